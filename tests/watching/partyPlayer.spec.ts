@@ -3,7 +3,8 @@ import { expect, type World } from '../kinzo';
 import { expectAccessible } from '../pages/accessibility';
 import { button } from '../pages/locators';
 import { bothPlay, chooseSecondEngine, distanceMs, meetInLobby, startParty } from '../pages/partyPlayers';
-import { film, offerSources, openTitle, pressControl, sourceRow } from '../pages/playerPage';
+import { film, offerSources, openTitle, pressControl, pressPlay, sourceRow } from '../pages/playerPage';
+import { planSample, resetSamples } from '../samples';
 import { type People, type Person, test } from '../twoPeople';
 
 test.use({ viewport: { width: 915, height: 412 } });
@@ -116,6 +117,35 @@ test('a guest who has gone back to Home is told of the start, and joins in step 
   await bothPlay(anna, ben);
   await expectInStep(anna, ben);
   await pressControl(ben.page, 'Watch party chat');
+  expect([...anna.errors, ...ben.errors]).toEqual([]);
+});
+
+test('a host who slips out of the sources is asked, and a guest’s own film outlives the party', async ({
+  people,
+  world,
+}) => {
+  await offerSources(world, { 'Test card': '/films/test-card/card.mp4' });
+  const [anna, ben] = await Promise.all([people.arrive('anna'), people.arrive('ben')]);
+  await meetInLobby(people, anna, ben, 'The Quiet Machine');
+  await ben.page.goBack();
+  await pressPlay(ben.page, 'The Last Lamplighter');
+  await sourceRow(ben.page, 'Test card').click();
+  await bothPlay(ben);
+
+  await resetSamples(world);
+  await planSample(world, { path: '/cinemeta/stream/', delayMs: 120_000, times: 100 });
+  await button(anna.page, 'Start party').click();
+  const question = anna.page.getByRole('dialog', { name: /^End the watch party/ });
+  for (const answer of ['Keep it open', 'End party']) {
+    await expect(anna.page.getByRole('progressbar', { name: 'Resuming' })).toBeVisible(PATIENCE);
+    await anna.page.goBack();
+    await question.getByRole('button', { name: answer }).click(PATIENCE);
+  }
+  await expect(ben.page.getByRole('dialog', { name: /^The host has started/ })).toBeHidden(PATIENCE);
+  await bothPlay(ben);
+  await expect(ben.page.getByText('Watch party ended')).toHaveCount(0);
+  await ben.page.keyboard.press('Escape');
+  await expect(ben.page.getByRole('dialog', { name: 'Watch party ended' })).toBeVisible(PATIENCE);
   expect([...anna.errors, ...ben.errors]).toEqual([]);
 });
 

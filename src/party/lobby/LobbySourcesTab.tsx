@@ -10,7 +10,7 @@ import { t } from '#/i18n/messages';
 import { CustomBadge } from '#/sources/badges/FormatBadges';
 import { NoStreamSourceState } from '#/sources/list/EmptyStates';
 import { SourceRow } from '#/sources/list/SourceRow';
-import { canPlayP2p, p2pService } from '#/sources/p2p/p2pService';
+import { p2pService } from '#/sources/p2p/p2pService';
 import { NimboButton } from '#/ui/controls/NimboButton';
 import { AlertTriangle, Crown } from '#/ui/icons/icons';
 import { NimboIn } from '#/ui/motion/NimboIn';
@@ -21,7 +21,7 @@ import { partyStyles } from '../controls/partyStyles';
 import { WarningBanner } from '../controls/WarningBanner';
 import { useWatchParty } from '../WatchPartyProvider';
 import { hostCardEyebrow, lobbyCurrentPill, sourceMatchLine } from '../watchPartySetup';
-import { canOpenHere, LOBBY_SOURCES_PAGE, shownCandidates } from './lobbyCandidates';
+import { LOBBY_SOURCES_PAGE, shownCandidates, sourceUse, torrentUse } from './lobbyCandidates';
 import type { LobbyProbeState } from './lobbySelection';
 import type { LobbySources } from './lobbySourcesStore';
 
@@ -135,7 +135,7 @@ interface LobbySourceRowProps {
 function LobbySourceRowView({ id, stream, matched, hostMatchable, probe, onPick }: LobbySourceRowProps) {
   const shared = useThemedStyles(partyStyles);
   const badgeRuleset = useSettings(({ settings }) => settings.badgeRuleset);
-  const isPlayable = useStoreInSight(p2pService.store, (p2p) => canOpenHere(stream, canPlayP2p(p2p)));
+  const isPlayable = useStoreInSight(p2pService.store, (p2p) => sourceUse(stream, torrentUse(p2p)) !== 'none');
   const matchLine = sourceMatchLine(matched, hostMatchable);
   const pill = lobbyCurrentPill(probe ?? 'idle');
   return (

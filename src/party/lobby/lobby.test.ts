@@ -19,7 +19,7 @@ const large = stream('2160p');
 const hostToken = computeMatchToken('key', HASH, 1);
 
 function play(isHost: boolean, events: LobbyEvent[]) {
-  let state = newSearch({ isHost, matchKey: 'key', hostToken: null, playsTorrents: false });
+  let state = newSearch({ isHost, matchKey: 'key', hostToken: null, torrents: 'none' });
   const effects: LobbyEffect[] = [];
   for (const event of events) {
     const [next, more] = reduceLobby(state, event);
@@ -31,7 +31,7 @@ function play(isHost: boolean, events: LobbyEvent[]) {
 const answered = (...streams: AddonStream[]): LobbyEvent => ({ kind: 'answered', streams });
 const hostPicked = (isHost: boolean): LobbyEvent => ({
   kind: 'room-changed',
-  room: { isHost, matchKey: 'key', hostToken, playsTorrents: false },
+  room: { isHost, matchKey: 'key', hostToken, torrents: 'none' },
 });
 const orders = <Item>(items: Item[]): Item[][] =>
   items.length < 2
@@ -50,6 +50,17 @@ test('in whatever order things arrive, a guest ends on the host’s file and rep
 test('a torrent that this device can not play is not picked by itself', () => {
   const torrent = stream('2160p', { url: undefined, infoHash: HASH });
   expect(play(false, [answered(torrent, stream('480p'))]).state.selected?.stream.title).toBe('480p');
+});
+
+test('a torrent waits for the user to agree to sharing, and is then as good as any', () => {
+  const torrent = stream('2160p', { url: undefined, infoHash: HASH });
+  const room = (torrents: 'asks' | 'plays'): LobbyEvent => ({
+    kind: 'room-changed',
+    room: { isHost: true, matchKey: 'key', hostToken: null, torrents },
+  });
+  const found = [room('asks'), answered(torrent), { kind: 'search-ended' } as const];
+  expect(play(true, found)).toMatchObject({ state: { selected: null, probe: 'idle' }, effects: [] });
+  expect(play(true, [...found, room('plays')]).state).toMatchObject({ selected: { use: 'plays' }, probe: 'probing' });
 });
 
 test('a press holds against better sources and against the host’s file', () => {
@@ -91,7 +102,7 @@ test('an address counts once, a bare hash is a magnet link, and the selected row
     { ...large, addonId: 'b' },
     stream('480p', { url: undefined, infoHash: HASH }),
   ];
-  const candidates = buildLobbyCandidates(answers, null, null, false);
+  const candidates = buildLobbyCandidates(answers, null, null, 'none');
   expect(candidates.map(({ key, url }) => [key, url])).toEqual([
     ['a-1', large.url],
     ['a-3', `magnet:?xt=urn:btih:${HASH}`],
@@ -106,7 +117,7 @@ test('the sources screen finds the picked one among rows of one name, at the gat
   const params = handOverParams(
     { ...NO_ROOM, gate, joinedInProgressAt: 9 },
     media,
-    buildLobbyCandidates(rows, null, null, false)[1]!,
+    buildLobbyCandidates(rows, null, null, 'none')[1]!,
   );
   expect(params).toMatchObject({ type: 'movie', resumeTime: 75, forceAutoPlay: true });
   expect(resumeTitleChoice(rows, params.torrentTitle!, 'en')).toBe(rows[1]);

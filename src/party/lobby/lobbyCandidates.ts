@@ -1,6 +1,7 @@
 import type { AddonStream } from '#/addons/addonTypes';
 import { findInfoHash } from '#/addons/streams/sourceIdentity';
 import { classifyStreamSource } from '#/playback/session/streamKinds';
+import { canPlayP2p, offersP2p, type P2pState } from '#/sources/p2p/p2pService';
 import { computeMatchToken } from '#/sources/partySource';
 import { compareWatchPartyCandidates, type PartyCandidate } from '#/sources/ranking/rankFields';
 import { rankFieldsForStream } from '#/sources/ranking/streamOrdering';
@@ -13,13 +14,21 @@ export interface LobbyCandidate extends PartyCandidate {
   stream: AddonStream;
   url: string;
   infoHash: string | null;
-  /** Not a torrent on a device that plays none, nor a page of another site. */
-  canOpen: boolean;
+  use: SourceUse;
 }
 
-export function canOpenHere(stream: AddonStream, playsTorrents: boolean): boolean {
+/** What this device can do with a source: play it, play it once the user has agreed to share with peers, or nothing. */
+export type SourceUse = 'plays' | 'asks' | 'none';
+
+export const torrentUse = (p2p: P2pState): SourceUse => {
+  if (canPlayP2p(p2p)) return 'plays';
+  return offersP2p(p2p) ? 'asks' : 'none';
+};
+
+export function sourceUse(stream: AddonStream, torrents: SourceUse): SourceUse {
   const kind = classifyStreamSource(stream);
-  return kind === 'http' || (kind === 'magnet' && playsTorrents);
+  if (kind === 'http') return 'plays';
+  return kind === 'magnet' ? torrents : 'none';
 }
 
 /** One candidate for each address, the host's file first. */
@@ -27,7 +36,7 @@ export function buildLobbyCandidates(
   answers: readonly AddonStream[],
   matchKey: string | null,
   hostToken: string | null,
-  playsTorrents: boolean,
+  torrents: SourceUse,
 ): LobbyCandidate[] {
   const byUrl = new Map<string, LobbyCandidate>();
   for (const [place, stream] of answers.entries()) {
@@ -42,7 +51,7 @@ export function buildLobbyCandidates(
       infoHash,
       matched,
       rank: rankFieldsForStream(stream),
-      canOpen: canOpenHere(stream, playsTorrents),
+      use: sourceUse(stream, torrents),
     });
   }
   return [...byUrl.values()].sort((a, b) => compareWatchPartyCandidates(a, b));

@@ -1,6 +1,6 @@
 import type { AddonStream } from '#/addons/addonTypes';
 import { type MatchReportResult, matchReport } from '../timing/partyTiming';
-import { buildLobbyCandidates, type LobbyCandidate } from './lobbyCandidates';
+import { buildLobbyCandidates, type LobbyCandidate, type SourceUse } from './lobbyCandidates';
 
 export type ProbeVerdict = 'ready' | 'unavailable';
 export type LobbyProbeState = 'idle' | 'probing' | ProbeVerdict;
@@ -9,8 +9,7 @@ export interface RoomFacts {
   isHost: boolean;
   matchKey: string | null;
   hostToken: string | null;
-  /** On this device. */
-  playsTorrents: boolean;
+  torrents: SourceUse;
 }
 
 interface LobbySelection {
@@ -55,8 +54,8 @@ export const newSearch = (room: RoomFacts): LobbySelection => ({
 });
 
 function ranked(state: LobbySelection): LobbySelection {
-  const { matchKey, hostToken, playsTorrents } = state.room;
-  return { ...state, candidates: buildLobbyCandidates(state.answers, matchKey, hostToken, playsTorrents) };
+  const { matchKey, hostToken, torrents } = state.room;
+  return { ...state, candidates: buildLobbyCandidates(state.answers, matchKey, hostToken, torrents) };
 }
 
 function applied(state: LobbySelection, event: LobbyEvent): LobbySelection {
@@ -81,14 +80,14 @@ function applied(state: LobbySelection, event: LobbyEvent): LobbySelection {
 
 /**
  * A press picks its row, also the selected one, which is then probed again. Until one, the best row is picked that can be
- * reached; where none can, the last one tried stays.
+ * reached; where none can, the last one tried stays. What the user has still to agree to waits for a press.
  */
 function nextPick({ candidates, userPicked, selected, unavailable }: LobbySelection, event: LobbyEvent) {
   if (event.kind === 'pressed') return candidates.find(({ key }) => key === event.key);
   const best =
-    candidates.find(({ url, canOpen }) => canOpen && !unavailable.includes(url)) ??
+    candidates.find(({ url, use }) => use === 'plays' && !unavailable.includes(url)) ??
     candidates.find(({ key }) => key === selected?.key) ??
-    candidates[0];
+    candidates.find(({ use }) => use !== 'asks');
   return userPicked || best?.key === selected?.key ? undefined : best;
 }
 

@@ -3,11 +3,12 @@ import type { AddonStream } from '#/addons/addonTypes';
 import { createNewestRun } from '#/core/newestRun';
 import { reportOperationFailure } from '#/core/reports/telemetry';
 import type { Unsubscribe } from '#/platform/subscription';
-import { canPlayP2p, p2pService } from '#/sources/p2p/p2pService';
+import { p2pService } from '#/sources/p2p/p2pService';
 import { buildSourceTags } from '#/sources/partySource';
 import { getParsedStreamInfo } from '#/sources/ranking/parsedStreamInfo';
 import type { WatchPartyState } from '../partyState';
 import { watchPartyService } from '../watchPartyService';
+import { torrentUse } from './lobbyCandidates';
 import { type LobbyEffect, type LobbyEvent, newSearch, type RoomFacts, reduceLobby } from './lobbySelection';
 import { probeStreamUrl } from './probeStreamUrl';
 
@@ -17,7 +18,7 @@ const roomFacts = ({ isHost, matchKey, hostSource }: WatchPartyState): RoomFacts
   isHost,
   matchKey,
   hostToken: hostSource?.matchToken ?? null,
-  playsTorrents: canPlayP2p(p2pService.store.getState()),
+  torrents: torrentUse(p2pService.store.getState()),
 });
 
 const report = (code: 'no_streams' | 'resolve_failed') =>
@@ -26,7 +27,11 @@ const report = (code: 'no_streams' | 'resolve_failed') =>
 export type LobbySources = ReturnType<typeof createLobbySources>;
 
 /** Feeds the selection with the add-ons' answers and the room's news, and carries out what it decides. */
-export function createLobbySources(party: StoreApi<WatchPartyState>, myId: string) {
+export function createLobbySources(
+  party: StoreApi<WatchPartyState>,
+  myId: string,
+  askP2pConsent: () => Promise<boolean>,
+) {
   const store = createStore(() => newSearch(roomFacts(party.getState())));
   const searches = createNewestRun();
   let isCurrentSearch = () => false;
@@ -41,11 +46,12 @@ export function createLobbySources(party: StoreApi<WatchPartyState>, myId: strin
       const { infoHash, stream } = effect.candidate;
       room.emitSourceUpdate({ infoHash, fileIdx: stream.fileIdx, tags: buildSourceTags(getParsedStreamInfo(stream)) });
     } else {
-      const { key, url, stream, canOpen } = effect.candidate;
+      const { key, url, stream, use } = effect.candidate;
       const isCurrent = isCurrentSearch;
-      const probe = canOpen
-        ? probeStreamUrl(url, stream.behaviorHints?.proxyHeaders?.request)
-        : Promise.resolve('unavailable' as const);
+      const probe =
+        use === 'plays'
+          ? probeStreamUrl(url, stream.behaviorHints?.proxyHeaders?.request)
+          : Promise.resolve('unavailable' as const);
       void probe.then((verdict) => isCurrent() && dispatch({ kind: 'probed', key, verdict }));
     }
   }
@@ -56,9 +62,22 @@ export function createLobbySources(party: StoreApi<WatchPartyState>, myId: strin
     for (const effect of effects) carryOut(effect);
   }
 
+  function noteRoom(): void {
+    const room = party.getState();
+    if (room.isInParty) dispatch({ kind: 'room-changed', room: roomFacts(room) });
+  }
+
   return {
     store,
-    pick: (key: string) => dispatch({ kind: 'pressed', key }),
+
+    async pick(key: string): Promise<void> {
+      const isCurrent = isCurrentSearch;
+      if (store.getState().candidates.find((candidate) => candidate.key === key)?.use === 'asks') {
+        if (!(await askP2pConsent())) return;
+        p2pService.saveP2pSettings({ enabled: true });
+      }
+      if (isCurrent()) dispatch({ kind: 'pressed', key });
+    },
 
     /** Without a query there is no add-on to ask. */
     search(query: Query | null): Unsubscribe {
@@ -69,9 +88,9 @@ export function createLobbySources(party: StoreApi<WatchPartyState>, myId: strin
         searches.end,
         watchPartyService.on('SOURCE_UPDATE', () => dispatch({ kind: 'host-chose' })),
         party.subscribe((now, before) => {
-          if (now.hostSource === before.hostSource && now.matchKey === before.matchKey) return;
-          if (now.isInParty) dispatch({ kind: 'room-changed', room: roomFacts(now) });
+          if (now.hostSource !== before.hostSource || now.matchKey !== before.matchKey) noteRoom();
         }),
+        p2pService.store.subscribe((now, before) => torrentUse(now) !== torrentUse(before) && noteRoom()),
       ];
       if (!query) dispatch({ kind: 'search-ended' });
       query?.((streams) => isCurrent() && dispatch({ kind: 'answered', streams })).then(

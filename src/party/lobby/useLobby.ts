@@ -6,6 +6,8 @@ import { systemClock } from '#/core/clock';
 import { useAuth } from '#/core/session/AuthProvider';
 import { t } from '#/i18n/messages';
 import { partyStreamId } from '#/library/episodes/partyEpisodes';
+import { askP2pConsent } from '#/sources/p2p/p2pPick';
+import { useShowNotice } from '#/sources/useShowNotice';
 import { useDialog } from '#/ui/dialogs/DialogProvider';
 import { ShieldAlert } from '#/ui/icons/icons';
 import { useRootNavigation } from '#/ui/navigation/routes';
@@ -20,7 +22,8 @@ import { createLobbySources, type LobbySources } from './lobbySourcesStore';
 function useLobbySources(media: PartyMedia | null): LobbySources {
   const party = useWatchPartyStore();
   const myId = useAuth((auth) => auth.user?.id ?? '');
-  const [sources] = useState(() => createLobbySources(party, myId));
+  const showNotice = useShowNotice();
+  const [sources] = useState(() => createLobbySources(party, myId, () => askP2pConsent(showNotice)));
   const queryAllStreams = useAddons((addons) => addons.queryAllStreams);
   const hasAddons = useAddons((addons) => hasStreamSource(addons.activeAddons));
   const type = media && streamTypeOf(media);
