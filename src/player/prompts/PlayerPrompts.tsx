@@ -4,6 +4,7 @@ import { useStore } from 'zustand';
 import type { AddonVideo } from '#/addons/addonTypes';
 import { useDownloads } from '#/downloads/DownloadProvider';
 import { t } from '#/i18n/messages';
+import { useWatchParty } from '#/party/WatchPartyProvider';
 import {
   isOutro,
   type SkipSegment,
@@ -19,6 +20,7 @@ import { radius } from '#/ui/theme/layoutTokens';
 import { themed, useThemedStyles } from '#/ui/theme/useThemedStyles';
 import type { ControlsStore } from '../controls/controlsStore';
 import { NoticePill } from '../notices/NoticePill';
+import { isPartyGuest } from '../party/partyRole';
 import type { Playback } from '../playback';
 import type { PromptsStore } from './promptsStore';
 import { UpNextCard } from './UpNextCard';
@@ -45,6 +47,8 @@ export function PlayerPrompts(props: PlayerPromptsProps) {
   const isNextSaved = useDownloads(
     ({ getDownload }) => upNext !== null && getDownload(downloadKeyFor(upNext.video))?.status === 'completed',
   );
+  // The host's next episode is the party's, and takes the guests along.
+  const isGuest = useWatchParty(isPartyGuest);
   const bottom = useStore(controls, (state) => state.deckHeight) + 12;
   const controlsShown = useStore(controls, (state) => state.visibility === 'shown');
   return (
@@ -61,7 +65,7 @@ export function PlayerPrompts(props: PlayerPromptsProps) {
             upNext={upNext}
             counts={autoNext}
             choosesSource={choosesSource && !isNextSaved}
-            onPlay={playNext}
+            onPlay={isGuest ? undefined : playNext}
             onDismiss={dismissUpNext}
           />
         )}

@@ -21,7 +21,8 @@ interface UpNextCardProps {
   /** The next episode starts by itself, unless a seek has led too near to the end. */
   counts: boolean;
   choosesSource: boolean;
-  onPlay: () => void;
+  /** Nothing for whoever goes on only when others do. */
+  onPlay: (() => void) | undefined;
   onDismiss: () => void;
 }
 
@@ -57,12 +58,14 @@ export function UpNextCard({ playback, upNext, counts, choosesSource, onPlay, on
           value: title ? `: ${title}` : '',
         })}
       </Text>
-      <NimboButton
-        label={choosesSource ? t('Choose source') : t('Play Now')}
-        icon={choosesSource ? Sources : Play}
-        onPress={onPlay}
-        style={styles.play}
-      />
+      {onPlay && (
+        <NimboButton
+          label={choosesSource ? t('Choose source') : t('Play Now')}
+          icon={choosesSource ? Sources : Play}
+          onPress={onPlay}
+          style={styles.play}
+        />
+      )}
       <Pressable role="button" aria-label={t('Dismiss')} hitSlop={7} onPress={onDismiss} style={styles.dismiss}>
         <X size={15} color={colors.iconStrong} />
       </Pressable>
