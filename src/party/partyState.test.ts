@@ -306,3 +306,16 @@ test('a device that has died keeps nobody from the next one, and takes nothing b
   expect([tablet, guest, host].map(({ state }) => state().isInParty)).toEqual([true, false, true]);
   expect([tablet.shown, guest.shown]).toEqual([[], [expect.stringContaining('another device')]]);
 });
+
+test('friends read what the newest screen tells, also when the one before it closes later', async () => {
+  const { pass, host, guest } = await lobby();
+  const activity = { imdbId: 'tt1', mediaType: 'movie', title: 'Film' };
+  const closePlayer = guest.state().broadcastActivity(activity);
+  const closeLobby = guest.state().broadcastActivity({ ...activity, watchParty: true });
+  closePlayer();
+  await pass(1000);
+  expect(host.state().friendActivities.get('ben')).toMatchObject([{ watchParty: true }]);
+  closeLobby();
+  await pass(1000);
+  expect(host.state().friendActivities.get('ben')).toEqual([]);
+});

@@ -13,6 +13,7 @@ import { type ExitOutcome, isSameRoom, type RecentParty, recentPartyAfterExit } 
 import { listOf } from './rules/startGate';
 import type { WatchPartyService } from './service/partyService';
 import {
+  type FriendNotice,
   type FriendsState,
   friendsOf,
   withActivities,
@@ -56,7 +57,6 @@ const FORWARDED = [
   'serverNow',
   'inviteFriend',
   'broadcastActivity',
-  'clearActivity',
 ] as const;
 
 type Forwarded = Pick<WatchPartyService, (typeof FORWARDED)[number]>;
@@ -68,6 +68,8 @@ export interface WatchPartyState extends RoomState, FriendsState, Forwarded {
   recentParty: RecentParty | null;
   /** The room whose host has still to let the user in. */
   knockingAt: string | null;
+  /** Those that the user has not been told yet. Oldest first. */
+  friendNotices: FriendNotice[];
 
   guestCanControl(): boolean;
   setChatDraft(text: string): void;
@@ -83,6 +85,7 @@ export interface WatchPartyState extends RoomState, FriendsState, Forwarded {
   loadFriends(): Promise<{ error?: unknown }>;
   acceptInvite(roomCode: string): Promise<void>;
   dismissInvite(id: string): void;
+  dismissFriendNotice(id: string): void;
   setPlace(place: PartyPlace): void;
   /** Where the party's film stands at this moment. Null before it has begun and once it is over. */
   getFilmPosition(): number | null;
@@ -120,6 +123,7 @@ export function createWatchPartyStore(services: PartyStoreServices) {
     ...friendsOf([], []),
     ...(Object.fromEntries(FORWARDED.map((name) => [name, service[name]])) as Forwarded),
     pendingInvites: [],
+    friendNotices: [],
     partyEndedNotice: null,
     playerHandlesNotices: false,
     recentParty: null,
@@ -184,6 +188,7 @@ export function createWatchPartyStore(services: PartyStoreServices) {
       }
     },
     dismissInvite: (id) => set({ pendingInvites: get().pendingInvites.filter((invite) => invite.id !== id) }),
+    dismissFriendNotice: (id) => set({ friendNotices: get().friendNotices.filter((notice) => notice.id !== id) }),
 
     setPlace(place) {
       const before = get().place;
@@ -226,7 +231,7 @@ export function createWatchPartyStore(services: PartyStoreServices) {
 
   function exit(outcome: ExitOutcome, wasHost = false): Pick<PartyEndedNotice, 'endsFilm'> {
     const { roomCode: code, media, place } = get();
-    const recentParty = recentPartyAfterExit({ outcome, code, title: media?.title ?? null, wasHost, now: clock.now() });
+    const recentParty = recentPartyAfterExit({ outcome, code, media, wasHost, now: clock.now() });
     publisher.reset();
     set({ ...NO_ROOM, ...(code && { recentParty }) });
     return { endsFilm: place === 'film' };
@@ -307,6 +312,11 @@ export function createWatchPartyStore(services: PartyStoreServices) {
     ];
   }
 
+  function friendNews(title: string, message: string): void {
+    set({ friendNotices: [...get().friendNotices, { id: randomText(8), title, message }] });
+    void get().loadFriends();
+  }
+
   function listenToFriends({ on } = service): Unsubscribe[] {
     return [
       on('FRIEND_PRESENCE', ({ online }) => set(withOnline(get(), listOf(online)))),
@@ -319,8 +329,12 @@ export function createWatchPartyStore(services: PartyStoreServices) {
         const wasRecent = code && recentParty && isSameRoom(code, recentParty.code);
         set({ ...withHostedParty(get(), userId, null), ...(wasRecent && { recentParty: null }) });
       }),
-      on('FRIEND_REQUEST', () => get().loadFriends()),
-      on('FRIEND_ACCEPTED', () => get().loadFriends()),
+      on('FRIEND_REQUEST', ({ fromUsername }) =>
+        friendNews(t('Friend Request'), t('{fromUsername} sent you a friend request', { fromUsername })),
+      ),
+      on('FRIEND_ACCEPTED', ({ username }) =>
+        friendNews(t('Friend Accepted'), t('{username} accepted your friend request', { username })),
+      ),
       on('FRIENDS_CHANGED', () => get().loadFriends()),
       on('PARTY_INVITE', (invite) => set(withInvite(get(), invite, clock.now()))),
       on('PARTY_INVITE_REVOKED', ({ roomCode }) => get().dismissInvite(roomCode)),
@@ -336,7 +350,13 @@ export function createWatchPartyStore(services: PartyStoreServices) {
       if (!isOther) return;
       service.setLocalUser(next?.id ?? null);
       const { friends = [], requests = [] } = readFriendsSnapshot(next?.id) ?? {};
-      set({ ...friendsOf(friends, requests), pendingInvites: [], recentParty: null, partyEndedNotice: null });
+      set({
+        ...friendsOf(friends, requests),
+        pendingInvites: [],
+        friendNotices: [],
+        recentParty: null,
+        partyEndedNotice: null,
+      });
     },
 
     connect(): Unsubscribe {

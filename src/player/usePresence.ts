@@ -29,8 +29,7 @@ export function usePresence(route: PlayerRouteParams, playback: Playback): void 
   useEffect(() => {
     if (!isSignedIn || !contentId || !title) return;
     const what = { imdbId: contentId, mediaType: type ?? 'movie', title, season, episode, episodeTitle, poster };
-    party.getState().broadcastActivity({ ...what, profileId, profileName });
-    return () => party.getState().clearActivity();
+    return party.getState().broadcastActivity({ ...what, profileId, profileName });
   }, [party, isSignedIn, contentId, type, title, season, episode, episodeTitle, poster, profileId, profileName]);
 
   useEffect(() => {

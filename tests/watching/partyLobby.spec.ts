@@ -136,6 +136,11 @@ test('a guest knocks, is admitted and chats; an invite reaches them in a film; t
   // Beneath the lobby lies the room, and behind that the way in.
   await ben.goBack();
   await expect(button(ben, `Copy room code ${code}`)).toBeVisible();
+  await ben.getByRole('textbox', { name: 'Type a message...' }).fill('Still here');
+  await button(ben, 'Send').click();
+  await expect(anna.getByRole('log')).toContainText('ben Still here');
+  await tab(anna, /^Room/).click();
+  await expect(shown(anna, 'picking…')).toBeVisible();
   await button(ben, 'Leave the party').click();
   await ben.getByRole('textbox', { name: 'Room code' }).fill('zzzzzz');
   await button(ben, 'Join').click();
@@ -147,7 +152,7 @@ test('a guest knocks, is admitted and chats; an invite reaches them in a film; t
   await expectPlaying(ben);
 
   await people.befriend(host, guest);
-  await tab(anna, /^Room/).click();
+  await expect(shown(anna, 'ben accepted your friend request')).toBeVisible();
   await button(anna, 'ben Invite').click();
   await expect(shown(ben, 'anna invited you')).toBeVisible();
   await button(ben, 'Join').click();

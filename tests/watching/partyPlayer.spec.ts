@@ -3,7 +3,7 @@ import { expect, type World } from '../kinzo';
 import { expectAccessible } from '../pages/accessibility';
 import { button } from '../pages/locators';
 import { bothPlay, chooseSecondEngine, distanceMs, meetInLobby, startParty } from '../pages/partyPlayers';
-import { film, offerSources, openTitle, pressControl, pressPlay, sourceRow } from '../pages/playerPage';
+import { film, offerSources, openTitle, pauseAt, pressControl, pressPlay, sourceRow } from '../pages/playerPage';
 import { planSample, resetSamples } from '../samples';
 import { type People, type Person, test } from '../twoPeople';
 
@@ -82,6 +82,12 @@ test('two people on different engines start, pause, seek and chat together, and 
   await pressControl(ben.page, 'Pause');
   await expect(ben.page.getByText(/E2\b/).filter({ visible: true })).toBeVisible();
 
+  // Only the host takes the room on to the next one.
+  await pauseAt(anna.page, 100);
+  for (const { page } of [anna, ben]) await expect(page.getByText('Up Next')).toBeVisible(PATIENCE);
+  await expect(button(anna.page, 'Play Now')).toBeVisible();
+  await expect(button(ben.page, 'Play Now')).toHaveCount(0);
+
   // A guest who picks another one watches it alone.
   await pickEpisode(ben, 3);
   await bothPlay(ben);
@@ -99,6 +105,7 @@ test('a guest who has gone back to Home is told of the start, and joins in step 
   await ben.page.goBack();
   await expect(ben.page.getByRole('tab', { name: 'Home' })).toBeVisible();
   await expect(anna.page.getByText('away')).toBeVisible(PATIENCE);
+  await expect(anna.page.getByText('1 of 2 ready')).toBeVisible();
   // What ben has open is not taken from them.
   await openTitle(ben.page, 'Static Bloom');
   await button(ben.page, 'More title actions').click();

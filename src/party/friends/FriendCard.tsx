@@ -36,7 +36,8 @@ function statusLine({ friend, isOnline, activities }: ShownFriend): string {
 interface FriendCardProps {
   shown: ShownFriend;
   actions: FriendActions;
-  onMore: () => void;
+  /** Whether the friend's party is one that this profile may join. */
+  onMore: (offersParty: boolean) => void;
 }
 
 export function FriendCard({ shown, actions, onMore }: FriendCardProps) {
@@ -50,11 +51,14 @@ export function FriendCard({ shown, actions, onMore }: FriendCardProps) {
   const isMember = useWatchParty(({ participants }) => participants.some(({ userId }) => userId === friend.userId));
   const [isExpanded, setExpanded] = useState(false);
   const partyActivity = hostedParty ? partyActivityOf(activities, hostedParty) : undefined;
+  // Joining would only end in a refusal. Of a party that nothing is known of, the lobby finds out.
+  const isForbidden = isKid && !partyActivity && !!hostedParty && !!partyActivityOf(shown.activities, hostedParty);
+  const more = () => onMore(!isForbidden);
   const others = activities.filter((activity) => activity !== partyActivity);
 
   return (
     // The long press is a short cut to the button inside, so the card itself is no control.
-    <Pressable testID="friend-card" tabIndex={-1} onLongPress={onMore} style={[shared.card, styles.card]}>
+    <Pressable testID="friend-card" tabIndex={-1} onLongPress={more} style={[shared.card, styles.card]}>
       <View style={shared.row}>
         <FriendAvatar avatar={friend.avatar} name={username} size={44}>
           <View style={[styles.dot, isOnline && styles.online]} />
@@ -79,10 +83,10 @@ export function FriendCard({ shown, actions, onMore }: FriendCardProps) {
           size={36}
           bare
           label={t('More for {username}', { username })}
-          onPress={onMore}
+          onPress={more}
         />
       </View>
-      {hostedParty && !isInParty && (
+      {hostedParty && !isInParty && !isForbidden && (
         <HostedPartyCard
           // A party has no id to check, so a kid sees its title only when the host's own activity has passed.
           party={isKid && !partyActivity ? { ...hostedParty, title: '', poster: null } : hostedParty}

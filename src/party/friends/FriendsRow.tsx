@@ -39,13 +39,13 @@ export function FriendsRow({ row, friends, actions, showSheet }: FriendsRowProps
   const { success, error, iconInactive } = useThemeColors();
   const party = useWatchPartyStore();
 
-  function showMore(friend: Friend): void {
+  function showMore(friend: Friend, offersParty: boolean): void {
     const { isInParty, participants } = party.getState();
     const offers: SheetAction[] = [];
     if (isInParty && !participants.some(({ userId }) => userId === friend.userId)) {
       offers.push({ label: t('Invite to Watch Party'), icon: UserPlus, onPress: () => actions.invite(friend) });
     }
-    if (!isInParty && friend.hostedParty) {
+    if (!isInParty && friend.hostedParty && offersParty) {
       const label = friend.hostedParty.approvalRequired ? t('Ask to join their party') : t('Join their party');
       offers.push({ label, icon: Play, onPress: () => actions.joinHosted(friend) });
     }
@@ -64,7 +64,7 @@ export function FriendsRow({ row, friends, actions, showSheet }: FriendsRowProps
         </Text>
       );
     case 'friend':
-      return <FriendCard shown={row} actions={actions} onMore={() => showMore(row.friend)} />;
+      return <FriendCard shown={row} actions={actions} onMore={(offersParty) => showMore(row.friend, offersParty)} />;
     case 'invite': {
       const { fromUsername, fromAvatar, mediaTitle } = row.invite;
       return (
@@ -78,9 +78,9 @@ export function FriendsRow({ row, friends, actions, showSheet }: FriendsRowProps
       );
     }
     case 'recentParty': {
-      const { code, title, ended } = row.party;
+      const { code, media, ended } = row.party;
       return (
-        <Line title={title || t('Watch party')} note={ended ? t('Watch party ended') : t('You left this party')}>
+        <Line title={media?.title || t('Watch party')} note={ended ? t('Watch party ended') : t('You left this party')}>
           {!ended && <PillButton label={t('Rejoin')} onPress={() => actions.rejoin(code)} />}
           <RoundButton icon={X} size={36} label={t('Dismiss')} onPress={() => party.getState().clearRecentParty()} />
         </Line>

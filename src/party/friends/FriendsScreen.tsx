@@ -26,6 +26,7 @@ import { FriendsTopPanel } from './FriendsTopPanel';
 import { createFriendActions } from './friendActions';
 import { type FriendsListRow, friendsListRows } from './friendsListRows';
 import { createFriendsStore } from './friendsStore';
+import { useRecentParty, useShownInvites } from './useShownParties';
 
 export function FriendsScreen() {
   const shared = useThemedStyles(partyStyles);
@@ -67,7 +68,8 @@ function FriendsOfUser({ userId, username }: { userId: string; username: string 
     return { friends, actions: createFriendActions(services, friends.reload) };
   });
   const lists = useStoreInSight(friends.store, (state) => state);
-  const rows = friendsListRows(useWatchParty(), lists);
+  const shownParties = { pendingInvites: useShownInvites(), recentParty: useRecentParty() };
+  const rows = friendsListRows({ ...useWatchParty(), ...shownParties }, lists);
   // The sheet keeps its content while it slides away.
   const [sheet, setSheet] = useState<FriendSheet & { visible: boolean }>({ title: '', actions: [], visible: false });
 
@@ -75,7 +77,7 @@ function FriendsOfUser({ userId, username }: { userId: string; username: string 
     friends.load();
     return party.subscribe((now, before) => now.friendRequests !== before.friendRequests && friends.friendsCame());
   }, [friends, party]);
-  useFriendLink(actions.sendLinkRequest);
+  useFriendLink(username, actions.sendLinkRequest);
 
   return (
     <>
@@ -114,10 +116,18 @@ function FriendsOfUser({ userId, username }: { userId: string; username: string 
 }
 
 /** A friend's link asks before it sends the request, unless it has asked elsewhere. */
-function useFriendLink(sendRequest: (code: string) => unknown): void {
+function useFriendLink(username: string, sendRequest: (code: string) => unknown): void {
   const link = useRouteParams<'Friends'>();
   const { showDialog } = useDialog();
   const ask = useEffectEvent((code: string, preview: FriendPreview | null) => {
+    if (preview?.displayName === username) {
+      showDialog({
+        title: t('This is your own friend link'),
+        message: t('Send it to a friend, who can add you with it.'),
+        icon: UserPlus,
+      });
+      return;
+    }
     const copy = friendConfirmCopy(code, preview);
     showDialog({ ...linkQuestion(copy, copy.cancel ?? t('Cancel'), () => sendRequest(code)), icon: UserPlus });
   });

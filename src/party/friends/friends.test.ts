@@ -61,7 +61,7 @@ test('a failure to load is forgotten once the friends have come after all', asyn
 });
 
 test('a party that was left is offered for two hours, unless its host’s card does that', () => {
-  const recentParty = { code: 'ABCDEF', title: 'A film', leftAt: 0, ended: false };
+  const recentParty = { code: 'ABCDEF', media: null, leftAt: 0, ended: false };
   const hostedParty = { code: 'ABCDEF', title: 'A film', poster: null, mediaType: 'movie', approvalRequired: false };
   expect(keys({ ...partyWith([]), recentParty }, LOADED, 7_199_999)).toContain('rp-ABCDEF');
   expect(keys({ ...partyWith([]), recentParty }, LOADED, 7_200_000)).not.toContain('rp-ABCDEF');

@@ -18,7 +18,7 @@ import { PillButton } from '../controls/PillButton';
 import { Poster } from '../controls/Poster';
 import { partyStyles } from '../controls/partyStyles';
 import { WarningBanner } from '../controls/WarningBanner';
-import type { PartyMedia } from '../partyProtocol';
+import type { PartyMedia, PartyMember } from '../partyProtocol';
 import { shareParty } from '../screens/shareParty';
 import { useWatchParty } from '../WatchPartyProvider';
 import { lobbyPrimaryAction, partyRulesSummary } from '../watchPartySetup';
@@ -130,12 +130,13 @@ function LobbyFooter({ sources, onJoinNow }: { sources: LobbySources; onJoinNow:
     useWatchParty();
   const iAmReady = readyUserIds.includes(useAuth((auth) => auth.user?.id ?? ''));
   const sourceReady = useStoreInSight(sources.store, ({ probe }) => probe === 'ready');
-  const guests = participants.filter((member) => !member.isHost && member.present !== false);
+  const guests = participants.filter((member) => !member.isHost);
+  const isReady = ({ userId, present = true }: PartyMember) => present && readyUserIds.includes(userId);
   const { kind, label, enabled, note } = lobbyPrimaryAction({
     isHost,
     hostHasSource: !isHost || sourceReady,
     guestCount: guests.length,
-    readyGuestCount: guests.filter(({ userId }) => readyUserIds.includes(userId)).length,
+    readyGuestCount: guests.filter(isReady).length,
     joinedInProgress: joinedInProgressAt !== null,
     sourceReady,
     iAmReady,

@@ -4,12 +4,10 @@ import { useAddons } from '#/addons/AddonProvider';
 import { hasStreamSource } from '#/addons/streams/streamAvailability';
 import { systemClock } from '#/core/clock';
 import { useAuth } from '#/core/session/AuthProvider';
-import { t } from '#/i18n/messages';
 import { partyStreamId } from '#/library/episodes/partyEpisodes';
 import { askP2pConsent } from '#/sources/p2p/p2pPick';
 import { useShowNotice } from '#/sources/useShowNotice';
 import { useDialog } from '#/ui/dialogs/DialogProvider';
-import { ShieldAlert } from '#/ui/icons/icons';
 import { useRootNavigation } from '#/ui/navigation/routes';
 import { endPartyQuestion } from '../endPartyQuestion';
 import type { PartyMedia } from '../partyProtocol';
@@ -39,11 +37,10 @@ function useLobbyActivity(media: PartyMedia | null): void {
   const party = useWatchPartyStore();
   useEffect(() => {
     if (!media) return;
-    const { broadcastActivity, clearActivity } = party.getState();
     const { imdbId, type: mediaType, title, season, episode, poster } = media;
     const numbers = { season: season ?? undefined, episode: episode ?? undefined };
-    broadcastActivity({ imdbId, mediaType, title, ...numbers, poster, watchParty: true });
-    return clearActivity;
+    const activity = { imdbId, mediaType, title, ...numbers, poster, watchParty: true };
+    return party.getState().broadcastActivity(activity);
   }, [party, media]);
 }
 
@@ -79,8 +76,7 @@ export function useLobby() {
   const { showDialog } = useDialog();
   const isInParty = useWatchParty((room) => room.isInParty);
   const roomMedia = useWatchParty((room) => (room.place === 'lobby' ? room.media : null));
-  const verdict = useKidVerdict(roomMedia);
-  const media = verdict === 'allowed' ? roomMedia : null;
+  const media = useKidVerdict(roomMedia) === 'allowed' ? roomMedia : null;
   const sources = useLobbySources(media);
   const isLeaving = useRef(false);
   // First of all: the start gate may be closed already, and then the lobby hands over at once.
@@ -130,19 +126,6 @@ export function useLobby() {
     if (navigation.canGoBack()) navigation.goBack();
     else navigation.replace('MainTabs');
   }, [isInParty, isFocused, navigation]);
-
-  const refuse = useEffectEvent(() => {
-    party.getState().leaveRoom();
-    party.getState().clearRecentParty();
-    showDialog({
-      title: t('Not available on this profile'),
-      message: t('This title is not available on a kid profile. Ask the account owner to switch profiles to watch it.'),
-      icon: ShieldAlert,
-    });
-  });
-  useEffect(() => {
-    if (verdict === 'refused') refuse();
-  }, [verdict]);
 
   return { media, sources, countdown, handOver, leave };
 }

@@ -1,9 +1,11 @@
+import type { PartyMedia } from '../partyProtocol';
+
 export type ExitOutcome = 'left' | 'ended' | 'kicked';
 
 /** What a party leaves behind for the offer to join it again. */
 export interface RecentParty {
   code: string;
-  title: string | null;
+  media: PartyMedia | null;
   leftAt: number;
   /** The party itself is over. */
   ended: boolean;
@@ -26,11 +28,11 @@ export function isRoomClosedForUs(facts: { closedCode: unknown; currentCode: str
 export function recentPartyAfterExit(exit: {
   outcome: ExitOutcome;
   code: string | null;
-  title: string | null;
+  media: PartyMedia | null;
   wasHost: boolean;
   now: number;
 }): RecentParty | null {
-  const { outcome, code, title, wasHost, now } = exit;
+  const { outcome, code, media, wasHost, now } = exit;
   if (!code || outcome === 'kicked' || (outcome === 'left' && wasHost)) return null;
-  return { code, title, leftAt: now, ended: outcome === 'ended' };
+  return { code, media, leftAt: now, ended: outcome === 'ended' };
 }

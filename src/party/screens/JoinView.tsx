@@ -9,6 +9,7 @@ import { spacing } from '#/ui/theme/layoutTokens';
 import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
 import { PillButton } from '../controls/PillButton';
 import { partyStyles } from '../controls/partyStyles';
+import { useShownInvites } from '../friends/useShownParties';
 import { PARTY_CODE_LENGTH } from '../rules/friendCodes';
 import { useWatchParty } from '../WatchPartyProvider';
 import type { PartyEntry } from './usePartyEntry';
@@ -16,7 +17,7 @@ import type { PartyEntry } from './usePartyEntry';
 export function JoinView({ entry }: { entry: PartyEntry }) {
   const shared = useThemedStyles(partyStyles);
   const { primary } = useThemeColors();
-  const invites = useWatchParty((party) => party.pendingInvites);
+  const invites = useShownInvites();
   const dismissInvite = useWatchParty((party) => party.dismissInvite);
   const { isJoining } = entry;
   const join = () => entry.joinByCode(entry.code);

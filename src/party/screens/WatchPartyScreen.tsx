@@ -12,6 +12,7 @@ import { useWatchParty } from '../WatchPartyProvider';
 import { ApprovalWait, JoinView } from './JoinView';
 import { RoomView } from './RoomView';
 import { usePartyEntry } from './usePartyEntry';
+import { useRoomPlace } from './useRoomPlace';
 
 /** The way into somebody else's party, and its room once the user is in. */
 export function WatchPartyScreen() {
@@ -22,6 +23,7 @@ export function WatchPartyScreen() {
   const isInParty = useWatchParty((party) => party.isInParty);
   const leaveRoom = useWatchParty((party) => party.leaveRoom);
   const entry = usePartyEntry();
+  useRoomPlace();
   const isWaiting = useWatchParty((party) => !party.isInParty && party.knockingAt !== null);
   const cancelPendingJoin = useWatchParty((party) => party.cancelPendingJoin);
   useBackStep({ has: () => isWaiting, run: cancelPendingJoin });

@@ -3,6 +3,7 @@ import type { ApiClient } from '#/core/requests/apiClient';
 import { createTimer } from '#/core/timer';
 import { asRecord, numberOrNull, presentFields } from '#/core/values/records';
 import { t } from '#/i18n/messages';
+import type { Unsubscribe } from '#/platform/subscription';
 import { type PartySource, sanitizeWireSource } from '#/sources/partySource';
 import { DEFAULT_PARTY_SETTINGS } from '../partyDefaults';
 import { createPartyEvents, wpLog } from '../partyEvents';
@@ -366,15 +367,17 @@ export function createWatchPartyService(services: PartyServices) {
       });
     },
 
-    /** Tells friends what the user is watching. */
-    broadcastActivity(activity: FriendActivity): void {
+    /** Tells friends what the user is watching, until the answer is called. */
+    broadcastActivity(activity: FriendActivity): Unsubscribe {
       currentActivity = activity;
       ensureConnected();
       send('activity:update', activity);
-    },
-    clearActivity(): void {
-      currentActivity = null;
-      send('activity:clear');
+      return () => {
+        // The screen that follows may have told of its own by now.
+        if (currentActivity !== activity) return;
+        currentActivity = null;
+        send('activity:clear');
+      };
     },
 
     sendChat: (text: string) => send('room:chat', { text }),

@@ -20,6 +20,13 @@ export interface PartyInvite {
   createdAt: string;
 }
 
+/** What a friend has asked or answered. */
+export interface FriendNotice {
+  id: string;
+  title: string;
+  message: string;
+}
+
 export interface FriendsState {
   friends: Friend[];
   friendRequests: FriendRequest[];

@@ -1,0 +1,28 @@
+import { useAllowedTitles } from '#/browse/useAudience';
+import { useLoaded } from '#/core/useLoaded';
+import type { RecentParty } from '../rules/partyExit';
+import { useKidVerdict } from '../screens/useKidVerdict';
+import { shareLinkService } from '../share/shareLinkService';
+import type { PartyInvite } from '../state/friendsState';
+import { useWatchParty } from '../WatchPartyProvider';
+
+/** Those whose title the active profile may see. */
+export function useShownInvites(): PartyInvite[] {
+  const invites = useWatchParty((party) => party.pendingInvites);
+  const titles = invites.map((invite) => ({
+    imdbId: invite.imdbId,
+    type: invite.mediaType ?? undefined,
+    title: invite.mediaTitle,
+    invite,
+  }));
+  return useAllowedTitles(titles).map(({ invite }) => invite);
+}
+
+/** The party that the user was in last. Its end may have been told while there was no connection, or to friends only. */
+export function useRecentParty(): RecentParty | null {
+  const recent = useWatchParty((party) => party.recentParty);
+  const verdict = useKidVerdict(recent?.media ?? null);
+  const preview = useLoaded(recent && !recent.ended && recent.code, shareLinkService.fetchPartyPreview);
+  if (!recent || verdict !== 'allowed') return null;
+  return { ...recent, ended: recent.ended || preview?.status === 'ended' || preview?.status === 'unknown' };
+}

@@ -1,0 +1,28 @@
+import { useEffect, useEffectEvent } from 'react';
+import { t } from '#/i18n/messages';
+import { useDialog } from '#/ui/dialogs/DialogProvider';
+import { ShieldAlert } from '#/ui/icons/icons';
+import { useKidVerdict } from '../screens/useKidVerdict';
+import { useWatchParty, useWatchPartyStore } from '../WatchPartyProvider';
+
+/** A kid's profile leaves the party of a title that it may not see, also one that a grown-up has joined before. */
+export function KidPartyGuard() {
+  const party = useWatchPartyStore();
+  const { showDialog } = useDialog();
+  // The player and the sources screen look after their own title.
+  const verdict = useKidVerdict(useWatchParty((room) => (room.place === 'film' ? null : room.media)));
+  const refuse = useEffectEvent(() => {
+    party.getState().leaveRoom();
+    party.getState().clearRecentParty();
+    showDialog({
+      title: t('Not available on this profile'),
+      message: t('This title is not available on a kid profile. Ask the account owner to switch profiles to watch it.'),
+      icon: ShieldAlert,
+      waitsForTurn: true,
+    });
+  });
+  useEffect(() => {
+    if (verdict === 'refused') refuse();
+  }, [verdict]);
+  return null;
+}
