@@ -36,7 +36,7 @@ export interface AccountDevice extends Session {
   /** Like `call`, but fails unless the backend did what was asked. Returns the body. */
   ask(method: string, path: string, body?: unknown): Promise<Fields>;
   /** Opens one of its sockets and waits until it stands. */
-  connect(kind?: 'sync' | 'party'): Promise<Socket>;
+  connect(kind?: 'sync' | 'party', onRetry?: () => void): Promise<Socket>;
   /** The same account on one more device. */
   another(): Promise<AccountDevice>;
 }
@@ -86,13 +86,14 @@ export function backendClient(address: string) {
           ...headers,
         }),
       ask: async (method, path, body) => checked(`${method} ${path}`, await self.call(method, path, body)),
-      async connect(kind = 'sync') {
+      async connect(kind = 'sync', onRetry = () => {}) {
         const socket = io(address, {
           forceNew: true,
           auth: (give) =>
             give({ token: self.tokens.accessToken, platform: 'mobile', ...(kind === 'sync' && { deviceId }) }),
         });
         sockets.push(socket);
+        socket.io.on('reconnect_attempt', onRetry);
         await new Promise<void>((resolve) => socket.once('connect', resolve));
         return socket;
       },

@@ -56,7 +56,7 @@ test('50 MB fit, and a small write beside them stays quick', async ({ context })
     Array.from({ length: 50 }, (_, n) => device.keyValueStore.getString(`cache${n}`)?.length),
   );
   expect(sizes).toEqual(Array(50).fill(1_000_000));
-  const median = await page.evaluate(async () => {
+  const [median = 0, ofAll = 0] = await page.evaluate(async () => {
     const times: number[] = [];
     for (let n = 0; n < 21; n++) {
       const began = performance.now();
@@ -64,9 +64,12 @@ test('50 MB fit, and a small write beside them stays quick', async ({ context })
       await Promise.resolve();
       times.push(performance.now() - began);
     }
-    return times.sort((a, b) => a - b)[10];
+    const began = performance.now();
+    JSON.stringify(Array.from({ length: 50 }, (_, n) => device.keyValueStore.getString(`cache${n}`)));
+    return [times.sort((a, b) => a - b)[10], performance.now() - began];
   });
-  expect(median).toBeLessThan(10);
+  // Far less than any way to write all of it would take.
+  expect(median).toBeLessThan(ofAll / 5);
 });
 
 test('the tab opened last has the store, and the other one can take it back', async ({ context }) => {

@@ -60,8 +60,11 @@ test('each text has its length, and nothing stays nothing', () => {
 });
 
 test('a whole answer in a message does not hold up the app', () => {
-  // The time of the processor, which a busy machine does not stretch as it does that of the clock.
-  const began = process.cpuUsage();
-  scrubMessage('a-'.repeat(100_000));
-  expect(process.cpuUsage(began).user / 1000).toBeLessThan(2000);
+  const timeFor = (length: number) => {
+    const began = process.cpuUsage();
+    scrubMessage('a-'.repeat(length));
+    return process.cpuUsage(began).user;
+  };
+  // Its end is never looked at. What looks at all of it, from each of its places, takes a hundred times as long.
+  expect(timeFor(1_000_000)).toBeLessThan(10 * timeFor(100_000));
 });
