@@ -122,6 +122,12 @@ test.each([
   ['never asked before', undefined, [], ['snapshot']],
   ['holds no number', 'x', [], ['snapshot']],
   [
+    'hears no number to go on from',
+    '1',
+    [{ data: [change(2, 'library')], hasMore: true }],
+    ['revisions 1', 'snapshot'],
+  ],
+  [
     'lost count',
     '1',
     [page(2, [change(2, 'library')], true), { code: 'full_snapshot_required' }],

@@ -38,8 +38,8 @@ interface Read {
 
 interface RevisionPage {
   data: SyncRevision[];
-  /** What to ask after next. */
-  nextRevision: number;
+  /** What to ask after next. Without it everything is taken anew. */
+  nextRevision?: number;
   hasMore?: boolean;
 }
 
@@ -63,13 +63,12 @@ const lastSyncKey = (profileId: string) => `kinzo.sync.lastSyncAt.${profileId}`;
 /** What a snapshot does not name is taken for deleted, so one without its lists is none. */
 function readSnapshot(answer: ApiEnvelope): SyncSnapshot {
   const { library, history } = asRecord(answer.data);
-  const isWhole = Array.isArray(library) && Array.isArray(history) && typeof answer.highWaterRevision === 'number';
-  requireAnswer(isWhole, 'the lists of a profile');
+  requireAnswer(Array.isArray(library) && Array.isArray(history), 'the lists of a profile');
   return answer as unknown as SyncSnapshot;
 }
 
 function readRevisions(answer: ApiEnvelope): RevisionPage {
-  requireAnswer(Array.isArray(answer.data) && typeof answer.nextRevision === 'number', 'a list of changes');
+  requireAnswer(Array.isArray(answer.data), 'a list of changes');
   return answer as unknown as RevisionPage;
 }
 
@@ -165,7 +164,7 @@ export function createSyncEngine(services: SyncEngineServices) {
       if (changes.length > 0) events.unshift({ resource: 'revisions', profileId, data: { changes }, askedAt });
       await dispatch(events);
       storage.setItem(cursorKey(profileId), String(nextRevision));
-      cursor = nextRevision;
+      cursor = nextRevision ?? Number.NaN;
       if (!hasMore || revisions.length === 0) return;
     }
   }
