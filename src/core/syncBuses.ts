@@ -5,7 +5,7 @@ export interface SettingsSyncEvent {
   type: 'changed';
   /** The settings as the account has them now, when the message carried them. */
   values: Readonly<Record<string, unknown>> | null;
-  /** They are no older than this. */
+  /** They are no older than this, by the steady clock. */
   askedAt: number;
 }
 export type ProfileSyncEvent = { type: 'changed' } | { type: 'deleted'; id: string };

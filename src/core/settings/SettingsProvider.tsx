@@ -1,5 +1,5 @@
 import { type ReactNode, useEffect, useLayoutEffect, useState } from 'react';
-import { systemClock } from '#/core/clock';
+import { steadyClock } from '#/core/clock';
 import { createHolder } from '#/core/holder';
 import { setPlaybackTelemetryDisabled } from '#/core/reports/telemetry';
 import { accountReach } from '#/core/requests/accountReach';
@@ -29,7 +29,7 @@ export function SettingsProvider({ profileId, children }: SettingsProviderProps)
       {
         storage: keyValueStorage,
         sync: { pullSettings, pushSettings },
-        clock: systemClock,
+        clock: steadyClock,
         reach: accountReach,
         currentSession: tokenStore.currentSession,
         subscribeSettingsSync,
