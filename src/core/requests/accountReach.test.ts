@@ -57,8 +57,12 @@ test('whoever leaves has everybody send at once what waits, and hears after five
     });
   }
   const leaving = reach.sendUnsent();
+  waiting.add('addons');
   await pass(5000);
-  expect([sent, await leaving]).toEqual([['library', 'settings'], ['library']]);
+  expect([sent, await leaving]).toEqual([
+    ['library', 'settings'],
+    ['library', 'addons'],
+  ]);
   waiting.clear();
   expect(await reach.sendUnsent()).toEqual([]);
 });

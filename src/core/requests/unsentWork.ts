@@ -24,9 +24,11 @@ export function createUnsentWork(clock: Clock) {
     },
     /** Sends at once what waits for its moment. The answer names what the account has not got in good time. */
     async sendUnsent(): Promise<UnsentWork['name'][]> {
-      const waiting = [...kinds].filter((work) => work.isThere());
-      if (waiting.length > 0) await withinBudget(Promise.all(waiting.map((work) => work.send())), PATIENCE_MS, clock);
-      return waiting.filter((work) => work.isThere()).map(({ name }) => name);
+      const waiting = () => [...kinds].filter((work) => work.isThere());
+      const sent = waiting().map((work) => work.send());
+      if (sent.length > 0) await withinBudget(Promise.all(sent), PATIENCE_MS, clock);
+      // Also what was done during the wait.
+      return waiting().map(({ name }) => name);
     },
   };
 }
