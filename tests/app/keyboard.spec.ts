@@ -4,7 +4,7 @@ import { expect, test } from '../kinzo';
 import { expectAccessible } from '../pages/accessibility';
 import { enterAsGuest, signIn } from '../pages/enter';
 import { button } from '../pages/locators';
-import { expectPlaying, offerSources, seekTrack, sourceRow } from '../pages/playerPage';
+import { expectPlaying, film, offerSources, seekTrack, sourceRow } from '../pages/playerPage';
 
 test.use({ viewport: { width: 1280, height: 800 }, hasTouch: false, isMobile: false });
 
@@ -89,11 +89,20 @@ test('the keyboard alone leads from the first page to a film and back', async ({
   await expectPlaying(page);
   await page.keyboard.press('Tab');
   await expect(seekTrack(page)).toBeVisible();
+  for (let times = 0; times < 4; times++) await page.keyboard.press('ArrowRight');
+  await expect.poll(async () => (await film(page)).time).toBeGreaterThan(32);
   for (const shown of [sourceRow(page, 'Release'), page.getByTestId('title-play-button'), tab(page, 'Home')]) {
     await page.keyboard.press('Escape');
     await expect(shown).toBeVisible();
   }
-  await expect(cardsOf(page, 'Popular Movies').first()).toBeFocused();
+  const card = cardsOf(page, 'Popular Movies').first();
+  await expect(card).toBeFocused();
+  await expect(heading(page, 'Continue Watching'), 'the film has put a row above the card').toBeVisible();
+  const endOfCard = async () => {
+    const { y, height } = (await card.boundingBox())!;
+    return y + height;
+  };
+  await expect.poll(endOfCard).toBeLessThan((await page.getByRole('tablist').boundingBox())!.y);
 });
 
 test('a right click and the Menu key open what a long press opens', async ({ page, world }) => {

@@ -162,6 +162,7 @@ test('a guest knocks, is admitted and chats; an invite reaches them in a film; t
 
   await button(anna, 'Remove ben').click();
   await button(anna, 'Remove').click();
+  await expect(anna.locator(':focus'), 'the row is gone, and Tab goes on from there').toHaveText(/^In the room \(1\)/);
   await dialog(ben, 'Removed from the party').getByRole('button', { name: 'Back to home' }).click();
   await button(anna, 'ben Invite').click();
   await button(ben, 'Join').click();

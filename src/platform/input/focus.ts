@@ -1,11 +1,17 @@
 import type { Unsubscribe } from '#/platform/subscription';
 import { markTabStops, moveInGroup, tabStopsOf } from './focusGroups';
 import { scrollByKey } from './keyScrolling';
+import { listAround } from './lists';
 
 interface Hold {
   surface: HTMLElement;
-  /** Had the focus when the surface opened, and gets it back. */
-  opener: Element | null;
+  /** What had the focus when the surface opened, and all around it: the first that is still there gets it back. */
+  openers: HTMLElement[];
+}
+
+function withAllAround(control: Element | null): HTMLElement[] {
+  if (!(control instanceof HTMLElement) || control === document.body) return [];
+  return [control, ...withAllAround(control.parentElement)];
 }
 
 /** Newest last: the last one has the keyboard. */
@@ -44,6 +50,26 @@ function makeFocusable(view: HTMLElement): void {
 }
 
 /**
+ * Leaves the screen scrolled as it was. A row that has come in above meanwhile may push the control out of sight: whoever
+ * uses the keyboard has it brought back, until they go on.
+ */
+function returnFocus(control: HTMLElement): void {
+  control.focus({ preventScroll: true });
+  const content = control.matches(':focus-visible') && listAround(control)?.firstElementChild;
+  if (!content) return;
+  const growth = new ResizeObserver(() => revealFocused(control));
+  growth.observe(content);
+  const goesOn = new AbortController();
+  const stop = () => {
+    growth.disconnect();
+    goesOn.abort();
+  };
+  for (const deed of ['keydown', 'pointerdown', 'wheel']) {
+    addEventListener(deed, stop, { capture: true, passive: true, signal: goesOn.signal });
+  }
+}
+
+/**
  * Gives the focus to a screen that has come, or to the control on it that had it before. Under an open sheet it waits
  * until that has closed.
  */
@@ -51,8 +77,8 @@ export function focusScreen(screen: HTMLElement, control?: HTMLElement): void {
   makeFocusable(screen);
   if (screen.contains(document.activeElement)) return;
   const target = control?.isConnected ? control : screen;
-  if (holds[0]) holds[0].opener = target;
-  else target.focus({ preventScroll: true });
+  if (holds[0]) holds[0].openers = withAllAround(target);
+  else returnFocus(target);
 }
 
 /**
@@ -74,7 +100,7 @@ function firstFocusOf(surface: HTMLElement): HTMLElement {
  */
 export function holdFocus(view: unknown): Unsubscribe {
   if (typeof HTMLElement === 'undefined' || !(view instanceof HTMLElement)) return () => {};
-  const hold: Hold = { surface: view, opener: document.activeElement };
+  const hold: Hold = { surface: view, openers: withAllAround(document.activeElement) };
   holds.push(hold);
   view.inert = false;
   makeFocusable(view);
@@ -85,12 +111,17 @@ export function holdFocus(view: unknown): Unsubscribe {
     if (index < 0) return;
     holds.splice(index, 1);
     // A surface opened from this one outlives it: what opened this one takes the focus in the end.
-    for (const later of holds.slice(index)) if (view.contains(later.opener)) later.opener = hold.opener;
+    for (const later of holds.slice(index)) if (later.openers.includes(view)) later.openers = hold.openers;
     const focused = document.activeElement;
     const gaveUp = focused === null || focused === document.body || view.contains(focused);
     // It may still be seen while it leaves, but nothing in it can be reached any more.
     view.inert = true;
-    if (gaveUp && hold.opener instanceof HTMLElement) hold.opener.focus({ preventScroll: true });
+    const opener = hold.openers.find((element) => element.isConnected);
+    if (!gaveUp || !opener) return;
+    if (opener === hold.openers[0]) return returnFocus(opener);
+    // The control is gone with its row, for one, and Tab goes on from there.
+    makeFocusable(opener);
+    opener.focus({ preventScroll: true });
   };
 }
 
