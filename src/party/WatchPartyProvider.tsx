@@ -39,7 +39,9 @@ export function WatchPartyProvider({ children }: { children: ReactNode }) {
         if (profiles.getState().isKidMode) return answer(false);
         showDialog({
           title: t('Go on here?'),
-          message: t('This account is in a watch party on another device. It leaves that party when you go on here.'),
+          message: t(
+            'This account is in a watch party on another device. Going on here takes it out of that party, which ends for everyone if this account is the host.',
+          ),
           icon: Users,
           actions: [
             { label: t('Cancel'), onPress: () => answer(false) },

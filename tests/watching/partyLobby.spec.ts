@@ -93,6 +93,7 @@ test('two become friends by code, find each other’s party, and watch the very 
   await pressControl(anna, 'Play');
   await expect(button(anna, 'Start party')).toBeVisible(PATIENCE);
   await expect(button(ben, 'Ready')).toBeVisible(PATIENCE);
+  await expect(dialog(anna, /./)).toHaveCount(0);
   await button(ben, 'Leave the party').click();
   await expect(ben.getByRole('heading', { name: 'Friends', level: 1 })).toBeVisible();
   expect([...errors, ...bensErrors]).toEqual([]);
@@ -217,4 +218,29 @@ test('a kid’s profile is turned away from the party of a grown-up title', asyn
   await expect(page.getByText('The Quiet Machine')).toHaveCount(0);
   await expect(tab(anna, 'Room (1)')).toBeVisible();
   await anna.close();
+});
+
+test('a child can’t end the party on another device of the family, and a grown-up is asked first', async ({
+  page,
+  browser,
+  world,
+}) => {
+  const family = await backendClient(world.backend).createAccount();
+  const [television, phone] = await Promise.all([1, 2].map(() => browser.newPage({ baseURL: world.app })));
+  await Promise.all([television!, phone!].map((device) => signIn(device, family)));
+  await family.ask('POST', '/profiles', { name: 'Tim', isKid: true });
+  await signIn(page, family, 'Tim');
+  await hostParty(television!);
+
+  for (const device of [page, phone!]) {
+    await openTitle(device, FILM);
+    await button(device, 'Start a Watch Party').click();
+    await button(device, 'Start party').click();
+  }
+  await expect(dialog(page, 'Could not start party')).toContainText('in a watch party on another device', PATIENCE);
+  await expect(tab(television!, 'Room (1)')).toBeVisible();
+  await button(phone!, 'Go on here').click(PATIENCE);
+  await expect(tab(phone!, 'Room (1)')).toBeVisible(PATIENCE);
+  await expect(dialog(television!, 'Watch party ended')).toBeVisible(PATIENCE);
+  await Promise.all([television!.close(), phone!.close()]);
 });
