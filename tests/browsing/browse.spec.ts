@@ -108,6 +108,7 @@ for (const [device, viewport] of Object.entries({
       await removeByMenu(page, /^The Quiet Machine/, 'Remove from Library');
       await expect(heading(page, 'No items here')).toBeVisible();
       await expect(heading(page, 'Plan to watch')).toBeHidden();
+      await expect(button(page, 'Export library')).toBeVisible();
     });
 
     test('a tracker whose lists fail says so and syncs; "View all" sorts a row; only web addresses are opened', async ({

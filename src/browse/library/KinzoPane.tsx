@@ -21,7 +21,7 @@ const EXPORTS = [
   { format: 'mal', label: message('MAL XML (MyAnimeList)'), name: 'kinzo-mal.xml', mime: 'application/xml' },
 ] as const;
 
-function SavedHeading({ isEmpty }: { isEmpty: boolean }) {
+function SavedHeading() {
   const [isChoosing, setChoosing] = useState(false);
   const [isRunning, setRunning] = useState(false);
   const [failure, setFailure] = useState<string | null>(null);
@@ -36,25 +36,21 @@ function SavedHeading({ isEmpty }: { isEmpty: boolean }) {
   };
   return (
     <PaneHeading title={t('Saved|titles')} error={failure}>
-      {!isEmpty && (
-        <>
-          <NimboButton
-            kind="secondary"
-            icon={Download}
-            label={isRunning ? t('Exporting…') : t('Export')}
-            accessibilityLabel={t('Export library')}
-            disabled={isRunning}
-            onPress={() => setChoosing(true)}
-            style={styles.button}
-          />
-          <KinzoActionSheet
-            visible={isChoosing}
-            title={t('Export library')}
-            actions={EXPORTS.map((file) => ({ label: t(file.label), icon: Download, onPress: () => run(file) }))}
-            onClose={() => setChoosing(false)}
-          />
-        </>
-      )}
+      <NimboButton
+        kind="secondary"
+        icon={Download}
+        label={isRunning ? t('Exporting…') : t('Export')}
+        accessibilityLabel={t('Export library')}
+        disabled={isRunning}
+        onPress={() => setChoosing(true)}
+        style={styles.button}
+      />
+      <KinzoActionSheet
+        visible={isChoosing}
+        title={t('Export library')}
+        actions={EXPORTS.map((file) => ({ label: t(file.label), icon: Download, onPress: () => run(file) }))}
+        onClose={() => setChoosing(false)}
+      />
     </PaneHeading>
   );
 }
@@ -63,10 +59,9 @@ function SavedHeading({ isEmpty }: { isEmpty: boolean }) {
 export function KinzoPane({ library, snow }: { library: KinzoLibrary; snow: ReturnType<typeof useSnowScroll> }) {
   const { rows, continueWatching, episodeSignals, isComplete } = library;
   const [menuOf, setMenuOf] = useState<LibraryItem | null>(null);
-  const isEmpty = rows.length + continueWatching.length === 0;
   return (
     <PaneScroll snow={snow}>
-      <SavedHeading isEmpty={isEmpty} />
+      <SavedHeading />
       <InProgressRow entries={continueWatching} library={library} />
       {rows.map((row) => (
         <PaneRow
@@ -79,7 +74,7 @@ export function KinzoPane({ library, snow }: { library: KinzoLibrary; snow: Retu
           )}
         />
       ))}
-      {!isComplete && isEmpty && <LibraryRowsSkeleton label={t('Loading')} />}
+      {!isComplete && rows.length + continueWatching.length === 0 && <LibraryRowsSkeleton label={t('Loading')} />}
       {isComplete && rows.length === 0 && (
         <View style={styles.notice}>
           <ScreenNotice

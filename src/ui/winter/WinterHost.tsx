@@ -13,6 +13,7 @@ import { useWinterDecision } from './useWinterDecision';
 import { dismissWinterToast, startWinterSeason, useWinter } from './winterSeason';
 
 const TOAST_MS = 5000;
+const ABOVE_TAB_BAR = 84;
 
 /** Mounted once, over the navigator: the season for the active profile, and the toast that tells of it. */
 export function WinterHost({ profileId }: { profileId: string | null }) {
@@ -22,9 +23,8 @@ export function WinterHost({ profileId }: { profileId: string | null }) {
   return toast && render ? <WinterToast /> : null;
 }
 
-const DROP = { distance: -16, duration: motion.durations.base, delay: 0, curve: motion.emphasizedDecelerate };
+const RISE = { distance: 16, duration: motion.durations.base, delay: 0, curve: motion.emphasizedDecelerate };
 
-/** At the top: below are the buttons of a screen that could not load, and what the system itself has to say. */
 function WinterToast() {
   const styles = useThemedStyles(toastStyles);
   const { textSecondary } = useThemeColors();
@@ -37,8 +37,8 @@ function WinterToast() {
   }, []);
 
   return (
-    <View style={[styles.place, { top: insets.top + spacing.sm }]}>
-      <EnteringView entrance={reducedMotion ? null : DROP} style={styles.width}>
+    <View style={[styles.place, { bottom: insets.bottom + ABOVE_TAB_BAR }]}>
+      <EnteringView entrance={reducedMotion ? null : RISE} style={styles.width}>
         <Pressable role="alert" accessibilityHint={t('Tap to close')} onPress={dismissWinterToast} style={styles.toast}>
           <Image source={brandImage('mark', 'winter')} style={styles.mark} aria-hidden />
           <Text style={styles.text}>
