@@ -263,7 +263,9 @@ test('a guest has no rows of an account, and finds the way back to sign-in', asy
   await expect(page.getByRole('switch')).toHaveCount(0);
   await openSettings(page, 'General', 'Theme');
   await press(page, /^Ember\./);
-  await expect(page.getByRole('alert')).toContainText('Sign in and select a profile to change themes.');
+  const reason = page.getByRole('alert');
+  await expect(reason).toContainText('Sign in and select a profile to change themes.');
+  await expect(reason).toBeInViewport();
   await confirm(page, 'Close');
   await openSettings(page, 'Account');
   await expect(button(page, 'Sign out')).toHaveCount(0);

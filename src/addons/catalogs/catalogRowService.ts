@@ -148,6 +148,7 @@ export function createCatalogRowService({ addons, profiles }: CatalogRowServices
         }
       }),
     );
+    if (answered === 0) throw new Error('No add-on answered the search');
     // What an add-on could not tell now, the same search may find the next time.
     return { value: ranked(), policy: answered === rows.length ? SEARCH_POLICY : NOT_KEPT };
   }
@@ -169,7 +170,7 @@ export function createCatalogRowService({ addons, profiles }: CatalogRowServices
         ({ baseUrl }) => baseUrl,
       ),
 
-    /** `onPartial` gets the ranked hits so far, after each catalogue that has any. */
+    /** `onPartial` gets the ranked hits so far, after each catalogue that has any. Fails when no add-on answers. */
     async searchCatalogs(
       query: string,
       type?: string | null,

@@ -396,7 +396,7 @@ test('a search is asked anew once there is another add-on, and after one that no
   let isOffline = true;
   const { searchCatalogs } = startRows(addons, async (id) => (isOffline ? away() : answer([id])));
   const ids = async () => (await searchCatalogs('matrix')).map(({ id }) => id);
-  expect(await ids()).toEqual([]);
+  await expect(ids()).rejects.toThrow('No add-on answered');
   isOffline = false;
   expect(await ids()).toEqual(['a']);
   addons.push(searchable('b'));

@@ -4,11 +4,13 @@ import { useStore } from 'zustand';
 import { useShallow } from 'zustand/react/shallow';
 import { useAddons } from '#/addons/AddonProvider';
 import { buildSearchCatalogRows } from '#/addons/catalogs/catalogRowService';
+import { useWhenReached } from '#/core/requests/useWhenReached';
 import { t } from '#/i18n/messages';
 import { ServerSearchSections } from '#/mediaservers/screens/browsing/ServerSearchSections';
 import { useMediaServerSearch } from '#/mediaservers/screens/browsing/useMediaServerSearch';
+import { NimboButton } from '#/ui/controls/NimboButton';
 import { ScreenNotice } from '#/ui/controls/ScreenNotice';
-import { Calendar, Layers, Search as SearchIcon, Tag } from '#/ui/icons/icons';
+import { Calendar, Layers, Search as SearchIcon, Tag, WifiOff } from '#/ui/icons/icons';
 import { type PosterShape, rowCardShape } from '#/ui/layout/cardShape';
 import { useDelayedFlag } from '#/ui/motion/delayedFlag';
 import { colors } from '#/ui/theme/colors';
@@ -74,6 +76,7 @@ export function BrowseBody({ browse, ...body }: BodyProps & { browse: CatalogBro
 
 function SearchNotice({ search }: { search: Search }) {
   const text = useStore(search.store, (state) => state.text);
+  const hasFailed = useStore(search.store, (state) => state.hasFailed);
   const canSearch = useAddons(({ addons }) => buildSearchCatalogRows(addons).length > 0);
   if (!canSearch)
     return (
@@ -85,6 +88,17 @@ function SearchNotice({ search }: { search: Search }) {
       />
     );
   if (!isSearchable(text)) return null;
+  if (hasFailed)
+    return (
+      <ScreenNotice
+        plain
+        icon={WifiOff}
+        title={t('Search didn’t get through')}
+        text={t('None of your addons answered.')}
+      >
+        <NimboButton label={t('Try again')} onPress={search.submit} />
+      </ScreenNotice>
+    );
   return (
     <ScreenNotice
       plain
@@ -103,11 +117,15 @@ export function SearchBody({ search, ...body }: BodyProps & { search: Search }) 
       results: state.results,
       resultsKey: state.resultsKey,
       query: state.query,
+      hasFailed: state.hasFailed,
       isBusy: isSearchBusy(state),
     })),
   );
   // Drawing what was found gives way to the next key.
-  const { results, resultsKey, query, isBusy } = useDeferredValue(newest);
+  const { results, resultsKey, query, hasFailed, isBusy } = useDeferredValue(newest);
+  useWhenReached(() => {
+    if (search.store.getState().hasFailed) search.submit();
+  });
   const shape = rowCardShape(results);
   const servers = useMediaServerSearch(query);
   const hasServerHits = servers.sections.length > 0;
@@ -122,7 +140,10 @@ export function SearchBody({ search, ...body }: BodyProps & { search: Search }) 
   const header = hasServerHits ? (
     <Column>
       <ServerSearchSections sections={servers.sections} />
-      {spinner ?? (results.length === 0 && <Text style={styles.noOthers}>{t('No other results')}</Text>)}
+      {spinner ??
+        (results.length === 0 && (
+          <Text style={styles.noOthers}>{hasFailed ? t('None of your addons answered.') : t('No other results')}</Text>
+        ))}
     </Column>
   ) : (
     spinner

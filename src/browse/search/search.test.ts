@@ -57,6 +57,20 @@ test('one search follows a pause in typing, and only the newest counts', async (
   expect(isSearchBusy(search.store.getState())).toBe(true);
 });
 
+test('a search that nobody answered is not one without a match', async () => {
+  let isOffline = true;
+  const search = createSearchStore(async () => (isOffline ? Promise.reject(new Error('away')) : []), systemClock);
+  const submit = async () => {
+    search.submit();
+    await vi.advanceTimersByTimeAsync(0);
+    return search.store.getState();
+  };
+  search.setText('harbour');
+  expect(await submit()).toMatchObject({ results: [], searching: false, hasFailed: true });
+  isOffline = false;
+  expect(await submit()).toMatchObject({ results: [], searching: false, hasFailed: false });
+});
+
 test('another choice during a load is neither lost nor answered with the old page, and paging ends with a page of nothing new', async () => {
   const answers: ((page: CatalogPage) => void)[] = [];
   const ask = vi.fn((..._: unknown[]) => new Promise<CatalogPage>((resolve) => void answers.push(resolve)));

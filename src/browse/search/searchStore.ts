@@ -19,11 +19,13 @@ interface SearchState {
   searching: boolean;
   /** Kind and words of the last search that ran to its end. */
   finishedKey: string | null;
+  /** No add-on has answered it. */
+  hasFailed: boolean;
 }
 
 const SHORTEST = 2;
 const PAUSE_MS = 400;
-const NO_SEARCH = { results: [], resultsKey: '', query: '', searching: false, finishedKey: null };
+const NO_SEARCH = { results: [], resultsKey: '', query: '', searching: false, finishedKey: null, hasFailed: false };
 
 const keyOf = (kind: SearchKind, words: string) => `${kind}|${words}`;
 export const isSearchable = (text: string): boolean => text.trim().length >= SHORTEST;
@@ -48,13 +50,15 @@ export function createSearchStore(searchCatalogs: CatalogRowService['searchCatal
     const query = text.trim();
     const resultsKey = keyOf(kind, query);
     store.setState({ query, searching: true });
-    const results = await searchCatalogs(query, kind === 'all' ? null : kind, (partial) => {
+    const found = await searchCatalogs(query, kind === 'all' ? null : kind, (partial) => {
       if (isCurrent() && partial.length > 0) store.setState({ results: partial, resultsKey, searching: false });
     }).catch((error: Error) => {
       console.warn('[Search] Failed:', error?.name);
-      return [];
+      return null;
     });
-    if (isCurrent()) store.setState({ results, resultsKey, searching: false, finishedKey: resultsKey });
+    if (!isCurrent()) return;
+    const ended = { resultsKey, searching: false, finishedKey: resultsKey };
+    store.setState({ ...ended, results: found ?? [], hasFailed: found === null });
   }
 
   function end(): void {

@@ -83,6 +83,11 @@ export function scrollViewTo(scroller: unknown, view: unknown, top: number): voi
   source.scrollBy({ top: distance - top, behavior: prefersReducedMotion() ? 'instant' : 'smooth' });
 }
 
+/** Brings a view that has just come up into sight, by as little as it takes. */
+export function scrollIntoSight(view: unknown): void {
+  elementOf(view).scrollIntoView({ block: 'nearest', behavior: prefersReducedMotion() ? 'instant' : 'smooth' });
+}
+
 /**
  * For a control that goes elsewhere in its list when it is pressed, but may be pressed again at once. The returned
  * function scrolls the list until the control is back under the finger.

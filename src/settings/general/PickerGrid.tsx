@@ -1,5 +1,6 @@
-import type { ReactNode } from 'react';
+import { type ComponentRef, type ReactNode, useEffect, useRef } from 'react';
 import { ActivityIndicator, Pressable, type StyleProp, Text, View, type ViewStyle } from 'react-native';
+import { scrollIntoSight } from '#/platform/views/scrolling';
 import { CheckCircle } from '#/ui/icons/icons';
 import { radius } from '#/ui/theme/layoutTokens';
 import { themed, useThemedStyles } from '#/ui/theme/useThemedStyles';
@@ -61,9 +62,12 @@ export function PickerMark({ accent, selected, busy }: Pick<PickerCardProps, 'ac
   );
 }
 
+/** Below all the cards, and so often below what is seen. */
 export function PickerFailure({ text }: { text: string }) {
+  const ref = useRef<ComponentRef<typeof Text>>(null);
+  useEffect(() => scrollIntoSight(ref.current), []);
   return (
-    <Text role="alert" style={useThemedStyles(themedStyles).failure}>
+    <Text ref={ref} role="alert" style={useThemedStyles(themedStyles).failure}>
       {text}
     </Text>
   );
