@@ -152,7 +152,7 @@ export class ProbeError extends Error {
   }
 }
 
-/** Containers of broadcasts. They are live when neither they nor their host state an end. */
+/** Containers of broadcasts. They are live unless something is known to end them. */
 const BROADCASTS = /^(mpegts|(live_)?flv|mp3|aac)$/;
 
 export async function probeFilm(film: Film, ffprobe: string): Promise<FilmContents> {
@@ -172,7 +172,9 @@ export async function probeFilm(film: Film, ffprobe: string): Promise<FilmConten
   });
   const { container, duration } = contents;
   if (duration) return container === 'hls' ? { ...contents, text: await listPlaylistTexts(film) } : contents;
-  return { ...contents, isLive: film.playlists.kind !== null || (BROADCASTS.test(container) && !film.hasLength) };
+  if (film.playlists.kind) return { ...contents, isLive: true };
+  if (film.hasEnd) return { ...contents, isLive: false };
+  return BROADCASTS.test(container) ? { ...contents, isLive: true } : contents;
 }
 
 function probe(film: Film, ffprobe: string, kind: InputKind): Promise<FilmContents> {

@@ -40,8 +40,8 @@ export class Film {
   );
   /** Whether the page expects a playlist. The host's answer decides. */
   readonly expectsPlaylist: boolean;
-  /** Whether the host has said how many bytes the film has. */
-  hasLength = false;
+  /** Whether the page has said so, or the host how many bytes there are. */
+  hasEnd: boolean;
   contents: Promise<FilmContents> | undefined;
   /** How often in a row we have been sent on. */
   redirects = 0;
@@ -59,11 +59,12 @@ export class Film {
   private readonly processes = new Set<ChildProcess>();
 
   constructor(
-    { url, headers, sharesHeaders = false, isPlaylist = false }: FilmRequest,
+    { url, headers, sharesHeaders = false, isPlaylist = false, hasEnd = false }: FilmRequest,
     /** Where this companion listens. */
     readonly companion: string,
   ) {
     this.expectsPlaylist = isPlaylist;
+    this.hasEnd = hasEnd;
     this.source = new URL(url);
     this.headers = headers;
     this.sharesHeaders = sharesHeaders;

@@ -79,7 +79,7 @@ export async function answerPart(context: Context, film: Film, request: PartRequ
     return new Response(null, { status });
   }
   film.traffic.answered(address);
-  if (isFilm && headers['content-length']) film.hasLength = true;
+  if (isFilm && headers['content-length']) film.hasEnd = true;
   // A page that a host hands out in a film's place would otherwise run as one of Kinzo's own, if somebody opened it.
   const guarded = { 'cache-control': 'no-store', 'content-security-policy': 'sandbox' };
   const passed: Record<string, string> = { ...guarded };

@@ -7,6 +7,8 @@ export interface FilmRequest {
   sharesHeaders?: boolean;
   /** Whether HLS or DASH is expected. */
   isPlaylist?: boolean;
+  /** It is known to be no channel, which could go on for ever. */
+  hasEnd?: boolean;
 }
 
 /** How the bytes of a film have been coming in, for the reader's progress and failure reports. */
@@ -97,6 +99,7 @@ export interface FilmContents {
   hasOddNames?: boolean;
   /** Seconds; absent for a live stream and for a file that does not state it. */
   duration?: number;
+  /** Of what has no duration; absent while nobody can tell. */
   isLive?: boolean;
   /** What the film's own clock shows at its beginning, in seconds. */
   firstTime?: number;

@@ -1,5 +1,5 @@
 import type { Unsubscribe } from '#/platform/subscription';
-import type { PlayerCommand, PlayerEngine } from '#/playback/engineTypes';
+import type { PlayerCommand, PlayerEngine, PlayerEngineState } from '#/playback/engineTypes';
 
 /** The engine as the screen's pieces get it: their commands pass the screen first. One object for the screen's life. */
 export interface Playback extends Omit<PlayerEngine, 'send' | 'view'> {
@@ -14,3 +14,7 @@ export function positionToCarry({ store }: Pick<Playback, 'store'>, resumeTime =
   if (isLive) return 0;
   return resuming || time <= 0 ? resumeTime : time;
 }
+
+/** How far the viewer can go. Of a film that states no length, only what has come in is sure to be there. */
+export const reachOf = ({ duration, loaded, time, bufferedTime }: PlayerEngineState): number =>
+  duration > 0 || !loaded ? duration : Math.max(time, bufferedTime - 1);

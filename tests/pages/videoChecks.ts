@@ -50,8 +50,8 @@ export async function playThrough(page: Page, films: Films, engine: string, path
   });
   await expectAt(37);
   const statesLength = !/no-duration|whole.*ts$/.test(path);
-  const { duration = statesLength ? 0 : ODD_FILM_S, isLive } = (await reported(page, 'onLoad')).payload;
-  expect({ duration, isLive }).toEqual({ duration: expect.closeTo(ODD_FILM_S, 0) });
+  const { duration = statesLength ? 0 : ODD_FILM_S, isLive = false } = (await reported(page, 'onLoad')).payload;
+  expect({ duration, isLive }).toEqual({ duration: expect.closeTo(ODD_FILM_S, 0), isLive: false });
   await setProps(page, props, { paused: false });
   await expectBetween(page, 37.25, ODD_FILM_S, true);
   await setProps(page, props, { paused: true });

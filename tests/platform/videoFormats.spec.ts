@@ -77,3 +77,9 @@ for (const engine of ['exo', 'mpv']) {
     expect((await reported(player, 'onProgress')).payload.currentTime).toBeLessThan(35);
   });
 }
+
+test('a film of which its host states no length ends once', async ({ player, odd }) => {
+  await open(player, odd, 'mpv', 'endless/h264.ts', { source: { startPositionSeconds: 57, hasEnd: true } });
+  await reported(player, 'onEnd');
+  await expect(player.locator('video')).toHaveJSProperty('ended', true);
+});

@@ -5,6 +5,7 @@ const GO_LIVE_THRESHOLD_SEC = 10;
 export type LiveVerdict = 'live' | 'finite' | 'unknown';
 
 export interface LiveObservation {
+  /** Absent while the engine can't tell. */
   engineReportsLive?: boolean | undefined;
   durationSec?: number | undefined;
   loaded: boolean;
@@ -18,7 +19,7 @@ export function liveVerdict({
   playedSec = 0,
 }: LiveObservation): LiveVerdict {
   if (engineReportsLive) return 'live';
-  if (Number.isFinite(durationSec) && durationSec > 0) return 'finite';
+  if (engineReportsLive === false || (Number.isFinite(durationSec) && durationSec > 0)) return 'finite';
   if (!loaded) return 'unknown';
   const isEndless = durationSec === Number.POSITIVE_INFINITY;
   return isEndless || playedSec >= LIVE_UNKNOWN_DURATION_GRACE_SEC ? 'live' : 'unknown';

@@ -116,8 +116,9 @@ test('a source is live or not, and falls behind while it stands still', () => {
       { loaded: true, durationSec: Infinity },
       { loaded: false, durationSec: 60 },
       { loaded: true, durationSec: 60, engineReportsLive: true },
+      { ...loaded, playedSec: 3, engineReportsLive: false },
     ].map(liveVerdict),
-  ).toEqual(['unknown', 'live', 'unknown', 'unknown', 'live', 'finite', 'live']);
+  ).toEqual(['unknown', 'live', 'unknown', 'unknown', 'live', 'finite', 'live', 'finite']);
   expect([shouldOfferGoLive(true, 10), shouldOfferGoLive(true, 10.5), shouldOfferGoLive(false, 99)]).toEqual([
     false,
     true,

@@ -220,7 +220,7 @@ export function createMediaController(
         ...(facts.duration ? { duration: facts.duration } : {}),
         currentTime: controller.now(),
         naturalSize: { width: element.videoWidth, height: element.videoHeight },
-        ...(isLive ? { isLive } : {}),
+        isLive: facts.isLive,
       });
       emit('onAudioOutput', { bitstream: false });
       controller.applyProps();

@@ -43,10 +43,10 @@ export function createPlayer(
     controller.holdPicture();
     leave();
     const own = run;
-    const { uri, headers = {}, sharesHeaders = false, type, startPositionSeconds = 0 } = controller.props.source;
+    const { uri, headers = {}, sharesHeaders, hasEnd, type, startPositionSeconds = 0 } = controller.props.source;
     startAt = startPositionSeconds;
     // A companion that does not answer reads as a lost connection.
-    const opening = openFilm({ url: uri, headers, sharesHeaders, isPlaylist: type !== undefined }).catch(
+    const opening = openFilm({ url: uri, headers, sharesHeaders, hasEnd, isPlaylist: type !== undefined }).catch(
       (error: unknown) => (error instanceof UnreadableFilm ? 'address' : 'reset'),
     );
     const [opened] = await Promise.all([opening, left]);

@@ -5,6 +5,8 @@ export interface VideoSource {
   headers?: Record<string, string>;
   /** The headers are meant for all hosts that a playlist names, and not for the address' own alone. */
   sharesHeaders?: boolean;
+  /** It is a film or an episode, and no channel. */
+  hasEnd?: boolean;
   /** What the answer's headers should say. The view looks at the bytes themselves, whatever they are called. */
   responseHeaders?: Record<string, string>;
   /** "hls" or "dash"; absent for a plain file. */
@@ -76,6 +78,7 @@ export interface VideoFailure {
 
 /** Times are in seconds where the name does not say otherwise. */
 export interface VideoEvents {
+  /** Without `isLive`, a source that has no duration may be either. */
   onLoad: { duration?: number; currentTime: number; naturalSize: { width: number; height: number }; isLive?: boolean };
   onProgress: {
     currentTime: number;

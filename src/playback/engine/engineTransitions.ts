@@ -1,4 +1,5 @@
 import { type LiveObservation, liveVerdict, nextLiveBehindSec } from '#/addons/streams/liveSource';
+import { isMovieOrSeriesType } from '#/addons/titles/titleTypes';
 import type { VideoEvents, VideoSource } from '#/platform/video/videoView';
 import type { PlayerEngineInput } from '../engineTypes';
 import type { WatchdogSnapshot } from '../failures/playbackWatchdog';
@@ -52,7 +53,7 @@ export const playingUrl = (cells: EngineCells, stream: PrimaryStream): string =>
 export const isOnline = (cells: EngineCells, { url }: PrimaryStream): boolean =>
   cells.network.isConnected || isFileUrl(url);
 
-export function viewSource(cells: EngineCells, { session, mediaServer }: PlayerEngineInput): VideoSource {
+export function viewSource(cells: EngineCells, { session, mediaServer, type }: PlayerEngineInput): VideoSource {
   const { primary } = session;
   const { url: uri, headers } = playingLink(cells, primary);
   return {
@@ -60,6 +61,7 @@ export function viewSource(cells: EngineCells, { session, mediaServer }: PlayerE
     headers: mergeHeaders(DEFAULT_HEADERS, headers),
     // An add-on names them for its whole stream. Those of a media server are the user's own.
     sharesHeaders: !mediaServer,
+    hasEnd: isMovieOrSeriesType(type),
     responseHeaders: primary.responseHeaders,
     type: getVideoContentType(primary.url, primary.videoType),
     startPositionSeconds: cells.openAt,

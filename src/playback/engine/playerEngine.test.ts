@@ -53,6 +53,19 @@ describe('saving', () => {
   });
 
   test.each([
+    [{ catalogRuntime: '90 min' }, 600, FILM_S],
+    [{ type: 'series', season: 1, episode: 1 }, 600, 2700],
+    [{ type: 'series', season: 1, episode: 1 }, 6000, 6601],
+  ])('keeps the place in a file that states no length: %j at %i', async (input, resumeTime, duration) => {
+    const { world, pass, emit, saveProgressFinal } = scriptedPlayback({ ...input, resumeTime });
+    world.duration = undefined;
+    await pass(0.5);
+    emit('onLoad', { currentTime: resumeTime, naturalSize: { width: 1, height: 1 }, isLive: false });
+    saveProgressFinal();
+    expect(world.saves.at(-1)).toMatchObject({ currentTime: resumeTime + 0.25, duration });
+  });
+
+  test.each([
     ['a placeholder clip', { catalogRuntime: '90 min' }, 60],
     ['a live stream', {}, undefined],
     ['a title without an id', { imdbId: undefined }, 60],

@@ -2,11 +2,12 @@ import { getPosterUrl } from '#/cards/artwork/imageAddresses';
 import { publicUrlOrUndefined } from '#/core/servers/secretBases';
 import { isoTime } from '#/core/values/times';
 import type { HistoryItem } from '#/library/history/historyItem';
-import { calculateProgressPercent, isPlaceholderLength } from '#/library/history/historyProgressRules';
+import { DEFAULT_MARK_RUNTIME_SECONDS } from '#/library/history/historyLimit';
+import { calculateProgressPercent, isPlaceholderLength, runtimeSeconds } from '#/library/history/historyProgressRules';
 import { wireTitle } from '#/library/items/wireTitle';
 import type { SavedTrackChoices } from '#/subtitles/trackTypes';
 import type { EngineCells } from '../engine/engineCells';
-import { isLive, playingUrl, settledFrom } from '../engine/engineTransitions';
+import { playingUrl, settledFrom } from '../engine/engineTransitions';
 import type { PlayerEngineInput } from '../engineTypes';
 import { isFinishedPosition, trustSkipSegments } from '../segments/skipSegments';
 import { resumeGuardBlocksSave } from './resumeRules';
@@ -23,8 +24,7 @@ export function trackedVideo({ imdbId, type, season, episode }: PlayerEngineInpu
 
 /** Whether the position says anything of the title: not in a live stream, a placeholder clip or before a resume. */
 export const isTitlePosition = (cells: EngineCells, position: number): boolean =>
-  !isLive(cells) &&
-  cells.duration > 0 &&
+  cells.liveVerdict === 'finite' &&
   !resumeGuardBlocksSave(cells.resumeGuard, position) &&
   !isPlaceholderLength(cells.duration, cells.lengthFloor);
 
@@ -48,6 +48,16 @@ export function progressAt(
   if (!isPastWatchedPoint(input, cells, position)) return 'watching';
   return position >= settledFrom(cells) ? 'finished' : 'unclear';
 }
+
+/** Some files state no length. Theirs is the catalogue's then, or a guess, and always more than what has been seen. */
+export const titleLength = (
+  { catalogRuntime }: PlayerEngineInput,
+  { duration }: EngineCells,
+  position: number,
+): number =>
+  duration > 0
+    ? duration
+    : Math.max(runtimeSeconds(catalogRuntime) ?? DEFAULT_MARK_RUNTIME_SECONDS, Math.ceil(position * 1.1));
 
 /** What is playing, and how far it is. */
 export const positionRow = (

@@ -4,7 +4,7 @@ import { isSaveablePlaybackProgress, MIN_HISTORY_DURATION_SECONDS } from '#/libr
 import type { EngineContext } from '../engine/engineContext';
 import { isLive, playingLink } from '../engine/engineTransitions';
 import { createFinishedMarks } from './finishedMarks';
-import { isTitlePosition, positionRow, progressAt, sourceFields, trackedVideo } from './historyRow';
+import { isTitlePosition, positionRow, progressAt, sourceFields, titleLength, trackedVideo } from './historyRow';
 import { isAlreadyAtResume, resumeTargetForSource } from './resumeRules';
 
 const AUTOSAVE_MS = 5000;
@@ -30,7 +30,7 @@ export function createProgressSaving(engine: EngineContext) {
 
   function saveProgress(reason: HistoryUpdateSource, { position = engine.cells.time, skipPush = false } = {}): void {
     const { input, cells } = engine;
-    const { duration } = cells;
+    const duration = titleLength(input, cells, position);
     const video = trackedVideo(input);
     warnOfMissingId();
     if (!video || !isTitlePosition(cells, position)) return;

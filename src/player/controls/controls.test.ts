@@ -97,7 +97,8 @@ describe('taps', () => {
     ['near the start', { time: 5 }, [LEFT, LEFT], 0, 'shown'],
     ['near the end', { time: 595 }, [RIGHT, RIGHT], 600, 'shown'],
     ['live', { isLive: true }, [RIGHT, RIGHT], 100, 'shown'],
-    ['before the length is known', { duration: 0 }, [RIGHT, RIGHT], 100, 'shown'],
+    ['before the length is known', { duration: 0, loaded: false }, [RIGHT, RIGHT], 100, 'shown'],
+    ['without a length', { duration: 0, bufferedTime: 106 }, [RIGHT, RIGHT], 105, 'shown'],
   ])('%s', async (_, state, places, time, visibility) => {
     const { tap, film, controls, pass } = player(state);
     await pass(5000);

@@ -3,7 +3,7 @@ import { createTimer } from '#/core/timer';
 import { clamp } from '#/core/values/numbers';
 import type { WatchPartyState } from '#/party/partyState';
 import { isPartyGuest, type PartyRole, playsWithParty } from '../party/partyRole';
-import type { Playback } from '../playback';
+import { type Playback, reachOf } from '../playback';
 
 const RESUME_FALLBACK_MS = 2000;
 
@@ -34,10 +34,11 @@ export function createTransport({ playback, party, clock, showJump }: TransportS
     skipTo: (time: number): void => seekTo(time, true),
 
     seekBy(seconds: number): void {
-      const { time, duration, isLive } = playback.store.getState();
-      // Without a length every jump would end at the start.
-      if (isPartyGuest(party()) || isLive || duration <= 0) return;
-      seekTo(clamp(time + seconds, 0, duration));
+      const state = playback.store.getState();
+      const reach = reachOf(state);
+      // Until it is known, every jump would end at the start.
+      if (isPartyGuest(party()) || state.isLive || reach <= 0) return;
+      seekTo(clamp(state.time + seconds, 0, reach));
       showJump(seconds);
     },
 

@@ -12,7 +12,7 @@ import { sliderKeys } from '#/ui/controls/sliderKeys';
 import { radius } from '#/ui/theme/layoutTokens';
 import { motion } from '#/ui/theme/motion';
 import { themed, useThemedStyles } from '#/ui/theme/useThemedStyles';
-import type { Playback } from '../playback';
+import { type Playback, reachOf } from '../playback';
 import { SeekScrubBubble } from './SeekScrubBubble';
 import { SceneNotches, SegmentSpans } from './SegmentMarks';
 import { fractionAtX, timeAtX } from './scrubMath';
@@ -37,15 +37,17 @@ export function SeekTrack({ playback, segments, serverThumbAt, canSeek, onScrubb
   const styles = useThemedStyles(themedStyles);
   const time = useEngineState(playback, (state) => state.time);
   const duration = useEngineState(playback, (state) => state.duration);
+  const reach = useEngineState(playback, reachOf);
   const bufferedTime = useEngineState(playback, (state) => state.bufferedTime);
   const [width, setWidth] = useState(0);
   // The place stays after the drag, for the bubble that fades there.
   const [drag, setDrag] = useState<{ x: number; active: boolean } | null>(null);
   const stripLeft = useRef(0);
 
-  // Until the length is known every place would mean the start, and the resume point would be lost.
-  const takesInput = canSeek && duration > 0;
-  const placeOf = (seconds: number) => (duration > 0 ? clamp(seconds / duration, 0, 1) * width : 0);
+  // Until it is known every place would mean the start, and the resume point would be lost.
+  const takesInput = canSeek && reach > 0;
+  const placeOf = (seconds: number) => (reach > 0 ? clamp(seconds / reach, 0, 1) * width : 0);
+  const length = duration > 0 ? formatPlayerTime(duration) : '';
   const dragging = drag?.active ?? false;
   const head = drag?.active ? drag.x : placeOf(time);
   const marks = { segments, duration, trackWidth: width };
@@ -68,11 +70,11 @@ export function SeekTrack({ playback, segments, serverThumbAt, canSeek, onScrubb
         aria-label={t('Position')}
         aria-disabled={!canSeek}
         aria-valuemin={0}
-        aria-valuemax={Math.floor(duration)}
+        aria-valuemax={Math.floor(reach)}
         aria-valuenow={Math.floor(time)}
-        aria-valuetext={`${formatPlayerTime(time)} / ${formatPlayerTime(duration)}`}
+        aria-valuetext={length ? `${formatPlayerTime(time)} / ${length}` : formatPlayerTime(time)}
         onLayout={(event) => setWidth(event.nativeEvent.layout.width)}
-        onKeyDown={takesInput ? sliderKeys(time, { min: 0, max: duration, step: KEY_SECONDS }, onSeek) : undefined}
+        onKeyDown={takesInput ? sliderKeys(time, { min: 0, max: reach, step: KEY_SECONDS }, onSeek) : undefined}
         onStartShouldSetResponder={() => takesInput}
         onResponderTerminationRequest={() => false}
         onResponderGrant={(event) => {
@@ -83,7 +85,7 @@ export function SeekTrack({ playback, segments, serverThumbAt, canSeek, onScrubb
         onResponderMove={follow}
         onResponderRelease={(event) => {
           endDrag();
-          onSeek(timeAtX(fingerX(event), width, duration));
+          onSeek(timeAtX(fingerX(event), width, reach));
         }}
         onResponderTerminate={endDrag}
         style={[styles.strip, canSeek && styles.pointer, FOLLOWS_FINGER]}
@@ -102,7 +104,7 @@ export function SeekTrack({ playback, segments, serverThumbAt, canSeek, onScrubb
             <>
               <View style={[styles.thumb, { transform: [{ translateX: head - THUMB_SIZE / 2 }] }]} />
               <SeekScrubBubble
-                seconds={Math.floor(timeAtX(drag.x, width, duration))}
+                seconds={Math.floor(timeAtX(drag.x, width, reach))}
                 x={drag.x}
                 trackWidth={width}
                 serverThumbAt={serverThumbAt}
@@ -111,7 +113,7 @@ export function SeekTrack({ playback, segments, serverThumbAt, canSeek, onScrubb
           )}
         </View>
       </View>
-      <Text style={styles.time}>{formatPlayerTime(duration)}</Text>
+      <Text style={styles.time}>{length}</Text>
     </View>
   );
 }

@@ -198,7 +198,7 @@ export function playFile(controller: MediaController, film: OpenFilm, engine: En
     const contents = probed?.contents;
     const duration = contents?.duration ?? element.duration;
     if (contents && isEndless(contents)) controller.loaded({ isLive: true, pictureEnd: Number.POSITIVE_INFINITY });
-    else if (!Number.isFinite(duration)) controller.loaded({ isLive: contents?.isLive ?? false });
+    else if (!Number.isFinite(duration)) controller.loaded({ isLive: contents?.isLive });
     else controller.loaded({ duration, pictureEnd: (contents && bestVideo(contents)?.end) ?? duration });
   }
 
