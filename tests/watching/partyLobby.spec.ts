@@ -37,7 +37,7 @@ test('two become friends by code, find each other’s party, and watch the very 
   people,
   world,
 }) => {
-  const [{ page: anna, errors }, { page: ben, errors: bensErrors }] = await Promise.all([
+  const [{ page: anna, errors }, { page: ben, errors: bensErrors, line }] = await Promise.all([
     people.arrive('anna'),
     people.arrive('ben', { viewport: { width: 1280, height: 800 } }),
   ]);
@@ -96,6 +96,17 @@ test('two become friends by code, find each other’s party, and watch the very 
   await expect(dialog(anna, /./)).toHaveCount(0);
   await button(ben, 'Leave the party').click();
   await expect(ben.getByRole('heading', { name: 'Friends', level: 1 })).toBeVisible();
+
+  // What happens while the line is down is told to nobody.
+  line.cut();
+  await button(anna, 'End the party').click();
+  await button(anna, 'End party').click();
+  line.mend();
+  await ben.evaluate(() => dispatchEvent(new Event('online')));
+  await expect(shown(ben, 'Watch party ended')).toBeVisible(PATIENCE);
+  await expect(button(ben, 'Rejoin')).toHaveCount(0);
+  await ben.goto(`/add/${(await shown(ben, /^Code: /).innerText()).slice(6)}`);
+  await expect(dialog(ben, 'This is your own friend link')).toBeVisible(PATIENCE);
   expect([...errors, ...bensErrors]).toEqual([]);
 });
 

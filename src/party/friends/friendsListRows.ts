@@ -40,10 +40,13 @@ function friendRow(friend: Friend, { onlineFriends, friendActivities }: FriendsS
   return { kind: 'friend', key: `f-${friend.userId}`, friend, isOnline, activities } as const;
 }
 
+/** The host's own card offers the way back. */
+export const isHostedByFriend = (friends: Friend[], code: string): boolean =>
+  friends.some(({ hostedParty }) => hostedParty?.code === code);
+
 function recentPartyRows({ recentParty: party, isInParty, friends }: PartyFacts, now: number): FriendsListRow[] {
   if (!party || isInParty || now - party.leftAt >= RECENT_PARTY_WINDOW_MS) return [];
-  // The host's own card offers the way back.
-  if (friends.some(({ hostedParty }) => hostedParty?.code === party.code)) return [];
+  if (isHostedByFriend(friends, party.code)) return [];
   return [{ kind: 'recentParty', key: `rp-${party.code}`, party }];
 }
 

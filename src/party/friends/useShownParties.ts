@@ -5,6 +5,7 @@ import { useKidVerdict } from '../screens/useKidVerdict';
 import { shareLinkService } from '../share/shareLinkService';
 import type { PartyInvite } from '../state/friendsState';
 import { useWatchParty } from '../WatchPartyProvider';
+import { isHostedByFriend } from './friendsListRows';
 
 /** Those whose title the active profile may see. */
 export function useShownInvites(): PartyInvite[] {
@@ -22,7 +23,9 @@ export function useShownInvites(): PartyInvite[] {
 export function useRecentParty(): RecentParty | null {
   const recent = useWatchParty((party) => party.recentParty);
   const verdict = useKidVerdict(recent?.media ?? null);
-  const preview = useLoaded(recent && !recent.ended && recent.code, shareLinkService.fetchPartyPreview);
+  const isHosted = useWatchParty(({ friends }) => recent !== null && isHostedByFriend(friends, recent.code));
+  const isInDoubt = recent !== null && !recent.ended && !isHosted;
+  const preview = useLoaded(isInDoubt && recent.code, shareLinkService.fetchPartyPreview);
   if (!recent || verdict !== 'allowed') return null;
   return { ...recent, ended: recent.ended || preview?.status === 'ended' || preview?.status === 'unknown' };
 }
