@@ -41,7 +41,7 @@ const GAP = '[^\\p{L}\\p{N}\\n]';
 /** What a line may begin with all the same: a site, a group in brackets, a year, an episode's number, or signs. */
 const BEFORE_NAME = `(?:www\\.\\S+\\s)?(?:\\[[^\\]\\n]*\\]|(?:\\d{4}|s\\d+${GAP}?e\\d+|\\d+x\\d+)(?=${GAP})|(?![[👤👥🌱💾📦])${GAP})*`;
 /** A count or a size: "9 seeds" is not about the film "9". */
-const AFTER_COUNT = '[\\d.,]* *(?:[tgmk]i?b|seed|peer)';
+const AFTER_COUNT = '[\\d.,]* *(?:[tgmk]i?b|seed|peer|👤|👥|🌱)';
 
 /**
  * Without a film's own name, where a line begins with it: "The Italian Clockmaker" tells nothing of the sound. Further on
@@ -225,12 +225,12 @@ export function parseSizeMb(text: string): number | null {
 
 /** "1,204", "1204", "1.2k" */
 const COUNT = '(?:(\\d+(?:[.,]\\d+)?)k(?![a-z\\d])|(\\d{1,3}(?:[,.]\\d{3})+(?!\\d)|\\d+))';
-/** In "12 seeds 4K", "12 seeds 1080p" and "12 seeds 10.9 GB" the count stands before the word. */
+/** In "12 seeds 9 peers" and "12 seeds 4K" the count stands before the word; in "2022 seeds 12" a year does. */
 const SEEDERS_AFTER_MARK = new RegExp(
-  `(?:(?:👤|👥|🌱)\\s*(?::\\s*)?|(?:seeders?|seeds?)\\s*(?::\\s*|(?!\\d+[kpi]\\b)))(?!\\d[\\d.,]*\\s*[TGMK]i?B\\b)${COUNT}`,
+  `(?:(?:👤|👥|🌱) *:?|seed(?:er)?s? *:|(?<!(?<!(?:19|20)\\d)\\d *)seed(?:er)?s?)\\s*(?!\\d[\\d.,]*\\s*[TGMK]i?B\\b)${COUNT}`,
   'i',
 );
-const SEEDERS_BEFORE_MARK = new RegExp(`(?<![\\d,.])${COUNT}\\s*(?:👤|👥|🌱|seeders?|seeds?)\\b`, 'i');
+const SEEDERS_BEFORE_MARK = new RegExp(`(?<![\\d,.])${COUNT}\\s*(?:👤|👥|🌱|seed(?:er)?s?\\b)`, 'i');
 
 export function parseSeeders(text: string): number | null {
   const [, thousands, whole] = SEEDERS_AFTER_MARK.exec(text) ?? SEEDERS_BEFORE_MARK.exec(text) ?? [];

@@ -48,6 +48,8 @@ test.each([
   ['Addon 4K 👤 12', '', { resolution: '2160p', seeders: 12 }],
   ['Addon', '12 seeds 4K', { resolution: '2160p', seeders: 12 }],
   ['Addon', '4K Seeds: 12', { resolution: '2160p', seeders: 12 }],
+  ['Addon', '47 seeds 9 peers', { seeders: 47 }],
+  ['Film 2022 Seeds 12 Peers 9', '', { seeders: 12 }],
   ['Addon', '47 seeds 10.92 GB', { seeders: 47, sizeMb: 10.92 * 1024 }],
   ['Film DDP 5.1 / 10bit', '', { audio: 'DD+', channels: '5.1' }],
   ['Film', '5.1 MB/s, 7.1 Mbps, 5.1/10', { channels: 'unknown', sizeMb: null }],
@@ -111,6 +113,7 @@ describe('the order of the list', () => {
   test.each([
     ['9', '9.2009.1080p.mkv\n👤 9 💾 1.9 GB', { seeds: '9', fileSize: '1.9 GB', resBadge: '1080p' }],
     ['9', '9 seeds\n9 GB', { seeds: '9', fileSize: '9 GB' }],
+    ['9', '9 👤 1.9 GB', { seeds: '9', fileSize: '1.9 GB' }],
     ['Ray', '📄 Ray.2004.Blu-Ray.mkv', { source: 'BluRay' }],
     ['Cam', '[Group] Cam - 2018 (WEB-DL)', { source: 'WEB-DL', isJunk: false }],
     ['Cam', 'www.site.test - Cam (2018) WEB-DL', { source: 'WEB-DL', isJunk: false }],
