@@ -61,17 +61,22 @@ test('the first server that answers plays it, without consent, and its address s
 
 test('what is no streaming server, or refuses the torrent, leaves it to the engine of this computer', async () => {
   const { service, pick, world } = setUp();
-  for (const server of ['router', 'empty']) service.addServer(server);
+  for (const server of ['router', 'untyped', 'empty']) service.addServer(server);
   Object.assign(world, {
-    online: ['http://router', 'http://empty'],
+    online: ['http://router', 'http://untyped', 'http://empty'],
     answers: {
       'http://router/heartbeat': { headers: { 'content-type': 'text/html; charset=utf-8' } },
+      'http://untyped/heartbeat': { text: () => '<!doctype html>' },
       [`http://empty/${A}/-1`]: { status: 404 },
     },
     statuses: { [A]: READY },
   });
   expect(await pick.prepare({ infoHash: A })).toMatchObject({ kind: 'play', stream: { url: READY.url } });
-  expect(service.store.getState().serverStatus).toEqual({ 'http://router': 'offline', 'http://empty': 'online' });
+  expect(service.store.getState().serverStatus).toEqual({
+    'http://router': 'offline',
+    'http://untyped': 'offline',
+    'http://empty': 'online',
+  });
 });
 
 test.each([
