@@ -88,6 +88,15 @@ test('Home follows the row editor and the theme, after a restart too', async ({ 
   await toggle(page, series).click();
   await toggle(page, movies).click();
   await press(page, `Move ${third} up`);
+  // The row stays under the finger, which would else move the one that took its place.
+  const names = () => switches.evaluateAll((all) => all.map(({ ariaLabel }) => ariaLabel));
+  const before = await names();
+  await button(page, `Move ${before[0]} down`).dblclick();
+  await expect.poll(names).toEqual([before[1], before[2], before[0], ...before.slice(3)]);
+  await button(page, `Move ${before[0]} up`).click();
+  await expect.poll(names).toEqual([before[1], before[0], ...before.slice(2)]);
+  await button(page, `Move ${before[0]} up`).click();
+  await expect.poll(names).toEqual(before);
   await confirm(page, 'Close');
   await row(page, 'Theme').click();
   await press(page, /^Ember\./);

@@ -1,8 +1,8 @@
-import { type ComponentRef, useLayoutEffect, useRef, useState } from 'react';
+import { type ComponentRef, useRef, useState } from 'react';
 import { ActivityIndicator, Pressable, ScrollView, Text, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { type Message, message, t } from '#/i18n/messages';
-import { holdPlace } from '#/platform/views/scrolling';
+import { useHeldPlace } from '#/platform/views/scrolling';
 import { EmptyList } from '#/ui/controls/EmptyList';
 import { labelWith } from '#/ui/controls/labelWith';
 import { Info, Package } from '#/ui/icons/icons';
@@ -57,11 +57,7 @@ export function AddonsScreen() {
   const [opened, setOpened] = useState<'menu' | 'import' | 'export'>();
   const close = () => setOpened(undefined);
   const scroller = useRef<ComponentRef<typeof ScrollView>>(null);
-  const followMoved = useRef<() => void>(undefined);
-  useLayoutEffect(() => {
-    followMoved.current?.();
-    followMoved.current = undefined;
-  });
+  const holdPlace = useHeldPlace(scroller);
 
   const { consents } = adding;
   const isEmpty = addons.length === 0;
@@ -161,7 +157,7 @@ export function AddonsScreen() {
                 onToggleCapability={toggleAddonCapability}
                 onToggleProfile={list.toggleProfile}
                 onMove={(id, step, button) => {
-                  followMoved.current = holdPlace(scroller.current, button);
+                  holdPlace(button);
                   list.move(id, step);
                 }}
                 onConfigure={list.openSettings}

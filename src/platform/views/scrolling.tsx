@@ -1,4 +1,4 @@
-import { type ComponentRef, useEffect, useRef } from 'react';
+import { type ComponentRef, type RefObject, useEffect, useLayoutEffect, useRef } from 'react';
 import { View, type ViewProps, type ViewStyle } from 'react-native';
 import { prefersReducedMotion } from '#/platform/device/motion';
 import { ignoreEarlyPresses } from '#/platform/input/earlyPresses';
@@ -88,11 +88,8 @@ export function scrollIntoSight(view: unknown): void {
   elementOf(view).scrollIntoView({ block: 'nearest', behavior: prefersReducedMotion() ? 'instant' : 'smooth' });
 }
 
-/**
- * For a control that goes elsewhere in its list when it is pressed, but may be pressed again at once. The returned
- * function scrolls the list until the control is back under the finger.
- */
-export function holdPlace(scroller: unknown, view: unknown): () => void {
+/** The returned function scrolls the list until the control is back where it was. */
+function holdPlace(scroller: unknown, view: unknown): () => void {
   const source = elementOf(scroller);
   const distance = () => elementOf(view).getBoundingClientRect().top - top;
   const top = elementOf(view).getBoundingClientRect().top;
@@ -102,6 +99,21 @@ export function holdPlace(scroller: unknown, view: unknown): () => void {
     content.style.minHeight = `${source.scrollTop + source.clientHeight + distance()}px`;
     source.scrollBy({ top: distance(), behavior: 'instant' });
     if (Math.abs(distance()) > 1) ignoreEarlyPresses(source);
+  };
+}
+
+/**
+ * For controls that go elsewhere in their list when they are pressed, but may be pressed again at once. Called with the
+ * control before it moves, it keeps that under the finger.
+ */
+export function useHeldPlace(scroller: RefObject<unknown>): (control: unknown) => void {
+  const follow = useRef<() => void>(undefined);
+  useLayoutEffect(() => {
+    follow.current?.();
+    follow.current = undefined;
+  });
+  return (control) => {
+    follow.current = holdPlace(scroller.current, control);
   };
 }
 

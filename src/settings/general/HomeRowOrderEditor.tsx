@@ -1,4 +1,5 @@
-import { Pressable, StyleSheet, Text, View } from 'react-native';
+import { type ComponentRef, useRef } from 'react';
+import { type GestureResponderEvent, Pressable, ScrollView, StyleSheet, Text, View } from 'react-native';
 import { useAddons } from '#/addons/AddonProvider';
 import { buildHomeCatalogRows } from '#/addons/catalogs/catalogRowService';
 import { useSettings } from '#/core/settings/SettingsProvider';
@@ -12,11 +13,12 @@ import {
 } from '#/core/settings/values/homeRowOrder';
 import { t } from '#/i18n/messages';
 import { useMediaServerHomeRowLabels } from '#/mediaservers/home/useMediaServerHomeRows';
+import { useHeldPlace } from '#/platform/views/scrolling';
 import { KinzoSwitch } from '#/ui/controls/KinzoSwitch';
 import type { Icon } from '#/ui/icons/drawnIcon';
 import { ChevronDown, ChevronUp } from '#/ui/icons/icons';
 import { withAlpha } from '#/ui/theme/colors';
-import { radius } from '#/ui/theme/layoutTokens';
+import { radius, spacing } from '#/ui/theme/layoutTokens';
 import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
 
 /** Orders and hides the rows of Home. Every change is stored at once. */
@@ -32,10 +34,15 @@ export function HomeRowOrderEditor() {
   const known = [...STATIC_HOME_ROW_IDS, ...Object.keys(titles)];
   const order = normalizeHomeRowOrder(settings.homeRowOrder, known);
   const hidden = normalizeHiddenHomeRows(settings.hiddenHomeRows, known);
-  const move = (id: string, step: -1 | 1) => updateSettings({ homeRowOrder: moveHomeRow(order, id, step) });
+  const scroller = useRef<ComponentRef<typeof ScrollView>>(null);
+  const holdPlace = useHeldPlace(scroller);
+  const move = (id: string, step: -1 | 1, { currentTarget }: GestureResponderEvent) => {
+    holdPlace(currentTarget);
+    updateSettings({ homeRowOrder: moveHomeRow(order, id, step) });
+  };
 
   return (
-    <>
+    <ScrollView ref={scroller} showsVerticalScrollIndicator={false} contentContainerStyle={styles.body}>
       <Text role="heading" style={styles.heading}>
         {t('Homepage customization')}
       </Text>
@@ -65,19 +72,19 @@ export function HomeRowOrderEditor() {
                 icon={ChevronUp}
                 label={t('Move {label} up', { label })}
                 disabled={place === 0}
-                onPress={() => move(id, -1)}
+                onPress={(event) => move(id, -1, event)}
               />
               <MoveButton
                 icon={ChevronDown}
                 label={t('Move {label} down', { label })}
                 disabled={place === order.length - 1}
-                onPress={() => move(id, 1)}
+                onPress={(event) => move(id, 1, event)}
               />
             </View>
           );
         })}
       </View>
-    </>
+    </ScrollView>
   );
 }
 
@@ -85,7 +92,7 @@ interface MoveButtonProps {
   icon: Icon;
   label: string;
   disabled: boolean;
-  onPress: () => void;
+  onPress: (event: GestureResponderEvent) => void;
 }
 
 function MoveButton({ icon: Arrow, label, disabled, onPress }: MoveButtonProps) {
@@ -105,6 +112,7 @@ function MoveButton({ icon: Arrow, label, disabled, onPress }: MoveButtonProps) 
 }
 
 const themedStyles = themed((colors) => ({
+  body: { padding: spacing.lg, paddingBottom: 28 },
   heading: { marginBottom: 2, color: colors.text, fontSize: 15, fontWeight: '700' },
   note: { color: colors.textSecondary, fontSize: 12 },
   list: { gap: 8, marginTop: 14 },
