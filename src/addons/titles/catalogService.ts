@@ -88,8 +88,11 @@ export function createCatalogService({ addons, publicMeta, api, profiles }: Cata
     const asked = addons.getInstalledAddons();
     for (const candidate of metaTypeCandidates(type, !isUsual && addons.declaresMetaType(type))) {
       const meta = await addons.resolveMeta(candidate, id);
-      if (meta)
-        return { value: normalizeMetaLists(meta), policy: cachePolicy(addons.metaCacheHints(meta), DEFAULT_TTL) };
+      if (!meta) continue;
+      // A series without episodes may be an add-on's slip: its own word how long that holds does not count.
+      const isHollow = type === 'series' && !meta.videos?.length;
+      const hints = isHollow ? undefined : addons.metaCacheHints(meta);
+      return { value: normalizeMetaLists(meta), policy: cachePolicy(hints, DEFAULT_TTL) };
     }
     const meta = isUsual ? await askPublicAddon(type, id) : null;
     // Whoever asks right after a change of the list shares this load, and means the add-ons that are there now.

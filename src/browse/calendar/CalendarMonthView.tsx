@@ -136,7 +136,7 @@ function DayCell({
     <Pressable
       role="button"
       aria-pressed={isSelected}
-      accessibilityHint={count > 0 ? `${day}, ${count} ${count === 1 ? 'show' : 'shows'}` : day}
+      accessibilityHint={count > 0 ? t('{day}, {count, plural, one {# show} other {# shows}}', { day, count }) : day}
       onPress={() => onPress(day)}
       style={[styles.cell, isLow && styles.lowCell, { height }, isSelected && styles.selected]}
     >

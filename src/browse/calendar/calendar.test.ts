@@ -129,6 +129,11 @@ test('stored episodes show at once and outlive a failed load; without any, the l
   );
   const open = () => createCalendarMetasStore({ profileId: 'p', storage, getMetadata, now: () => Date.parse(TODAY) });
   await open().load(['a']);
+  // An add-on's slip.
+  getMetadata.mockResolvedValueOnce({ id: 'a', name: 'a' } as AddonMeta);
+  const again = open();
+  await again.load(['a']);
+  expect(again.store.getState().metas.a?.videos).toHaveLength(1);
 
   getMetadata.mockRejectedValue(new Error('offline'));
   const { store, load } = open();

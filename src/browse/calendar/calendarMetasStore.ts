@@ -62,11 +62,12 @@ export function createCalendarMetasStore({ profileId, storage, getMetadata, now 
 
     async function work(): Promise<void> {
       for (let id = waiting.shift(); id !== undefined; id = waiting.shift()) {
-        // A series that can't be had keeps its earlier episodes.
+        // A series that can't be had, or comes without episodes, keeps its earlier ones.
         const meta = await getMetadata('series', id).catch(() => null);
         if (!isCurrent()) return;
         if (!meta) continue;
-        fetched[id] = { id, name: meta.name ?? '', poster: meta.poster, videos: meta.videos };
+        const videos = meta.videos?.length ? meta.videos : held[id]?.videos;
+        fetched[id] = { id, name: meta.name ?? '', poster: meta.poster, videos };
         if (!hasEarlier && now() - startedAt > PATIENCE_MS) store.setState({ metas: { ...fetched }, loading: false });
       }
     }

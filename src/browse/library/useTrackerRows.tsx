@@ -2,7 +2,6 @@ import { getPosterUrl } from '#/cards/artwork/imageAddresses';
 import type { ContinueEntry } from '#/cards/continueWatching/continueCardData';
 import { presentFields } from '#/core/values/records';
 import { isoTime } from '#/core/values/times';
-import { t } from '#/i18n/messages';
 import { libraryCardTitle } from '#/library/episodes/seriesEpisodeCache';
 import { isStartedPercent } from '#/library/history/historyProgressRules';
 import { type OrderSources, orderKeyFor } from '#/library/titles/libraryOrder';
@@ -23,7 +22,7 @@ function continueEntryOf(playback: TrackerPlayback, metas: TitleMetas): Continue
   return {
     ...{ imdbId, type, progress, duration: 0, currentTime: 0 },
     ...presentFields({ season, episode, episodeTitle, runtimeSeconds, poster: getPosterUrl({ imdbId }) }),
-    title: libraryCardTitle(imdbId, playback.title) || t('Unknown title'),
+    title: libraryCardTitle(imdbId, playback.title),
     watchedAt: pausedAt ?? isoTime(Date.now()),
   };
 }

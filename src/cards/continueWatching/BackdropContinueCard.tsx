@@ -45,7 +45,7 @@ export function BackdropContinueCard({ entry, data, size, summary, isDownloaded 
       />
       <View
         // Until the logo or the title is drawn, the picture stands for it.
-        {...(!ready && { role: 'img', 'aria-label': entry.title ?? undefined })}
+        {...(!ready && { role: 'img', 'aria-label': data.title })}
         style={[StyleSheet.absoluteFill, styles.shade, isNextUp && themedSheet.nextUpShade]}
       />
       <View aria-hidden style={styles.badges}>
@@ -56,7 +56,7 @@ export function BackdropContinueCard({ entry, data, size, summary, isDownloaded 
         {ready && logo && logo !== failedLogo && (
           <NimboImage
             uri={logo}
-            aria-label={entry.title ?? undefined}
+            aria-label={data.title}
             recyclingKey={`logo:${data.imdbId}`}
             contentFit="contain"
             contentPosition="start bottom"
@@ -68,7 +68,7 @@ export function BackdropContinueCard({ entry, data, size, summary, isDownloaded 
         )}
         {ready && (!logo || logo === failedLogo) && (
           <Text numberOfLines={2} style={styles.title}>
-            {entry.title}
+            {data.title}
           </Text>
         )}
         {line && (

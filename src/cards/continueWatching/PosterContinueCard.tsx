@@ -24,7 +24,7 @@ export function PosterContinueCard({ entry, data, size, summary, isDownloaded }:
           uri={posterUri}
           fallbackUri={posterFallbackUri}
           recyclingKey={entry.imdbId}
-          fallbackLabel={entry.title}
+          fallbackLabel={data.title}
           transition={180}
           style={StyleSheet.absoluteFill}
         />
@@ -50,7 +50,7 @@ export function PosterContinueCard({ entry, data, size, summary, isDownloaded }:
         {isDownloaded && <OfflineBadge style={styles.offline} />}
       </View>
       <Text numberOfLines={2} style={styles.title}>
-        {entry.title}
+        {data.title}
       </Text>
     </>
   );

@@ -21,7 +21,7 @@ export function SidePosterContinueCard({ entry, data, size, summary, isDownloade
         uri={posterUri}
         fallbackUri={posterFallbackUri}
         recyclingKey={entry.imdbId}
-        fallbackLabel={entry.title}
+        fallbackLabel={data.title}
         transition={180}
         style={SIDE_POSTER}
       />
@@ -39,7 +39,7 @@ export function SidePosterContinueCard({ entry, data, size, summary, isDownloade
           {isDownloaded && <OfflineBadge />}
         </View>
         <Text numberOfLines={2} style={[styles.title, themedSheet.title]}>
-          {entry.title}
+          {data.title}
         </Text>
         {subline && (
           <View aria-hidden style={styles.progress}>

@@ -25,7 +25,10 @@ test.each<[Partial<ContinueEntry>, object]>([
     { progress: 150, duration: 3600 },
     { progress: 100, subline: '1m left' },
   ],
-  [{ progress: -5 }, { progress: 0, subline: null }],
+  [
+    { progress: -5, title: ' ' },
+    { progress: 0, subline: null, title: 'Unknown title' },
+  ],
   [{ progress: 50, duration: 0, runtimeSeconds: 2700 }, { subline: '23m left' }],
   [{ progress: 42, duration: 0 }, { subline: '42% watched' }],
   [

@@ -3,6 +3,7 @@ import { mediaCardSize } from '#/cards/rows/mediaCardSize';
 import { clamp, numberOf } from '#/core/values/numbers';
 import { timeOf } from '#/core/values/times';
 import { type ContinueWatchingItem, continueWatchingSortTime } from '#/library/continue/continueWatchingList';
+import { libraryCardTitle } from '#/library/episodes/seriesEpisodeCache';
 import type { CardSize } from '#/ui/layout/cardShape';
 import type { ResponsiveLayout } from '#/ui/layout/useResponsiveLayout';
 import { progressSubline } from '../cardText';
@@ -13,6 +14,7 @@ export interface ContinueEntry extends ContinueWatchingItem {
 }
 
 export interface ContinueCardData {
+  title: string;
   isNextUp: boolean;
   displaySeason: number | undefined;
   displayEpisode: number | undefined;
@@ -37,6 +39,7 @@ export function continueCardData(entry: ContinueEntry): ContinueCardData {
   const { uri, fallbackUri } = getPosterSources(entry);
   const imdbId = getImdbId(entry);
   return {
+    title: entry.title?.trim() || libraryCardTitle(entry.imdbId),
     isNextUp,
     displaySeason: isNextUp ? entry.nextSeason : entry.season,
     displayEpisode: isNextUp ? entry.nextEpisode : entry.episode,

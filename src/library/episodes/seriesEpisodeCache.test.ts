@@ -62,9 +62,11 @@ test('a series that nobody could tell of is asked for again at the next look, an
   const cache = open();
   expect(await cache.load('tt7')).toEqual([]);
   expect(cache.peek('tt7')).toBeUndefined();
+  answerWith(() => series());
+  expect(await cache.load('tt7')).toEqual([]);
   answerWith(() => series(1, 2));
-  expect(await cache.load('tt7')).toHaveLength(2);
-  expect(asked()).toBe(2);
+  expect(await cache.load('tt7', { background: true })).toHaveLength(2);
+  expect(asked()).toBe(3);
 });
 
 test('a list without episodes does not mean that all of them were watched', () => {

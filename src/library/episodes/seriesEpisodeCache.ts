@@ -4,6 +4,7 @@ import { createSingleFlight } from '#/core/caching';
 import { type Clock, systemClock } from '#/core/clock';
 import { type KeyValueStorage, keyValueStorage } from '#/core/storage';
 import { textOrNothing } from '#/core/values/records';
+import { t } from '#/i18n/messages';
 import { titleYear } from '../items/yearAndRuntimeParsing';
 import { airedEpisodeCount, seriesEndedFromStatus } from '../titles/libraryRows';
 import { peekTitleMeta } from '../titles/titleMetaCache';
@@ -90,7 +91,9 @@ export function createSeriesEpisodeCache({ storage, clock, getMetadata }: Series
     load(imdbId: string, { background = false } = {}): Promise<readonly EpisodeDate[]> {
       const entry = known().get(imdbId);
       const freshFor = background ? FRESH_IN_BACKGROUND_MS : FRESH_MS;
-      if (entry && clock.now() - entry.ts < freshFor) return Promise.resolve(entry.videos);
+      // No episodes at all may be an add-on's slip: that is no answer to rely on.
+      const isFresh = entry && entry.videos.length > 0 && clock.now() - entry.ts < freshFor;
+      if (isFresh) return Promise.resolve(entry.videos);
       return share(imdbId, () => ask(imdbId));
     },
   };
@@ -123,4 +126,5 @@ export function libraryCardYearLine(type: string, imdbId: string, itemYear?: unk
 }
 
 export const libraryCardTitle = (imdbId: string, itemTitle?: string | null): string =>
-  cardTitle({ metaTitle: seriesEpisodeCache.peek(imdbId)?.name ?? peekTitleMeta(imdbId)?.name, itemTitle });
+  cardTitle({ metaTitle: seriesEpisodeCache.peek(imdbId)?.name ?? peekTitleMeta(imdbId)?.name, itemTitle }) ||
+  t('Unknown title');
