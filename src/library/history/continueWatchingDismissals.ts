@@ -26,6 +26,10 @@ export function upsertDismissal(list: Dismissals, dismissal: CwDismissal): Dismi
   return [dismissal, ...list.filter((other) => other !== known)];
 }
 
+/** Once the removal that it came with was taken back: the account never hears of it. */
+export const takeBackDismissal = (list: Dismissals, removedAt: string | undefined): Dismissals =>
+  list.filter(({ dismissedAt }) => dismissedAt !== removedAt);
+
 export function parseDismissals(value: unknown): Dismissals {
   if (!Array.isArray(value)) return [];
   return mapOfNewest(value.map(parseDismissal).filter((dismissal) => dismissal !== null));

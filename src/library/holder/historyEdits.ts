@@ -1,7 +1,12 @@
 import { isoTime, timeOf } from '#/core/values/times';
 import { type MarkEpisodesRequest, type MarkedEpisode, markedHistoryRows } from '../episodes/markedHistoryRows';
 import { isUnanswered } from '../failureStatus';
-import { isFinishedForCwRemove, removeUnfinishedRowsOf, upsertDismissal } from '../history/continueWatchingDismissals';
+import {
+  isFinishedForCwRemove,
+  removeUnfinishedRowsOf,
+  takeBackDismissal,
+  upsertDismissal,
+} from '../history/continueWatchingDismissals';
 import { type HistoryItem, type HistoryUpdateSource, historyItemKey } from '../history/historyItem';
 import { applyLocalRewatchSave, isPushableHistoryItem } from '../history/historyProgressRules';
 import { withNextMetadataOf } from '../history/historyWireBodies';
@@ -15,7 +20,7 @@ import {
   watchedKey,
 } from '../history/watchedIndexRules';
 import { wireTitle } from '../items/wireTitle';
-import { cancelTitleDelete, queueHistoryDeletes, settleHistoryDeletes } from '../queues/pendingHistoryDeletes';
+import { queueHistoryDeletes, settleHistoryDeletes } from '../queues/pendingHistoryDeletes';
 import { EVERY_TITLE } from './editClock';
 import type { LibraryDelivery } from './libraryDelivery';
 import type { LibraryDependencies } from './libraryDependencies';
@@ -63,12 +68,14 @@ export function createHistoryEdits(dependencies: LibraryDependencies, delivery: 
       });
       const accountId = accountProfileId();
       if (!accountId) return;
-      if (isPushableHistoryItem(saved)) {
-        queues.historyDeletes.change(accountId, (deletes) => cancelTitleDelete(deletes, saved));
+      const cancelled = isPushableHistoryItem(saved) && queues.cancelTitleDelete(accountId, saved);
+      if (cancelled) {
+        lists.change(profileId, ({ cwDismissals }) => ({
+          cwDismissals: takeBackDismissal(cwDismissals, cancelled.at),
+        }));
       }
       queues.queueSaves(accountId, [saved], updateSource);
-      const source = queues.history.read(accountId)[historyItemKey(saved)]?.updateSource ?? updateSource;
-      if (!deferPush) void delivery.deliverSave(accountId, saved, source);
+      if (!deferPush) void delivery.deliverSave(accountId, saved);
     },
 
     reportNowPlaying(row: HistoryItem, positionSeconds: number, rewatch = false): void {

@@ -1,6 +1,7 @@
 import { failureWords } from '#/core/requests/requestClient';
-import type { HistoryItem, HistoryUpdateSource } from '../history/historyItem';
+import { type HistoryItem, historyItemKey } from '../history/historyItem';
 import { isPushableHistoryItem } from '../history/historyProgressRules';
+import type { PendingHistoryEntry } from '../queues/libraryQueues';
 import {
   type HistoryDelete,
   isHistoryDeleteSettled,
@@ -42,6 +43,16 @@ export function createLibraryDelivery(dependencies: LibraryDependencies, retryLa
   const deletes = createUnanswered();
   const saves = createUnanswered();
 
+  /** What was said of a title while the account was told the opposite. */
+  function markAgain(profileId: string, imdbId: string, mark: 'isInLibrary' | 'watched'): void {
+    const title = lists.of(profileId).library.find((row) => row.imdbId === imdbId);
+    const isMarked = mark === 'watched' ? title?.watched : title && title.isInLibrary !== false;
+    if (!title || !isMarked) return;
+    const markedAt = mark === 'watched' ? title.watchedAt : title.savedAt;
+    queues.noteEdits(profileId, { [imdbId]: { [mark]: markedAt ?? title.addedAt } });
+    retryLater();
+  }
+
   async function tryHistoryDelete(profileId: string, entry: HistoryDelete): Promise<boolean> {
     const { imdbId, season, episode, isUnwatched, at } = entry;
     // Else one that is slower would bring the row back.
@@ -62,6 +73,7 @@ export function createLibraryDelivery(dependencies: LibraryDependencies, retryLa
       queues.queueSaves(profileId, playedSince, 'autosave');
       retryLater();
     }
+    if (isUnwatched) markAgain(profileId, imdbId, 'watched');
     return true;
   }
 
@@ -94,35 +106,37 @@ export function createLibraryDelivery(dependencies: LibraryDependencies, retryLa
     return true;
   }
 
-  /** A save goes out after the answer to a deletion that is under way, which else might take it along. */
-  async function trySave(profileId: string, row: HistoryItem, source: HistoryUpdateSource | undefined): Promise<void> {
-    const title = `${profileId} ${row.imdbId}`;
-    await deletes.answered(title);
-    const isKept = await saves.add(title, sync.pushHistoryItem(row, profileId, source));
+  /** What waits of a row once no deletion of its title is under way, which might take it along. It may be gone by then. */
+  async function nextSave(profileId: string, row: HistoryItem) {
+    await deletes.answered(`${profileId} ${row.imdbId}`);
+    return queues.history.read(profileId)[historyItemKey(row)];
+  }
+
+  async function send(profileId: string, { updateSource, ...row }: PendingHistoryEntry): Promise<void> {
+    const isKept = await saves.add(`${profileId} ${row.imdbId}`, sync.pushHistoryItem(row, profileId, updateSource));
     queues.settleSaves(profileId, [row]);
     if (!isKept) snapshots.require(profileId);
   }
 
   return {
     /** Whatever goes wrong, the save stays queued: the pull sees what the account has before it gives one up. */
-    async deliverSave(profileId: string, row: HistoryItem, source: HistoryUpdateSource | undefined): Promise<void> {
-      await trySave(profileId, row, source).catch(retryLater);
+    async deliverSave(profileId: string, row: HistoryItem): Promise<void> {
+      const queued = await nextSave(profileId, row);
+      if (queued) await send(profileId, queued).catch(retryLater);
     },
     /** All that wait, one after the other. */
     async deliverSaves(profileId: string): Promise<SaveDelivery> {
       const delivery: SaveDelivery = { isAccepted: false };
-      for (const key of Object.keys(queues.history.read(profileId))) {
-        // It may have been removed or sent meanwhile.
-        const queued = queues.history.read(profileId)[key];
+      for (const row of Object.values(queues.history.read(profileId))) {
+        const queued = await nextSave(profileId, row);
         if (!queued || !isPushableHistoryItem(queued)) continue;
-        const { updateSource, ...row } = queued;
         try {
-          await trySave(profileId, row, updateSource);
+          await send(profileId, queued);
           delivery.isAccepted = true;
         } catch (error) {
           const isIgnored = isHistoryNotAppliedError(error);
           // The account has a later one, or will never take it.
-          if (isIgnored || isPermanentlyRejected(error)) queues.settleSaves(profileId, [row]);
+          if (isIgnored || isPermanentlyRejected(error)) queues.settleSaves(profileId, [queued]);
           else retryLater();
           if (isIgnored) snapshots.require(profileId);
           else delivery.failure = error;
@@ -154,10 +168,7 @@ export function createLibraryDelivery(dependencies: LibraryDependencies, retryLa
         if (!isLibraryDeleteSettled(error)) return retryLater();
       }
       queues.settleRemoval(profileId, entry);
-      const savedSince = lists.of(profileId).library.find((row) => row.imdbId === imdbId && row.isInLibrary !== false);
-      if (!savedSince) return;
-      queues.noteEdits(profileId, { [imdbId]: { isInLibrary: savedSince.savedAt ?? savedSince.addedAt } });
-      retryLater();
+      markAgain(profileId, imdbId, 'isInLibrary');
     },
 
     deliverSimklWrite,

@@ -1,5 +1,5 @@
 import { timeOf } from '#/core/values/times';
-import { upsertDismissal } from '../history/continueWatchingDismissals';
+import { takeBackDismissal, upsertDismissal } from '../history/continueWatchingDismissals';
 import { type HistoryItem, historyItemKey } from '../history/historyItem';
 import { isFinishedRow } from '../history/watchedIndexRules';
 import type { LibraryItem } from '../items/libraryItem';
@@ -95,8 +95,7 @@ export function createLibraryEdits(dependencies: LibraryDependencies, push: Libr
         };
         return {
           library: [...library.filter((other) => other !== known), row],
-          // The account never hears of this one.
-          cwDismissals: cwDismissals.filter(({ dismissedAt }) => dismissedAt !== cancelled?.at),
+          cwDismissals: takeBackDismissal(cwDismissals, cancelled?.at),
         };
       });
       push.schedule(imdbId, {

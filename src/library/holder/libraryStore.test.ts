@@ -4,6 +4,7 @@ import { createPlainAccount } from '../../../tests/simulation/plainAccount';
 import { createRandom } from '../../../tests/simulation/simulatedTime';
 import {
   createSimulatedWorld,
+  RELIABLE,
   type SimulatedDevice,
   type SimulatedWorld,
 } from '../../../tests/simulation/simulatedWorld';
@@ -600,27 +601,53 @@ test('what is watched and saved again before its removal was sent is kept by an 
   play(phone, 'tt1', 600);
   for (const { episode } of episodes) play(phone, 'tt5', 600, { type: 'series', season: 1, episode });
   add(phone, 'tt2');
+  phone.library().setWatched('tt2', true, 'movie');
   await world.pass(40_000);
   phone.goOnline(false);
   for (const imdbId of ['tt1', 'tt5']) phone.library().removeFromContinueWatching(imdbId);
+  phone.library().setWatched('tt2', false, 'movie');
   phone.library().removeFromLibrary('tt2');
   await world.pass(3000);
   play(phone, 'tt1', 900);
   play(phone, 'tt5', 900, { type: 'series', season: 1, episode: 2 });
   add(phone, 'tt2');
+  phone.library().setWatched('tt2', true, 'movie');
   await world.pass(3000);
+  // The new mark arrives before the removal of the old one.
+  world.refuseWhen(({ path }) => (path.endsWith('/watched') ? 503 : undefined));
   phone.goOnline(true);
+  await world.pass(20_000);
+  world.refuseWhen(() => undefined);
   await world.pass(60_000);
   for (const { library, history } of [
     phone.library(),
     { library: world.account.library.list('anna'), history: world.account.history.list('anna') },
   ]) {
-    expect(library).toMatchObject([{ imdbId: 'tt2', isInLibrary: true }]);
+    expect(library).toMatchObject([{ imdbId: 'tt2', isInLibrary: true, watched: true }]);
     expect(history.map(({ imdbId, episode, currentTime }) => [imdbId, episode, currentTime]).sort()).toEqual([
       ['tt1', undefined, 900],
       ['tt5', 2, 900],
     ]);
   }
+});
+
+test('what is played while its series leaves the list stays, unless it is forgotten, and nothing waits', async () => {
+  world = createSimulatedWorld(createRandom(1), createPlainAccount);
+  phone = world.addDevice('phone', 'anna');
+  const playEpisode = (episode: number) => play(phone, 'tt5', 600, { type: 'series', season: 1, episode });
+  for (const { episode } of episodes) playEpisode(episode);
+  await world.pass(40_000);
+  phone.library().removeFromContinueWatching('tt5');
+  playEpisode(2);
+  await world.pass(60_000);
+  expect(world.account.history.list('anna')).toMatchObject([{ episode: 2 }]);
+  expect(phone.storage.getAllKeys().filter((key) => key.startsWith('pending_'))).toEqual([]);
+  world.setNetwork({ ...RELIABLE, slow: 1 });
+  phone.library().removeFromContinueWatching('tt5');
+  playEpisode(3);
+  phone.library().removeFromHistory('tt5', 1, 3);
+  await world.pass(300_000);
+  expect(world.account.history.list('anna')).toEqual([]);
 });
 
 test('a series that is marked by mistake keeps what was really seen of it, and the place in an episode', async () => {

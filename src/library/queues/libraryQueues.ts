@@ -6,12 +6,19 @@ import { isPushableHistoryItem } from '../history/historyProgressRules';
 import type { LibraryItem } from '../items/libraryItem';
 import type { ChangedMarks, EditedTitle } from '../items/libraryMarks';
 import type { KnownRecords } from '../sync/accountNews';
-import { type HistoryDelete, keysCovering, parseHistoryDeletes, settleHistoryDeletes } from './pendingHistoryDeletes';
+import {
+  cancelTitleDelete,
+  type HistoryDelete,
+  keysCovering,
+  parseHistoryDeletes,
+  settleHistoryDeletes,
+  titleDeleteOf,
+} from './pendingHistoryDeletes';
 import { type LibraryDelete, parseLibraryDeletes, settlePendingDelete } from './pendingLibraryDeletes';
 import { parseSimklQueue, type SimklWriteQueue } from './simklWriteQueue';
 
 /** The last save of a row that the account has not accepted yet. */
-type PendingHistoryEntry = HistoryItem & { updateSource?: HistoryUpdateSource };
+export type PendingHistoryEntry = HistoryItem & { updateSource?: HistoryUpdateSource };
 
 const isSameSave = (a: HistoryItem, b: HistoryItem) => a.watchedAt === b.watchedAt && a.currentTime === b.currentTime;
 
@@ -42,6 +49,9 @@ function createQueue<Queue extends object>(storage: KeyValueStorage, prefix: str
 
 type PendingHistory = Readonly<Record<string, PendingHistoryEntry>>;
 const parseEntries = (value: unknown) => asRecord(value) as PendingHistory;
+
+/** A film that is no longer watched loses its mark too. */
+const recordsOf = (entry: HistoryDelete) => [historyItemKey(entry), ...(entry.isUnwatched ? [entry.imdbId] : [])];
 
 /** Stands for all titles: earlier versions of the app did not note which ones were edited. */
 const EVERY_TITLE = '*';
@@ -127,8 +137,18 @@ export function createLibraryQueues(storage: KeyValueStorage, clock: Clock) {
     },
 
     settleHistoryDeletes(profileId: string, entries: readonly HistoryDelete[]): void {
-      for (const entry of entries) note(profileId, historyItemKey(entry));
+      for (const record of entries.flatMap(recordsOf)) note(profileId, record);
       historyDeletes.change(profileId, (deletes) => settleHistoryDeletes(deletes, entries));
+    },
+
+    /**
+     * For a row that is played again: an account may know nothing of when its title was taken off the list. Answers what
+     * waited, if it did.
+     */
+    cancelTitleDelete(profileId: string, row: HistoryItem): HistoryDelete | undefined {
+      const waiting = titleDeleteOf(historyDeletes.read(profileId), row);
+      if (waiting) historyDeletes.change(profileId, (deletes) => cancelTitleDelete(deletes, waiting, row));
+      return waiting;
     },
 
     /** For a title that is saved again. Answers what waited, if it did. */
@@ -181,7 +201,7 @@ export function createLibraryQueues(storage: KeyValueStorage, clock: Clock) {
       const unknown = new Set([
         ...late.map(([record]) => record.slice(prefix.length)),
         ...Object.keys(history.read(profileId)),
-        ...historyDeletes.read(profileId).map(historyItemKey),
+        ...historyDeletes.read(profileId).flatMap(recordsOf),
         ...libraryDeletes.read(profileId).map(({ imdbId }) => imdbId),
       ]);
       const edited = edits.read(profileId);

@@ -36,20 +36,21 @@ export function queueHistoryDeletes(deletes: Deletes, entries: Deletes): Deletes
   return [...queued.values()];
 }
 
-/** Equal ones that were queued later stay. */
+/** With what was left of them when part of a title was played again. Equal ones that were queued later stay. */
 export function settleHistoryDeletes(deletes: Deletes, entries: Deletes): Deletes {
-  const timedKeyOf = (entry: HistoryDelete) => `${keyOf(entry)} ${entry.at}`;
-  const settled = new Set(entries.map(timedKeyOf));
-  return deletes.filter((entry) => !settled.has(timedKeyOf(entry)));
+  const settled = new Set(entries.map((entry) => `${keyOf(entry)} ${entry.at}`));
+  return deletes.filter(
+    (entry) =>
+      !keysCovering(historyItemKey(entry)).some((key) => settled.has(`${key} ${entry.isUnwatched ?? ''} ${entry.at}`)),
+  );
 }
 
-/**
- * Once the row is played again. The deletion of its title does not wait any longer: an account may know nothing of when it
- * was made. Other episodes that went with it stay deleted.
- */
-export function cancelTitleDelete(deletes: Deletes, row: HistoryItem): Deletes {
-  const entry = deletes.find((other) => keyOf(other) === keyOf({ imdbId: row.imdbId }));
-  if (!entry) return deletes;
+/** The deletion of the title that the row belongs to. */
+export const titleDeleteOf = (deletes: Deletes, { imdbId }: HistoryItem): HistoryDelete | undefined =>
+  deletes.find((entry) => keyOf(entry) === keyOf({ imdbId }));
+
+/** Once the row is played again. Other episodes that went with the title stay deleted. */
+export function cancelTitleDelete(deletes: Deletes, entry: HistoryDelete, row: HistoryItem): Deletes {
   const { imdbId, at, episodes = [] } = entry;
   const others = episodes.filter(({ season, episode }) => season !== row.season || episode !== row.episode);
   return queueHistoryDeletes(
