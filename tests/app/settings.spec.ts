@@ -265,6 +265,19 @@ test('a privacy switch that the backend refuses goes back, and one that it takes
   await expect.poll(async () => (await account.call('GET', path)).body.data).toEqual({ activityVisible: false });
 });
 
+test('what could not be read of the account comes by itself once the connection is back', async ({ people }) => {
+  const { page, line } = await people.arrive('mia');
+  line.wantLogin();
+  await openSettings(page, 'Social');
+  for (const path of ['activity-visibility', 'code']) {
+    await expect.poll(() => line.intercepted).toContain(`GET /friends/${path}`);
+  }
+  await expect(toggle(page, 'Show activity to friends')).not.toBeChecked();
+  line.mend();
+  await expect(toggle(page, 'Show activity to friends')).toBeChecked({ timeout: 60_000 });
+  await expect(row(page, 'Friend code')).toBeVisible();
+});
+
 test('a guest has no rows of an account, and finds the way back to sign-in', async ({ page }) => {
   await enterAsGuest(page);
   await openSettings(page, 'Social');

@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react';
 import { ActivityIndicator, ScrollView, StyleSheet, Text, View } from 'react-native';
 import { useStore } from 'zustand';
+import { useWhenReached } from '#/core/requests/useWhenReached';
 import { t } from '#/i18n/messages';
 import { NimboButton } from '#/ui/controls/NimboButton';
 import { FormField } from '#/ui/form/FormField';
@@ -33,6 +34,9 @@ export function IdeasBoard({ visible, signedIn }: { visible: boolean; signedIn: 
     if (visible) void board.load(searchTerm);
     else board.hide();
   }, [board, visible, searchTerm]);
+  useWhenReached(() => {
+    if (visible && failed) void board.load(searchTerm);
+  });
 
   const opened = items?.find(({ id }) => id === openId);
   const groups = groupBoard(items ?? []);

@@ -1,4 +1,6 @@
+import { useState } from 'react';
 import { useProfiles } from '#/account/ProfileProvider';
+import { useWhenReached } from '#/core/requests/useWhenReached';
 import { useAuth } from '#/core/session/AuthProvider';
 import { useLoaded } from '#/core/useLoaded';
 import { t } from '#/i18n/messages';
@@ -13,7 +15,11 @@ export function SocialPage() {
   const navigation = useRootNavigation();
   const user = useAuth((state) => state.user);
   const profileId = useProfiles((state) => state.activeProfile?.id);
-  const code = useLoaded(user?.id, loadFriendCode);
+  const [tries, setTries] = useState(0);
+  const code = useLoaded(user && `${user.id} ${tries}`, loadFriendCode);
+  useWhenReached(() => {
+    if (!code) setTries(tries + 1);
+  });
   const openFriends = () => navigation.navigate('Friends');
   return (
     <>

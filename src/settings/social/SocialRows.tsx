@@ -2,6 +2,7 @@ import { useEffect, useState } from 'react';
 import { StyleSheet, Text } from 'react-native';
 import { useStore } from 'zustand';
 import { apiClient } from '#/core/requests/apiClient';
+import { useWhenReached } from '#/core/requests/useWhenReached';
 import { keyValueStorage } from '#/core/storage';
 import { asRecord, textOrNull } from '#/core/values/records';
 import { t } from '#/i18n/messages';
@@ -58,6 +59,9 @@ function switchOf(name: PrivacySwitchName, owners: SwitchOwners) {
 export function PrivacyRow({ name, owners, ...row }: RowProps & { name: PrivacySwitchName; owners: SwitchOwners }) {
   const { position, isOffered, isRefused, read, move } = useStore(switchOf(name, owners));
   useEffect(() => void read(), [read]);
+  useWhenReached(() => {
+    if (position === null) void read();
+  });
   if (!isOffered) return null;
   if (isRefused) return <Row icon={EyeOff} label={row.label} sublabel={t('Main profile only.')} />;
   return (
