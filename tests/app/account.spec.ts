@@ -134,6 +134,14 @@ test('a guest whose new account can’t tell its profiles gets back to all they 
   await expect(page.getByRole('button', { name: /^The Quiet Machine/ })).toBeVisible();
   await openSettings(page, 'Account');
   await expect(settingsRow(page, 'Sign in or create an account')).toBeVisible();
+
+  // The account is theirs all the same, and takes over what they have when they come back to it.
+  await backend.reset();
+  await settingsRow(page, 'Sign in or create an account').click();
+  await fill(page, { Email: email, Password: 'Password1' });
+  await press(page, 'Sign In');
+  await openTab(page, 'Library');
+  await expect(page.getByRole('button', { name: /^The Quiet Machine/ })).toBeVisible();
 });
 
 test('signing out first sends what waits, and says what would be lost when it can’t', async ({ page, world }) => {

@@ -76,7 +76,8 @@ export function AuthScreen() {
     const problem = describeFormProblem(form, isNewAccount);
     setError(problem);
     if (problem) return;
-    if (isNewAccount || !guestSession.isGuest() || !guestSession.hasGathered()) return void send();
+    const mayLose = guestSession.isGuest() && !guestSession.isOwnAccount(form.email.trim());
+    if (isNewAccount || !mayLose || !guestSession.hasGathered()) return void send();
     const question = {
       title: t('Replace what you have here?'),
       message: t(

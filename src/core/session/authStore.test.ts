@@ -181,6 +181,7 @@ test('a guest who makes an account takes along what was gathered', async () => {
   expect(storage.getJSON('library_guest/1')).toEqual(['film']);
   expect(storage.getJSON('settings')).toMatchObject({ autoPlay: true });
   expect(storage.getAllKeys().sort()).toEqual([
+    'guest.ownAccount',
     'guest.pendingAdoption',
     'history_guest/2',
     'installedAddons',
@@ -195,13 +196,18 @@ test('a guest who makes an account takes along what was gathered', async () => {
 });
 
 test('whoever leaves a new account before it has taken over what the guest had is a guest again, with all of it', async () => {
-  const { state, storage, wipeMediaServerSecrets } = startApp({ 'POST /auth/register': session(ben) }, guestStore);
+  const { state, storage, wipeMediaServerSecrets } = startApp(
+    { 'POST /auth/register': session(ben), 'POST /auth/login': session(ben) },
+    guestStore,
+  );
   const own = ['guestMode', 'installedAddons', 'settings_guest', 'library_guest/1', 'history_guest/2'] as const;
   await state().register({ ...credentials, username: 'ben' });
   await state().logout();
   expect(state()).toMatchObject({ user: null, isGuest: true });
   expect(own.map((key) => storage.getJSON(key))).toEqual([1, ...own.slice(1).map((key) => guestStore[key])]);
   expect([storage.getItem('settings'), storage.getItem('guest.pendingAdoption')]).toEqual([null, null]);
+  await state().login(credentials);
+  expect([storage.getItem('guest.pendingAdoption'), storage.getJSON('library_guest/1')]).toEqual(['1', ['film']]);
   expect(wipeMediaServerSecrets).not.toHaveBeenCalled();
 });
 

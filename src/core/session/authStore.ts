@@ -62,7 +62,8 @@ const isSameName = (one: string, other: string): boolean => one.toLowerCase() ==
  * for before such a change is dropped.
  *
  * A guest stays one, with everything they gathered, until the address of their new account is confirmed: it may be a
- * mistyped one. And they are one again when they leave the account before its first profile could take all that over.
+ * mistyped one. And they are one again when they leave the account before its first profile could take all that over;
+ * it does so when they sign in to it later.
  */
 export function createAuthStore(services: AuthStoreServices) {
   const { auth, storage, startForegroundRefresh, watchNetwork, wipeMediaServerSecrets } = services;
@@ -117,7 +118,7 @@ export function createAuthStore(services: AuthStoreServices) {
 
   async function login(credentials: Credentials): Promise<AccountUser> {
     const { user } = await enterAccount((isWanted) => auth.login(credentials, isWanted));
-    if (isConfirmed(user) || !guest.isGuest()) leaveNothing();
+    if (!guest.isGuest() || (isConfirmed(user) && !guest.isOwnAccount(user.email))) leaveNothing();
     holdUser(user);
     return user;
   }
@@ -148,7 +149,8 @@ export function createAuthStore(services: AuthStoreServices) {
       });
     });
     made = details;
-    if (!guest.isGuest()) wipe();
+    if (guest.isGuest()) guest.noteOwnAccount(user.email);
+    else wipe();
     holdUser(user);
     return user;
   }

@@ -8,6 +8,7 @@ import { clearProfileStorage } from './userScopedKeys';
 
 const GUEST_MODE_KEY = 'guestMode';
 const PENDING_ADOPTION_KEY = 'guest.pendingAdoption';
+const OWN_ACCOUNT_KEY = 'guest.ownAccount';
 
 export const guestLibraryKey = `library_${GUEST_PROFILE_ID}`;
 export const guestHistoryKey = `history_${GUEST_PROFILE_ID}`;
@@ -25,6 +26,10 @@ export function createGuestSession(
       storage.removeItem(PENDING_ADOPTION_KEY);
     },
     exit: () => storage.removeItem(GUEST_MODE_KEY),
+    /** The guest has made an account with this address. */
+    noteOwnAccount: (email: string) => storage.setItem(OWN_ACCOUNT_KEY, email.toLowerCase()),
+    /** It was left before it took over what the guest had, and does so when they sign in to it. */
+    isOwnAccount: (email: string) => storage.getItem(OWN_ACCOUNT_KEY) === email.toLowerCase(),
     /** The new account's first profile is to take over what the guest had. Until then all of it stays. */
     markPendingAdoption: () => storage.setItem(PENDING_ADOPTION_KEY, '1'),
     isAdoptionPending,
@@ -44,7 +49,7 @@ export function createGuestSession(
     },
     clearData() {
       clearProfileStorage(storage, GUEST_PROFILE_ID);
-      storage.removeItem(PENDING_ADOPTION_KEY);
+      for (const key of [PENDING_ADOPTION_KEY, OWN_ACCOUNT_KEY]) storage.removeItem(key);
       void wipeMediaServerSecrets(GUEST_PROFILE_ID);
     },
   };
