@@ -49,13 +49,20 @@ function makeFocusable(view: HTMLElement): void {
   view.style.outline = 'none';
 }
 
+/** A part of it at least. */
+function isInSight(control: Element, list: Element): boolean {
+  const [own, around] = [control.getBoundingClientRect(), list.getBoundingClientRect()];
+  return own.bottom > around.top && own.top < around.bottom;
+}
+
 /**
  * Leaves the screen scrolled as it was. A row that has come in above meanwhile may push the control out of sight: whoever
  * uses the keyboard has it brought back, until they go on.
  */
 function returnFocus(control: HTMLElement): void {
   control.focus({ preventScroll: true });
-  const content = control.matches(':focus-visible') && listAround(control)?.firstElementChild;
+  const list = control.matches(':focus-visible') && listAround(control);
+  const content = list && isInSight(control, list) && list.firstElementChild;
   if (!content) return;
   const growth = new ResizeObserver(() => revealFocused(control));
   growth.observe(content);
