@@ -175,6 +175,8 @@ const themedStyles = themed((colors) => ({
   // A single long word would otherwise run out of both sides.
   heading: { maxWidth: '100%' },
   name: {
+    // For the dots of one that is cut off, as below.
+    paddingHorizontal: 16,
     color: '#ffffff',
     fontSize: 30,
     lineHeight: 35,

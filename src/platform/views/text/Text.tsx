@@ -5,7 +5,7 @@ import { isRightToLeft } from '../../device/locales';
 import { SceneCoverContext } from '../navigation/sceneCover';
 import { shrinkToFit } from './shrinkToFit';
 import { textDefaults } from './textDefaults';
-import { directionOf, mirroredAlignment, withSeparateFacts } from './textDirection';
+import { directionOf, mirroredAlignment, roomForDots, withSeparateFacts } from './textDirection';
 
 type TextProps = ComponentProps<typeof NativeText>;
 
@@ -15,7 +15,11 @@ export function Text({ adjustsFontSizeToFit, minimumFontScale = 0.01, style, ...
   const text = isMirrored
     ? { ...directionOf(props.children), ...props, children: withSeparateFacts(props.children) }
     : props;
-  const ownStyle = [textDefaults(), style, isMirrored && mirroredAlignment(style)];
+  const ownStyle = [
+    textDefaults(),
+    style,
+    isMirrored ? mirroredAlignment(style) : roomForDots(props.children, props.numberOfLines, style),
+  ];
   if (adjustsFontSizeToFit) return <ShrinkingText {...text} style={ownStyle} smallest={minimumFontScale} />;
   return <PlainText {...text} style={ownStyle} />;
 }

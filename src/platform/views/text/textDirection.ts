@@ -28,4 +28,17 @@ export function mirroredAlignment(style: StyleProp<TextStyle>): TextStyle | unde
   return textAlign === 'right' ? styles.left : undefined;
 }
 
-const styles = StyleSheet.create({ left: { textAlign: 'left' }, right: { textAlign: 'right' } });
+/**
+ * On a left-to-right page. The dots of a right-to-left text that is cut off after several lines hang out at its left,
+ * where it has no room: it gets some, without moving.
+ */
+export const roomForDots = (content: ReactNode, lines: number | undefined, style: StyleProp<TextStyle>) =>
+  lines && lines > 1 && hasRightToLeftLetter(content) && StyleSheet.flatten(style)?.textAlign !== 'center'
+    ? styles.roomAtLeft
+    : undefined;
+
+const styles = StyleSheet.create({
+  left: { textAlign: 'left' },
+  right: { textAlign: 'right' },
+  roomAtLeft: { marginLeft: '-1em', paddingLeft: '1em' },
+});
