@@ -331,6 +331,20 @@ test('what a device saved by a clock two days ahead can be removed by another, a
   expect((await snapshotOf(phone)).library).toHaveLength(1);
 });
 
+test('a title that was saved after its removal is back, though another mark was changed in between', async () => {
+  const phone = await client.createAccount();
+  const tablet = await phone.another();
+  const { profileId } = phone;
+  const push = (device: typeof phone, mark: object, changed: object, updatedAt: string) =>
+    device.ask('POST', '/sync/library', { profileId, library: [{ ...row('tt1', { updatedAt, ...mark }), changed }] });
+  await push(phone, { isFavorite: true }, { isInLibrary: ago(90), isFavorite: ago(90) }, ago(90));
+  await push(phone, { isFavorite: false }, { isFavorite: ago(10) }, ago(10));
+  await phone.ask('DELETE', '/user/library/tt1', { clientUpdatedAt: ago(60) });
+  expect((await snapshotOf(phone)).library).toEqual([]);
+  await push(tablet, { isInLibrary: true }, { isInLibrary: ago(30) }, ago(30));
+  expect((await snapshotOf(phone)).library).toMatchObject([{ isInLibrary: true }]);
+});
+
 test('a title that arrives late keeps the time at which it was added', async () => {
   const phone = await client.createAccount();
   const tablet = await phone.another();

@@ -132,7 +132,8 @@ export function createLibrary(store: Store, clock: Clock, changes: Changes, dism
         const goneAt = removedAt(writer, profileId, sent);
         const isLater = changeTime(sent) > (kept ? changeTime(kept) : goneAt);
         const marks = changed
-          ? newerMarks(profileId, imdbId, changed, goneAt)
+          ? // A deletion may be told as later than it was, for what was done to the title's other marks before.
+            newerMarks(profileId, imdbId, changed, removals.timeOf(writer, profileId, imdbId))
           : isLater
             ? everyMark(changeTime(sent))
             : {};
