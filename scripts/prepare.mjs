@@ -50,10 +50,11 @@ export async function installPackages() {
   if (existsSync(mark) && readFileSync(mark, 'utf8') === lock) return;
   console.log('Installing packages from the npm registry, which takes a minute or two ...');
   // Left to itself npm asks for every package again and again, for minutes, before it says that there is no network.
-  // Without one it may still find all of them in its cache.
-  const isReached = (await npm('ping', '--loglevel=silent', '--fetch-retries=0')) === 0;
-  const patience = isReached ? [] : ['--fetch-retries=0'];
-  const status = await npm('ci', '--loglevel=error', ...patience);
+  const hasty = ['--fetch-retries=0', '--fetch-timeout=20000'];
+  const isReached = (await npm('ping', '--loglevel=silent', ...hasty)) === 0;
+  // "ci" first deletes what is installed. Without a network that may be all that is needed, with what npm has kept.
+  const command = isReached ? ['ci'] : ['install', '--no-save', '--no-audit', '--prefer-offline', ...hasty];
+  const status = await npm(...command, '--loglevel=error');
   if (status !== 0) giveUp('The packages could not be installed; see the lines above. This step needs a network.');
   writeFileSync(mark, lock);
 }

@@ -1,5 +1,5 @@
 import { spawnSync } from 'node:child_process';
-import { cpSync, mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
+import { cpSync, existsSync, mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, expect, test } from 'vitest';
@@ -30,4 +30,20 @@ test.each([
     encoding: 'utf8',
   });
   expect([status, stderr.trim()]).toEqual([1, expect.stringMatching(sentence)]);
+});
+
+test('without a network, the packages that are installed are enough', () => {
+  const checkout = join(home, 'offline');
+  const own = { name: 'own', version: '1.0.0' };
+  const kinzo = { name: 'kinzo', version: '1.0.0', dependencies: { own: '^1.0.0' } };
+  const packages = { '': kinzo, 'node_modules/own': { version: '1.0.0', resolved: 'http://127.0.0.1:9/own.tgz' } };
+  for (const part of ['scripts', 'server']) cpSync(join(root, part), join(checkout, part), { recursive: true });
+  mkdirSync(join(checkout, 'node_modules/own'), { recursive: true });
+  writeFileSync(join(checkout, 'node_modules/own/package.json'), JSON.stringify(own));
+  writeFileSync(join(checkout, 'package.json'), JSON.stringify(kinzo));
+  writeFileSync(join(checkout, 'package-lock.json'), JSON.stringify({ ...kinzo, lockfileVersion: 3, packages }));
+  const program = `import('./scripts/prepare.mjs').then(({ installPackages }) => installPackages())`;
+  const env = { ...process.env, npm_config_registry: 'http://127.0.0.1:9', npm_config_cache: join(home, 'cache') };
+  const { status } = spawnSync(process.execPath, ['-e', program], { cwd: checkout, env });
+  expect([status, existsSync(join(checkout, 'node_modules/own/package.json'))]).toEqual([0, true]);
 });
