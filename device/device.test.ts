@@ -2,7 +2,7 @@ import { execFile } from 'node:child_process';
 import { once } from 'node:events';
 import { promisify } from 'node:util';
 import { gzipSync } from 'node:zlib';
-import { afterAll, expect, test } from 'vitest';
+import { afterAll, expect, test, vi } from 'vitest';
 import { askOutside } from './outside';
 import { startTestDevice } from './testDevice';
 
@@ -33,7 +33,8 @@ test.runIf(process.platform === 'linux' && process.getuid?.() === 0)(
     const program = `fetch('${companion}').then(async (answer) => console.log(answer.status, await answer.text()))`;
     const askAs = async (uid: number) =>
       (await promisify(execFile)(process.execPath, ['-e', program], { uid, cwd: '/' })).stdout;
-    expect(await askAs(0)).toMatch(/^200 .*"device":/s);
+    vi.stubEnv('SUDO_UID', '1');
+    for (const owner of [0, 1]) expect(await askAs(owner)).toMatch(/^200 .*"device":/s);
     expect(await askAs(65_534)).toMatch(/^403 (?!.*"device":)/s);
   },
 );

@@ -1,25 +1,19 @@
-import { readFileSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import type { Socket } from 'node:net';
 
 /** Where Linux keeps the user of a login, whoever they have become since. */
 const LOGIN = '/proc/self/loginuid';
-const NOBODY_LOGGED_IN = 4_294_967_295;
+const NOBODY = 4_294_967_295;
 
-/** Root, whoever runs this process, and who that was before they became root: their browser still runs as them. */
-function readOwners(): Set<number> {
-  const owners = new Set([0, process.getuid?.() ?? 0]);
-  if (process.env.SUDO_UID) owners.add(Number(process.env.SUDO_UID));
-  try {
-    const login = Number(readFileSync(LOGIN, 'utf8'));
-    if (login !== NOBODY_LOGGED_IN) owners.add(login);
-  } catch {
-    // Other systems, and some kernels, don't keep it.
-  }
-  return owners;
+/**
+ * Root, whoever runs this process, and who that was before they became root: their browser still runs as them. Nobody
+ * has logged in to start a service or a container. Whose that is can't be told, so it has no owners.
+ */
+async function findOwners(): Promise<number[]> {
+  const login = Number(await readFile(LOGIN, 'latin1').catch(() => NOBODY));
+  const starters = [login, Number(process.env.SUDO_UID) || NOBODY].filter((user) => user !== NOBODY);
+  return starters.length > 0 ? [0, process.getuid?.() ?? 0, ...starters] : [];
 }
-
-const owners = readOwners();
 
 const port = (value: number) => value.toString(16).toUpperCase().padStart(4, '0');
 
@@ -41,5 +35,6 @@ async function userBehind({ remotePort, localPort }: Socket): Promise<number | u
 /** Whether a connection is another user's of this computer. They must not reach what the owner reaches. */
 export async function isOfAnotherUser(socket: Socket): Promise<boolean> {
   const user = await userBehind(socket);
-  return user !== undefined && !owners.has(user);
+  const owners = await findOwners();
+  return user !== undefined && owners.length > 0 && !owners.includes(user);
 }
