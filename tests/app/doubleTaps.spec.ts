@@ -32,6 +32,17 @@ test('a question comes up with no answer under the finger, and takes none from a
   await expect(button(page, 'Watch history cleared')).toBeDisabled();
 });
 
+test('a double tap on an answer does not answer the question that follows it', async ({ page }) => {
+  await page.goto('/dev.html?page=gallery&topic=dialogs');
+  await button(page, 'One after another').tap();
+  const next = page.getByRole('dialog', { name: 'Where to go on?' });
+  const answer = button(page, 'Go on');
+  await answer.tap({ trial: true });
+  await doubleTap(page, await centreOf(answer), () => next.waitFor());
+  await button(next, 'From the beginning').tap();
+  await expect(page.getByText('Last chosen: From the beginning')).toBeVisible();
+});
+
 test('on a slow phone a tap that waited presses nothing on the page that has come meanwhile', async ({ page }) => {
   await enterAsGuest(page);
   const play = page.getByTestId('title-play-button');
@@ -62,7 +73,7 @@ test('at the side of a film a double tap jumps, also where the controls come up'
     await expect(async () => {
       await expect(seekTrack(page)).toBeHidden();
       const before = (await film(page)).time;
-      await doubleTap(page, place, () => page.waitForTimeout(150));
+      await doubleTap(page, place, async () => {});
       await expect(seekTrack(page)).toBeVisible();
       const jump = (await film(page)).time - before;
       expect(Math.abs(jump)).toBeGreaterThan(5);

@@ -9,23 +9,28 @@ const FINGER_WIDTH = 24;
 /** From when on a view takes presses, in the time that events tell. */
 const takesPressesFrom = new WeakMap<Element, number>();
 
-/** `at` is when a finger or a button went down whose click is still to come. */
-const pointer = { at: Number.POSITIVE_INFINITY, isFinger: false, y: 0 };
+/** When the last finger or button went down and where, and when the last press of one ended. */
+const pointer = { at: 0, isFinger: false, y: 0, clickedAt: 0 };
 let lastKey: KeyboardEvent | undefined;
 
 const isEarly = (target: Element | null, at: number): boolean =>
   target !== null && (at < (takesPressesFrom.get(target) ?? 0) || isEarly(target.parentElement, at));
 
 function refuse(event: Event): void {
-  event.preventDefault();
+  if (event.type !== 'touchstart') event.preventDefault();
   event.stopPropagation();
 }
 
 /** On a busy phone a tap waits, and something else may long have come under the finger: the tap's own time counts. */
-function onClick(event: MouseEvent): void {
+function onPress(event: Event): void {
   if (event.target instanceof Element && isEarly(event.target, pointer.at)) refuse(event);
-  // A screen reader clicks without a pointer.
-  pointer.at = Number.POSITIVE_INFINITY;
+}
+
+function onClick(event: MouseEvent): void {
+  // The keyboard and a screen reader click without a pointer.
+  if (event.detail === 0) return;
+  pointer.clickedAt = event.timeStamp;
+  onPress(event);
 }
 
 /** A key that is held, or pressed twice, is meant for what had the focus at first, unless another key has moved it. */
@@ -37,29 +42,36 @@ function onKeyDown(event: KeyboardEvent): void {
 }
 
 if (typeof document !== 'undefined') {
-  const beforeAll = { capture: true, passive: true };
-  const onPointerDown = ({ timeStamp, pointerType, clientY }: PointerEvent) =>
-    Object.assign(pointer, { at: timeStamp, isFinger: pointerType !== 'mouse', y: clientY });
-  addEventListener('pointerdown', onPointerDown, beforeAll);
-  addEventListener('pointercancel', () => Object.assign(pointer, { at: Number.POSITIVE_INFINITY }), beforeAll);
+  const onPointerDown = (event: PointerEvent) => {
+    Object.assign(pointer, { at: event.timeStamp, isFinger: event.pointerType !== 'mouse', y: event.clientY });
+    onPress(event);
+  };
+  addEventListener('pointerdown', onPointerDown, { capture: true });
+  addEventListener('touchstart', onPress, { capture: true, passive: true });
   addEventListener('click', onClick, { capture: true });
   addEventListener('keydown', onKeyDown, { capture: true });
 }
 
 /**
- * A view that has just come, or whose content has just moved, takes no presses that began before people could see it:
- * they were meant for what was there before. A finger waits for `fingerMs` after the first picture, a mouse for as long
- * as a double click takes. Meanwhile it can be scrolled, and presses reach what lies beneath its controls.
+ * A view that has just come, or whose content has just moved, takes no presses that began before people could see it,
+ * and not the second one of two: they were meant for what was there before. Where a finger would go on too soon, it waits
+ * for `readingMs` after the first picture, and a mouse for as long as a double click takes. Meanwhile the view can be
+ * scrolled, and presses reach what lies beneath its controls.
  */
-export function ignoreEarlyPresses(view: unknown, fingerMs = DOUBLE_TAP_MS): Unsubscribe {
+export function ignoreEarlyPresses(view: unknown, readingMs = 0): Unsubscribe {
   const element = elementOf(view);
-  const wait = pointer.isFinger ? fingerMs : DOUBLE_CLICK_MS;
   let timer: ReturnType<typeof setTimeout> | undefined;
   element.dataset.justShown = '';
   takesPressesFrom.set(element, Number.POSITIVE_INFINITY);
   const onDrawn = () => {
-    takesPressesFrom.set(element, performance.now() + wait);
-    timer = setTimeout(() => delete element.dataset.justShown, wait);
+    const doublePressMs = pointer.isFinger ? DOUBLE_TAP_MS : DOUBLE_CLICK_MS;
+    const now = performance.now();
+    const from = Math.max(
+      now + (pointer.isFinger ? readingMs : Math.min(readingMs, doublePressMs)),
+      pointer.clickedAt + doublePressMs,
+    );
+    takesPressesFrom.set(element, from);
+    timer = setTimeout(() => delete element.dataset.justShown, from - now);
   };
   // A screen whose code is still loading is empty. When the frame after the first picture begins, that has been drawn.
   const onFrame = () => {
@@ -74,12 +86,14 @@ export function ignoreEarlyPresses(view: unknown, fingerMs = DOUBLE_TAP_MS): Uns
   };
 }
 
-/** For the ref of a button that removes something: its dialog comes up a little higher or lower than under the finger. */
-export function keepFromFinger(button: unknown): void {
-  if (!button) return;
+/** For a button that removes something: its dialog comes up a little higher or lower than under the finger. */
+export function keepFromFinger(button: unknown): Unsubscribe | undefined {
   const dialog = elementOf(button).closest<HTMLElement>('[role=dialog]');
   const { top, bottom } = elementOf(button).getBoundingClientRect();
   const [up, down] = [pointer.y - FINGER_WIDTH - bottom, pointer.y + FINGER_WIDTH - top];
-  if (!dialog || up >= 0 || down <= 0) return;
+  if (!dialog || up >= 0 || down <= 0) return undefined;
   dialog.style.top = `${dialog.getBoundingClientRect().top + up > 0 ? up : down}px`;
+  return () => {
+    dialog.style.top = '';
+  };
 }

@@ -22,6 +22,8 @@ const EDGE_FADE = 20;
 const TOP_SLACK = 2;
 /** As many as the highest window shows. */
 const MOST_IN_SIGHT = 15;
+/** Nobody takes back a tap in less. */
+const REACTION_MS = 350;
 
 const SKELETONS = { screen: { rows: [1, 2, 3, 4], height: 92 }, panel: { rows: [1, 2, 3], height: 72 } };
 
@@ -82,7 +84,10 @@ export function SourceList({
   const [isAtEnd, setAtEnd] = useState(false);
   const list = useRef<LegendListRef>(null);
   const moves = useMovesAtTop(rows, isScrolled);
-  useLayoutEffect(() => (moves > 0 ? ignoreEarlyPresses(list.current?.getScrollableNode()) : undefined), [moves]);
+  useLayoutEffect(
+    () => (moves > 0 ? ignoreEarlyPresses(list.current?.getScrollableNode(), REACTION_MS) : undefined),
+    [moves],
+  );
 
   const onScroll = ({ nativeEvent }: NativeSyntheticEvent<NativeScrollEvent>) => {
     const { contentOffset, contentSize, layoutMeasurement } = nativeEvent;

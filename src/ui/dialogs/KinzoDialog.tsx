@@ -49,6 +49,8 @@ export function KinzoDialog({ visible, onDismiss, title = '', message, icon, des
   const choices = actions?.length ? actions : [{ label: t('OK') }];
   const [decline, confirm] = choices.length > 1 ? [choices[0], choices.slice(1)] : [undefined, choices];
 
+  const words = message ? asSentences(title, message) : title;
+
   const choose = (action: DialogAction) => {
     onDismiss(action);
     action.onPress?.();
@@ -59,7 +61,8 @@ export function KinzoDialog({ visible, onDismiss, title = '', message, icon, des
       visible={visible}
       onRequestClose={() => onDismiss()}
       variant="dialog"
-      aria-label={message ? asSentences(title, message) : title}
+      aria-label={words}
+      question={words}
       containerStyle={styles.container}
       surfaceStyle={[styles.card, { maxHeight: Math.max(0, height - 64) }]}
     >
@@ -80,7 +83,7 @@ export function KinzoDialog({ visible, onDismiss, title = '', message, icon, des
             {message}
           </Text>
         ) : null}
-        <View style={styles.buttons}>
+        <View key={words} style={styles.buttons}>
           {confirm.map((action) => (
             <ChoiceButton
               key={action.label}

@@ -36,6 +36,8 @@ export interface NimboOverlayProps {
   containerStyle?: StyleProp<ViewStyle>;
   /** What a screen reader calls it. */
   'aria-label'?: string;
+  /** Where one question can follow another in the open surface: the next is as new to a finger and the keyboard as the first. */
+  question?: string;
   children?: ReactNode;
 }
 
@@ -90,14 +92,16 @@ function OverlayBody({
   surfaceStyle,
   containerStyle,
   'aria-label': label,
+  question,
   children,
 }: OverlayBodyProps) {
   const look = overlayMaterial({ blurBehind, blurScope, material }, useThemeColors(), useCanBlur());
   const isOpen = isOpenPhase(phase);
   const layer = useRef<ComponentRef<typeof View>>(null);
   const surface = useRef<ComponentRef<typeof View>>(null);
-  useLayoutEffect(() => (isOpen ? ignoreEarlyPresses(layer.current, READING_MS) : undefined), [isOpen]);
-  useEffect(() => (isOpen ? holdFocus(surface.current) : undefined), [isOpen]);
+  const asks = isOpen && (question || true);
+  useLayoutEffect(() => (asks ? ignoreEarlyPresses(layer.current, READING_MS) : undefined), [asks]);
+  useEffect(() => (asks ? holdFocus(surface.current) : undefined), [asks]);
   useEffect(() => onTransitionEnd(surface.current, onMoved), [onMoved]);
   // On each layer: one that passes touches through hands them to its children, whatever lies around it.
   const touches = isOpen ? styles.passThrough : styles.untouchable;

@@ -44,6 +44,13 @@ export default function Dialogs() {
   const [look, setLook] = useState('plain');
   const [done, setDone] = useState('nothing yet');
   const action = (label: string) => ({ label, onPress: () => setDone(label) });
+  const [cancel, ...answers] = requests['Three answers']!.actions!;
+  const next = { ...requests['Three answers']!, actions: [cancel!, ...answers.map(({ label }) => action(label))] };
+  const first = {
+    title: 'Go on?',
+    icon: Play,
+    actions: [cancel!, { label: 'Go on', onPress: () => showDialog(next) }],
+  };
 
   return (
     <>
@@ -52,6 +59,7 @@ export default function Dialogs() {
         {Object.entries(requests).map(([name, request]) => (
           <ChoiceButton key={name} kind="action" label={name} onPress={() => showDialog(request)} />
         ))}
+        <ChoiceButton kind="action" label="One after another" onPress={() => showDialog(first)} />
       </Section>
       <Section title="Sheets">
         <ChoiceButton kind="action" label="Actions" onPress={() => setOpen('actions')} />
