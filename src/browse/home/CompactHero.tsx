@@ -10,6 +10,7 @@ import { t } from '#/i18n/messages';
 import { isRightToLeft } from '#/platform/device/locales';
 import { NimboButton } from '#/ui/controls/NimboButton';
 import { Info, Play } from '#/ui/icons/icons';
+import { heroFrame } from '#/ui/layout/heroFrame';
 import { mix, withAlpha } from '#/ui/theme/colors';
 import { themed, useThemedStyles } from '#/ui/theme/useThemedStyles';
 import type { EnrichEntry } from './hero/enrichCache';
@@ -47,15 +48,17 @@ export function CompactHero(props: CompactHeroProps) {
 
   return (
     <View style={[styles.hero, { height }]}>
-      <NimboImage
-        uri={heroBackdrop(getBackgroundUrl(item))}
-        recyclingKey={item.id}
-        priority="high"
-        placeholder={false}
-        transition={200}
-        contentPosition="center"
-        style={StyleSheet.absoluteFill}
-      />
+      <View style={styles.frame}>
+        <NimboImage
+          uri={heroBackdrop(getBackgroundUrl(item))}
+          recyclingKey={item.id}
+          priority="high"
+          placeholder={false}
+          transition={200}
+          contentPosition="center"
+          style={StyleSheet.absoluteFill}
+        />
+      </View>
       {snow}
       <View
         style={[
@@ -145,8 +148,9 @@ const themedStyles = themed((colors) => {
     [0, 70],
   ]);
   return {
+    hero: { justifyContent: 'flex-end', overflow: 'hidden' },
     // Until its picture has come it looks like the place that was kept for it.
-    hero: { justifyContent: 'flex-end', overflow: 'hidden', backgroundColor: mix('#ffffff', ground, 0.05) },
+    frame: { ...heroFrame, backgroundColor: mix('#ffffff', ground, 0.05) },
     scrim: { backgroundImage: fromBelow, pointerEvents: 'none' },
     mirrored: { transform: [{ scaleX: -1 }] },
     sideScrim: { backgroundImage: `${fromSide}, ${fromBelow}` },

@@ -45,7 +45,7 @@ export function PaneScroll({ snow, children }: PaneScrollProps) {
       <ScrollView
         {...scrollProps}
         showsVerticalScrollIndicator={false}
-        style={focusInsets({ bottom: clearance })}
+        style={[styles.scroller, focusInsets({ bottom: clearance })]}
         contentContainerStyle={[styles.grown, { paddingBottom: clearance }]}
       >
         <Column style={styles.grown}>{children}</Column>
@@ -199,6 +199,8 @@ export function LibraryRowsSkeleton({ label }: { label: string }) {
 
 const styles = StyleSheet.create({
   whole: { flex: 1 },
+  // Below the upper end of its fading edge, above which a line of a card would show between two of the display's pixels.
+  scroller: { marginTop: 1 },
   grown: { flexGrow: 1 },
   heading: { paddingHorizontal: 16, paddingVertical: 12, gap: 6 },
   headingLine: { flexDirection: 'row', alignItems: 'center', gap: 12 },

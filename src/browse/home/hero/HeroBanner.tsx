@@ -17,6 +17,7 @@ import { cardKey } from '#/cards/rows/MediaCardComponent';
 import { currentAppState, onAppStateChange } from '#/platform/device/appState';
 import { isRightToLeft } from '#/platform/device/locales';
 import { isInSight } from '#/platform/device/sight';
+import { heroFrame } from '#/ui/layout/heroFrame';
 import { easingOf } from '#/ui/motion/easingOf';
 import { mix, withAlpha } from '#/ui/theme/colors';
 import { motion } from '#/ui/theme/motion';
@@ -191,31 +192,33 @@ function Carousel({ slides, onPress, enrich, enrichPending, snow }: CarouselProp
   return (
     <GestureDetector gesture={swipe} touchAction="pan-y">
       <View ref={view} style={[styles.banner, { width, height }]}>
-        {heroLayerIndices(count, active, { trail, dragging: isDragged }).map((index) => {
-          const item = slides[index]!;
-          const imdbId = getImdbId(item);
-          return (
-            <HeroBackdrop
-              key={cardKey(item)}
-              item={item}
-              index={index}
-              len={count}
-              position={position}
-              drift={onward * drift}
-              overscanX={overscanX}
-              overscanY={overscanY}
-              wantsArt={wantsArt}
-              lookup={lookups.includes(index)}
-              isFirst={index === active}
-              pxWidth={pxWidth}
-              onSettled={(key, uri) =>
-                setSettledPictures((last) => (last[key] === uri ? last : { ...last, [key]: uri }))
-              }
-              enrichEntry={imdbId ? enrich[imdbId] : undefined}
-              enrichPending={enrichPending}
-            />
-          );
-        })}
+        <View style={styles.frame}>
+          {heroLayerIndices(count, active, { trail, dragging: isDragged }).map((index) => {
+            const item = slides[index]!;
+            const imdbId = getImdbId(item);
+            return (
+              <HeroBackdrop
+                key={cardKey(item)}
+                item={item}
+                index={index}
+                len={count}
+                position={position}
+                drift={onward * drift}
+                overscanX={overscanX}
+                overscanY={overscanY}
+                wantsArt={wantsArt}
+                lookup={lookups.includes(index)}
+                isFirst={index === active}
+                pxWidth={pxWidth}
+                onSettled={(key, uri) =>
+                  setSettledPictures((last) => (last[key] === uri ? last : { ...last, [key]: uri }))
+                }
+                enrichEntry={imdbId ? enrich[imdbId] : undefined}
+                enrichPending={enrichPending}
+              />
+            );
+          })}
+        </View>
         <View style={[StyleSheet.absoluteFill, styles.vignette]} />
         {snow}
         <HeroInfo
@@ -262,7 +265,8 @@ const vignette = (color: string) =>
   ].join(', ');
 
 const themedStyles = themed((colors) => ({
+  banner: { overflow: 'hidden' },
   // Until a picture has come it looks like the place that was kept for it.
-  banner: { overflow: 'hidden', backgroundColor: mix('#ffffff', colors.rootBackground, 0.05) },
+  frame: { ...heroFrame, backgroundColor: mix('#ffffff', colors.rootBackground, 0.05) },
   vignette: { backgroundImage: vignette(colors.rootBackground), pointerEvents: 'none' },
 }));
