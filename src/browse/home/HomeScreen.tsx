@@ -2,6 +2,7 @@ import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { useNetworkStatus } from '#/core/useNetworkStatus';
 import { useDownloadsStore } from '#/downloads/DownloadProvider';
 import { useResponsiveLayout } from '#/ui/layout/useResponsiveLayout';
+import { useDelayedFlag } from '#/ui/motion/delayedFlag';
 import { useRootNavigation } from '#/ui/navigation/routes';
 import { ContinueFeedProvider, useContinueFeed } from './continue/useContinueFeed';
 import { HomePhone } from './HomePhone';
@@ -11,6 +12,9 @@ import { hasRows } from './homeFeed';
 import { OfflineIndicator } from './OfflineIndicator';
 import { useConnectionBanner } from './useConnectionBanner';
 import { useHomeData } from './useHomeData';
+
+/** An add-on that takes longer keeps nobody from what there is already. */
+const PATIENCE_MS = 3000;
 
 /** The first tab: what to watch now. */
 export function HomeScreen() {
@@ -42,7 +46,8 @@ function HomeContent() {
   const hasNothingToShow =
     feed.featuredItems.length === 0 && continueFeed.entries.length === 0 && !hasRows(feed.listData);
 
-  if (feed.isLoading) return <HomeSkeleton />;
+  const isLate = useDelayedFlag(feed.isLoading, PATIENCE_MS);
+  if (feed.isLoading && (hasNothingToShow || !isLate)) return <HomeSkeleton />;
   if (hasNothingToShow && feed.loadFailed) return <HomeFailure onRetry={feed.retryCatalogs} />;
   if (hasNothingToShow && feed.hasNoCatalogs) return <HomeWithoutAddons />;
   const Layout = isTablet ? HomeTablet : HomePhone;
