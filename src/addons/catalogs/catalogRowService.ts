@@ -31,6 +31,9 @@ interface PageOptions {
   genre?: string | undefined;
 }
 
+/** Told of a row after every page, and with `isDone` once its beginning is complete. */
+type OnRow = (rowKey: string, read: CatalogPage, isDone: boolean) => void;
+
 interface CatalogRowServices {
   addons: Pick<AddonService, 'fetchCatalogAnswer' | 'fetchCatalog' | 'getActiveAddons'>;
   profiles: Pick<ProfileService, 'getActiveProfileIsKid'>;
@@ -112,18 +115,21 @@ export function createCatalogRowService({ addons, profiles }: CatalogRowServices
     readPage(row, options, profiles.getActiveProfileIsKid());
 
   /** What stands in the row on Home at first. Only a kid's row goes on from there: it may hold very little. */
-  async function fetchRowStart(row: CatalogRow, whenSeen: () => Promise<void>): Promise<CatalogPage> {
+  async function readRowStart(row: CatalogRow, onRow: OnRow, whenSeen: () => Promise<void>): Promise<void> {
     const isKid = profiles.getActiveProfileIsKid();
-    if (!isKid) return { ...(await readPage(row, {}, isKid)), next: null };
+    if (!isKid) return onRow(row.key, { ...(await readPage(row, {}, isKid)), next: null }, true);
     let start = NOTHING_READ;
     try {
       const reading = readCatalogOn(start, (from) => readPage(row, { from }, isKid), { whenSeen });
-      for await (const { read } of reading) start = read;
+      for await (const { read } of reading) {
+        start = read;
+        onRow(row.key, start, false);
+      }
     } catch (error) {
       // What there is stands without the rest.
       if (start === NOTHING_READ) throw error;
     }
-    return start;
+    onRow(row.key, start, true);
   }
 
   async function search(
@@ -160,13 +166,13 @@ export function createCatalogRowService({ addons, profiles }: CatalogRowServices
     /** The beginning of every row, told as each comes in. `whenSeen` holds back a kid's row that is to read on. */
     fetchCatalogRowsProgressive: (
       rows: readonly CatalogRow[],
-      onRow: (rowKey: string, read: CatalogPage) => void,
+      onRow: OnRow,
       whenSeen: () => Promise<void>,
     ): Promise<{ failed: number }> =>
       mapWithConcurrency(
         rows,
         ROWS_AT_A_TIME,
-        async (row) => onRow(row.key, await fetchRowStart(row, whenSeen)),
+        (row) => readRowStart(row, onRow, whenSeen),
         ({ baseUrl }) => baseUrl,
       ),
 

@@ -309,13 +309,19 @@ test('for a kid each list goes on from where it was read to, and a row of Home b
   const plain = { ...row, key: 'plain', genreOptions: ['2025', '2024'] };
   const starts: unknown[] = [];
   const tellStart = async () =>
-    fetchCatalogRowsProgressive([plain], (_, { items, next }) => starts.push([items.length, next]), inSight);
+    fetchCatalogRowsProgressive(
+      [plain],
+      (_, { items, next }, isDone) => starts.push([items.length, next, isDone]),
+      inSight,
+    );
   await tellStart();
   world.isKid = false;
   await tellStart();
   expect(starts).toEqual([
-    [10, [100]],
-    [20, null],
+    // What there is shows while a slow add-on is read on.
+    ...[2, 4, 6, 8, 10].map((count) => [count, [10 * count], false]),
+    [10, [100], true],
+    [20, null, true],
   ]);
 });
 

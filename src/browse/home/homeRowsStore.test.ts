@@ -16,7 +16,7 @@ const page = (shown: CatalogItem[], next: CatalogPosition | null = null): Catalo
 
 /** Loads that the test lets run as it likes. */
 function createWorld() {
-  const loads: { onRow(key: string, page: CatalogPage): void; end(failed: number): void }[] = [];
+  const loads: { onRow(key: string, page: CatalogPage, isDone?: boolean): void; end(failed: number): void }[] = [];
   const pages = Object.assign(new Map<number, CatalogPage>(), { asked: [] as number[] });
   const world = { pullFailed: false, pulls: 0, cleared: 0, waits: 0, pages };
   const cover = createSceneCover({ isCovered: () => false, onUncovered: () => () => {} });
@@ -25,7 +25,10 @@ function createWorld() {
     catalogs: {
       fetchCatalogRowsProgressive: (_, onRow) => {
         const { promise, resolve } = later<{ failed: number }>();
-        loads.push({ onRow, end: (failed) => resolve({ failed }) });
+        loads.push({
+          onRow: (key, read, isDone = true) => onRow(key, read, isDone),
+          end: (failed) => resolve({ failed }),
+        });
         return promise;
       },
       fetchCatalogPage: async (_, { from } = {}) => {
@@ -92,14 +95,21 @@ test('what could not be read is asked for again when the connection is back, beh
   expect([loads.length, world.waits]).toEqual([1, 1]);
   comeBack();
   expect(state()).toMatchObject({ isLoading: false, loadFailed: true });
+  // One has answered, but with nothing that could be shown.
   loads[1]!.end(1);
   await settled();
-  expect([state().loadFailed, world.waits]).toEqual([false, 1]);
+  expect([state().loadFailed, world.waits]).toEqual([false, 2]);
   comeBack();
-  loads[2]!.end(0);
+  loads[2]!.onRow('films', page(items), false);
+  expect(state().items.films).toBe(items);
+  loads[2]!.end(1);
+  await settled();
+  expect(world.waits).toBe(2);
+  comeBack();
+  loads[3]!.end(0);
   await settled();
   comeBack();
-  expect(loads).toHaveLength(3);
+  expect(loads).toHaveLength(4);
 });
 
 test('without any catalogue it has failed when the list of add-ons could not be had', async () => {
@@ -122,6 +132,7 @@ test('a refresh leaves the rows where they are while it asks anew', async () => 
   const refreshed = home.refresh();
   await settled();
   expect(world.cleared).toBe(1);
+  loads[1]!.onRow('films', page([], [20]), false);
   expect(state()).toMatchObject({ refreshing: true, isLoading: false, items: { films: items } });
   loads[1]!.end(0);
   await refreshed;

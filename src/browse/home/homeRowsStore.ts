@@ -89,16 +89,19 @@ export function createHomeRowsStore({ catalogs, addons, reach, whenSeen }: HomeR
     const { owner } = store.getState();
     const wanted = rows;
     unread = 0;
-    const onRow = (key: string, page: CatalogPage) => {
-      if (store.getState().owner === owner) keep(key, page);
+    const onRow = (key: string, page: CatalogPage, isDone: boolean) => {
+      const { owner: present, items } = store.getState();
+      // A slow add-on's first titles show at once, but do not take the place of a longer row that is read anew.
+      if (present === owner && (isDone || !items[key]?.length)) keep(key, page);
     };
     const { failed } = await catalogs.fetchCatalogRowsProgressive(wanted, onRow, whenSeen);
     if (!isNewest()) return;
     const loadFailed = wanted.length === 0 ? addons.hasPullFailed() : failed === wanted.length;
     store.setState({ isLoading: false, loadFailed });
     unread = failed;
+    const isEmpty = Object.values(store.getState().items).every((items) => items.length === 0);
     // A guest has nothing else that waits for the connection.
-    if (loadFailed) reach.tryLater();
+    if (loadFailed || (failed > 0 && isEmpty)) reach.tryLater();
   }
 
   async function pullMissingAddons(): Promise<void> {
