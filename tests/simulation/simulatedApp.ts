@@ -33,7 +33,7 @@ interface Surroundings {
   historyLimit?: number | undefined;
 }
 
-const USER = { id: 'account' };
+const USER = { id: 'account', email: 'anna@example.org' };
 const PLAYER_HEIGHT = 400;
 
 function createBus<Event>() {
