@@ -58,7 +58,13 @@ export function WatchPartyProvider({ children }: { children: ReactNode }) {
           actions: [{ label: t('Not now') }, { label: t('Join'), onPress: openLobby }],
           signal,
         }),
-      showPartyEnded: (notice) => tell({ ...notice, actions: [{ label: t('Back to home'), onPress: resetToHome }] }),
+      showPartyEnded: ({ title, message, place }) =>
+        tell({
+          title,
+          message,
+          // It may come between two episodes of the user's own, which go on.
+          ...(place !== 'elsewhere' && { actions: [{ label: t('Back to home'), onPress: resetToHome }] }),
+        }),
     });
     return created;
   });

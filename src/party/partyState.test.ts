@@ -112,10 +112,7 @@ test.each(['film', 'elsewhere'] as const)('with the player open, a party that en
   guest.state().setPlayerHandlesNotices(true);
   host.state().leaveRoom();
   await pass(1000);
-  expect([guest.shown, guest.state().partyEndedNotice]).toMatchObject([
-    [],
-    { title: 'Watch party ended', endsFilm: place === 'film' },
-  ]);
+  expect([guest.shown, guest.state().partyEndedNotice]).toMatchObject([[], { title: 'Watch party ended', place }]);
   guest.state().setPlayerHandlesNotices(false);
   expect([guest.shown.length, guest.state().partyEndedNotice]).toEqual([1, null]);
 });

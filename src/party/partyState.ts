@@ -229,12 +229,12 @@ export function createWatchPartyStore(services: PartyStoreServices) {
     clock.after(REACTION_SHOWN_MS, () => set({ reactions: get().reactions.filter((shown) => shown.id !== id) }));
   }
 
-  function exit(outcome: ExitOutcome, wasHost = false): Pick<PartyEndedNotice, 'endsFilm'> {
+  function exit(outcome: ExitOutcome, wasHost = false): Pick<PartyEndedNotice, 'place'> {
     const { roomCode: code, media, place } = get();
     const recentParty = recentPartyAfterExit({ outcome, code, media, wasHost, now: clock.now() });
     publisher.reset();
     set({ ...NO_ROOM, ...(code && { recentParty }) });
-    return { endsFilm: place === 'film' };
+    return { place };
   }
 
   function listenToRoom({ on } = service): Unsubscribe[] {

@@ -152,7 +152,8 @@ test('a host who slips out of the sources is asked, and a guest’s own film out
   await bothPlay(ben);
   await expect(ben.page.getByText('Watch party ended')).toHaveCount(0);
   await ben.page.keyboard.press('Escape');
-  await expect(ben.page.getByRole('dialog', { name: 'Watch party ended' })).toBeVisible(PATIENCE);
+  await ben.page.getByRole('dialog', { name: 'Watch party ended' }).getByRole('button', { name: 'OK' }).click(PATIENCE);
+  await expect(sourceRow(ben.page, 'Test card')).toBeVisible();
   expect([...anna.errors, ...ben.errors]).toEqual([]);
 });
 

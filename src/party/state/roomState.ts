@@ -16,8 +16,8 @@ export type PartyPlace = 'lobby' | 'film' | 'elsewhere';
 export interface PartyEndedNotice {
   title: string;
   message: string;
-  /** What plays is the party's film, and not one of the user's own. */
-  endsFilm: boolean;
+  /** Where the user was when it came. Whoever is elsewhere goes on with what they do. */
+  place: PartyPlace;
 }
 
 export interface RoomState {
@@ -109,7 +109,7 @@ export const withUser = <User extends { userId: string }>(users: User[], user: U
 export const withoutUser = <User extends { userId: string }>(users: User[], id: string): User[] =>
   users.filter(({ userId }) => userId !== id);
 
-export function endedNotice(reason: string | undefined): Omit<PartyEndedNotice, 'endsFilm'> {
+export function endedNotice(reason: string | undefined): Omit<PartyEndedNotice, 'place'> {
   const said = reason?.trim() || t('The host ended the watch party.');
   return {
     title: t('Watch party ended'),

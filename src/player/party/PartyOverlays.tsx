@@ -29,7 +29,9 @@ export function PartyOverlays(props: PartyOverlaysProps) {
   const party = useWatchPartyStore();
   const isInParty = useWatchParty(playsWithParty);
   // Whoever watches something else reads it when that is closed.
-  const notice = useWatchParty(({ partyEndedNotice }) => (partyEndedNotice?.endsFilm ? partyEndedNotice : null));
+  const notice = useWatchParty(({ partyEndedNotice }) =>
+    partyEndedNotice?.place === 'film' ? partyEndedNotice : null,
+  );
 
   useEffect(() => {
     party.getState().setPlayerHandlesNotices(true);
