@@ -1,4 +1,5 @@
 import { type StyleProp, StyleSheet, View, type ViewStyle } from 'react-native';
+import { KEEPS_COLORS } from '#/platform/views/viewStyles';
 import { radius } from '#/ui/theme/layoutTokens';
 import { useThemeColors } from '#/ui/theme/useThemedStyles';
 import { CANDY_CANE_STYLE } from '#/ui/winter/candyCane';
@@ -16,7 +17,7 @@ export function ProgressBar({ progress, height = 4, style }: ProgressBarProps) {
   const { primary } = useThemeColors();
   const { render } = useWinter();
   return (
-    <View style={[styles.track, { height }, style]}>
+    <View {...KEEPS_COLORS} style={[styles.track, { height }, style]}>
       <View style={[styles.fill, { width: `${progress}%`, backgroundColor: primary }, render && CANDY_CANE_STYLE]} />
     </View>
   );

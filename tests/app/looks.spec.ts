@@ -92,7 +92,7 @@ test('a season paints the app and lets it snow, says so once, and goes by choice
   await expect(page.getByRole('alert')).toHaveCount(0);
 });
 
-test('a contrast theme reaches the icons, and the ground of the tab bar', async ({ page }) => {
+test('a contrast theme reaches the icons and the ground of the tab bar, and shows what is chosen', async ({ page }) => {
   await page.emulateMedia({ forcedColors: 'active', colorScheme: 'light' });
   await enterAsGuest(page);
   const colors = await page.getByRole('tab', { name: 'Discover' }).evaluate((tab) => {
@@ -101,4 +101,6 @@ test('a contrast theme reaches the icons, and the ground of the tab bar', async 
     return { icon: line!.stroke, ground: ground!.backgroundColor, text: text!.color };
   });
   expect(colors).toEqual({ icon: colors.text, ground: 'rgb(255, 255, 255)', text: 'rgb(0, 0, 0)' });
+  await page.getByRole('tab', { name: 'Library' }).click();
+  await expect(page.getByRole('radio', { checked: true })).toHaveCSS('outline-style', 'solid');
 });

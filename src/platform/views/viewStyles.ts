@@ -23,6 +23,9 @@ export const UNLIT: object = { dataSet: { unlit: '' } };
 /** Props of a pressable whose texts or pictures reach its edges: the light on it stands out around them. */
 export const LIT_AROUND: object = { dataSet: { litAround: '' } };
 
+/** For a view whose colours tell something: a contrast theme leaves them. */
+export const KEEPS_COLORS: object = { dataSet: { keepsColors: '' } };
+
 /** How far from a scroll view's edges a control comes to stand when the focus brings it into sight. */
 export const focusInsets = ({ top, bottom, sides }: { top?: number; bottom?: number; sides?: number }) =>
   ({ scrollPaddingTop: top, scrollPaddingBottom: bottom, scrollPaddingInline: sides }) as ViewStyle;
