@@ -40,7 +40,7 @@ export function WatchPartyProvider({ children }: { children: ReactNode }) {
         showDialog({
           title: t('Go on here?'),
           message: t(
-            'This account is in a watch party on another device. Going on here takes it out of that party, which ends for everyone if this account is the host.',
+            'This account is in a watch party on another device, which leaves it when you go on here. If it hosts a different party there, that one ends for everyone.',
           ),
           icon: Users,
           actions: [
