@@ -137,15 +137,16 @@ export function createLibrary(store: Store, clock: Clock, changes: Changes, dism
           : isLater
             ? everyMark(changeTime(sent))
             : {};
+        const isMarked = Object.keys(marks).length > 0;
+        if (isMarked) noteTimes(profileId, imdbId, marks);
         const row = merge(sent, marks, kept ?? (goneAt > 0 ? withoutMarks(sent) : undefined));
         if (!kept && goneAt > 0 && row.isInLibrary === false && !holdsMore(row)) {
           // The device may have heard of the deletion before it made this row, by a clock that is behind.
           const deletion = { resourceId: imdbId, deleted: true, changedAt: goneAt };
           changes.record(writer, { profileId, resource: 'library', ...deletion });
-        } else if (!kept || isLater || Object.keys(marks).length > 0) {
-          noteTimes(profileId, imdbId, marks);
+        } else if (isMarked || ((!kept || isLater) && !isDeepStrictEqual(row, kept))) {
           // What was said once more counts as later than a removal that is still on its way.
-          if (Object.keys(marks).length > 0 || !isDeepStrictEqual(row, kept)) rows.push(row);
+          rows.push(row);
         }
       }
       save(writer, profileId, rows);

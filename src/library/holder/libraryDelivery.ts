@@ -159,10 +159,14 @@ export function createLibraryDelivery(dependencies: LibraryDependencies, retryLa
 
     async deliverLibraryDelete(profileId: string, entry: LibraryDelete, wasOnWatchlist = false): Promise<void> {
       const { imdbId, at, unsent } = entry;
+      const isWaiting = () =>
+        queues.libraryDeletes.read(profileId).some((other) => other.imdbId === imdbId && other.at === at);
       try {
         // Else the account would keep the title for its watchlist. What fails here is made good by the deletion.
-        if (wasOnWatchlist) await sync.leaveWatchlist(imdbId, profileId, at).catch(() => {});
+        if (wasOnWatchlist && isWaiting()) await sync.leaveWatchlist(imdbId, profileId, at).catch(() => {});
         if (unsent) await sync.pushLibrary([unsent], profileId);
+        // The title may have been saved again meanwhile.
+        if (!isWaiting()) return;
         await sync.removeFromLibrary(imdbId, profileId, at);
       } catch (error) {
         if (!isLibraryDeleteSettled(error)) return retryLater();
