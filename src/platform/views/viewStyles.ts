@@ -11,8 +11,11 @@ export const FOLLOWS_FINGER = { touchAction: 'none' } as ViewStyle;
 /** Keeps its place, but is neither seen nor reached by the keyboard. */
 export const UNSEEN = { visibility: 'hidden' } as ViewStyle;
 
-/** Stays at the top of its scroll view for as long as its parent is in sight. */
-export const STICKY = { position: 'sticky' as ViewStyle['position'], top: 0, zIndex: 1 };
+/**
+ * Stays at the top of its scroll view for as long as its parent is in sight. It reaches beyond that, where a line of what
+ * passes below would show between two of the display's pixels.
+ */
+export const STICKY = { position: 'sticky' as ViewStyle['position'], top: -1, zIndex: 1 };
 
 /** For a field whose frame shows the focus. */
 export const NO_FOCUS_LINE = { outlineStyle: 'none' as TextStyle['outlineStyle'] };
