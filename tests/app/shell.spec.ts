@@ -186,7 +186,7 @@ test('a profile deleted on another device leads to the choice of who is watching
     .getByRole('dialog', { name: /deleted on another device\.$/ })
     .getByRole('button', { name: 'OK' })
     .click();
-  await expect(page.getByRole('heading')).toBeVisible();
+  await expect(page.getByRole('heading', { name: "Who's watching?" })).toBeVisible();
 });
 
 test('so does one that is found deleted in the very moment in which Home is first drawn', async ({ page, world }) => {
