@@ -16,6 +16,7 @@ export async function startChannelHost(world: World) {
   const requests: string[] = [];
   let ticket = 1;
   let isOver = false;
+  let isSilent = false;
   const fetchPiece = async (name: string) =>
     Buffer.from(await (await fetch(`${world.samples}/films/test-card/${name}`)).arrayBuffer());
 
@@ -23,6 +24,7 @@ export async function startChannelHost(world: World) {
     const [, folder, name = ''] = url.split('/');
     const isPiece = folder === 'pieces';
     if (!isPiece) requests.push(url);
+    if (isSilent) return;
     if (headers['x-api-key'] !== KEY['x-api-key'] || !(isPiece || folder === `${ticket}`)) {
       answer.writeHead(403).end();
     } else if (isPiece) {
@@ -57,6 +59,10 @@ export async function startChannelHost(world: World) {
     hangUp() {
       for (const answer of open) answer.end();
       open.clear();
+    },
+    /** Whether it takes requests and never answers them. */
+    setSilent(next: boolean) {
+      isSilent = next;
     },
     /** Whether the playlist says that the channel is over. */
     setOver(next: boolean) {

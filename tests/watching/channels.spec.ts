@@ -77,6 +77,15 @@ for (const [engine, badge] of Object.entries({ exo: 'Exo', mpv: 'MPV' })) {
   });
 }
 
+test('a channel whose host was silent for a while goes on', async ({ page, world, host }) => {
+  await host.offer('index.m3u8');
+  await watchChannel(page, world);
+  host.setSilent(true);
+  await expect(page.getByText('Waiting for the source to answer')).toBeVisible(AFTER_THE_BUFFER);
+  host.setSilent(false);
+  await expectPlaying(page);
+});
+
 test('"Play again" takes a channel that was over to what it sends now', async ({ page, world, host }) => {
   await host.offer('index.m3u8');
   await watchChannel(page, world);

@@ -79,8 +79,8 @@ export function hostFailure(engine: Engine, traffic: FilmTraffic): VideoFailure 
   };
 }
 
-/** Of a film of which no request has failed. A lost connection, "reset", is worth another try. */
-export const connectionFailure = (engine: Engine, cause: 'reset' | 'address'): VideoFailure =>
+/** Of a film of which no request has failed. A lost connection, "reset" or "timeout", is worth another try. */
+export const connectionFailure = (engine: Engine, cause: 'reset' | 'timeout' | 'address'): VideoFailure =>
   hostFailure(engine, { bytes: 0, rate: 0, failure: { cause, isFilm: true, loadMs: 0 } })!;
 
 /** The file is none that can be opened: no known container, or a page in a film's place. */

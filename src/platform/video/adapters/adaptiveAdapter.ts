@@ -1,6 +1,7 @@
 import type shaka from 'shaka-player/dist/shaka-player.compiled-es2021.js';
 import { CueList } from '../cues';
 import {
+  connectionFailure,
   decoderFailure,
   decodingFailure,
   hostFailure,
@@ -18,6 +19,8 @@ import { bestVideo, browserDecodes } from './formats';
 const TYPES = { hls: 'application/x-mpegurl', dash: 'application/dash+xml' };
 /** The library's number for "there is nothing in it that this browser decodes". */
 const NOTHING_DECODABLE = 4032;
+/** The library's number for a request that it has given up, whose host may have sent nothing yet. */
+const TIMED_OUT = 1003;
 const CATEGORY = { network: 1, media: 3, drm: 6 };
 /** Seconds of picture among which there is a key frame, if the stream has any that the browser can begin with. */
 const KEY_FRAME_DUE_S = 10;
@@ -225,6 +228,9 @@ export function playAdaptive(
     const traffic = await film.askTraffic();
     const host = category === CATEGORY.network ? hostFailure('exo', traffic) : null;
     if (host) return { ...host, dataType: traffic.failure?.isFilm ? 'manifest' : 'media' };
+    // At its first start a slow film is left to the second engine, which waits longer.
+    const hasPlayed = hasLoaded || controller.props.source.reconnect !== undefined;
+    if (code === TIMED_OUT && hasPlayed) return connectionFailure('exo', 'timeout');
     if (category === CATEGORY.drm) {
       return { errorCode: 'ERROR_CODE_DRM_UNSPECIFIED', errorString: 'The film is locked', causeKind: 'drm' };
     }
