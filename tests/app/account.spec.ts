@@ -271,6 +271,8 @@ test('whose kid profile was deleted on another device gets to no other one witho
   await press(page, 'Use Anna');
   const question = page.getByRole('dialog', { name: 'Enter parental PIN' });
   await question.getByRole('button', { name: 'Close' }).click();
+  // What is typed into one that is still leaving is lost.
+  await expect(question).toHaveCount(0);
   await expect(home(page)).toHaveCount(0);
   await press(page, 'Use Anna');
   await expect(question).toBeVisible();
