@@ -76,7 +76,8 @@ export function createEmailCodes(store: Store, clock: Clock, sendMail: SendMail)
       for (const [code, sentAt] of [...sent]) if (isOld(sentAt)) passwordCodes.delete(accountId, code);
       const latest = [...sent.keys()].at(-1);
       const code = latest && sent.size >= MOST_PASSWORD_CODES ? latest : randomCode(8);
-      if (code !== latest) passwordCodes.set(accountId, code, clock.now());
+      // Sent again, it is valid anew.
+      passwordCodes.set(accountId, code, clock.now());
       sendMail({ to, code });
     },
 
