@@ -1,16 +1,15 @@
 import { Hono } from 'hono';
 import * as v from 'valibot';
+import { THEME_CATALOG_VERSION, THEME_IDS } from '../../src/ui/theme/themeIds';
 import { answer } from '../http/answer';
 import { readBody, Text } from '../http/body';
 import type { RequireAccount, SignedIn } from '../http/signedIn';
 import { NewPin, type ParentalPin, PinProof } from './parentalPin';
 import { type Profile, ProfileFields, type Profiles, publicProfile } from './profiles';
 
-const THEMES = ['nimbo', 'graphite', 'aurora', 'prism', 'ember', 'grove', 'blossom', 'gilded'];
-
 const themeOf = ({ id, theme }: Profile) => ({
   profileId: id,
-  theme: { catalogVersion: 2, revision: theme.revision, themeId: theme.themeId, effectiveThemeId: theme.themeId },
+  theme: { ...theme, catalogVersion: THEME_CATALOG_VERSION, effectiveThemeId: theme.themeId },
 });
 
 export function profileRoutes(
@@ -38,7 +37,7 @@ export function profileRoutes(
   });
   routes.patch('/theme', async (context) => {
     const { caller } = context.var;
-    const { themeId } = await readBody(context, v.object({ themeId: v.picklist(THEMES) }));
+    const { themeId } = await readBody(context, v.object({ themeId: v.picklist(THEME_IDS) }));
     const profile = profiles.get(caller.accountId, caller.profileId);
     if (profile.theme.themeId === themeId) return answer(context, themeOf(profile));
     const changed = { ...profile, theme: { themeId, revision: profile.theme.revision + 1 } };

@@ -1,5 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import * as v from 'valibot';
+import { MAX_PROFILES } from '../../src/account/profileLimits';
+import { DEFAULT_THEME_ID, type ThemeId } from '../../src/ui/theme/themeIds';
 import { type Clock, isoTime } from '../clock';
 import { Refusal, refusal } from '../http/refusal';
 import type { Caller } from '../http/signedIn';
@@ -14,10 +16,9 @@ export interface Profile {
   avatarIcon: string;
   isKid: boolean;
   createdAt: string;
-  theme: { themeId: string; revision: number };
+  theme: { themeId: ThemeId; revision: number };
 }
 
-const MOST_PROFILES = 8;
 const LONGEST = { avatarImage: 200, avatarColor: 20, avatarIcon: 20 } as const;
 
 const OptionalText = v.nullish(v.string());
@@ -82,7 +83,7 @@ export function createProfiles(store: Store, clock: Clock, changes: Changes) {
     avatarIcon: '👤',
     isKid: false,
     createdAt: isoTime(clock.now()),
-    theme: { themeId: 'nimbo', revision: 0 },
+    theme: { themeId: DEFAULT_THEME_ID, revision: 0 },
   });
 
   return {
@@ -99,8 +100,8 @@ export function createProfiles(store: Store, clock: Clock, changes: Changes) {
       const { accountId, profileId } = caller;
       const existing = list(accountId);
       const name = checkName(accountId, input.name);
-      if (existing.length >= MOST_PROFILES) {
-        throw new Refusal(409, { success: false, error: `An account can have up to ${MOST_PROFILES} profiles` });
+      if (existing.length >= MAX_PROFILES) {
+        throw new Refusal(409, { success: false, error: `An account can have up to ${MAX_PROFILES} profiles` });
       }
       const isKid = input.isKid === true;
       if (isKid && existing.length === 0) throw refusal(400, 'theMainProfileCannotBeA');

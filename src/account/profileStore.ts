@@ -1,6 +1,5 @@
 import { createStore } from 'zustand/vanilla';
 import { STOCK_AVATARS } from '#/cards/avatars/stockAvatars';
-import { MAX_PROFILES } from '#/core/constants';
 import type { TelemetryEvent } from '#/core/reports/telemetryTypes';
 import type { AccountReach } from '#/core/requests/accountReach';
 import { type AccountTaskServices, createAccountTask } from '#/core/requests/accountTask';
@@ -11,6 +10,7 @@ import { GUEST_PROFILE_ID } from '#/core/session/guestProfile';
 import type { ProfileSyncEvent } from '#/core/syncBuses';
 import { t } from '#/i18n/messages';
 import type { Unsubscribe } from '#/platform/subscription';
+import { MAX_PROFILES } from './profileLimits';
 import type { Profile, ProfileInput, ProfileList, ProfileService } from './profileService';
 import { decideProfileAuthStep, decideProfileStart, type ProfileAuthStep } from './profileStartDecisions';
 

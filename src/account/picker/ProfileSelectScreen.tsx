@@ -17,13 +17,13 @@ import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedSty
 import { useProfiles } from '../ProfileProvider';
 import { useParentalPin } from '../pin/ParentalPinProvider';
 import { useMayLeaveKidProfile } from '../pin/useMayLeaveKidProfile';
+import { MAX_PROFILES } from '../profileLimits';
 import type { Profile } from '../profileService';
 import { decideStartupPicker, type ProfileSelectMode } from '../profileStartDecisions';
 import { useMayLeaveAccount } from '../useMayLeaveAccount';
 import { ProfileEditor } from './ProfileEditor';
 import { ProfileGrid } from './ProfileGrid';
 import { draftOfNewProfile, draftOfProfile, type ProfileDraft } from './profileDraft';
-import { addProfileAction, profileMaxNote } from './profileLimits';
 
 /** Makes a profile the one in use. Leaving a kid's profile takes the parental PIN. */
 function useEnterProfile(onEntered: (profile: Profile) => void) {
@@ -149,7 +149,9 @@ function ManageActions({ isMainActive, onAdd, onDone }: ManageActionsProps) {
   };
   return (
     <>
-      {addProfileAction(profiles.length) === 'max' && <Text style={styles.note}>{profileMaxNote()}</Text>}
+      {profiles.length >= MAX_PROFILES && (
+        <Text style={styles.note}>{t('{max} profiles is the maximum.', { max: String(MAX_PROFILES) })}</Text>
+      )}
       {canCreateMore && (
         <NimboButton
           kind="secondary"

@@ -1,7 +1,7 @@
 import { type DorbyIcon, iconId, iconKey, lookupDorby, randomFreeDorbyKey } from '#/cards/avatars/dorbyAvatars';
 import { STOCK_AVATARS } from '#/cards/avatars/stockAvatars';
-import { MAX_PROFILES } from '#/core/constants';
 import { t } from '#/i18n/messages';
+import { MAX_PROFILES } from '../profileLimits';
 import type { Profile, ProfileInput } from '../profileService';
 
 export const MAX_NAME_LENGTH = 50;

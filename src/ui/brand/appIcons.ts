@@ -1,12 +1,6 @@
 import { t } from '#/i18n/messages';
-import {
-  DEFAULT_THEME_ID,
-  isThemeId,
-  normalizeThemeId,
-  THEME_CATALOG,
-  THEME_IDS,
-  type ThemeId,
-} from '#/ui/theme/palettes';
+import { THEME_CATALOG } from '#/ui/theme/palettes';
+import { DEFAULT_THEME_ID, isThemeId, normalizeThemeId, THEME_IDS, type ThemeId } from '#/ui/theme/themeIds';
 
 export const WINTER_APP_ICON = 'winter';
 export type AppIconId = ThemeId | typeof WINTER_APP_ICON;

@@ -4,8 +4,9 @@ import { apiClient } from '#/core/requests/apiClient';
 import { setRootBackground } from '#/platform/device/screen';
 import { WINTER_PALETTE } from '#/ui/winter/winterLogic';
 import { useWinter } from '#/ui/winter/winterSeason';
-import { repaintPalette, THEME_CATALOG, THEME_IDS, type ThemeId, type ThemePalette } from './palettes';
+import { repaintPalette, THEME_CATALOG, type ThemePalette } from './palettes';
 import { displayThemeId } from './themeCache';
+import { THEME_IDS, type ThemeId } from './themeIds';
 import { createThemeStore, type ThemeRequest } from './themeStore';
 import { PaletteContext, screenColors, ThemeContext } from './useThemedStyles';
 

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { buildColors } from './colors';
-import { isThemeId, normalizeThemeId, THEME_CATALOG } from './palettes';
+import { THEME_CATALOG } from './palettes';
+import { isThemeId, normalizeThemeId } from './themeIds';
 
 test('colour roles follow the palette, halves rounded up', () => {
   expect(buildColors(THEME_CATALOG.nimbo)).toMatchObject({

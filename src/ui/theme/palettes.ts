@@ -1,12 +1,5 @@
 import { type Message, message, t } from '#/i18n/messages';
-
-/** The themes in the order that pickers show them. */
-export const THEME_IDS = ['nimbo', 'graphite', 'aurora', 'prism', 'ember', 'grove', 'blossom', 'gilded'] as const;
-export type ThemeId = (typeof THEME_IDS)[number];
-export const DEFAULT_THEME_ID: ThemeId = 'nimbo';
-
-/** The backend's answers and the device's cache must speak of this version of the table. */
-export const THEME_CATALOG_VERSION = 2;
+import type { ThemeId } from './themeIds';
 
 /** All colours are six-digit hexadecimal texts in lower case. */
 export interface PaletteColors {
@@ -148,11 +141,3 @@ export const THEME_CATALOG: Readonly<Record<ThemeId, ThemePalette>> = {
     focus: '#ffd98a',
   }),
 };
-
-export function isThemeId(value: unknown): value is ThemeId {
-  return THEME_IDS.includes(value as ThemeId);
-}
-
-export function normalizeThemeId(value: unknown): ThemeId {
-  return isThemeId(value) ? value : DEFAULT_THEME_ID;
-}

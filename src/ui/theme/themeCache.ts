@@ -1,7 +1,7 @@
 import { serverProfileId } from '#/core/session/guestProfile';
 import { storage } from '#/core/storage';
 import { asRecord } from '#/core/values/records';
-import { DEFAULT_THEME_ID, isThemeId, normalizeThemeId, THEME_CATALOG_VERSION, type ThemeId } from './palettes';
+import { DEFAULT_THEME_ID, isThemeId, normalizeThemeId, THEME_CATALOG_VERSION, type ThemeId } from './themeIds';
 
 /** Whose theme is shown. A guest, and an account without a chosen profile, have none and see the default theme. */
 export interface ThemeScope {

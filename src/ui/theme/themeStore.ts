@@ -2,7 +2,6 @@ import { createStore } from 'zustand/vanilla';
 import { storage } from '#/core/storage';
 import { t } from '#/i18n/messages';
 import type { Unsubscribe } from '#/platform/subscription';
-import { THEME_CATALOG_VERSION, type ThemeId } from './palettes';
 import {
   parseThemeResponse,
   type ResolvedTheme,
@@ -13,6 +12,7 @@ import {
   themeForLaunch,
   writeCachedResolvedTheme,
 } from './themeCache';
+import { THEME_CATALOG_VERSION, type ThemeId } from './themeIds';
 import { ThemeRequestGuard } from './themeRequestGuard';
 
 /** Asks for the profile's theme, or changes it when an id is given. Answers the `data` of the backend's answer. */

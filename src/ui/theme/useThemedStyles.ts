@@ -1,8 +1,9 @@
 import { createContext, useContext } from 'react';
 import { StyleSheet } from 'react-native';
 import { buildColors, type ThemeColors } from './colors';
-import { THEME_CATALOG, type ThemeId, type ThemePalette } from './palettes';
+import { THEME_CATALOG, type ThemePalette } from './palettes';
 import { DEFAULT_THEME, type ResolvedTheme } from './themeCache';
+import type { ThemeId } from './themeIds';
 
 /** The roles with a few renamed for screens that paint their root and plain panels. */
 type ScreenColors = ThemeColors & Readonly<Record<'surface' | 'surfaceLight' | 'card', string>>;
