@@ -41,3 +41,12 @@ export function watchNetwork(listener: (state: NetworkState) => void): Unsubscri
     end();
   };
 }
+
+/** Told each time that a lost connection is back. */
+export function onNetworkReturn(listener: () => void, watch = watchNetwork): Unsubscribe {
+  let wasConnected = true;
+  return watch(({ isConnected }) => {
+    if (isConnected && !wasConnected) listener();
+    wasConnected = isConnected;
+  });
+}

@@ -3,7 +3,7 @@ import { createAddonListSync } from '#/addons/list/addonListSync';
 import { createAddonStore } from '#/addons/list/addonStore';
 import { DEFAULT_ADDON_SEEDS } from '#/addons/list/defaultAddonSeeds';
 import type { Clock } from '#/core/clock';
-import type { NetworkState } from '#/core/network';
+import { type NetworkState, onNetworkReturn } from '#/core/network';
 import { createAccountReach } from '#/core/requests/accountReach';
 import type { AuthService } from '#/core/session/authService';
 import { createAuthStore } from '#/core/session/authStore';
@@ -64,7 +64,7 @@ export function startSimulatedApp(surroundings: Surroundings, firstProfileId: st
 
   const reach = createAccountReach({
     clock: steadyClock,
-    watchNetwork: network.listen,
+    onNetworkReturn: (listener) => onNetworkReturn(listener, network.listen),
     subscribeAccessToken: tokens.listen,
     onAppStateChange: appStates.listen,
   });

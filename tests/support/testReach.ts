@@ -1,5 +1,5 @@
 import { systemClock } from '#/core/clock';
-import type { NetworkState } from '#/core/network';
+import { type NetworkState, onNetworkReturn } from '#/core/network';
 import { createAccountReach } from '#/core/requests/accountReach';
 import { createListeners } from '#/platform/subscription';
 
@@ -8,16 +8,17 @@ export function createTestReach() {
   const clock = { ...systemClock, now: () => Date.now() };
   const network = createListeners<[NetworkState]>('test');
   const ignore = () => () => {};
+  const onReturn = (listener: () => void) => onNetworkReturn(listener, network.add);
   const reach = createAccountReach({
     clock,
-    watchNetwork: network.add,
+    onNetworkReturn: onReturn,
     subscribeAccessToken: ignore,
     onAppStateChange: ignore,
   });
   const setOnline = (isConnected: boolean) => network.emit({ isConnected, isWifi: true });
   return {
     services: { clock, reach },
-    watchNetwork: network.add,
+    onNetworkReturn: onReturn,
     connect: reach.connect,
     setOnline,
     backOnline() {

@@ -1,30 +1,17 @@
-import { watchNetwork } from '#/core/network';
+import { onNetworkReturn } from '#/core/network';
 import { currentAppState, onAppStateChange } from '#/platform/device/appState';
 import { createListeners } from '#/platform/subscription';
 import type { ArtEnvironment } from './ArtController';
 
-const networkReturned = createListeners('art');
 const foreground = createListeners('art');
-let isOnline = true;
 let isActive = currentAppState() === 'active';
-let watchesNetwork = false;
 let watchesApp = false;
 
-/** One watch on the device for the pictures of all screens; it lasts as long as the app. */
+/** For the pictures of all screens. They share one watch on the app, which lasts as long as it runs. */
 export const artEnv: ArtEnvironment = {
   setTimeout: (run, ms) => setTimeout(run, ms),
   clearTimeout: (timer) => clearTimeout(timer),
-  onNetworkReturn(run) {
-    if (!watchesNetwork) {
-      watchesNetwork = true;
-      watchNetwork(({ isConnected }) => {
-        const wasOnline = isOnline;
-        isOnline = isConnected;
-        if (isOnline && !wasOnline) networkReturned.emit();
-      });
-    }
-    return networkReturned.add(run);
-  },
+  onNetworkReturn,
   onForeground(run) {
     if (!watchesApp) {
       watchesApp = true;

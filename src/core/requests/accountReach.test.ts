@@ -1,5 +1,4 @@
 import { expect, test } from 'vitest';
-import type { NetworkState } from '#/core/network';
 import type { AppStateValue } from '#/platform/device/appState';
 import { createListeners } from '#/platform/subscription';
 import { createSimulatedTime } from '../../../tests/simulation/simulatedTime';
@@ -8,12 +7,12 @@ import { createAccountReach } from './accountReach';
 /** With followers that fail each time they are told, unless the account can be reached. */
 function createWorld({ followers = 1 } = {}) {
   const { clock, pass } = createSimulatedTime(0);
-  const network = createListeners<[NetworkState]>('test');
+  const network = createListeners('test');
   const token = createListeners<[boolean]>('test');
   const appState = createListeners<[AppStateValue]>('test');
   const reach = createAccountReach({
     clock,
-    watchNetwork: network.add,
+    onNetworkReturn: network.add,
     subscribeAccessToken: token.add,
     onAppStateChange: appState.add,
   });
@@ -25,8 +24,6 @@ function createWorld({ followers = 1 } = {}) {
   const end = reach.connect();
   return { world, reach, network, token, appState, pass, end };
 }
-
-const online = { isConnected: true, isWifi: true };
 
 test('those who could not ask are told together, ever more rarely, and no more once nobody fails', async () => {
   const { world, reach, pass } = createWorld({ followers: 3 });
@@ -68,13 +65,7 @@ test('whoever leaves has everybody send at once what waits, and hears after five
 });
 
 test.each<[string, (world: ReturnType<typeof createWorld>) => void]>([
-  [
-    'the network is back',
-    ({ network }) => {
-      network.emit({ ...online, isConnected: false });
-      network.emit(online);
-    },
-  ],
+  ['the network is back', ({ network }) => network.emit()],
   ['the socket is back', ({ reach }) => reach.noteSocketConnected()],
   ['there is a session', ({ token }) => token.emit(true)],
   ['the user is back while something waits', ({ appState }) => appState.emit('active')],
@@ -105,8 +96,7 @@ test('the first answer after none is a reason, unless it is the answer to what t
 });
 
 test('nothing is said while there is no reason', async () => {
-  const { world, reach, network, token, appState, pass } = createWorld();
-  network.emit(online);
+  const { world, reach, token, appState, pass } = createWorld();
   token.emit(false);
   appState.emit('active');
   reach.noteRequest(true);

@@ -1,5 +1,5 @@
 import { type Clock, steadyClock } from '#/core/clock';
-import { type NetworkState, watchNetwork } from '#/core/network';
+import { onNetworkReturn } from '#/core/network';
 import { subscribeAccessToken } from '#/core/session/tokenStore';
 import { createTimer } from '#/core/timer';
 import { type AppStateValue, onAppStateChange } from '#/platform/device/appState';
@@ -8,7 +8,7 @@ import { createUnsentWork } from './unsentWork';
 
 interface AccountReachServices {
   clock: Clock;
-  watchNetwork(listener: (state: NetworkState) => void): Unsubscribe;
+  onNetworkReturn(listener: () => void): Unsubscribe;
   subscribeAccessToken(listener: (isHeld: boolean) => void): Unsubscribe;
   onAppStateChange(listener: (state: AppStateValue) => void): Unsubscribe;
 }
@@ -85,12 +85,8 @@ export function createAccountReach(services: AccountReachServices) {
 
     /** Follows the device and the session until the answer is called. */
     connect(): Unsubscribe {
-      let wasOnline = true;
       const ends = [
-        services.watchNetwork(({ isConnected }) => {
-          if (isConnected && !wasOnline) tellNow();
-          wasOnline = isConnected;
-        }),
+        services.onNetworkReturn(tellNow),
         services.subscribeAccessToken((isHeld) => {
           if (isHeld) tellNow();
         }),
@@ -111,7 +107,7 @@ export type AccountReach = ReturnType<typeof createAccountReach>;
 
 export const accountReach = createAccountReach({
   clock: steadyClock,
-  watchNetwork,
+  onNetworkReturn,
   subscribeAccessToken,
   onAppStateChange,
 });

@@ -1,7 +1,7 @@
 import { type ReactNode, useEffect, useState } from 'react';
 import { systemClock } from '#/core/clock';
 import { createHolder } from '#/core/holder';
-import { watchNetwork } from '#/core/network';
+import { onNetworkReturn } from '#/core/network';
 import { accountReach } from '#/core/requests/accountReach';
 import { wipeAllMediaServerSecrets } from '#/core/servers/mediaServerSecrets';
 import { keyValueStorage } from '#/core/storage';
@@ -22,7 +22,7 @@ export function AuthProvider({ children }: { children: ReactNode }) {
       clock: systemClock,
       reach: accountReach,
       startForegroundRefresh,
-      watchNetwork,
+      onNetworkReturn,
       wipeMediaServerSecrets: wipeAllMediaServerSecrets,
     }),
   );

@@ -42,7 +42,7 @@ function startApp(handlers: Parameters<typeof createFakeBackend>[0], stored: Rec
     auth: createAuthService({ api, tokens: tokenStore, storage, restore: refresh.restoreSession }),
     storage,
     startForegroundRefresh: refresh.startForegroundRefresh,
-    watchNetwork: network.watchNetwork,
+    onNetworkReturn: network.onNetworkReturn,
     ...network.services,
     wipeMediaServerSecrets,
   });

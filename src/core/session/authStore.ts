@@ -1,5 +1,4 @@
 import { createStore } from 'zustand/vanilla';
-import type { NetworkState } from '#/core/network';
 import { type AccountTaskServices, createAccountTask } from '#/core/requests/accountTask';
 import type { ApiEnvelope } from '#/core/requests/apiClient';
 import { isRefusal } from '#/core/requests/apiFailure';
@@ -43,7 +42,7 @@ interface AuthStoreServices extends AccountTaskServices {
   auth: AuthService;
   storage: KeyValueStorage;
   startForegroundRefresh(): Unsubscribe;
-  watchNetwork(listener: (state: NetworkState) => void): Unsubscribe;
+  onNetworkReturn(listener: () => void): Unsubscribe;
   wipeMediaServerSecrets(): Promise<void>;
 }
 
@@ -66,7 +65,7 @@ const isSameName = (one: string, other: string): boolean => one.toLowerCase() ==
  * it does so when they sign in to it later.
  */
 export function createAuthStore(services: AuthStoreServices) {
-  const { auth, storage, startForegroundRefresh, watchNetwork, wipeMediaServerSecrets } = services;
+  const { auth, storage, startForegroundRefresh, onNetworkReturn, wipeMediaServerSecrets } = services;
   const guest = createGuestSession(storage);
   let generation = 0;
   /** The sign-in or sign-up whose answer somebody waits for. */
@@ -236,15 +235,7 @@ export function createAuthStore(services: AuthStoreServices) {
   function connect(): Unsubscribe {
     store.setState({ isLoading: false });
     void check.run();
-    let wasOnline = true;
-    const ends = [
-      startForegroundRefresh(),
-      check.connect(),
-      watchNetwork(({ isConnected }) => {
-        if (isConnected && !wasOnline) void check.run();
-        wasOnline = isConnected;
-      }),
-    ];
+    const ends = [startForegroundRefresh(), check.connect(), onNetworkReturn(() => void check.run())];
     return () => {
       for (const end of ends) end();
     };

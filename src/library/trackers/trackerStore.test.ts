@@ -100,6 +100,8 @@ test('a linked tracker syncs by itself now and then, and its lists show at once 
   world.online(false);
   world.comeBack();
   expect(await tracker.store.getState().syncNow()).toBeNull();
+  // Others try again while the device is still offline.
+  world.reach();
   expect(await world.asked()).toBe('');
   world.online(true);
   expect(await world.asked()).toBe('getStatus');

@@ -311,7 +311,7 @@ export function createTrackerStore(services: TrackerStoreServices) {
         wasOffline ||= !isConnected;
       }),
       services.reach.subscribe(() => {
-        if (!wasOffline && !store.getState().error) return;
+        if (!isOnline || !(wasOffline || store.getState().error)) return;
         wasOffline = false;
         void check();
       }),
