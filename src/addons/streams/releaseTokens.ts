@@ -34,8 +34,8 @@ export const normalizeText = (text: string): string =>
     .replace(EVERY_COUNT, ' ')
     .trim();
 
-/** Those that are not empty, as one text. */
-export const joinTexts = (...texts: (string | null | undefined)[]): string => texts.filter(Boolean).join(' ');
+/** Those that are not empty, as one text with a line or more for each. */
+export const joinTexts = (...texts: (string | null | undefined)[]): string => texts.filter(Boolean).join('\n');
 
 const GAP = '[^\\p{L}\\p{N}\\n]';
 /** What a line may begin with all the same: a site, a group in brackets, a year, an episode's number, or signs. */
@@ -243,8 +243,10 @@ export function parseSeeders(text: string): number | null {
 /** "[RD+]": a debrid service's initials with a mark. "[DD+]" and its like name formats. */
 const CACHED_TAG = /\[(?!(?:DD|DDP|DV|HD|HDR)[^A-Z])[A-Z]{2,3}\s?[+✓✔✅]\]/i;
 const CACHED_WORDS =
-  /(?<![A-Z0-9])(?<!\b(?:NOT|NON|NO)(?: YET)?[\s-])(?:CACHED|INSTANT)(?![A-Z0-9]| ?: ?(?:NO|FALSE)\b| ?:? ?[❌✖✗✘])/;
+  /(?<![A-Z0-9])(?<!\b(?:NOT|NON|NO)(?: YET)?[\s-])(?:CACHED|INSTANT)(?![A-Z0-9]| ?:? ?[❌✖✗✘])/;
+/** "Cached: No", "cached=false". In "Cached - No Country" the film's name follows. */
+const DENIED = /(?:cached|instant)\b["\])]*[^\S\n]*(?:[:=：]|[-–—](?![^\S\n]*no[^\S\n]+\p{L}))[^\S\n]*(?:no|false)\b/giu;
 
 /** Whether a debrid service has the file already, so that it starts at once. */
 export const parseCached = (text: string): boolean =>
-  text.includes('⚡') || CACHED_TAG.test(text) || CACHED_WORDS.test(normalizeText(text));
+  text.includes('⚡') || CACHED_TAG.test(text) || CACHED_WORDS.test(normalizeText(text.replace(DENIED, '')));
