@@ -46,7 +46,7 @@ export function createAddonService({ storage, http, ...reporting }: AddonService
       return (await fetchCatalogAnswer(baseUrl, type, catalogId, extras)).items;
     },
     buildAddonCatalogEntries,
-    /** The title as the first add-on in the user's order knows it, or null. Never fails. */
+    /** The title as the first add-on in the user's order knows it. */
     resolveMeta: (type: string, id: string, addons: readonly InstalledAddon[] = installed.getActiveAddons()) =>
       resolveMeta(type, id, addons),
     metaCacheHints,

@@ -2,7 +2,7 @@
 export const getAddonBaseUrl = (manifestUrl: string): string => manifestUrl.replace(/\/manifest\.json$/i, '');
 
 /** What an add-on can't be asked for: the address would lead elsewhere on its host. */
-class UnaddressableError extends Error {
+export class UnaddressableError extends Error {
   override name = 'UnaddressableError';
 }
 

@@ -1,7 +1,7 @@
 import { isRecord } from '#/core/values/records';
 import type { AddonMeta, CacheHints, InstalledAddon } from '../addonTypes';
 import { inSortOrder, isCapabilityDisabled } from '../list/addonListOps';
-import { addonAddress, compactAddonUrl, getAddonBaseUrl, pathStep } from './addonAddress';
+import { addonAddress, compactAddonUrl, getAddonBaseUrl, pathStep, UnaddressableError } from './addonAddress';
 import { readMeta } from './addonAnswers';
 import { type AddonHttp, AddonRequestFailure, describeAddonFailure } from './addonHttp';
 import { cacheHintsOf } from './addonProtocolHelpers';
@@ -44,10 +44,14 @@ export const declaresMetaType = (type: string, addons: readonly InstalledAddon[]
       metaResources(addon).some((resource) => isRecord(resource) && listsType(resource.types, type)),
   );
 
+/** How add-ons say that they don't know a title. */
+const UNKNOWN_TITLE = new Set(['400', '404', '410']);
+
 export function createMetaRequest(http: AddonHttp) {
   /** How long each answer may be kept, for as long as anyone holds the answer. */
   const hints = new WeakMap<AddonMeta, CacheHints>();
 
+  /** Null when the add-on does not know the title. */
   async function askAddon(baseUrl: string, type: string, id: string, signal: AbortSignal): Promise<AddonMeta | null> {
     try {
       const path = `meta/${pathStep(type)}/${pathStep(id)}.json`;
@@ -58,26 +62,33 @@ export function createMetaRequest(http: AddonHttp) {
         line: `${baseUrl} meta`,
         signal,
       });
+      // The login page of a network answers in every host's place.
+      if (typeof data === 'string') throw new AddonRequestFailure('no_json', undefined);
       const meta = isRecord(data) ? readMeta(data.meta) : null;
       if (meta) hints.set(meta, cacheHintsOf(data));
       return meta;
     } catch (error) {
       const word = describeAddonFailure(error);
+      if (UNKNOWN_TITLE.has(word) || error instanceof UnaddressableError) return null;
       const isCancelled = error instanceof AddonRequestFailure && error.isCancelled;
-      if (!isCancelled && word !== '404') {
-        console.warn(`[AddonService] Meta fetch failed for ${compactAddonUrl(baseUrl)}:`, word);
-      }
-      return null;
+      if (!isCancelled) console.warn(`[AddonService] Meta fetch failed for ${compactAddonUrl(baseUrl)}:`, word);
+      throw error;
     }
   }
 
   return {
-    /** Never fails. */
+    /** Null when nobody knows the title. Fails when nobody has it and somebody could not be asked. */
     async resolveMeta(type: string, id: string, addons: readonly InstalledAddon[]): Promise<AddonMeta | null> {
       const bases = inSortOrder(candidatesFor(type, addons)).map(({ manifestUrl }) => getAddonBaseUrl(manifestUrl));
       const began = Date.now();
+      const failures: unknown[] = [];
+      const ask = (baseUrl: string, signal: AbortSignal) =>
+        askAddon(baseUrl, type, id, signal).catch((error) => {
+          failures.push(error);
+          return null;
+        });
       const win = await raceInPriority(
-        bases.map((baseUrl) => (signal) => askAddon(baseUrl, type, id, signal)),
+        bases.map((baseUrl) => (signal) => ask(baseUrl, signal)),
         GRACE_MS,
       );
       const elapsed = Date.now() - began;
@@ -86,6 +97,7 @@ export function createMetaRequest(http: AddonHttp) {
         const how = win?.viaGrace ? ' (grace)' : '';
         console.info(`[AddonService] Meta ${type} resolved in ${elapsed} ms by ${winner}${how} of ${bases.length}`);
       }
+      if (!win && failures.length > 0) throw failures[0];
       return win?.value ?? null;
     },
     metaCacheHints: (meta: AddonMeta): CacheHints => hints.get(meta) ?? {},

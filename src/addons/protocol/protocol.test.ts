@@ -310,6 +310,16 @@ test('titles are asked of the add-ons that may know their type', async () => {
   expect(await service.resolveMeta('..', 'x', addons)).toBeNull();
 });
 
+test.each([
+  ['unknown', 404, null],
+  ['broken', 503, '503'],
+  ['behind a login page', '<html>', 'no_json'],
+])('a title of an add-on that is %s', async (_, answer, expected) => {
+  const { service } = serviceWith((url) => (url.includes('other') ? {} : answer));
+  const asked = service.resolveMeta('movie', 'x', [addon('one'), addon('other')]);
+  expect(await asked.catch(({ word }) => word)).toBe(expected);
+});
+
 test('a catalogue is asked by the address that add-ons expect', async () => {
   const { service, asked } = serviceWith((url) => (url.includes('gone') ? 404 : 500));
   const get = (base: string, extras?: object) =>

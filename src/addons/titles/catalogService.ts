@@ -1,12 +1,13 @@
 import { type ProfileService, profileService } from '#/account/profileService';
 import { type ApiClient, apiClient } from '#/core/requests/apiClient';
 import { cinemetaClient, type PublicClient } from '#/core/requests/publicClients';
+import { RequestFailure } from '#/core/requests/requestClient';
 import { isRecord, recordsIn } from '#/core/values/records';
 import { type AddonService, addonService } from '../addonService';
 import type { AddonMeta, CatalogItem } from '../addonTypes';
 import { checkedFields, number, recordOf, recordsOf, text, textAlone } from '../checkedFields';
 import { createHintedCache, type Loaded } from '../hintedCache';
-import { pathStep } from '../protocol/addonAddress';
+import { pathStep, UnaddressableError } from '../protocol/addonAddress';
 import { readItems, readMeta } from '../protocol/addonAnswers';
 import { cachePolicy } from '../protocol/addonProtocolHelpers';
 import { type ResolveOutcome, resolveWithRetry } from '../protocol/resolveWithRetry';
@@ -76,32 +77,46 @@ export function createCatalogService({ addons, publicMeta, api, profiles }: Cata
   async function askPublicAddon(type: string, id: string): Promise<AddonMeta | null> {
     try {
       const { data } = await publicMeta.get(`/meta/${pathStep(type)}/${pathStep(id)}.json`);
+      if (typeof data === 'string') throw new Error('The public add-on did not answer');
       return isRecord(data) ? readMeta(data.meta) : null;
-    } catch {
-      // It was the last one to ask.
-      return null;
+    } catch (error) {
+      const isUnknown = error instanceof RequestFailure && error.response?.status === 404;
+      if (isUnknown || error instanceof UnaddressableError) return null;
+      throw error;
     }
   }
 
   async function loadMeta(type: string, id: string): Promise<Loaded<AddonMeta>> {
     const isUsual = isMovieOrSeriesType(type);
     const asked = addons.getInstalledAddons();
+    const failures: unknown[] = [];
+    const noteFailure = (error: unknown) => {
+      failures.push(error);
+      return null;
+    };
     for (const candidate of metaTypeCandidates(type, !isUsual && addons.declaresMetaType(type))) {
-      const meta = await addons.resolveMeta(candidate, id);
+      const meta = await addons.resolveMeta(candidate, id).catch(noteFailure);
       if (!meta) continue;
       // A series without episodes may be an add-on's slip: its own word how long that holds does not count.
       const isHollow = type === 'series' && !meta.videos?.length;
       const hints = isHollow ? undefined : addons.metaCacheHints(meta);
       return { value: normalizeMetaLists(meta), policy: cachePolicy(hints, DEFAULT_TTL) };
     }
-    const meta = isUsual ? await askPublicAddon(type, id) : null;
+    const meta = isUsual ? await askPublicAddon(type, id).catch(noteFailure) : null;
     // Whoever asks right after a change of the list shares this load, and means the add-ons that are there now.
     if (!meta && asked !== addons.getInstalledAddons()) return loadMeta(type, id);
+    if (!meta && failures.length > 0) throw failures[0];
     return meta && { value: normalizeMetaLists(meta), policy: cachePolicy(undefined, DEFAULT_TTL) };
   }
 
   const keyOf = (type: string, id: string) => `${type}:${id}`;
   const metaFor = (type: string, id: string) => metas.get(keyOf(type, id), () => loadMeta(type, id));
+
+  /** Null when nobody knows the title, and on a kid's profile when it is not for kids. */
+  async function getMetadataOrThrow(type: string, id: string): Promise<AddonMeta | null> {
+    const meta = await metaFor(type, id);
+    return meta && profiles.getActiveProfileIsKid() && !isKidSafeMeta(meta) ? null : meta;
+  }
 
   /** The answer's payload, or nothing on any failure. */
   async function payload(request: Promise<{ data: { data?: unknown } }>): Promise<unknown> {
@@ -135,16 +150,16 @@ export function createCatalogService({ addons, publicMeta, api, profiles }: Cata
   }
 
   return {
-    /** Null when nobody knows the title, and on a kid's profile when it is not for kids. */
-    async getMetadata(type: string, id: string): Promise<AddonMeta | null> {
-      const meta = await metaFor(type, id);
-      return meta && profiles.getActiveProfileIsKid() && !isKidSafeMeta(meta) ? null : meta;
-    },
+    getMetadataOrThrow,
+
+    /** Null also when the title could not be looked up. */
+    getMetadata: (type: string, id: string): Promise<AddonMeta | null> =>
+      getMetadataOrThrow(type, id).catch(() => null),
 
     /** A title that can't be looked up is not blocked. */
     async isKidBlocked(type: string, id: string): Promise<boolean> {
       if (!profiles.getActiveProfileIsKid()) return false;
-      const meta = await metaFor(type, id);
+      const meta = await metaFor(type, id).catch(() => null);
       return meta !== null && !isKidSafeMeta(meta);
     },
 

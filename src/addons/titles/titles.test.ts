@@ -70,6 +70,23 @@ test('a title is looked for under the types that it may have, and a film at the 
   ]);
 });
 
+test('a title that nobody has is told from one that somebody could not be asked about', async () => {
+  const { getMetadata, getMetadataOrThrow, isKidBlocked, world } = start();
+  expect(await getMetadataOrThrow('movie', 'tt1')).toBeNull();
+  world.addons = () => {
+    throw new Error('away');
+  };
+  await expect(getMetadataOrThrow('movie', 'tt1')).rejects.toThrow('away');
+  await expect(getMetadataOrThrow('tv', 'x')).rejects.toThrow('away');
+  world.isKid = true;
+  expect([await getMetadata('movie', 'tt1'), await isKidBlocked('movie', 'tt1')]).toEqual([null, false]);
+  world.publicAddon = () => ({ meta: meta('tt1') });
+  expect((await getMetadataOrThrow('movie', 'tt1'))?.id).toBe('tt1');
+  world.addons = () => null;
+  world.publicAddon = () => '<html>Please log in';
+  await expect(getMetadataOrThrow('movie', 'tt2')).rejects.toThrow('did not answer');
+});
+
 test('whoever asks while the list of add-ons changes hears of the new ones', async () => {
   const { getMetadata, world } = start();
   world.publicAddon = () => {

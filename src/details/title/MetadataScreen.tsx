@@ -2,7 +2,6 @@ import { useEffect, useState } from 'react';
 import { catalogService } from '#/addons/titles/catalogService';
 import { useKidContentGuard } from '#/addons/titles/useKidContentGuard';
 import { systemClock } from '#/core/clock';
-import { fetchNetworkState } from '#/core/network';
 import { accountReach } from '#/core/requests/accountReach';
 import { keyValueStorage } from '#/core/storage';
 import { useStoreInSight } from '#/core/useStoreInSight';
@@ -50,7 +49,6 @@ function Title({ route }: { route: MetadataRouteParams }) {
       loadDetailsExtra,
       storage: keyValueStorage,
       clock: systemClock,
-      readNetwork: fetchNetworkState,
       reach: accountReach,
     }),
   );

@@ -22,11 +22,15 @@ afterEach(() => vi.useRealTimers());
 function openTitle(id: string, type: string, given: Partial<TitleStoreServices['catalog']>, facts = after(0, FACTS)) {
   const stored = new Map<string, unknown>();
   const loadDetailsExtra = vi.fn(facts);
-  const network = { isConnected: true };
   const reached = createListeners('test');
+  const tryLater = vi.fn();
   const { store, open, retry } = createTitleStore(id, type, {
     catalog: {
-      getMetadata: async (_, asked) => ({ id: asked, name: `Name of ${asked}`, videos: [{ id: 'v', episode: 1 }] }),
+      getMetadataOrThrow: async (_, asked) => ({
+        id: asked,
+        name: `Name of ${asked}`,
+        videos: [{ id: 'v', episode: 1 }],
+      }),
       enrichMetadata: async () => ({}),
       getSimilar: async () => [],
       getTitleCast: async () => [],
@@ -37,10 +41,9 @@ function openTitle(id: string, type: string, given: Partial<TitleStoreServices['
     loadDetailsExtra,
     storage: { getJSON: () => null, setJSON: (key, value) => void stored.set(key, value) },
     clock: systemClock,
-    readNetwork: async () => network,
-    reach: { subscribe: reached.add },
+    reach: { subscribe: reached.add, tryLater },
   });
-  return { state: store.getState, close: open(), retry, loadDetailsExtra, stored, network, comeBack: reached.emit };
+  return { state: store.getState, close: open(), retry, loadDetailsExtra, stored, tryLater, comeBack: reached.emit };
 }
 
 test('the page waits for facts that come soon, and shows them at its top', async () => {
@@ -90,9 +93,9 @@ test("an anime's late id brings its facts and the show's name, and a failed epis
 });
 
 test('a title that nobody has and a load that broke are told apart, and can be tried again', async () => {
-  const getMetadata = vi.fn(async () => ({ id: ID, name: 'Name' }) as { id: string; name: string } | null);
-  getMetadata.mockResolvedValueOnce(null).mockRejectedValueOnce(new Error('broke'));
-  const { state, retry } = openTitle(ID, 'movie', { getMetadata });
+  const getMetadataOrThrow = vi.fn(async () => ({ id: ID, name: 'Name' }) as { id: string; name: string } | null);
+  getMetadataOrThrow.mockResolvedValueOnce(null).mockRejectedValueOnce(new Error('broke'));
+  const { state, retry } = openTitle(ID, 'movie', { getMetadataOrThrow });
   for (const phase of [
     { text: expect.stringMatching(/^No details/) },
     { text: expect.stringMatching(/^Could not load/) },
@@ -104,13 +107,16 @@ test('a title that nobody has and a load that broke are told apart, and can be t
   }
 });
 
-test('without a connection nothing is said of the title, and it loads once the connection is back', async () => {
-  const getMetadata = vi.fn(async () => ({ id: ID, name: 'Name' }) as { id: string; name: string } | null);
-  getMetadata.mockResolvedValueOnce(null);
-  const { state, network, comeBack } = openTitle(ID, 'movie', { getMetadata });
-  network.isConnected = false;
+test('a title that could not be asked for loads by itself later, and the words stay until then', async () => {
+  const getMetadataOrThrow = vi.fn(async () => ({ id: ID, name: 'Name' }));
+  getMetadataOrThrow.mockRejectedValueOnce(new Error('away')).mockRejectedValueOnce(new Error('away'));
+  const { state, tryLater, comeBack } = openTitle(ID, 'movie', { getMetadataOrThrow });
   await pass(10);
   expect(state().phase).toMatchObject({ text: expect.stringMatching(/^Could not load/) });
+  comeBack();
+  expect(state().phase.kind).toBe('failed');
+  await pass(10);
+  expect(tryLater).toHaveBeenCalledTimes(2);
   comeBack();
   await pass(10);
   expect(state().phase.kind).toBe('shown');

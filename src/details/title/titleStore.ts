@@ -4,7 +4,6 @@ import type { CastMember, CatalogService, ServerEpisodeMap } from '#/addons/titl
 import { isMovieOrSeriesType } from '#/addons/titles/titleTypes';
 import { type EnrichEntry, enrichEntriesIn, readEnrichCache, writeEnrichCache } from '#/browse/home/hero/enrichCache';
 import type { Clock } from '#/core/clock';
-import type { NetworkState } from '#/core/network';
 import type { AccountReach } from '#/core/requests/accountReach';
 import { failureWords } from '#/core/requests/requestClient';
 import type { KeyValueStorage } from '#/core/storage';
@@ -44,13 +43,17 @@ export interface TitleState {
 export interface TitleStoreServices {
   catalog: Pick<
     CatalogService,
-    'getMetadata' | 'enrichMetadata' | 'getSimilar' | 'getTitleCast' | 'resolveTrackingIdWithRetry' | 'getEpisodeMap'
+    | 'getMetadataOrThrow'
+    | 'enrichMetadata'
+    | 'getSimilar'
+    | 'getTitleCast'
+    | 'resolveTrackingIdWithRetry'
+    | 'getEpisodeMap'
   >;
   loadDetailsExtra(type: string, imdbId: string): Promise<DetailsExtraOutcome>;
   storage: Pick<KeyValueStorage, 'getJSON' | 'setJSON'>;
   clock: Clock;
-  readNetwork(): Promise<Pick<NetworkState, 'isConnected'>>;
-  reach: Pick<AccountReach, 'subscribe'>;
+  reach: Pick<AccountReach, 'subscribe' | 'tryLater'>;
 }
 
 /**
@@ -58,7 +61,7 @@ export interface TitleStoreServices {
  * leads to the tracking id, and that to the extra facts. Another title has another store.
  */
 export function createTitleStore(id: string, type: string, services: TitleStoreServices) {
-  const { catalog, loadDetailsExtra, storage, clock, readNetwork, reach } = services;
+  const { catalog, loadDetailsExtra, storage, clock, reach } = services;
   const kind = type === 'movie' ? 'movie' : 'series';
   const timers: Unsubscribe[] = [];
   let isOpen = false;
@@ -124,7 +127,7 @@ export function createTitleStore(id: string, type: string, services: TitleStoreS
 
   async function loadShowName(imdbId: string): Promise<void> {
     // Without it the catalogue's own name serves.
-    const show = await catalog.getMetadata(kind, imdbId).catch(() => null);
+    const show = await catalog.getMetadataOrThrow(kind, imdbId).catch(() => null);
     if (show?.name) set({ showName: show.name });
   }
 
@@ -144,19 +147,19 @@ export function createTitleStore(id: string, type: string, services: TitleStoreS
   }
 
   async function loadMetadata(): Promise<void> {
-    set({ phase: { kind: 'loading' } });
     try {
-      const meta = await catalog.getMetadata(type, id);
-      if (!meta && !(await readNetwork()).isConnected) throw new Error('No connection');
+      const meta = await catalog.getMetadataOrThrow(type, id);
       if (!meta) set({ phase: { kind: 'failed', text: t('No details were found for this title.') } });
       else if (isOpen) void loadFacts(meta);
     } catch (error) {
       console.warn('[Metadata] Failed to load:', failureWords(error));
+      if (!isOpen) return;
       set({ phase: { kind: 'failed', text: t('Could not load this title. Check your connection and try again.') } });
+      reach.tryLater();
     }
   }
 
-  /** Also "Try again": what kept the meta away has most likely kept the rest away too. */
+  /** All of it each time: what kept the meta away has most likely kept the rest away too. */
   function load(): void {
     void loadMetadata();
     void loadEnrichment();
@@ -166,7 +169,10 @@ export function createTitleStore(id: string, type: string, services: TitleStoreS
 
   return {
     store,
-    retry: load,
+    retry(): void {
+      set({ phase: { kind: 'loading' } });
+      load();
+    },
     /** Starts the loads. Its answer closes the page: what comes later is dropped. */
     open(): Unsubscribe {
       isOpen = true;
