@@ -1,6 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import * as v from 'valibot';
 import { MAX_PROFILES } from '../../src/account/profileLimits';
+import type { ProfileInput, Profile as PublicProfile } from '../../src/account/profileService';
+import { STOCK_LOOK } from '../../src/cards/avatars/stockAvatars';
 import { DEFAULT_THEME_ID, type ThemeId } from '../../src/ui/theme/themeIds';
 import { type Clock, isoTime } from '../clock';
 import { Refusal, refusal } from '../http/refusal';
@@ -8,30 +10,31 @@ import type { Caller } from '../http/signedIn';
 import type { Store } from '../store/store';
 import type { Changes, Writer } from '../sync/changes';
 
-export interface Profile {
-  id: string;
-  name: string;
-  avatarImage: string;
-  avatarColor: string;
-  avatarIcon: string;
-  isKid: boolean;
-  createdAt: string;
+export interface Profile extends PublicProfile {
   theme: { themeId: ThemeId; revision: number };
 }
 
-const LONGEST = { avatarImage: 200, avatarColor: 20, avatarIcon: 20 } as const;
-
-const OptionalText = v.nullish(v.string());
+const shortText = (longest: number) =>
+  v.pipe(
+    v.string(),
+    v.transform((text) => text.slice(0, longest)),
+  );
 export const ProfileFields = v.object({
-  name: OptionalText,
+  name: v.nullish(v.string()),
   isKid: v.nullish(v.boolean()),
-  avatarImage: OptionalText,
-  avatarColor: OptionalText,
-  avatarIcon: OptionalText,
-});
+  avatarImage: v.nullish(shortText(200)),
+  avatarColor: v.nullish(shortText(20)),
+  avatarIcon: v.nullish(shortText(20)),
+} satisfies Record<keyof ProfileInput, v.GenericSchema>);
 type ProfileFields = v.InferOutput<typeof ProfileFields>;
 
-export const publicProfile = ({ theme: _theme, ...profile }: Profile) => profile;
+/** An older app leaves out the fields that it does not know. */
+const given = (input: ProfileFields) =>
+  Object.fromEntries(Object.entries(input).filter(([, value]) => value != null)) as {
+    [Field in keyof ProfileFields]?: NonNullable<ProfileFields[Field]>;
+  };
+
+export const publicProfile = ({ theme: _theme, ...profile }: Profile): PublicProfile => profile;
 
 export type Profiles = ReturnType<typeof createProfiles>;
 
@@ -59,15 +62,6 @@ export function createProfiles(store: Store, clock: Clock, changes: Changes) {
     return name;
   }
 
-  function looks(input: ProfileFields) {
-    const given: Partial<Record<keyof typeof LONGEST, string>> = {};
-    for (const field of ['avatarImage', 'avatarColor', 'avatarIcon'] as const) {
-      const value = input[field];
-      if (value != null) given[field] = value.slice(0, LONGEST[field]);
-    }
-    return given;
-  }
-
   function save(writer: Writer, profile: Profile) {
     profiles.set(writer.accountId, profile.id, profile);
     changes.record(writer, { profileId: null, resource: 'profile', resourceId: profile.id });
@@ -77,10 +71,7 @@ export function createProfiles(store: Store, clock: Clock, changes: Changes) {
   const fresh = (name: string): Profile => ({
     id: randomUUID(),
     name,
-    // The app's own choice for whoever has not chosen.
-    avatarImage: 'kz1:happy:cyan:still',
-    avatarColor: '#00E5FF',
-    avatarIcon: '👤',
+    ...STOCK_LOOK,
     isKid: false,
     createdAt: isoTime(clock.now()),
     theme: { themeId: DEFAULT_THEME_ID, revision: 0 },
@@ -106,7 +97,7 @@ export function createProfiles(store: Store, clock: Clock, changes: Changes) {
       const isKid = input.isKid === true;
       if (isKid && existing.length === 0) throw refusal(400, 'theMainProfileCannotBeA');
       if (isKid && !isMain(accountId, profileId)) throw refusal(403, 'onlyTheMainProfileCanManage');
-      const profile = { ...fresh(name), ...looks(input), isKid };
+      const profile = { ...fresh(name), ...given(input), name, isKid };
       save(caller, profile);
       return profile;
     },
@@ -118,7 +109,7 @@ export function createProfiles(store: Store, clock: Clock, changes: Changes) {
       if (isKid && isMain(accountId, id)) throw refusal(400, 'theMainProfileCannotBeA');
       if ((isKid || profile.isKid) && !isMain(accountId, profileId)) throw refusal(403, 'onlyTheMainProfileCanManage');
       const name = input.name === undefined ? profile.name : checkName(accountId, input.name, id);
-      const changed = { ...profile, ...looks(input), name, isKid };
+      const changed = { ...profile, ...given(input), name, isKid };
       save(caller, changed);
       return changed;
     },

@@ -1,28 +1,28 @@
+import { STOCK_LOOK } from '#/cards/avatars/stockAvatars';
 import { type ApiClient, apiClient } from '#/core/requests/apiClient';
 import { failureWords } from '#/core/requests/requestClient';
 import { type KeyValueStorage, keyValueStorage } from '#/core/storage';
 import { type ProfileStartMode, parseProfileStartMode } from './profileStartDecisions';
 
-/** One of those who watch with an account. The first of the account's list is the main profile. */
-export interface Profile {
-  id: string;
+/** What people choose for a profile. A field that is added here fails to compile wherever else it is needed. */
+export interface ProfileInput {
   name: string;
   /** Names a drawing of the avatar catalogue. */
   avatarImage: string;
   /** "#" and six hexadecimal digits. */
   avatarColor: string;
   avatarIcon: string;
-  isKid: boolean;
-  /** ISO. */
-  createdAt: string;
+  isKid?: boolean;
 }
 
-export interface ProfileInput {
-  name: string;
-  avatarImage: string;
-  avatarColor: string;
-  avatarIcon: string;
-  isKid?: boolean;
+/** For whoever has not chosen. */
+export const PROFILE_DEFAULTS: Omit<ProfileInput, 'name'> = STOCK_LOOK;
+
+/** One of those who watch with an account. The first of the account's list is the main profile. */
+export interface Profile extends Required<ProfileInput> {
+  id: string;
+  /** ISO. */
+  createdAt: string;
 }
 
 export interface ProfileList {

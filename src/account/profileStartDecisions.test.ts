@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { Profile } from './profileService';
+import { PROFILE_DEFAULTS, type Profile } from './profileService';
 import {
   decideProfileAuthStep,
   decideProfileStart,
@@ -9,11 +9,9 @@ import {
 } from './profileStartDecisions';
 
 const profile = (id: string, isKid = false): Profile => ({
+  ...PROFILE_DEFAULTS,
   id,
   name: id,
-  avatarImage: '',
-  avatarColor: '',
-  avatarIcon: '',
   isKid,
   createdAt: '',
 });

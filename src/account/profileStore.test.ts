@@ -9,14 +9,14 @@ import { createMemorySecureStore } from '#/platform/storage/secureStore';
 import { createMemoryStore } from '#/platform/storage/store';
 import { createFakeBackend, FAKE_BASE_URL, type FakeAnswer, later, offline } from '../../tests/support/fakeBackend';
 import { createTestReach } from '../../tests/support/testReach';
-import { createProfileService } from './profileService';
+import { createProfileService, PROFILE_DEFAULTS } from './profileService';
 
 const anna: AccountUser = { id: 'a', email: 'anna@kinzo.test', username: 'anna', emailVerified: true };
 const ben = { ...anna, id: 'b', username: 'ben' };
 const main = { id: 'main', name: 'Anna' };
 const second = { id: 'second', name: 'Second' };
 const kid = { id: 'kid', name: 'Kid', isKid: true };
-const input = { name: 'New', avatarImage: '', avatarColor: '', avatarIcon: '' };
+const input = { ...PROFILE_DEFAULTS, name: 'New' };
 
 const lists =
   (...profiles: object[]) =>

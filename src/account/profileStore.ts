@@ -1,5 +1,4 @@
 import { createStore } from 'zustand/vanilla';
-import { STOCK_AVATARS } from '#/cards/avatars/stockAvatars';
 import type { TelemetryEvent } from '#/core/reports/telemetryTypes';
 import type { AccountReach } from '#/core/requests/accountReach';
 import { type AccountTaskServices, createAccountTask } from '#/core/requests/accountTask';
@@ -11,7 +10,13 @@ import type { ProfileSyncEvent } from '#/core/syncBuses';
 import { t } from '#/i18n/messages';
 import type { Unsubscribe } from '#/platform/subscription';
 import { MAX_PROFILES } from './profileLimits';
-import type { Profile, ProfileInput, ProfileList, ProfileService } from './profileService';
+import {
+  PROFILE_DEFAULTS,
+  type Profile,
+  type ProfileInput,
+  type ProfileList,
+  type ProfileService,
+} from './profileService';
 import { decideProfileAuthStep, decideProfileStart, type ProfileAuthStep } from './profileStartDecisions';
 
 export interface ProfilesState {
@@ -54,16 +59,8 @@ interface ProfileStoreServices extends AccountTaskServices {
   onActiveProfileLost(): void;
 }
 
-const firstAvatar = STOCK_AVATARS[0]!;
-/** For whoever did not choose one. */
-const STOCK_LOOK = {
-  avatarImage: firstAvatar.id,
-  avatarColor: firstAvatar.gradient[0],
-  avatarIcon: firstAvatar.emoji,
-};
-
 export const GUEST_PROFILE: Profile = {
-  ...STOCK_LOOK,
+  ...PROFILE_DEFAULTS,
   id: GUEST_PROFILE_ID,
   get name() {
     return t('Guest');
@@ -147,7 +144,7 @@ export function createProfileStore(services: ProfileStoreServices) {
     const name = account.getState().user?.username || 'Main';
     let profiles: Profile[];
     try {
-      profiles = [await service.createProfile({ name, ...STOCK_LOOK })];
+      profiles = [await service.createProfile({ ...PROFILE_DEFAULTS, name })];
     } catch (error) {
       if (!isCurrent()) return;
       ({ profiles } = await service.getProfiles(isCurrent));

@@ -16,7 +16,7 @@ import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedSty
 import { accountFailureText } from '../failureText';
 import { useProfiles } from '../ProfileProvider';
 import { useParentalPin } from '../pin/ParentalPinProvider';
-import type { Profile } from '../profileService';
+import type { Profile, ProfileInput } from '../profileService';
 import { DorbyColours, DorbyIcons } from './dorbyPickers';
 import { avatarFields, describeNameProblem, MAX_NAME_LENGTH, type ProfileDraft } from './profileDraft';
 
@@ -42,7 +42,7 @@ export function ProfileEditor({ start, onClose, onUse }: ProfileEditorProps) {
   const body = useRef<ComponentRef<typeof View>>(null);
   const covered = useKeyboardOverlap(body);
 
-  const { profile, name, avatarKey } = draft;
+  const { profile, name, avatarImage } = draft;
   const main = profiles[0];
   const isMainActive = main !== undefined && activeProfile?.id === main.id;
   const isMain = profile !== undefined && profile.id === main?.id;
@@ -78,7 +78,7 @@ export function ProfileEditor({ start, onClose, onUse }: ProfileEditorProps) {
     setNameProblem(problem);
     if (problem) return scroller.current?.scrollTo({ y: 0 });
     const isKid = canChangeKid ? draft.isKid : (profile?.isKid ?? false);
-    const input = { name: name.trim(), ...avatarFields(avatarKey), isKid };
+    const input: Required<ProfileInput> = { name: name.trim(), ...avatarFields(avatarImage), isKid };
     await run(profile ? t('Profile not saved') : t('Profile not created'), async () => {
       if (profile) return updateProfile(profile.id, input);
       await createProfile(input);
@@ -121,9 +121,9 @@ export function ProfileEditor({ start, onClose, onUse }: ProfileEditorProps) {
           contentContainerStyle={[styles.body, column, { paddingBottom: insets.bottom + 32 + covered }]}
         >
           <View style={styles.preview}>
-            <ProfileAvatar profile={{ avatarImage: avatarKey }} size={104} borderRadius={52} />
+            <ProfileAvatar profile={{ avatarImage }} size={104} borderRadius={52} />
           </View>
-          <DorbyColours value={avatarKey} onChange={(key) => change({ avatarKey: key })} />
+          <DorbyColours value={avatarImage} onChange={(key) => change({ avatarImage: key })} />
           <View>
             <Text style={styles.label}>{t('Name')}</Text>
             <FormField
@@ -148,10 +148,10 @@ export function ProfileEditor({ start, onClose, onUse }: ProfileEditorProps) {
           <View>
             <Text style={styles.label}>{t('Profile Picture')}</Text>
             <DorbyIcons
-              value={avatarKey}
+              value={avatarImage}
               keepKey={profile?.avatarImage}
               width={width - 2 * EDGE}
-              onChange={(key) => change({ avatarKey: key })}
+              onChange={(key) => change({ avatarImage: key })}
             />
           </View>
           <View style={styles.kids}>

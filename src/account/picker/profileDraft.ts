@@ -1,18 +1,15 @@
 import { type DorbyIcon, iconId, iconKey, lookupDorby, randomFreeDorbyKey } from '#/cards/avatars/dorbyAvatars';
-import { STOCK_AVATARS } from '#/cards/avatars/stockAvatars';
+import { STOCK_AVATARS, STOCK_LOOK } from '#/cards/avatars/stockAvatars';
 import { t } from '#/i18n/messages';
 import { MAX_PROFILES } from '../profileLimits';
-import type { Profile, ProfileInput } from '../profileService';
+import { PROFILE_DEFAULTS, type Profile, type ProfileInput } from '../profileService';
 
 export const MAX_NAME_LENGTH = 50;
 
-/** What the editor holds until it is saved. */
-export interface ProfileDraft {
+/** What the editor holds until it is saved. The avatar's colour and emoji follow from its image. */
+export interface ProfileDraft extends Omit<Required<ProfileInput>, 'avatarColor' | 'avatarIcon'> {
   /** Undefined while the profile is a new one. */
   profile: Profile | undefined;
-  name: string;
-  avatarKey: string;
-  isKid: boolean;
 }
 
 const sameName = (one: string, other: string) => one.trim().toLowerCase() === other.trim().toLowerCase();
@@ -23,16 +20,16 @@ function uniqueProfileName(base: string, profiles: readonly Profile[]): string {
 }
 
 export const draftOfProfile = (profile: Profile): ProfileDraft => ({
+  ...profile,
+  avatarImage: profile.avatarImage || STOCK_LOOK.avatarImage,
   profile,
-  name: profile.name,
-  avatarKey: profile.avatarImage || STOCK_AVATARS[0]!.id,
-  isKid: profile.isKid,
 });
 
 export const draftOfNewProfile = (isKid: boolean, profiles: readonly Profile[]): ProfileDraft => ({
+  ...PROFILE_DEFAULTS,
   profile: undefined,
   name: uniqueProfileName(isKid ? t('Kids') : t('New Profile'), profiles),
-  avatarKey: randomFreeDorbyKey(),
+  avatarImage: randomFreeDorbyKey(),
   isKid,
 });
 

@@ -15,3 +15,7 @@ export const STOCK_AVATARS: readonly StockAvatar[] = CURATED.map((combination) =
   emoji: '👤',
   label: MARK_LABELS[combination.mark],
 }));
+
+const first = STOCK_AVATARS[0]!;
+/** The first one, as a profile keeps it. */
+export const STOCK_LOOK = { avatarImage: first.id, avatarColor: first.gradient[0], avatarIcon: first.emoji };
