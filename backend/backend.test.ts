@@ -143,6 +143,14 @@ test('each refusal names its reason', async () => {
   expect(data).toEqual({ valid: true, hasPin: true });
 });
 
+test('a profile keeps what a change does not name', async () => {
+  const main = await client.createAccount();
+  const path = `/profiles/${main.profileId}`;
+  const { profile: before } = await main.ask('PATCH', path, { avatarColor: '#123456' });
+  const { profile } = await main.ask('PATCH', path, { avatarImage: 'x'.repeat(201), avatarColor: null });
+  expect(profile).toEqual({ ...before, avatarImage: 'x'.repeat(200), avatarColor: '#123456' });
+});
+
 test('where there is a PIN, a kid’s profile manages no other', async () => {
   const main = await client.createAccount();
   const kid = await main.another();

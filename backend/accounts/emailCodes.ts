@@ -1,7 +1,7 @@
 import { randomInt } from 'node:crypto';
 import type { Clock } from '../clock';
 import { randomCode } from '../friends/friendCodes';
-import { Refusal, refusal } from '../http/refusal';
+import { refusal } from '../http/refusal';
 import type { Store } from '../store/store';
 
 interface EmailCode {
@@ -40,18 +40,8 @@ export function createEmailCodes(store: Store, clock: Clock, sendMail: SendMail)
       const last = codes.get(accountId, 'email');
       const wait = last ? Math.ceil((last.sentAt + BETWEEN_CODES - clock.now()) / 1000) : 0;
       if (wait > 0) {
-        const text = 'Please wait before requesting another code';
-        throw new Refusal(
-          429,
-          {
-            success: false,
-            error: text,
-            message: text,
-            code: 'VERIFICATION_RESEND_COOLDOWN',
-            retryAfterSeconds: wait,
-          },
-          { 'Retry-After': String(wait) },
-        );
+        const more = { code: 'VERIFICATION_RESEND_COOLDOWN', retryAfterSeconds: wait };
+        throw refusal(429, 'pleaseWaitBeforeRequestingAnotherCode', more, { 'Retry-After': String(wait) });
       }
       send(accountId, to);
       return BETWEEN_CODES / 1000;

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { Accounts } from '../accounts/accounts';
 import type { Clock } from '../clock';
-import { Refusal, refusal } from '../http/refusal';
+import { refusal } from '../http/refusal';
 import type { Profiles } from '../profiles/profiles';
 import type { Store } from '../store/store';
 import { createFriendCodes } from './friendCodes';
@@ -31,8 +31,6 @@ interface Presence {
 const MOST_FRIENDS = 100;
 const MOST_PENDING = 50;
 
-const conflict = (error: string) => new Refusal(409, { success: false, error });
-
 export type Friends = ReturnType<typeof createFriends>;
 
 /** Who is whose friend, who has asked to be, and who has blocked whom. */
@@ -61,7 +59,7 @@ export function createFriends(store: Store, clock: Clock, accounts: Accounts, pr
   }
 
   function checkRoomForOneMore(by: string, other: string) {
-    if (list(by, 'friends').length >= MOST_FRIENDS) throw conflict(`You can have up to ${MOST_FRIENDS} friends`);
+    if (list(by, 'friends').length >= MOST_FRIENDS) throw refusal(409, 'youCanHaveUpTo100');
     if (list(other, 'friends').length >= MOST_FRIENDS) throw refusal(409, 'thisUserCannotAcceptMoreFriends');
   }
 
@@ -114,10 +112,10 @@ export function createFriends(store: Store, clock: Clock, accounts: Accounts, pr
       if (by === other) throw refusal(400, 'youCannotAddYourselfAsA');
       // Nobody learns that they are blocked.
       if (hasBlocked(other, by)) throw refusal(404, 'userNotFound');
-      if (hasBlocked(by, other)) throw conflict('You have blocked this user. Unblock them first.');
+      if (hasBlocked(by, other)) throw refusal(409, 'youHaveBlockedThisUserUnblock');
       const existing = friendships.get(by, other);
-      if (existing?.state === 'friends') throw conflict('You are already friends');
-      if (existing?.state === 'sent') throw conflict('Friend request already sent');
+      if (existing?.state === 'friends') throw refusal(409, 'youAreAlreadyFriends');
+      if (existing?.state === 'sent') throw refusal(409, 'friendRequestAlreadySent');
       if (existing) {
         befriend(by, other, existing.id);
         return 'accepted';

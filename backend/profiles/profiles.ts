@@ -5,7 +5,7 @@ import type { ProfileInput, Profile as PublicProfile } from '../../src/account/p
 import { STOCK_LOOK } from '../../src/cards/avatars/stockAvatars';
 import { DEFAULT_THEME_ID, type ThemeId } from '../../src/ui/theme/themeIds';
 import { type Clock, isoTime } from '../clock';
-import { Refusal, refusal } from '../http/refusal';
+import { refusal } from '../http/refusal';
 import type { Caller } from '../http/signedIn';
 import type { Store } from '../store/store';
 import type { Changes, Writer } from '../sync/changes';
@@ -91,9 +91,7 @@ export function createProfiles(store: Store, clock: Clock, changes: Changes) {
       const { accountId, profileId } = caller;
       const existing = list(accountId);
       const name = checkName(accountId, input.name);
-      if (existing.length >= MAX_PROFILES) {
-        throw new Refusal(409, { success: false, error: `An account can have up to ${MAX_PROFILES} profiles` });
-      }
+      if (existing.length >= MAX_PROFILES) throw refusal(409, 'thisAccountHasNoRoomFor');
       const isKid = input.isKid === true;
       if (isKid && existing.length === 0) throw refusal(400, 'theMainProfileCannotBeA');
       if (isKid && !isMain(accountId, profileId)) throw refusal(403, 'onlyTheMainProfileCanManage');
