@@ -150,7 +150,7 @@ test('a series that nobody knows yet goes on, and stands in the calendar, once a
   await expect(described(page, /S1 E2 · Ready to watch/, title)).toBeVisible();
 });
 
-test('of more titles than a history holds, each stands in the Library, and a series goes on where it was left', async ({
+test('of more titles than a history holds, each stands in the Library, and a series in the calendar and where it was left', async ({
   page,
   world,
 }) => {
@@ -174,6 +174,9 @@ test('of more titles than a history holds, each stands in the Library, and a ser
   await button(page, 'View all Watched').click();
   await expect(page.getByRole('status')).toHaveText('520');
   await page.goBack();
+  await openTab(page, 'Releases');
+  await expect(card(page, title).filter({ visible: true }).first()).toBeVisible();
+  await openTab(page, 'Library');
   await card(page, title).click();
   await button(page, 'Play').click();
   await expect(

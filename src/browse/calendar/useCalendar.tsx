@@ -10,6 +10,7 @@ import { type HistoryItem, historyItemKey } from '#/library/history/historyItem'
 import { isEpisodeWatched } from '#/library/history/watchedIndexRules';
 import { useLibrary } from '#/library/LibraryProvider';
 import { useWatchedIndexSet } from '#/library/titles/useFinishedTitles';
+import { useHistoryOfAllTitles } from '#/library/titles/useHistoryOfAllTitles';
 import { useCheckedTitles } from '../useAudience';
 import { buildAgenda, type IsWatched } from './calendarAgenda';
 import { useCalendarHidden } from './calendarHidden';
@@ -28,7 +29,7 @@ export type Calendar = ReturnType<typeof useCalendar>;
 export function useCalendar() {
   const profileId = useProfiles(({ activeProfile }) => activeProfile?.id);
   const library = useLibrary((state) => state.library);
-  const history = useLibrary((state) => state.history);
+  const history = useHistoryOfAllTitles();
   const index = useWatchedIndexSet();
   const today = useToday();
   const [reloads, setReloads] = useState(0);
