@@ -108,7 +108,8 @@ export function createTracker(kind: TrackerKind, { store, clock, getTitles, hist
       .filter((seen) => !isKnown(seen))
       .sort((one, other) => Date.parse(one.watchedAt) - Date.parse(other.watchedAt));
     const saved = titles.filter(
-      (row) => row.isInLibrary !== false && !row.watched && !entries.get(profileId, row.imdbId),
+      ({ imdbId, isInLibrary, watched: isMarked }) =>
+        isInLibrary !== false && !isMarked && !playedIds.has(imdbId) && !entries.get(profileId, imdbId),
     );
     return { watched, saved };
   }

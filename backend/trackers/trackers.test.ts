@@ -67,6 +67,7 @@ test('what exists only in the app is offered to the tracker once', async () => {
   const at = new Date().toISOString();
   const library = [
     { imdbId: 'tt5', type: 'movie', title: 'Saved', addedAt: at },
+    { imdbId: 'tt6', type: 'series', title: 'Seen', addedAt: at },
     { imdbId: 'tt7', type: 'movie', title: 'Marked', addedAt: '2020-01-01T00:00:00.000Z', watched: true },
   ];
   await phone.ask('POST', '/sync/library', { profileId, library });
