@@ -42,9 +42,21 @@ const NONE: WatchdogAction = { kind: 'none' };
 /** Only a film's link that can't be renewed is given up: a connection is tried again for as long as someone waits. */
 const GIVE_UP: WatchdogAction = { kind: 'give_up', reason: 'link_refresh' };
 
+/**
+ * How the view stands:
+ * - `running`: it plays, or has been given time to.
+ * - `failedOffline`: it failed while the device was offline, and is opened again as soon as that is online.
+ * - `refused`: it failed again after a try, and is opened again when the next one is due.
+ * - `reopened`: the network came back or changed, and had it opened again. Until it moves, more such news change nothing.
+ * - `givenUp`: no link is left. Should the film move on all the same, it is looked after again.
+ */
+type ViewState = 'running' | 'failedOffline' | 'refused' | 'reopened' | 'givenUp';
+
 /** Tells a film that stands still from one that waits, and says what to try next. One for each source; no timers. */
 export class PlaybackWatchdog {
-  private baselined = false;
+  private view: ViewState = 'running';
+  /** Where the film stood before it started is nothing to compare with. */
+  private hasBaseline = false;
   private lastPos = 0;
   private lastBuffered = 0;
   /** The last sign of life: movement, a growing buffer, bytes, or a try of its own. */
@@ -53,38 +65,26 @@ export class PlaybackWatchdog {
   private tries = 0;
   /** Why it is intervening, until the film moves again. */
   private pending: RecoveryReason | null = null;
-  private heldError = false;
-  /** The connection failed again after the last try. */
-  private isRefused = false;
-  private wasOffline = false;
-  private refreshTried = false;
-  private gaveUp = false;
-  private reopening = false;
 
   onSeek(now: number, position: number): void {
     this.takeBaseline(now, position, position);
-    this.baselined = true;
+    this.hasBaseline = true;
   }
 
   tick(snapshot: WatchdogSnapshot): WatchdogAction {
     const { now, position, buffered, started, online } = snapshot;
-    if (!started && this.heldError && this.wasOffline && online) return this.reconnectNow(now);
-    if (!started || !this.baselined) {
+    if (!started || !this.hasBaseline) {
       this.takeBaseline(now, position, buffered);
-      this.baselined = started;
+      this.hasBaseline = started;
       return NONE;
     }
     if (position > this.lastPos + STEP_S) return this.moved(snapshot);
     if (buffered > this.lastBuffered + STEP_S || snapshot.receiving) this.lastAdvanceAt = now;
     if (Math.abs(buffered - this.lastBuffered) > STEP_S) this.lastBuffered = buffered;
     if (position < this.lastPos - STEP_S) this.lastPos = position;
-    if (this.gaveUp) return NONE;
-    if (!online) {
-      this.lastAdvanceAt = now;
-      return this.waitOffline();
-    }
-    if (this.wasOffline) return this.networkBack(snapshot);
-    if (!snapshot.wantsPlayback) this.lastAdvanceAt = now;
+    if (this.view === 'givenUp') return NONE;
+    if (!online || !snapshot.wantsPlayback) this.lastAdvanceAt = now;
+    if (!online) return this.waitOffline();
     return this.isOverdue(now) ? this.attempt(snapshot) : NONE;
   }
 
@@ -93,43 +93,45 @@ export class PlaybackWatchdog {
     // What it had played since the last look is no sign of life any more.
     this.lastPos = position;
     if (kind === 'other' || (!started && online)) return NONE;
-    if (started && this.gaveUp) return GIVE_UP;
+    if (started && this.view === 'givenUp') return GIVE_UP;
     if (!online) {
-      this.heldError = true;
+      this.view = 'failedOffline';
       return this.waitOffline();
     }
+    const isRenewed = this.pending === 'link_refresh';
     if (kind === 'expired') this.pending = 'link_refresh';
     if (kind === 'connection' || live) return this.tryAgain(snapshot);
-    if (this.refreshTried) return this.refreshFailed(snapshot);
-    this.refreshTried = true;
+    if (isRenewed) return this.refreshFailed(snapshot);
     this.lastAdvanceAt = now;
     return { kind: 'refresh_link' };
   }
 
   /** The device came online, or went from one kind of network to another. */
   onNetworkChange(snapshot: WatchdogSnapshot): WatchdogAction {
-    if (this.gaveUp || !snapshot.online) return NONE;
-    if (!snapshot.started) return this.heldError && this.wasOffline ? this.reconnectNow(snapshot.now) : NONE;
-    if (this.wasOffline) return this.networkBack(snapshot);
-    return !this.reopening && this.starved(snapshot) ? this.reconnectNow(snapshot.now) : NONE;
+    if (!snapshot.online || this.view === 'reopened' || this.view === 'givenUp') return NONE;
+    if (!this.starved(snapshot)) return NONE;
+    this.view = 'reopened';
+    this.lastAdvanceAt = snapshot.now;
+    this.pending ??= 'offline_wait';
+    return { kind: 'reconnect', reason: 'offline_wait', attempt: 0 };
   }
 
   /** The viewer does not want to wait for the next try. */
   retry(snapshot: WatchdogSnapshot): WatchdogAction {
-    return this.pending && !this.gaveUp ? this.attempt(snapshot) : NONE;
+    return this.pending && this.view !== 'givenUp' ? this.attempt(snapshot) : NONE;
   }
 
   /** A channel that went off the air may come back under the same address. */
   refreshFailed({ now, live }: WatchdogSnapshot): WatchdogAction {
     if (live) return this.reopen(now);
-    this.gaveUp = true;
+    this.view = 'givenUp';
     this.pending = null;
     return GIVE_UP;
   }
 
   /** It should be moving, and is not. */
   still({ now, wantsPlayback, stalled }: WatchdogSnapshot): boolean {
-    return this.heldError || (wantsPlayback && (stalled || now - this.lastMoveAt >= STILL_MS));
+    return this.view === 'failedOffline' || (wantsPlayback && (stalled || now - this.lastMoveAt >= STILL_MS));
   }
 
   private takeBaseline(now: number, position: number, buffered: number): void {
@@ -142,53 +144,40 @@ export class PlaybackWatchdog {
   private moved({ now, position, buffered }: WatchdogSnapshot): WatchdogAction {
     const reason = this.pending;
     this.takeBaseline(now, position, Math.max(this.lastBuffered, buffered));
-    this.heldError = this.isRefused = this.wasOffline = this.gaveUp = this.reopening = false;
+    this.view = 'running';
     this.tries = 0;
-    if (!reason) return NONE;
     this.pending = null;
-    this.refreshTried = false;
-    return { kind: 'recovered', reason };
+    return reason ? { kind: 'recovered', reason } : NONE;
   }
 
   private isOverdue(now: number): boolean {
-    const gap = this.isRefused
-      ? Math.min(RETRY_MS * this.tries, MAX_RETRY_GAP_MS)
-      : Math.min(STUCK_MS * (this.tries + 1), MAX_STUCK_GAP_MS);
+    const gap =
+      this.view === 'refused'
+        ? Math.min(RETRY_MS * this.tries, MAX_RETRY_GAP_MS)
+        : Math.min(STUCK_MS * (this.tries + 1), MAX_STUCK_GAP_MS);
     return now - this.lastAdvanceAt >= gap;
   }
 
   private starved(snapshot: WatchdogSnapshot): boolean {
-    return this.heldError || (this.still(snapshot) && snapshot.buffered < snapshot.position + ENOUGH_AHEAD_S);
+    const { started, position, buffered } = snapshot;
+    return this.view === 'failedOffline' || (started && this.still(snapshot) && buffered < position + ENOUGH_AHEAD_S);
   }
 
   private waitOffline(): WatchdogAction {
-    this.wasOffline = true;
+    // What the last change opened is cut off again.
+    if (this.view === 'reopened') this.view = 'running';
     this.pending ??= 'offline_wait';
     return { kind: 'wait_offline' };
   }
 
-  private networkBack(snapshot: WatchdogSnapshot): WatchdogAction {
-    this.wasOffline = false;
-    this.lastAdvanceAt = snapshot.now;
-    return this.starved(snapshot) ? this.reconnectNow(snapshot.now) : NONE;
-  }
-
-  private reconnectNow(now: number): WatchdogAction {
-    this.heldError = this.wasOffline = false;
-    this.reopening = true;
-    this.lastAdvanceAt = now;
-    this.pending ??= 'offline_wait';
-    return { kind: 'reconnect', reason: 'offline_wait', attempt: 0 };
-  }
-
   private tryAgain(snapshot: WatchdogSnapshot): WatchdogAction {
-    this.isRefused = this.tries > 0;
-    return this.isRefused && !this.isOverdue(snapshot.now) ? { kind: 'hold' } : this.attempt(snapshot);
+    this.view = 'refused';
+    return this.isOverdue(snapshot.now) ? this.attempt(snapshot) : { kind: 'hold' };
   }
 
   /** A channel's address may have run out whatever its host answers, so its add-on is asked for it again each time. */
   private attempt({ now, live }: WatchdogSnapshot): WatchdogAction {
-    this.isRefused = false;
+    this.view = 'running';
     this.tries += 1;
     this.lastAdvanceAt = now;
     const isAddressInDoubt = this.pending === 'link_refresh' || this.tries > 1;
