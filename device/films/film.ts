@@ -43,6 +43,8 @@ export class Film {
   /** Whether the page has said so, or the host how many bytes there are. */
   hasEnd: boolean;
   contents: Promise<FilmContents> | undefined;
+  /** Whether the host sends parts, where it does not say so itself. */
+  givesParts: Promise<boolean> | undefined;
   /** How often in a row we have been sent on. */
   redirects = 0;
   /** The paths of the film itself: its own address, and where its host has sent us from there. */

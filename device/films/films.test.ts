@@ -61,6 +61,23 @@ test('a film whose connection breaks off goes on where it stood, and takes nothi
   expect(ranges).toEqual(['bytes=1000-', ...Array(3).fill('bytes=101000-299999')]);
 });
 
+test.each([
+  ['gives parts without saying so', 206, 'bytes 0-9/10'],
+  ['hands out whole files only', 200, null],
+])('a host that %s is known for it from the first answer on', async (_, status, range) => {
+  const host = await startHost(({ headers }, answer) => {
+    const isPart = status === 206 && headers.range === 'bytes=1-1';
+    if (isPart) answer.writeHead(206, { 'content-range': 'bytes 1-1/10', 'content-length': 1 }).end('1');
+    else answer.writeHead(200, { 'content-length': 10 }).end('0123456789');
+  });
+  const answer = await fetch(await openFilm(`${host}/film.mp4`), { headers: { range: 'bytes=0-' } });
+  expect([answer.status, answer.headers.get('content-range'), await answer.text()]).toEqual([
+    status,
+    range,
+    '0123456789',
+  ]);
+});
+
 test('a host that is still at work on a film is not silent', async () => {
   let answerAll = () => {};
   const host = await startHost((_, answer) => {

@@ -22,6 +22,7 @@ const PROCESSING_BYTES = 'HTTP/1.1 102 Processing\r\n\r\n'.length;
 /** In a row; ffmpeg follows no more either. */
 const MAX_REDIRECTS = 8;
 const PEEK_MS = 5000;
+const TRY_PART_MS = 3000;
 const HLS_HEAD_BYTES = 16;
 /** For an answer that is not of the kind that its path asks for. The host is not at fault. */
 const WRONG_KIND = 415;
@@ -53,8 +54,9 @@ export async function answerPart(context: Context, film: Film, request: PartRequ
     if (!request.signal.aborted) note({ cause: reason, message });
     return new Response(null, { status: 502 });
   };
-  const answer = await ask(film, request, mark ? undefined : request.range).catch(outsideFailure);
-  if (answer instanceof Error) return lost(answer);
+  const asked = await ask(film, request, mark ? undefined : request.range).catch(outsideFailure);
+  if (asked instanceof Error) return lost(asked);
+  const answer = isFilm && !mark ? await asFirstPart(film, request, asked) : asked;
   const { status, headers, body: raw } = answer;
   if (status >= 300 && status < 400 && headers.location) {
     raw.destroy();
@@ -118,6 +120,28 @@ function ask(film: Film, request: PartRequest, range: string | undefined): Promi
   if (range) headers.range = range;
   const onProcessing = () => film.traffic.add(PROCESSING_BYTES);
   return askOutside({ url: address, method, headers, plain: true, redirect: 'manual', signal, onProcessing });
+}
+
+/**
+ * Some hosts send the whole film to whoever asks for it from its beginning on, and do not say that they give parts too.
+ * Players would then read all of it up to where they are to begin.
+ */
+async function asFirstPart(film: Film, request: PartRequest, answer: OutsideAnswer): Promise<OutsideAnswer> {
+  const { status, headers } = answer;
+  const length = Number(headers['content-length']);
+  const isSilent = status === 200 && headers['accept-ranges'] === undefined && length > 1;
+  if (!isSilent || request.method !== 'GET' || request.range !== 'bytes=0-') return answer;
+  film.givesParts ??= tryPart(film, request);
+  if (!(await film.givesParts)) return answer;
+  const range = { 'accept-ranges': 'bytes', 'content-range': `bytes 0-${length - 1}/${length}` };
+  return { ...answer, status: 206, headers: { ...headers, ...range } };
+}
+
+async function tryPart(film: Film, request: PartRequest): Promise<boolean> {
+  const signal = AbortSignal.any([film.ended, AbortSignal.timeout(TRY_PART_MS)]);
+  const part = await ask(film, { ...request, signal }, 'bytes=1-1').catch(() => null);
+  part?.body.destroy();
+  return part !== null && isPart(part, 1, 1);
 }
 
 /**

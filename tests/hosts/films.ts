@@ -228,26 +228,30 @@ interface SendOptions {
   stopAt?: number;
   endless?: boolean;
   whole?: boolean;
+  shy?: boolean;
 }
 
 /**
  * Hands out a film; with `stopAt` it falls silent after so many bytes, with `whole` it ignores which part was asked
- * for, and with `endless` it does not even say how long the film is.
+ * for, and with `endless` it does not even say how long the film is. With `shy` it hands out parts, but does not say so
+ * to whoever asks for the film from its beginning.
  */
 export async function sendFilm(
   path: string,
   request: IncomingMessage,
   answer: ServerResponse,
-  { stopAt = Number.POSITIVE_INFINITY, endless = false, whole = endless }: SendOptions = {},
+  { stopAt = Number.POSITIVE_INFINITY, endless = false, shy = false, whole = endless }: SendOptions = {},
 ): Promise<void> {
   const { size } = await stat(path).catch(() => ({ size: -1 }));
   if (size === -1) return void answer.writeHead(404).end();
-  const [, from, to] = /bytes=(\d+)-(\d*)/.exec(whole ? '' : (request.headers.range ?? '')) ?? [];
+  const { range } = request.headers;
+  const isWhole = whole || (shy && (range === undefined || range === 'bytes=0-'));
+  const [, from, to] = /bytes=(\d+)-(\d*)/.exec(isWhole ? '' : (range ?? '')) ?? [];
   const start = Number(from ?? 0);
   const end = to ? Number(to) : size - 1;
   answer.writeHead(from === undefined ? 200 : 206, {
     'content-type': TYPES[extname(path)] ?? 'application/octet-stream',
-    ...(whole ? {} : { 'accept-ranges': 'bytes' }),
+    ...(isWhole ? {} : { 'accept-ranges': 'bytes' }),
     ...(endless ? {} : { 'content-length': end - start + 1 }),
     ...(from === undefined ? {} : { 'content-range': `bytes ${start}-${end}/${size}` }),
   });
@@ -278,6 +282,7 @@ export async function hostFilms(folder: string, use: (films: Films) => Promise<v
     else if (way === 'mute') sendFilm(path, request, answer, { stopAt: -1 });
     else if (way === 'endless') sendFilm(path, request, answer, { endless: true });
     else if (way === 'whole') sendFilm(path, request, answer, { whole: true });
+    else if (way === 'shy') sendFilm(path, request, answer, { shy: true });
     else sendFilm(path, request, answer);
   });
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));

@@ -35,6 +35,7 @@ for (const [name, engines, way = 'films'] of [
   ['late-sound.mkv', 'mpv'],
   ['sound-gap.mkv', 'mpv'],
   ['large.mp4', 'exo', 'whole'],
+  ['large.mp4', 'exo', 'shy'],
   ['offset.mkv', 'exo', 'whole'],
   ['h264.ts', 'mpv', 'whole'],
 ] as const) {
