@@ -7,6 +7,9 @@ const UP_NEXT_NO_OUTRO_WINDOW_S = 60;
 const UP_NEXT_UNTRUSTED_OUTRO_WINDOW_S = 90;
 const UP_NEXT_COUNTDOWN_S = 10;
 export const UP_NEXT_ADVANCE_BEFORE_END_S = 1.5;
+const TIME_TO_CHOOSE_S = 5;
+/** The position is reported now and then, so a card may come by so much late on its own. */
+const LATE_REPORT_S = 2;
 
 interface UpNextCountdownInput {
   position: number;
@@ -65,6 +68,10 @@ export function upNextPromptStart(segments: SkipSegments, duration: number): num
   if (outroMatchesFile(outro, duration)) return outro.startTime;
   return Math.max(outro.startTime, duration - UP_NEXT_UNTRUSTED_OUTRO_WINDOW_S);
 }
+
+/** Whether the card came so late, since a panel lay over it, that the countdown would leave nobody a choice. */
+export const cameTooLate = ({ promptStart, shownAt }: { promptStart: number; shownAt: number }, duration: number) =>
+  shownAt > promptStart + LATE_REPORT_S && shownAt > duration - UP_NEXT_ADVANCE_BEFORE_END_S - TIME_TO_CHOOSE_S;
 
 /** Over known credits it counts from when the card appeared; without them, through the file's last seconds. */
 export function upNextCountdown(input: UpNextCountdownInput): UpNextCountdownState {

@@ -4,7 +4,7 @@ import { twoDigits } from '#/core/values/times';
 import { t } from '#/i18n/messages';
 import { isRightToLeft } from '#/platform/device/locales';
 import { transition } from '#/platform/views/transitions';
-import { UP_NEXT_ADVANCE_BEFORE_END_S, upNextCountdown } from '#/playback/segments/upNextTiming';
+import { cameTooLate, UP_NEXT_ADVANCE_BEFORE_END_S, upNextCountdown } from '#/playback/segments/upNextTiming';
 import { useEngineState } from '#/playback/usePlayerEngine';
 import { NimboButton } from '#/ui/controls/NimboButton';
 import { Play, Sources, X } from '#/ui/icons/icons';
@@ -18,7 +18,7 @@ import type { UpNext } from './promptsStore';
 interface UpNextCardProps {
   playback: Playback;
   upNext: UpNext;
-  /** The next episode starts by itself, unless a seek has led too near to the end. */
+  /** The next episode starts by itself, unless a seek has led too near to the end or a panel lay there until then. */
   counts: boolean;
   choosesSource: boolean;
   /** Nothing for whoever goes on only when others do. */
@@ -33,7 +33,8 @@ export function UpNextCard({ playback, upNext, counts, choosesSource, onPlay, on
     playback,
     useShallow(({ time, duration, settledFrom, paused }) => {
       const countdown = upNextCountdown({ ...upNext, position: time, duration });
-      const hasCount = counts && settledFrom <= duration - UP_NEXT_ADVANCE_BEFORE_END_S;
+      const hasCount =
+        counts && settledFrom <= duration - UP_NEXT_ADVANCE_BEFORE_END_S && !cameTooLate(upNext, duration);
       return {
         hasCount,
         seconds: hasCount && countdown.counting ? countdown.secondsLeft : null,

@@ -80,6 +80,16 @@ describe('the end', () => {
     expect(done).toEqual(['next at 2601']);
   });
 
+  test.each([2698, 2700])('an episode that has run to %i beneath a panel leaves the choice', (time) => {
+    const facts = { isPanelOpen: true };
+    const { at, done } = episode(facts);
+    at(time);
+    facts.isPanelOpen = false;
+    expect(at(time).upNext).not.toBeNull();
+    at(2700).playNext();
+    expect(done).toEqual(['next at 2700']);
+  });
+
   test.each<[string, Partial<PromptFacts>, string[]]>([
     ['without known credits the next episode follows at the very end', {}, ['next at 2698.5']],
     ['with them ten seconds into them', { segments: [OUTRO] }, ['next at 2560']],

@@ -10,7 +10,7 @@ import {
   segmentCategory,
   upNextStartAfterScene,
 } from '#/playback/segments/skipSegments';
-import { findEndOutro, upNextCountdown, upNextPromptStart } from '#/playback/segments/upNextTiming';
+import { cameTooLate, findEndOutro, upNextCountdown, upNextPromptStart } from '#/playback/segments/upNextTiming';
 
 const SKIP_OFFER_SECONDS = 15;
 const SKIP_NOTICE_MS = 3000;
@@ -109,7 +109,7 @@ export function createPromptsStore(clock: Clock, actions: PromptActions): Prompt
       ending = 'offered';
       const upNext = { video, promptStart, fromOutro, shownAt: shown?.shownAt ?? time - SEEK_SLACK };
       if (shown?.promptStart !== promptStart || shown.fromOutro !== fromOutro) set({ upNext });
-      if (!autoNext || time < settledFrom) return;
+      if (!autoNext || time < settledFrom || cameTooLate(upNext, duration)) return;
       if (upNextCountdown({ ...upNext, position: time, duration }).advance) playNext();
     }
 
