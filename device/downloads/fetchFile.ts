@@ -1,4 +1,3 @@
-import { once } from 'node:events';
 import { constants } from 'node:fs';
 import { type FileHandle, mkdir, open, rename, rm, stat, statfs } from 'node:fs/promises';
 import { dirname } from 'node:path';
@@ -6,12 +5,14 @@ import type { Readable } from 'node:stream';
 import { setTimeout as wait } from 'node:timers/promises';
 import { askOutside, type OutsideAnswer, type OutsideCause, outsideFailure } from '../outside';
 import { watchSilence } from '../silence';
+import { isNetworkClosed } from './networkCheck';
 import { TRANSFER_CODES, type TransferFailure, type TransferReport } from './wire';
 
 /** What is written down of a transfer, so that it goes on after a restart. */
 export interface TransferRecord extends TransferReport {
   url: string;
   headers: Record<string, string>;
+  networkCheck?: string;
   /** Tells the file that was begun from one that has taken its place. */
   etag?: string;
   modified?: string;
@@ -24,7 +25,11 @@ export interface TransferRecord extends TransferReport {
 /** Ends a transfer for good. */
 export class TransferFailed extends Error {
   override name = 'TransferFailed';
-  constructor(readonly failure: TransferFailure) {
+  constructor(
+    readonly failure: TransferFailure,
+    /** A network that leads elsewhere looks the same. */
+    readonly mayBeNetwork = false,
+  ) {
     super(failure.text);
   }
 }
@@ -35,6 +40,7 @@ class Hindrance extends Error {
     readonly failure: TransferFailure,
     /** Nobody's fault but the network's, which may be away for hours. */
     readonly isOffline = false,
+    readonly mayBeNetwork = isOffline,
   ) {
     super(failure.text);
   }
@@ -66,8 +72,8 @@ const FINAL_CAUSES = new Set<OutsideCause>(['tls', 'address', 'redirects']);
 function networkHindrance(error: unknown): Error {
   const { reason, message } = outsideFailure(error);
   const failure = TEXTS[reason];
-  if (FINAL_CAUSES.has(reason)) return new TransferFailed(failure);
-  return new Hindrance(failure, /EAI_AGAIN|ENETUNREACH|ENETDOWN|EHOSTUNREACH/.test(message));
+  if (FINAL_CAUSES.has(reason)) return new TransferFailed(failure, reason === 'tls');
+  return new Hindrance(failure, /EAI_AGAIN|ENETUNREACH|ENETDOWN|EHOSTUNREACH/.test(message), true);
 }
 
 async function onDisk<Result>(work: Promise<Result>): Promise<Result> {
@@ -95,6 +101,8 @@ interface FetchOptions {
   save(received: number): Promise<void>;
   /** The host has answered. */
   begun(): void;
+  /** The network is at fault, and is waited for. */
+  offline(): void;
 }
 
 export const partOf = (path: string) => `${path}.part`;
@@ -106,12 +114,23 @@ export async function fetchFile(record: TransferRecord, options: FetchOptions): 
     try {
       return await tryOnce(record, options);
     } catch (error) {
-      if (options.signal.aborted || !(error instanceof Hindrance)) throw error;
+      const { signal } = options;
+      if (signal.aborted || !(error instanceof Hindrance || error instanceof TransferFailed)) throw error;
+      const isOffline =
+        (error instanceof Hindrance && error.isOffline) ||
+        (error.mayBeNetwork && (await isNetworkClosed(record.networkCheck, signal)));
+      signal.throwIfAborted();
+      if (isOffline) {
+        options.offline();
+        await wait(OFFLINE_WAIT_MS, undefined, { signal });
+        continue;
+      }
+      if (error instanceof TransferFailed) throw error;
       if (record.received > furthest) tries = 0;
       furthest = Math.max(furthest, record.received);
       const most = record.state === 'PENDING' ? TRIES_TO_BEGIN : WAITS_MS.length;
-      if (!error.isOffline && tries >= most) throw new TransferFailed(error.failure);
-      await wait(error.isOffline ? OFFLINE_WAIT_MS : WAITS_MS[tries++], undefined, { signal: options.signal });
+      if (tries >= most) throw new TransferFailed(error.failure);
+      await wait(WAITS_MS[tries++], undefined, { signal });
     }
   }
 }
@@ -135,8 +154,8 @@ async function tryOnce(record: TransferRecord, options: FetchOptions): Promise<v
       const answer = await ask(record, signal);
       try {
         // A network that wants a login says so in the host's place, and what there is of the film must outlast that.
-        if (answer.status === 200 && record.received > 0 && isPageOrEmpty(await peek(answer.body))) {
-          throw new Hindrance(NO_FILM);
+        if (answer.status === 200 && isPageOrEmpty(await peek(answer.body))) {
+          throw record.received > 0 ? new Hindrance(NO_FILM, false, true) : new TransferFailed(NO_FILM, true);
         }
         await begin(record, answer, path);
         await onDisk(file.truncate(record.received));
@@ -177,7 +196,12 @@ async function peek(body: Readable): Promise<Buffer> {
   const silence = watchSilence(body);
   silence.wait();
   try {
-    await once(body, 'readable');
+    await new Promise<void>((resolve, reject) => {
+      // An empty body only ends.
+      const settle = () => (body.errored ? reject(body.errored) : resolve());
+      for (const event of ['readable', 'end', 'error', 'close']) body.once(event, settle);
+      if (body.destroyed) settle();
+    });
   } catch (error) {
     throw networkHindrance(error);
   } finally {
@@ -204,7 +228,7 @@ async function ask(record: TransferRecord, signal: AbortSignal): Promise<Outside
   const timer = setTimeout(() => patience.abort(), ANSWER_MS);
   const answer = await askOutside({ url: record.url, headers, signal: AbortSignal.any([signal, patience.signal]) })
     .catch((error) => {
-      throw patience.signal.aborted ? new Hindrance(TEXTS.timeout) : networkHindrance(error);
+      throw patience.signal.aborted ? new Hindrance(TEXTS.timeout, false, true) : networkHindrance(error);
     })
     .finally(() => clearTimeout(timer));
   const { status } = answer;

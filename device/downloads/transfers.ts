@@ -62,6 +62,12 @@ export async function openTransfers(recordsFolder: string, downloads: string): P
         save: (received) => save({ ...record, received }),
         begun() {
           record.state = 'RUNNING';
+          record.isOffline = false;
+          tell(transfer);
+        },
+        offline() {
+          if (record.isOffline) return;
+          record.isOffline = true;
           tell(transfer);
         },
       });
@@ -73,7 +79,7 @@ export async function openTransfers(recordsFolder: string, downloads: string): P
       if (record.received === 0) await removePart(record);
     }
     // Nobody hears of the end before the disk says the same.
-    const ended = { ...record, ...outcome, url: '', headers: {} };
+    const ended = { ...record, ...outcome, isOffline: false, url: '', headers: {} };
     await save(ended);
     Object.assign(record, ended);
     tell(transfer);
@@ -90,6 +96,7 @@ export async function openTransfers(recordsFolder: string, downloads: string): P
 
   function start(transfer: Transfer): void {
     transfer.stop = new AbortController();
+    transfer.record.isOffline = false;
     transfer.ended = run(transfer);
   }
 
@@ -173,8 +180,8 @@ export async function openTransfers(recordsFolder: string, downloads: string): P
         } else if (command === 'resume' && record.state === 'PAUSED') {
           record.state = record.total > 0 ? 'RUNNING' : 'PENDING';
           await save(record);
-          tell(transfer);
           start(transfer);
+          tell(transfer);
         } else if (command === 'stop') await drop(transfer);
         else if (command === 'forget') await forget(transfer);
       }),
@@ -204,6 +211,16 @@ function parseRecord(text: string): TransferRecord | null {
 }
 
 function reportOf(record: TransferRecord): TransferReport {
-  const { id, ticket, state, received, total, path, notes, failure } = record;
-  return { id, ticket, state, received, total, path, notes, ...(failure && { failure }) };
+  const { id, ticket, state, received, total, path, notes, isOffline, failure } = record;
+  return {
+    id,
+    ticket,
+    state,
+    received,
+    total,
+    path,
+    notes,
+    ...(isOffline && { isOffline }),
+    ...(failure && { failure }),
+  };
 }

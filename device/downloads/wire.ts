@@ -17,6 +17,8 @@ export interface TransferOrder {
   path: string;
   /** The page's own notes, handed back with the transfer. */
   notes: Record<string, string>;
+  /** An address that answers with JSON wherever the internet can be reached. */
+  networkCheck?: string;
 }
 
 type TransferState = 'PENDING' | 'RUNNING' | 'PAUSED' | 'DONE' | 'FAILED';
@@ -35,6 +37,8 @@ export interface TransferReport {
   ticket: string;
   /** "PENDING" until the host has answered. */
   state: TransferState;
+  /** The network leads nowhere, or to its login page; the transfer goes on by itself once that is over. */
+  isOffline?: boolean;
   received: number;
   /** 0 while nobody knows. */
   total: number;

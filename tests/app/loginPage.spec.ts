@@ -77,6 +77,10 @@ test('while a login page answers everything a child stays in and nothing is lost
   await openTab(page, 'Library');
   await expect(rowCards(page, 'Plan to watch')).toHaveText([new RegExp(ADDED), new RegExp(KEPT)]);
 
+  await openSettings(page, 'Downloads', 'Manage downloads');
+  await expect(page.getByRole('group', { name: ADDED })).toContainText('Waiting for connection', PATIENCE);
+  await press(page, 'Go back');
+
   line.mend();
   host.release(film!.imdbId);
   const tablet = await account.another();

@@ -1,5 +1,6 @@
 import { getPosterUrl } from '#/cards/artwork/imageAddresses';
 import { systemClock } from '#/core/clock';
+import { CINEMETA_BASE_URL } from '#/core/constants';
 import { watchNetwork } from '#/core/network';
 import { reportOperationFailure } from '#/core/reports/telemetry';
 import { keyValueStorage } from '#/core/storage';
@@ -11,6 +12,7 @@ import { createDownloadManager } from './downloadManager';
 
 downloadEngine.configure({
   progressEveryMs: 1000,
+  networkCheck: `${CINEMETA_BASE_URL}/manifest.json`,
   logging: false,
   notifications: {
     grouped: true,

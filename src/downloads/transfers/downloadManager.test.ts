@@ -205,6 +205,18 @@ test('time spent offline or asleep is no stall', async () => {
   expect(device.states()).toEqual([STALLED]);
 });
 
+test('a network that leads nowhere is waited for, though the device believes itself online', async () => {
+  await start('a');
+  const { report } = device.task('a');
+  report.offline(true);
+  await pass(600);
+  expect(device.record('a')).toMatchObject({ status: 'queued', waitingForConnection: true });
+  report.offline(false);
+  expect(device.record('a')).toMatchObject({ status: 'queued', waitingForConnection: false });
+  await pass(60);
+  expect(device.states()).toEqual([NEVER_BEGAN]);
+});
+
 test.each([
   ['RUNNING', undefined, 'downloading'],
   ['PAUSED', undefined, 'paused'],

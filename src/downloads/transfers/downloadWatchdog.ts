@@ -15,6 +15,8 @@ interface WatchdogEntry {
   lastBytes: number;
   lastProgressAt: number;
   flow: Flow;
+  /** The engine has found that the network leads nowhere. */
+  isCutOff: boolean;
 }
 
 interface WatchdogVerdicts<Transfer> {
@@ -40,6 +42,7 @@ export function createDownloadWatchdog<Transfer>(clock: Clock, verdicts: Watchdo
 
   function sweep(): void {
     for (const [transfer, entry] of entries) {
+      if (entry.isCutOff) continue;
       const idle = clock.now() - entry.lastProgressAt;
       if (offlineSince === null && idle > (entry.hasBegun ? STALL_TIMEOUT_MS : PREPARE_TIMEOUT_MS)) {
         entries.delete(transfer);
@@ -64,7 +67,7 @@ export function createDownloadWatchdog<Transfer>(clock: Clock, verdicts: Watchdo
 
   return {
     watch(transfer: Transfer, hasBegun: boolean): void {
-      entries.set(transfer, { hasBegun, lastBytes: 0, lastProgressAt: clock.now(), flow: 'moving' });
+      entries.set(transfer, { hasBegun, lastBytes: 0, lastProgressAt: clock.now(), flow: 'moving', isCutOff: false });
       schedule();
     },
     begin(transfer: Transfer): void {
@@ -78,13 +81,19 @@ export function createDownloadWatchdog<Transfer>(clock: Clock, verdicts: Watchdo
       Object.assign(entry, { lastBytes: bytes, lastProgressAt: clock.now() });
       setFlow(transfer, entry, 'moving');
     },
+    setCutOff(transfer: Transfer, isCutOff: boolean): void {
+      const entry = entries.get(transfer);
+      if (!entry) return;
+      Object.assign(entry, { isCutOff, lastProgressAt: clock.now() });
+      setFlow(transfer, entry, isCutOff ? 'offline' : 'moving');
+    },
     clear: (transfer: Transfer): void => void entries.delete(transfer),
     setOnline(isOnline: boolean): void {
       if (!isOnline) offlineSince ??= clock.now();
       if (!isOnline || offlineSince === null) return;
       leaveOut(offlineSince);
       offlineSince = null;
-      for (const [transfer, entry] of entries) setFlow(transfer, entry, 'moving');
+      for (const [transfer, entry] of entries) if (!entry.isCutOff) setFlow(transfer, entry, 'moving');
     },
   };
 }

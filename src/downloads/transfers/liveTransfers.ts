@@ -121,6 +121,9 @@ export function createLiveTransfers(services: ManagerServices, notify: () => voi
         if (isPlaceholderTransfer(declaredBytes, totalBytes)) failPlaceholder(transfer);
         else if (!transfer.isPaused) patch(transfer, { status: 'downloading', totalBytes });
       },
+      offline(isOffline) {
+        if (isCurrent()) watchdog.setCutOff(transfer, isOffline);
+      },
       progress(bytesDownloaded, totalBytes) {
         // A report that was on its way when the user paused must not undo the pause.
         if (!isCurrent() || transfer.isPaused) return;

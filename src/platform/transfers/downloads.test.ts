@@ -8,7 +8,8 @@ afterAll(stop);
 vi.mock('#/platform/launch', () => ({
   askDevice: async (path: string, init: RequestInit) => ({ response: await ask(path, init), done: () => {} }),
 }));
-downloadEngine.configure({ progressEveryMs: 100, logging: false, notifications: null });
+const SETTINGS = { progressEveryMs: 100, logging: false, notifications: null };
+downloadEngine.configure(SETTINGS);
 
 const FILE = Buffer.alloc(200_000, 'film');
 
@@ -31,6 +32,7 @@ function createTask(id: string, url: string, onBegin = (_task: DownloadTask) => 
       heard.push(`begin ${bytes}`);
       onBegin(task);
     },
+    offline: (isOffline) => heard.push(`offline ${isOffline}`),
     progress: (received, total) => heard.push(`progress ${received}/${total}`),
     done: (location) => heard.push(`done ${location}`),
     error: (text, code) => heard.push(`error ${text} ${code}`),
@@ -71,6 +73,23 @@ test('what is stopped as soon as its size is known is heard of no more, and does
   await expect.poll(states).toEqual([]);
 });
 
+test('a download waits for whoever has to log in to the network first', async () => {
+  let wantsLogin = true;
+  const url = await startHost((request, answer) => {
+    if (wantsLogin) answer.end('<html>Welcome to our Wi-Fi');
+    else answer.end(request.url === '/check' ? '{}' : FILE);
+  });
+  downloadEngine.configure({ ...SETTINGS, networkCheck: `${url}/check` });
+  const { task, heard } = createTask('hotel', `${url}/film.mp4`);
+  task.start();
+  await expect.poll(() => heard).toEqual(['offline true']);
+  wantsLogin = false;
+  const done = `done ${downloadEngine.documentsFolder}/hotel.mp4`;
+  await expect.poll(() => heard.at(-1), { timeout: 20_000 }).toBe(done);
+  expect(heard.slice(0, 3)).toEqual(['offline true', 'begin 200000', 'offline false']);
+  downloadEngine.handBack('hotel');
+}, 30_000);
+
 test('a failure comes with its code', async () => {
   const { task, heard } = createTask('gone', await startHost((_request, answer) => answer.writeHead(404).end()));
   task.start();
@@ -81,7 +100,7 @@ test('a failure comes with its code', async () => {
 test('two browsers that save one film each have their own', async () => {
   vi.resetModules();
   const { downloadEngine: other } = await import('./downloads');
-  other.configure({ progressEveryMs: 100, logging: false, notifications: null });
+  other.configure(SETTINGS);
   const half = createTask('film', await startHalfHost());
   half.task.start();
   await expect.poll(() => half.heard.at(-1)).toBe('progress 100000/200000');

@@ -27,6 +27,8 @@ export interface DownloadOrder {
 
 export interface DownloadHandlers {
   begin(expectedBytes: number): void;
+  /** The network leads nowhere, though the device believes itself online. The transfer waits until it does again. */
+  offline(isOffline: boolean): void;
   progress(received: number, total: number): void;
   done(location: string, received: number, total: number): void;
   /** The code is an HTTP status, or 1001 for a file error, 1005 for redirects, 1006 for no space, 1007 for no device. */
@@ -54,6 +56,8 @@ export interface DownloadTask {
 
 interface DownloadSettings {
   progressEveryMs: number;
+  /** An address that answers with JSON wherever the internet can be reached. */
+  networkCheck?: string;
   logging: boolean;
   notifications: {
     grouped: boolean;
@@ -147,6 +151,7 @@ function makeTask(
   let handlers: DownloadHandlers | null = null;
   let hasBegun = false;
   let isPaused = state === 'PAUSED';
+  let isOffline = false;
   let unfollow = () => {};
   const commands = createCommandLine(id, ticket);
   forgetting.set(plainId(id), () => {
@@ -170,6 +175,11 @@ function makeTask(
       if (state === ('STOPPED' as DownloadState)) return;
     }
     if (state === 'RUNNING' && hasGrown) handlers?.progress(received, total);
+    // Behind the last bytes, which came in before.
+    if (isOffline !== Boolean(report.isOffline)) {
+      isOffline = !isOffline;
+      handlers?.offline(isOffline);
+    }
     if (!hasEnded()) return;
     unfollow();
     if (state === 'DONE') {
@@ -240,8 +250,9 @@ export const downloadEngine: DownloadEngine = {
   },
   createTask({ id, url, headers = {}, path, metadata, groupName }) {
     const ticket = crypto.randomUUID();
-    const order = { id: `${ownFolder}/${id}`, ticket, url, headers, path, notes: { ...metadata, groupName } };
-    return makeTask(order, order);
+    const { networkCheck } = settings ?? {};
+    const facts = { id: `${ownFolder}/${id}`, ticket, path, notes: { ...metadata, groupName } };
+    return makeTask(facts, { ...facts, url, headers, ...(networkCheck && { networkCheck }) });
   },
   async listTasks() {
     const reports = await ask<TransferReport[]>('list');
