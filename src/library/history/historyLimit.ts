@@ -1,7 +1,7 @@
 import { isoTime, newestFirst, timeOf } from '#/core/values/times';
 import type { HistoryItem } from './historyItem';
 import { isFartherEpisode, resumeSecondsFor } from './historyProgressRules';
-import { rowOfWatchedKey, type WatchedIndex, watchedKeyForRow } from './watchedIndexRules';
+import { idsOfIndex, rowOfWatchedKey, type WatchedIndex, watchedKey, watchedKeyForRow } from './watchedIndexRules';
 import { isWatchedRow } from './watchedRule';
 
 /** When a title was last watched, and its name: what stays known of rows that the history no longer holds. */
@@ -56,7 +56,7 @@ export function lastSeenAfter(
     if (known && (timeOf(known.watchedAt) ?? 0) >= (timeOf(watchedAt) ?? 0)) continue;
     titles.set(imdbId, { imdbId, watchedAt, title: title || known?.title, poster: poster || known?.poster });
   }
-  const watched = new Set(watchedIndex.map((key) => rowOfWatchedKey(key).imdbId));
+  const watched = new Set(idsOfIndex(watchedIndex).map(({ imdbId }) => imdbId));
   return [...titles.values()].filter(({ imdbId }) => watched.has(imdbId));
 }
 
@@ -84,7 +84,9 @@ const lastKeys = new WeakMap<WatchedIndex, WatchedIndex>();
 function lastKeysOf(index: WatchedIndex): WatchedIndex {
   const keys =
     lastKeys.get(index) ??
-    [...lastOfEach(index.map((key) => ({ ...rowOfWatchedKey(key), key }))).values()].map(({ key }) => key);
+    [...lastOfEach(idsOfIndex(index)).values()].map(({ imdbId, season, episode }) =>
+      watchedKey(imdbId, season, episode),
+    );
   lastKeys.set(index, keys);
   return keys;
 }

@@ -22,9 +22,20 @@ export function watchedKeyForRow(row: HistoryItem | null | undefined): WatchedKe
   return season == null && episode == null && type === 'movie' ? imdbId : undefined;
 }
 
-export function rowOfWatchedKey(key: WatchedKey): Pick<HistoryItem, 'imdbId' | 'season' | 'episode'> {
+type WatchedId = Pick<HistoryItem, 'imdbId' | 'season' | 'episode'>;
+
+export function rowOfWatchedKey(key: WatchedKey): WatchedId {
   const [, imdbId, season, episode] = /^(.*):(\d+):(\d+)$/.exec(key) ?? [];
   return imdbId ? { imdbId, season: Number(season), episode: Number(episode) } : { imdbId: key };
+}
+
+const idsByIndex = new WeakMap<WatchedIndex, readonly WatchedId[]>();
+
+/** Kept, as a long life of watching is looked through at every save while something plays. */
+export function idsOfIndex(index: WatchedIndex): readonly WatchedId[] {
+  const ids = idsByIndex.get(index) ?? index.map(rowOfWatchedKey);
+  idsByIndex.set(index, ids);
+  return ids;
 }
 
 export const isFinishedRow = isWatchedRow;

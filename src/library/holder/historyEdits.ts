@@ -13,9 +13,9 @@ import { withNextMetadataOf } from '../history/historyWireBodies';
 import {
   applyRowsToKeys,
   applyRowToIndex,
+  idsOfIndex,
   isEpisodeWatched,
   removeFromIndex,
-  rowOfWatchedKey,
   watchedIndexOf,
   watchedKey,
 } from '../history/watchedIndexRules';
@@ -41,7 +41,7 @@ export function createHistoryEdits(dependencies: LibraryDependencies, delivery: 
     const { history, watchedIndex } = lists.of(lists.loadedId());
     const changed = history.filter(isChanged);
     const held = new Set(changed.map(historyItemKey));
-    const isAnyCut = watchedIndex.map(rowOfWatchedKey).some((row) => isChanged(row) && !held.has(historyItemKey(row)));
+    const isAnyCut = idsOfIndex(watchedIndex).some((row) => isChanged(row) && !held.has(historyItemKey(row)));
     // What the history no longer holds is older than what it does.
     return (isAnyCut ? history : changed).map(({ watchedAt }) => timeOf(watchedAt));
   }

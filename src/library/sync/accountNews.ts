@@ -2,7 +2,7 @@ import { newestFirst } from '#/core/values/times';
 import { type HistoryItem, historyItemKey } from '../history/historyItem';
 import { isPushableHistoryItem } from '../history/historyProgressRules';
 import { mergeHistoryItemWithLocalPlaybackCache } from '../history/historyWireBodies';
-import { rowOfWatchedKey, watchedKeyForRow } from '../history/watchedIndexRules';
+import { idsOfIndex, watchedKeyForRow } from '../history/watchedIndexRules';
 import type { ProfileLists } from '../holder/libraryLists';
 import type { LibraryItem } from '../items/libraryItem';
 import { type ChangedMarks, LIBRARY_MARKS, type LibraryMark, withMarksChanged } from '../items/libraryMarks';
@@ -58,7 +58,7 @@ const isOnlyHere = (row: HistoryItem) => row.updatedAt === undefined && !isPusha
 /** All that a profile has there. What the device has beyond it is gone. */
 export function newsOfSnapshot(own: ProfileLists, { library = [], history = [] }: SnapshotData): AccountNews {
   const onlyHere = new Set(own.history.filter(isOnlyHere).map(historyItemKey));
-  const ownKeys = [...own.watchedIndex.map(rowOfWatchedKey), ...own.history].map(historyItemKey);
+  const ownKeys = [...idsOfIndex(own.watchedIndex), ...own.history].map(historyItemKey);
   const gone = ownKeys.filter((key) => !onlyHere.has(key)).map((key): [string, null] => [key, null]);
   return {
     titles: new Map([...own.library.map(({ imdbId }): [string, null] => [imdbId, null]), ...byId(library)]),
