@@ -170,11 +170,15 @@ export function createHistory(store: Store, clock: Clock, changes: Changes, dism
       if (kept && (timeOf(kept.watchedAt) ?? 0) > (timeOf(row.watchedAt) ?? 0)) {
         return { ignoredReason: 'newer_save_exists', row: kept };
       }
+      // A mark that was made without a network adds nothing to what was really seen meanwhile.
+      if (body.isMark && kept && isWatched(kept) && kept.watchedAt !== row.watchedAt) {
+        return { ignoredReason: 'already_watched', row: kept };
+      }
       save(writer, profileId, [row]);
       return { row };
     },
 
-    /** Marks episodes as watched or not, without any playing. What was played or marked since stays. */
+    /** Marks episodes as watched or not, without any playing. What was played or marked since stays, and what was seen. */
     mark(writer: Writer, profileId: string, body: EpisodeMarks, at = clock.now()) {
       const { imdbId } = body;
       const now = isoTime(clock.now());
@@ -197,7 +201,12 @@ export function createHistory(store: Store, clock: Clock, changes: Changes, dism
       });
       const changed = rows.filter((row, place) => {
         const kept = history.get(profileId, keyOf(row));
-        return !kept || playedUntil(writer, profileId, [kept], body.watched ? at + place : at).length > 0;
+        if (!kept) return true;
+        if (body.watched && isWatched(kept)) {
+          changes.repeat(writer, profileId, 'history', keyOf(row));
+          return false;
+        }
+        return playedUntil(writer, profileId, [kept], body.watched ? at + place : at).length > 0;
       });
       if (body.watched) {
         const late = changed.filter((row) => wasDeletedSince(writer, profileId, row));

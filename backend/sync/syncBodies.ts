@@ -58,6 +58,8 @@ export const HistorySave = v.object({
   subtitleId: OptionalText,
   subtitleOffset: OptionalNumber,
   audioTrackId: OptionalText,
+  /** Marked as watched without any playing. */
+  isMark: Flag,
 });
 export type HistorySave = v.InferOutput<typeof HistorySave>;
 

@@ -37,11 +37,10 @@ export function LibraryItemMenu({ item, onClose }: { item: LibraryItem | null; o
   const setWatched = (record: LibraryItem, type: 'movie' | 'series', watched: boolean) => {
     const { imdbId, title, poster } = record;
     const lists = library.getState();
-    lists.setWatched(imdbId, watched, type, record);
-    if (type === 'movie') return;
+    if (type === 'movie') return lists.setWatched(imdbId, watched, type, record);
     const episodes = seriesMarks(imdbId, watched, seriesEpisodeCache.peek(imdbId)?.videos ?? [], lists);
     lists
-      .markSeries({ imdbId, watched, episodes, title, ...(poster && { poster }) })
+      .markSeries(record, watched, [{ imdbId, watched, episodes, title, ...(poster && { poster }) }])
       .catch(() => showSystemToast(t('Could not update. Try again.')));
   };
 

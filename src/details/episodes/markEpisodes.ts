@@ -1,19 +1,25 @@
+import { isoTime } from '#/core/values/times';
 import { t } from '#/i18n/messages';
 import type { useLibraryStore } from '#/library/LibraryProvider';
 import { showSystemToast } from '#/platform/toast';
+import { libraryEntryOf } from '../title/titleFacts';
 import type { ShownTitle } from '../title/titleLaunch';
-import { type EpisodeMarks, markRequests } from './episodeMarks';
+import { type EpisodeMarks, markRequests, wholeSeries } from './episodeMarks';
 
-export function markEpisodes(
-  library: ReturnType<typeof useLibraryStore>,
-  title: ShownTitle,
-  marks: EpisodeMarks,
-  mark: 'markEpisodes' | 'markSeries' = 'markEpisodes',
-): void {
-  for (const request of markRequests(marks, title.episodes, title.meta, title.historyTitle)) {
-    library
-      .getState()
-      [mark](request)
-      .catch(() => showSystemToast(t('Could not update. Try again.')));
-  }
+type Library = ReturnType<typeof useLibraryStore>;
+
+const tellFailure = () => showSystemToast(t('Could not update. Try again.'));
+
+const requestsOf = (title: ShownTitle, marks: EpisodeMarks) =>
+  markRequests(marks, title.episodes, title.meta, title.historyTitle);
+
+export function markEpisodes(library: Library, title: ShownTitle, marks: EpisodeMarks): void {
+  for (const request of requestsOf(title, marks)) library.getState().markEpisodes(request).catch(tellFailure);
+}
+
+export function markSeries(library: Library, title: ShownTitle, watched: boolean): void {
+  const marks = wholeSeries(title.episodes, title.progress, watched);
+  const entry = libraryEntryOf(title, isoTime(Date.now()));
+  if (entry) library.getState().markSeries(entry, watched, requestsOf(title, marks)).catch(tellFailure);
+  else markEpisodes(library, title, marks);
 }

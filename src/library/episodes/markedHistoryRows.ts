@@ -2,6 +2,7 @@ import { numberOf } from '#/core/values/numbers';
 import { isoTime } from '#/core/values/times';
 import type { HistoryItem } from '../history/historyItem';
 import { DEFAULT_MARK_RUNTIME_SECONDS } from '../history/historyLimit';
+import { mergeHistoryItemWithLocalPlaybackCache } from '../history/historyWireBodies';
 
 export interface MarkedEpisode {
   season: number;
@@ -35,15 +36,17 @@ export function markedHistoryRows(
 ): HistoryItem[] {
   return episodes.toSorted(bySeasonAndEpisode).map((entry, position) => {
     const { season, episode, runtimeSeconds = 0, episodeTitle, next } = entry;
-    const known = numberOf(existingRow(season, episode)?.duration) ?? 0;
+    const existing = existingRow(season, episode);
+    const known = numberOf(existing?.duration) ?? 0;
     const listed = Math.max(0, Math.round(runtimeSeconds));
     const duration = known > 0 ? known : listed || DEFAULT_MARK_RUNTIME_SECONDS;
-    return {
+    const row: HistoryItem = {
       imdbId,
       type: 'series',
       season,
       episode,
       progress: 100,
+      isMark: true,
       duration,
       currentTime: duration,
       watchedAt: isoTime(now + position),
@@ -52,5 +55,6 @@ export function markedHistoryRows(
       ...(episodeTitle && { episodeTitle }),
       ...(next !== undefined && { nextEp: next?.episode ?? null, nextSeas: next?.season ?? null }),
     };
+    return mergeHistoryItemWithLocalPlaybackCache(row, existing);
   });
 }

@@ -30,6 +30,8 @@ export interface HistoryItem {
   subtitleOffset?: number | undefined;
   audioTrackId?: string | undefined;
   preferredEngine?: 'exo' | 'mpv' | undefined;
+  /** Marked as watched without any playing. What was really seen elsewhere says more than that. */
+  isMark?: true | undefined;
   /** The episode as an anime catalogue numbers it, as "namespace:id:episode". */
   animeRef?: string | undefined;
 

@@ -41,6 +41,7 @@ export function historyWriteBody(row: HistoryItem, profileId: string, updateSour
     ...(nextEp !== undefined && { nextEp, nextSeas }),
     isSeriesFinale: isSeriesFinale ?? (nextEp === null && nextSeas === null),
     ...(animeRef && { animeRef }),
+    ...(row.isMark && { isMark: true }),
   };
 }
 

@@ -83,6 +83,7 @@ export function createLibraryEdits(dependencies: LibraryDependencies, push: Libr
             addedAt: known.addedAt ?? item.addedAt,
             isFavorite: known.isFavorite,
             watched: known.watched,
+            seriesMark: known.seriesMark,
             userRating: known.userRating,
             notes: known.notes,
             tags: known.tags,
@@ -145,8 +146,14 @@ export function createLibraryEdits(dependencies: LibraryDependencies, push: Libr
       if (rowOf(imdbId)) editRow(imdbId, { watched: true }, 'watched');
     },
 
-    setWatched(imdbId: string, watched: boolean, type: TitleType, item?: LibraryItem): void {
-      editRow(imdbId, { watched }, 'watched', item);
+    setWatched(
+      imdbId: string,
+      watched: boolean,
+      type: TitleType,
+      item?: LibraryItem,
+      seriesMark?: LibraryItem['seriesMark'],
+    ): void {
+      editRow(imdbId, { watched, seriesMark }, 'watched', item);
       delivery.mirrorToSimkl({ kind: 'watched', imdbId, type, watched });
       if (type !== 'movie') return;
       if (!watched) unwatchMovie(imdbId);

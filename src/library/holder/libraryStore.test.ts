@@ -650,23 +650,88 @@ test('what is played while its series leaves the list stays, unless it is forgot
   expect(world.account.history.list('anna')).toEqual([]);
 });
 
-test('a series that is marked by mistake keeps what was really seen of it, and the place in an episode', async () => {
+const SERIES = { imdbId: 'tt5', type: 'series', title: 'Series', addedAt: '2026-01-01T00:00:00.000Z' };
+const markSeries = (device: SimulatedDevice, watched: boolean, marked = episodes) =>
+  void device.library().markSeries(SERIES, watched, [{ imdbId: 'tt5', watched, episodes: marked }]);
+const playEpisode = (device: SimulatedDevice, episode: number, currentTime: number) =>
+  play(device, 'tt5', currentTime, { type: 'series', season: 1, episode });
+const placeIn = (device: SimulatedDevice, number: number) =>
+  device.library().history.find(({ episode }) => episode === number);
+
+test.each(['phone', 'tablet'])(
+  'a series that is marked by mistake keeps what was really seen of it and the places in it, taken back on the %s',
+  async (name) => {
+    const tablet = world.addDevice('tablet', 'anna');
+    playEpisode(phone, 1, 6000);
+    playEpisode(phone, 2, 600);
+    const season = [1, 2, 3, 4, 5].map((episode) => ({ season: 1, episode }));
+    void phone.library().markEpisodes({ imdbId: 'tt5', watched: true, episodes: season.slice(4) });
+    await world.pass(40_000);
+    markSeries(phone, true, season);
+    await world.pass(40_000);
+    expect(tablet.library().watchedIndex).toHaveLength(5);
+    playEpisode(tablet, 3, 6000);
+    playEpisode(tablet, 4, 900);
+    await world.pass(40_000);
+    markSeries(name === 'phone' ? phone : tablet, false, season);
+    await world.pass(60_000);
+    for (const device of [phone, tablet]) {
+      expect(device.library().watchedIndex).toEqual(['tt5:1:1', 'tt5:1:3', 'tt5:1:5']);
+      expect(placeIn(device, 2)).toMatchObject({ currentTime: 600, progress: 10 });
+      expect(placeIn(device, 4)).toMatchObject({ currentTime: 900, progress: 15 });
+    }
+  },
+);
+
+test('a mark that was made without a network takes nothing from what was seen on another device meanwhile', async () => {
   const tablet = world.addDevice('tablet', 'anna');
-  const playEpisode = (episode: number, currentTime: number) =>
-    play(phone, 'tt5', currentTime, { type: 'series', season: 1, episode });
-  playEpisode(1, 6000);
-  playEpisode(2, 600);
-  await world.pass(40_000);
-  void phone.library().markSeries({ imdbId: 'tt5', watched: true, episodes });
-  await world.pass(40_000);
-  expect(tablet.library().watchedIndex).toEqual(['tt5:1:1', 'tt5:1:2', 'tt5:1:3']);
-  playEpisode(3, 6000);
-  await world.pass(1000);
-  void phone.library().markSeries({ imdbId: 'tt5', watched: false, episodes });
+  await world.pass(20_000);
+  phone.goOnline(false);
+  playEpisode(tablet, 2, 6000);
   await world.pass(60_000);
-  for (const device of [phone, tablet]) {
-    const { history, watchedIndex } = device.library();
-    expect(watchedIndex).toEqual(['tt5:1:1', 'tt5:1:3']);
-    expect(history.find(({ episode }) => episode === 2)).toMatchObject({ currentTime: 600, progress: 10 });
-  }
+  markSeries(phone, true);
+  await world.pass(60_000);
+  phone.goOnline(true);
+  await world.pass(60_000);
+  expect(tablet.library().watchedIndex).toHaveLength(3);
+  tablet.goOnline(false);
+  markSeries(tablet, false);
+  await world.pass(60_000);
+  tablet.goOnline(true);
+  await world.pass(60_000);
+  for (const device of [phone, tablet]) expect(device.library().watchedIndex).toEqual(['tt5:1:2']);
+});
+
+test('of a long series a mark says in a few words what it changed, though most rows have left the history', async () => {
+  const tablet = world.addDevice('tablet', 'anna', 0, { historyLimit: 20 });
+  const long = Array.from({ length: 1200 }, (_, place) => ({
+    season: 1 + Math.floor(place / 100),
+    episode: 1 + (place % 100),
+  }));
+  playEpisode(phone, 7, 6000);
+  await world.pass(20_000);
+  markSeries(phone, true, long);
+  await world.pass(600_000);
+  expect(JSON.stringify(world.account.library.get('anna', 'tt5')).length).toBeLessThan(600);
+  expect(tablet.library().watchedIndex).toHaveLength(1200);
+  markSeries(tablet, false, long);
+  await world.pass(600_000);
+  for (const device of [phone, tablet]) expect(device.library().watchedIndex).toEqual(['tt5:1:7']);
+});
+
+test('with an account that keeps no such thing, the device that marked a series still knows what it changed', async () => {
+  world = createSimulatedWorld(createRandom(1), createPlainAccount);
+  phone = world.addDevice('phone', 'anna');
+  playEpisode(phone, 1, 6000);
+  playEpisode(phone, 2, 600);
+  await world.pass(40_000);
+  markSeries(phone, true);
+  await world.pass(40_000);
+  phone.library().toggleFavorite('tt5');
+  await world.pass(40_000);
+  markSeries(phone, false);
+  await world.pass(60_000);
+  expect(phone.library().watchedIndex).toEqual(['tt5:1:1']);
+  expect(placeIn(phone, 2)).toMatchObject({ currentTime: 600 });
+  expect(world.account.history.list('anna')).toHaveLength(2);
 });

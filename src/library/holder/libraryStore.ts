@@ -97,13 +97,14 @@ export function createLibraryStore(services: LibraryStoreServices) {
     report,
   });
 
+  const libraryEdits = createLibraryEdits(dependencies, push, delivery);
   const historyEdits = createHistoryEdits(dependencies, delivery);
   const store = createStore<LibraryState>(() => ({
     ...NO_LISTS,
     isLoading: false,
-    ...createLibraryEdits(dependencies, push, delivery),
+    ...libraryEdits,
     ...historyEdits,
-    ...createSeriesMarkEdits(dependencies, historyEdits),
+    ...createSeriesMarkEdits(dependencies, delivery, libraryEdits, historyEdits),
   }));
 
   function takeOverGuestData(profileId: string): void {

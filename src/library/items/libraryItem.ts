@@ -1,3 +1,5 @@
+import type { SeriesMark } from '../episodes/wholeSeriesMark';
+
 /**
  * A title of a profile's library. A list holds at most one row for each id. Fields that are not listed here travel with
  * the row to the account and back.
@@ -29,6 +31,8 @@ export interface LibraryItem {
   favoritedAt?: string | undefined;
   watched?: boolean | undefined;
   watchedAt?: string | undefined;
+  /** Of a series that was marked as a whole. Not every account keeps it. */
+  seriesMark?: SeriesMark | undefined;
   /** 1 to 10. */
   userRating?: number | null | undefined;
   notes?: string | null | undefined;

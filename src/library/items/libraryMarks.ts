@@ -5,7 +5,7 @@ const FIELDS = {
   isInLibrary: ['isInLibrary', 'savedAt'],
   watchlist: ['watchlist', 'watchlistedAt'],
   isFavorite: ['isFavorite', 'favoritedAt'],
-  watched: ['watched', 'watchedAt'],
+  watched: ['watched', 'watchedAt', 'seriesMark'],
 } as const satisfies Record<string, readonly (keyof LibraryItem)[]>;
 
 export type LibraryMark = keyof typeof FIELDS;

@@ -72,6 +72,10 @@ const mayBeGone = ({ imdbId, type }: LibraryItem) => isImdbTitleId(imdbId) && is
 const isSameTitle = (a: LibraryItem, b: LibraryItem): boolean =>
   libraryRowTime(a) === libraryRowTime(b) && LIBRARY_MARKS.every((mark) => a[mark] === b[mark]);
 
+/** Not every account keeps what a mark on a whole series changed. */
+const withSeriesMark = (title: LibraryItem, own: LibraryItem): LibraryItem =>
+  title.watched && own.watched ? { ...title, seriesMark: title.seriesMark ?? own.seriesMark } : title;
+
 /** Whether the account has what was changed here already, though its answer to that is still on its way. */
 const hasEdits = (title: LibraryItem, own: LibraryItem, marks: readonly LibraryMark[]): boolean =>
   title.title === own.title && marks.every((mark) => (title[mark] ?? false) === (own[mark] ?? false));
@@ -87,8 +91,9 @@ export function takeNews(own: ProfileLists, { titles, rows }: AccountNews, known
   const watched = new Set(own.watchedIndex);
   let isAnySetAside = false;
 
-  for (const [imdbId, title] of titles) {
+  for (const [imdbId, told] of titles) {
     const before = library.get(imdbId);
+    const title = told && before ? withSeriesMark(told, before) : told;
     const isSame = title && before ? isSameTitle(title, before) : !title && !before;
     const changed = known.changedMarks(imdbId);
     const marks = Object.keys(changed ?? {}) as LibraryMark[];

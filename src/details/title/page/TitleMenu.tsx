@@ -11,8 +11,7 @@ import { KinzoActionSheet, type SheetAction } from '#/ui/dialogs/KinzoActionShee
 import type { Icon } from '#/ui/icons/drawnIcon';
 import { CheckCircle, ExternalLink, RotateCcw, Share2, Sources, Star } from '#/ui/icons/icons';
 import { type StreamsRouteParams, useRootNavigation } from '#/ui/navigation/routes';
-import { wholeSeries } from '../../episodes/episodeMarks';
-import { markEpisodes } from '../../episodes/markEpisodes';
+import { markSeries } from '../../episodes/markEpisodes';
 import { libraryEntryOf } from '../titleFacts';
 import { chooseSourceLaunch, freshLaunch, type ResumeTarget, type ShownTitle } from '../titleLaunch';
 import { useTrackerLinks } from '../useTrackerLinks';
@@ -54,9 +53,9 @@ export function TitleMenu({ title, target, saved, visible, onClose }: TitleMenuP
     if (entry) library.getState().toggleFavorite(entry.imdbId, entry);
   };
   const toggleWatched = () => {
+    if (!isFilm) return markSeries(library, title, !isWatched);
     const entry = libraryEntryOf(title, isoTime(Date.now()));
-    if (entry) library.getState().setWatched(entry.imdbId, !isWatched, isFilm ? 'movie' : 'series', entry);
-    if (!isFilm) markEpisodes(library, title, wholeSeries(title.episodes, title.progress, !isWatched), 'markSeries');
+    if (entry) library.getState().setWatched(entry.imdbId, !isWatched, 'movie', entry);
   };
   const startOver = () => {
     clearRewatchIntent();

@@ -1,0 +1,136 @@
+import { newestFirst, timeOf } from '#/core/values/times';
+import { type HistoryItem, historyItemKey } from '../history/historyItem';
+import { calculateProgressPercent, historyDurationSeconds, resumeSecondsFor } from '../history/historyProgressRules';
+import { mergeHistoryItemWithLocalPlaybackCache } from '../history/historyWireBodies';
+import { isEpisodeWatched, type WatchedIndex } from '../history/watchedIndexRules';
+import { WATCHED_RATIO } from '../history/watchedRule';
+import { bySeasonAndEpisode, type MarkEpisodesRequest, type MarkedEpisode } from './markedHistoryRows';
+
+/**
+ * What a mark on a whole series changed. It stands in the title's row, so that every device can take the mark back: it is
+ * easily pressed by mistake.
+ */
+export interface SeriesMark {
+  /** ISO: the first and the last row that it made. */
+  from: string;
+  until: string;
+  /** By IMDb title, the episodes that were not seen before, such as "1:2-8 2:1-10". */
+  episodes: Readonly<Record<string, string>>;
+  /** Where some of them were left. */
+  places: readonly HistoryItem[];
+}
+
+interface SeenEpisodes {
+  history: readonly HistoryItem[];
+  watchedIndex: WatchedIndex;
+}
+
+/** Nobody goes on in more episodes of one series than this. */
+const MOST_PLACES = 20;
+/** Some accounts date marks by their own clock, in whole seconds. */
+const TIME_ERROR_MS = 5000;
+
+function writeRuns(episodes: readonly MarkedEpisode[]): string {
+  const runs: { season: number; first: number; last: number }[] = [];
+  for (const { season, episode } of episodes.toSorted(bySeasonAndEpisode)) {
+    const run = runs.at(-1);
+    if (run?.season === season && episode <= run.last + 1) run.last = episode;
+    else runs.push({ season, first: episode, last: episode });
+  }
+  return runs.map(({ season, first, last }) => `${season}:${first}${last > first ? `-${last}` : ''}`).join(' ');
+}
+
+function readRuns(text = '') {
+  const runs = text.matchAll(/(\d+):(\d+)(?:-(\d+))?/g);
+  return [...runs].map(([, season, first, last = first]) => ({
+    season: Number(season),
+    first: Number(first),
+    last: Number(last),
+  }));
+}
+
+const rowsOf = ({ history }: SeenEpisodes, imdbId: string) =>
+  new Map(history.filter((row) => row.imdbId === imdbId).map((row) => [historyItemKey(row), row]));
+
+/** Where and how an episode was left, without what belongs to the device, the account or the whole series. */
+function placeOf(row: HistoryItem): HistoryItem {
+  const { imdbId, season, episode, currentTime, duration, watchedAt, episodeTitle, animeRef } = row;
+  const { nextEp, nextSeas, isSeriesFinale, subtitleId, subtitleOffset, audioTrackId } = row;
+  return {
+    ...{ imdbId, season, episode, currentTime, duration, watchedAt, episodeTitle, animeRef },
+    ...{ nextEp, nextSeas, isSeriesFinale, subtitleId, subtitleOffset, audioTrackId },
+  };
+}
+
+/** What marking these episodes is about to change. */
+export function seriesMarkOf(
+  requests: readonly MarkEpisodesRequest[],
+  seen: SeenEpisodes,
+): Pick<SeriesMark, 'episodes' | 'places'> {
+  const index = new Set(seen.watchedIndex);
+  const places: HistoryItem[] = [];
+  const episodes = requests.map(({ imdbId, episodes: wanted }) => {
+    const rows = rowsOf(seen, imdbId);
+    const changed = wanted.filter(({ season, episode }) => {
+      const row = rows.get(historyItemKey({ imdbId, season, episode }));
+      if (isEpisodeWatched(row, index, imdbId, season, episode)) return false;
+      if (row) places.push(placeOf(row));
+      return true;
+    });
+    return [imdbId, writeRuns(changed)];
+  });
+  const newest = newestFirst(places, ({ watchedAt }) => watchedAt).slice(0, MOST_PLACES);
+  return { episodes: Object.fromEntries(episodes), places: newest };
+}
+
+/** Whether an episode that counts as watched does so by this mark, or was seen to its end before or after it. */
+function originOf({ from, until }: SeriesMark, row: HistoryItem | undefined): 'mark' | 'before' | 'after' {
+  const at = timeOf(row?.watchedAt);
+  if (!row || at === undefined || resumeSecondsFor(row) !== undefined) return 'mark';
+  if (at < (timeOf(from) ?? 0) - TIME_ERROR_MS) return 'before';
+  const isAtEnd = (row.currentTime ?? 0) >= historyDurationSeconds(row) * WATCHED_RATIO;
+  return isAtEnd && at > (timeOf(until) ?? 0) + TIME_ERROR_MS ? 'after' : 'mark';
+}
+
+/**
+ * What taking the mark back changes, of all that was seen of a series: only what the mark did. The places to go on are there
+ * again, also in episodes that were begun since. When all of them were really seen since, the mark says nothing any more, and
+ * everything is unwatched, as without one.
+ */
+export function withoutSeriesMark(
+  mark: SeriesMark | undefined,
+  requests: readonly MarkEpisodesRequest[],
+  seen: SeenEpisodes,
+): { requests: readonly MarkEpisodesRequest[]; places: readonly HistoryItem[] } {
+  const everything = { requests, places: [] };
+  if (!mark) return everything;
+  const index = new Set(seen.watchedIndex);
+  const covered = new Map(mark.places.map((place) => [historyItemKey(place), place]));
+  const places: HistoryItem[] = [];
+  let [marked, seenAfter] = [0, 0];
+  const ofMark = requests.map((request) => {
+    const { imdbId, title, poster } = request;
+    const rows = rowsOf(seen, imdbId);
+    const runs = readRuns(mark.episodes[imdbId]);
+    marked += runs.reduce((sum, { first, last }) => sum + last - first + 1, 0);
+    const episodes = request.episodes.filter(({ season, episode }) => {
+      const key = historyItemKey({ imdbId, season, episode });
+      const row = rows.get(key);
+      const isMarked = runs.some((run) => run.season === season && run.first <= episode && episode <= run.last);
+      if (!isMarked || !isEpisodeWatched(row, index, imdbId, season, episode)) return false;
+      const origin = originOf(mark, row);
+      if (origin === 'after') seenAfter += 1;
+      if (origin !== 'mark') return false;
+      const place = row && resumeSecondsFor(row) !== undefined ? placeOf(row) : covered.get(key);
+      if (place) {
+        const progress = calculateProgressPercent(place.currentTime ?? 0, historyDurationSeconds(place));
+        const left: HistoryItem = { ...place, type: 'series', progress, title, poster };
+        places.push(mergeHistoryItemWithLocalPlaybackCache(left, row));
+      }
+      return true;
+    });
+    return { ...request, episodes };
+  });
+  if (marked > 0 && seenAfter === marked) return everything;
+  return { requests: ofMark, places: newestFirst(places, ({ watchedAt }) => watchedAt).toReversed() };
+}
