@@ -17,9 +17,9 @@ import type { TelemetryReport } from './telemetry';
  * Knobs for whoever writes tests, under /test/ and only with KINZO_TEST=1. tests/backend.ts has a typed client for them,
  * and makes accounts and further signed-in devices. A "write as another device" is a call of such a device.
  *
- *   POST /test/answers      {path, method?, status?, body?, retryAfter?, delayMs?, times?}  how the next requests to a path
- *                           are answered; a path may end in "*". Without a status they are answered as ever, only later.
- *                           "times" is 1 when absent, 0 lifts what was set.
+ *   POST /test/answers      {path, method?, holding?, status?, body?, retryAfter?, delayMs?, times?}  how the next requests
+ *                           to a path are answered, or those whose body holds a text; a path may end in "*". Without a
+ *                           status they are answered as ever, only later. "times" is 1 when absent, 0 lifts what was set.
  *   GET  /test/requests     what was asked since the last reset: [{method, path, status, profileId, deviceId}]
  *   POST /test/sockets/drop {email?}                   drops the sockets of one account or of all, as a lost network does
  *   POST /test/sockets/emit {email, event, payload}    sends any event to all devices of an account
@@ -56,6 +56,7 @@ const ACCESS_LIFE = 3600;
 const PlannedAnswer = v.object({
   path: v.string(),
   method: v.pipe(Text, v.toUpperCase()),
+  holding: Text,
   times: v.optional(v.number(), 1),
   status: v.optional(v.number()),
   body: v.nullish(v.unknown(), { success: false, error: 'Planned by a test' }),
@@ -75,10 +76,11 @@ export function createTestKnobs(): TestKnobs {
   let facts = plainFacts;
   let ahead = 0;
 
-  function takePlanned(method: string, path: string): PlannedAnswer | undefined {
+  function takePlanned(method: string, path: string, body: string): PlannedAnswer | undefined {
     const plan = planned.find(
       (one) =>
         (one.method === '' || one.method === method) &&
+        body.includes(one.holding) &&
         (one.path.endsWith('*') ? path.startsWith(one.path.slice(0, -1)) : path === one.path),
     );
     if (plan && --plan.times === 0) planned = planned.filter((one) => one !== plan);
@@ -94,7 +96,11 @@ export function createTestKnobs(): TestKnobs {
     async middleware(context, next) {
       const { method, path } = context.req;
       if (path.startsWith('/test/') || method === 'OPTIONS') return next();
-      const plan = takePlanned(method, path);
+      const plan = takePlanned(
+        method,
+        path,
+        planned.some(({ holding }) => holding) ? await context.req.raw.clone().text() : '',
+      );
       if (plan?.delayMs) await new Promise((resolve) => setTimeout(resolve, plan.delayMs));
       if (plan?.status === undefined) await next();
       else {

@@ -138,6 +138,7 @@ export function backendClient(address: string) {
     planAnswer: (plan: {
       path: string;
       method?: string;
+      holding?: string;
       status?: number;
       body?: unknown;
       retryAfter?: number | string;

@@ -71,6 +71,19 @@ test.each([
   },
 );
 
+test('work that the account refuses is done ever more rarely, but at once when somebody asks', async () => {
+  const { world, task, pass, reach } = createWorld();
+  world.status = 403;
+  void task.run();
+  for (let minute = 0; minute < 120; minute++) {
+    reach();
+    await pass(60_000);
+  }
+  expect(world.starts.length).toBeLessThanOrEqual(6);
+  world.status = 200;
+  expect(await Promise.all([task.run(), pass(2000)])).toEqual([true, undefined]);
+});
+
 test('what was begun or waits for one account does not count for the next', async () => {
   const { world, task, pass, tryLater } = createWorld();
   world.status = 503;

@@ -4,6 +4,7 @@ import { createTimer } from '#/core/timer';
 import type { Unsubscribe } from '#/platform/subscription';
 import type { AccountReach } from './accountReach';
 import { isRefusal } from './apiFailure';
+import { createRefusals } from './refusals';
 import { failureWords } from './requestClient';
 import type { UnsentWork } from './unsentWork';
 
@@ -24,11 +25,12 @@ interface AccountWork {
 
 /**
  * Something that has to be done with the account until it succeeds. One that fails is done again when the account can be
- * reached. It never runs twice at a time: whoever asks during a run gets the one after it, which is sure to know all that
- * was done until then.
+ * reached, and ever more rarely while the account refuses it. It never runs twice at a time: whoever asks during a run gets
+ * the one after it, which is sure to know all that was done until then.
  */
 export function createAccountTask({ clock, reach }: AccountTaskServices, { name, work, onEnd, unsent }: AccountWork) {
   const burst = createTimer(clock);
+  const refusals = createRefusals(clock);
   let runs: { now?: Promise<boolean> | undefined; next?: Promise<boolean> | undefined } = {};
   let hasFailed = false;
 
@@ -43,6 +45,8 @@ export function createAccountTask({ clock, reach }: AccountTaskServices, { name,
     own.now = undefined;
     if (own !== runs) return false;
     hasFailed = failure !== undefined;
+    if (isRefusal(failure)) refusals.note(name);
+    else refusals.forget(name);
     if (hasFailed) {
       console.warn(`[${name}] The account could not be reached or refused:`, failureWords(failure));
       if (!isRefusal(failure)) reach.tryLater();
@@ -75,12 +79,13 @@ export function createAccountTask({ clock, reach }: AccountTaskServices, { name,
       burst.cancel();
       runs = {};
       hasFailed = false;
+      refusals.forget(name);
     },
     /** Follows the account until the answer is called. */
     connect(): Unsubscribe {
       const ends = [
         reach.subscribe(() => {
-          if (hasFailed) void run();
+          if (hasFailed && !refusals.isTooEarly(name)) void run();
         }),
         ...(unsent ? [reach.addUnsent({ ...unsent, send: run })] : []),
       ];

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { RequestFailure } from '#/core/requests/requestClient';
 import { clearUserScopedStorage } from '#/core/session/userScopedKeys';
 import { createStorage } from '#/core/storage';
 import type { SettingsSyncEvent } from '#/core/syncBuses';
@@ -216,6 +217,30 @@ test('the changes of a profile that was left at once are sent as well, each with
   expect(['p1', 'p2'].map((id) => world.account.get(id)?.audioLanguage)).toEqual(['de', 'fr']);
   expect(state().settings.audioLanguage).toBe('fr');
 });
+
+test.each([
+  [403, 'noRights', 'de'],
+  [404, 'profileNotFound', undefined],
+])(
+  'changes of another profile that are refused with %i, %s, hold up nothing, and go only with it',
+  async (...given) => {
+    const [status, key, kept] = given;
+    const { state, connect, setProfile, world, pullSettings } = createWorld('p1');
+    connect();
+    await settle();
+    state().updateSettings({ audioLanguage: 'de' });
+    const refusal = new RequestFailure('ERR_BAD_STATUS', '', { method: 'GET', baseURL: '', url: '' });
+    refusal.response = { status, headers: {}, data: { messageKey: `api.errors.${key}` } };
+    const answer = pullSettings.getMockImplementation()!;
+    pullSettings.mockImplementation((id) => (id === 'p1' ? Promise.reject(refusal) : answer(id)));
+    setProfile('p2');
+    await vi.advanceTimersByTimeAsync(2000);
+    pullSettings.mockImplementation(answer);
+    state().updateSettings({ audioLanguage: 'fr' });
+    await vi.advanceTimersByTimeAsync(2000);
+    expect(['p1', 'p2'].map((id) => world.account.get(id)?.audioLanguage)).toEqual([kept, 'fr']);
+  },
+);
 
 test('a late answer for the profile that was left begins nothing for the one that is shown', async () => {
   const { state, setProfile, connect, pullSettings } = createWorld('p1');

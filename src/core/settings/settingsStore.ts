@@ -1,6 +1,8 @@
 import { createStore } from 'zustand/vanilla';
 import { type AccountTaskServices, createAccountTask } from '#/core/requests/accountTask';
 import { isRefusal } from '#/core/requests/apiFailure';
+import { isProfileNotFound } from '#/core/requests/profileGone';
+import type { RequestFailure } from '#/core/requests/requestClient';
 import { readAlternates } from '#/core/servers/learnedAddresses';
 import type { MediaServerEntry } from '#/core/servers/mediaServerTypes';
 import { serverProfileId } from '#/core/session/guestProfile';
@@ -131,9 +133,10 @@ export function createSettingsStore(services: SettingsStoreServices, firstProfil
         if (loads !== timesLoaded) return;
         if (id !== activeId) {
           await bringTogether(id).catch((error) => {
+            // The others do not wait for one that is refused.
             if (!isRefusal(error)) throw error;
-            // The profile is gone.
-            unsent.keep(id, () => false);
+            const { response } = error as RequestFailure;
+            if (isProfileNotFound(response?.status, response?.data)) unsent.keep(id, () => false);
           });
         }
       }

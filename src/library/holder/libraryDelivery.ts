@@ -1,4 +1,6 @@
+import { isRefusal } from '#/core/requests/apiFailure';
 import { failureWords } from '#/core/requests/requestClient';
+import { settledBy } from '../failureStatus';
 import { type HistoryItem, historyItemKey } from '../history/historyItem';
 import { isPushableHistoryItem } from '../history/historyProgressRules';
 import type { PendingHistoryEntry } from '../queues/libraryQueues';
@@ -11,7 +13,6 @@ import {
 import { isLibraryDeleteSettled, type LibraryDelete } from '../queues/pendingLibraryDeletes';
 import { isSimklWriteSettled, queueSimklWrite, type SimklWrite, settleSimklWrite } from '../queues/simklWriteQueue';
 import { isHistoryNotAppliedError } from '../sync/historyWriteCheck';
-import { isPermanentlyRejected } from '../sync/syncFailureDescription';
 import type { LibraryDependencies } from './libraryDependencies';
 
 interface SaveDelivery {
@@ -19,6 +20,8 @@ interface SaveDelivery {
   /** Not there when the account had a later save of the row: that is no failure. */
   failure?: unknown;
 }
+
+const isSaveSettled = settledBy();
 
 /** Requests that the account has not answered yet, by profile and title. */
 function createUnanswered() {
@@ -53,8 +56,16 @@ export function createLibraryDelivery(dependencies: LibraryDependencies, retryLa
     retryLater();
   }
 
+  /** What the account refuses calls for no other try by itself, and holds up nothing else. */
+  function tryAgain(profileId: string, record: string, version: string | undefined, failure: unknown): void {
+    if (isRefusal(failure)) queues.noteRefusal(profileId, record, version);
+    else retryLater();
+  }
+
   async function tryHistoryDelete(profileId: string, entry: HistoryDelete): Promise<boolean> {
     const { imdbId, season, episode, isUnwatched, at } = entry;
+    const record = historyItemKey(entry);
+    if (queues.isHeldBack(profileId, record, at)) return true;
     // Else one that is slower would bring the row back.
     await saves.answered(`${profileId} ${imdbId}`);
     try {
@@ -63,8 +74,8 @@ export function createLibraryDelivery(dependencies: LibraryDependencies, retryLa
     } catch (error) {
       if (!isHistoryDeleteSettled(error)) {
         console.warn('[Library] Delete history item failed, queued for the next pull:', failureWords(error));
-        retryLater();
-        return false;
+        tryAgain(profileId, record, at, error);
+        return isRefusal(error);
       }
     }
     queues.settleHistoryDeletes(profileId, [entry]);
@@ -82,7 +93,7 @@ export function createLibraryDelivery(dependencies: LibraryDependencies, retryLa
     if (queues.dropSaves(profileId, isDropped)) snapshots.require(profileId, { isAfterSending: true });
   }
 
-  /** Whether nothing is left to do. */
+  /** Whether the account has answered. */
   function deliverHistoryDelete(profileId: string, entry: HistoryDelete): Promise<boolean> {
     return deletes.add(`${profileId} ${entry.imdbId}`, tryHistoryDelete(profileId, entry));
   }
@@ -129,15 +140,17 @@ export function createLibraryDelivery(dependencies: LibraryDependencies, retryLa
       const delivery: SaveDelivery = { isAccepted: false };
       for (const row of Object.values(queues.history.read(profileId))) {
         const queued = await nextSave(profileId, row);
-        if (!queued || !isPushableHistoryItem(queued)) continue;
+        const record = historyItemKey(row);
+        if (!queued || !isPushableHistoryItem(queued) || queues.isHeldBack(profileId, record, queued.watchedAt))
+          continue;
         try {
           await send(profileId, queued);
           delivery.isAccepted = true;
         } catch (error) {
           const isIgnored = isHistoryNotAppliedError(error);
           // The account has a later one, or will never take it.
-          if (isIgnored || isPermanentlyRejected(error)) queues.settleSaves(profileId, [queued]);
-          else retryLater();
+          if (isIgnored || isSaveSettled(error)) queues.settleSaves(profileId, [queued]);
+          else tryAgain(profileId, record, queued.watchedAt, error);
           if (isIgnored) snapshots.require(profileId);
           else delivery.failure = error;
         }
@@ -159,6 +172,7 @@ export function createLibraryDelivery(dependencies: LibraryDependencies, retryLa
 
     async deliverLibraryDelete(profileId: string, entry: LibraryDelete, wasOnWatchlist = false): Promise<void> {
       const { imdbId, at, unsent } = entry;
+      if (queues.isHeldBack(profileId, imdbId, at)) return;
       const isWaiting = () =>
         queues.libraryDeletes.read(profileId).some((other) => other.imdbId === imdbId && other.at === at);
       try {
@@ -169,7 +183,7 @@ export function createLibraryDelivery(dependencies: LibraryDependencies, retryLa
         if (!isWaiting()) return;
         await sync.removeFromLibrary(imdbId, profileId, at);
       } catch (error) {
-        if (!isLibraryDeleteSettled(error)) return retryLater();
+        if (!isLibraryDeleteSettled(error)) return tryAgain(profileId, imdbId, at, error);
       }
       queues.settleRemoval(profileId, entry);
       markAgain(profileId, imdbId, 'isInLibrary');

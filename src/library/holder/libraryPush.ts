@@ -29,16 +29,24 @@ export function createLibraryPush(
   async function send(profileId: string): Promise<void> {
     const edited = Object.keys(queues.edits.read(profileId));
     if (edited.length === 0) return;
-    const sent = queues.editedTitles(profileId, lists.of(profileId).library);
+    const titles = queues.editedTitles(profileId, lists.of(profileId).library);
+    const left = new Set<string>();
+    for (const { imdbId, updatedAt } of titles) if (queues.isHeldBack(profileId, imdbId, updatedAt)) left.add(imdbId);
+    const sent = titles.filter(({ imdbId }) => !left.has(imdbId));
     const reply = await sync.pushLibrary(sent, profileId);
     const timesOf = (titles: readonly LibraryItem[]) => new Map(titles.map((row) => [row.imdbId, row.updatedAt]));
     const [before, now] = [timesOf(sent), timesOf(lists.of(profileId).library)];
+    for (const imdbId of reply?.refused ?? []) {
+      queues.noteRefusal(profileId, imdbId, before.get(imdbId));
+      left.add(imdbId);
+    }
     // One that was edited meanwhile has to be sent again.
-    queues.settleEdits(profileId, new Set(edited.filter((imdbId) => before.get(imdbId) === now.get(imdbId))));
+    const isSettled = (imdbId: string) => !left.has(imdbId) && before.get(imdbId) === now.get(imdbId);
+    queues.settleEdits(profileId, new Set(edited.filter(isSettled)));
     applyReply(profileId, reply);
   }
 
-  /** Fails when the account did not take all of it; the library then stays marked as unsent. */
+  /** Fails when the account could not be asked; the library then stays marked as unsent. */
   function pushLibrary(profileId: string): Promise<void> {
     const sending = send(profileId).finally(() => underWay.delete(sending));
     underWay.add(sending);

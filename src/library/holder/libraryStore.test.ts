@@ -1,6 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { isoTime, newestFirst } from '#/core/values/times';
 import { createPlainAccount } from '../../../tests/simulation/plainAccount';
+import type { SimulatedRequest } from '../../../tests/simulation/simulatedAccount';
 import { createRandom } from '../../../tests/simulation/simulatedTime';
 import {
   createSimulatedWorld,
@@ -59,24 +60,53 @@ test('a start asks for the changes once', async () => {
   expect(reads()).toEqual(['GET /sync/revisions']);
 });
 
-test.each([500, 422])(
-  'a write that is refused with %i again and again is tried ever more rarely, without snapshots',
-  async (status) => {
-    world.refuseWhen(({ path }) => (/\/(history|library)$/.test(path) ? status : undefined));
-    play(phone, 'tt1', 600);
-    add(phone, 'tt2');
-    phone.library().removeFromContinueWatching('tt3');
-    for (const profileId of ['ben', 'anna']) phone.show(profileId);
-    await world.pass(600_000);
-    world.requests.length = 0;
-    await world.pass(600_000);
-    expect(asked().filter((request) => request.includes('snapshot'))).toEqual([]);
-    expect(asked().filter((request) => request === 'POST /sync/library').length).toBeLessThanOrEqual(10);
-    world.refuseWhen(() => undefined);
-    await world.pass(70_000);
-    expect(world.account.library.list('anna')).toHaveLength(1);
-  },
-);
+test('a write that fails again and again is tried ever more rarely, without snapshots', async () => {
+  world.refuseWhen(({ path }) => (/\/(history|library)$/.test(path) ? 500 : undefined));
+  play(phone, 'tt1', 600);
+  add(phone, 'tt2');
+  phone.library().removeFromContinueWatching('tt3');
+  for (const profileId of ['ben', 'anna']) phone.show(profileId);
+  await world.pass(600_000);
+  world.requests.length = 0;
+  await world.pass(600_000);
+  expect(asked().filter((request) => request.includes('snapshot'))).toEqual([]);
+  expect(asked().filter((request) => request === 'POST /sync/library').length).toBeLessThanOrEqual(10);
+  world.refuseWhen(() => undefined);
+  await world.pass(70_000);
+  expect(world.account.library.list('anna')).toHaveLength(1);
+});
+
+test.each([403, 422])('what the account refuses with %i keeps away nothing else, and is not lost', async (status) => {
+  const tablet = world.addDevice('tablet', 'anna');
+  for (const id of ['tt3', 'tt4']) play(phone, id, 600);
+  await world.pass(20_000);
+  const isAbout = ({ path, body }: SimulatedRequest) => `${path} ${JSON.stringify(body)}`.includes('tt3');
+  world.refuseWhen((request) => (isAbout(request) ? status : undefined));
+  phone.goOnline(false);
+  for (const id of ['tt1', 'tt2', 'tt3', 'tt5', 'tt6']) add(phone, id);
+  for (const id of ['tt3', 'tt4']) phone.library().removeFromContinueWatching(id);
+  await world.pass(20_000);
+  phone.goOnline(true);
+  await world.pass(70_000);
+  expect(world.account.library.list('anna').map(({ imdbId }) => imdbId)).toEqual(['tt1', 'tt2', 'tt5', 'tt6']);
+  expect(world.account.history.list('anna')).toMatchObject([{ imdbId: 'tt3' }]);
+
+  world.requests.length = 0;
+  for (let minute = 0; minute < 240; minute++) {
+    play(tablet, 'tt7', 600 + minute);
+    await world.pass(60_000);
+  }
+  expect(world.requests.filter(isAbout).length).toBeLessThanOrEqual(15);
+  expect(asked().filter((request) => request.includes('snapshot')).length).toBeLessThanOrEqual(1);
+  for (const profileId of ['ben', 'anna']) phone.show(profileId);
+  await world.pass(20_000);
+  expect(phone.library().library).toHaveLength(5);
+  world.refuseWhen(() => undefined);
+  phone.restart();
+  await world.pass(70_000);
+  expect(world.account.library.list('anna')).toHaveLength(5);
+  expect(phone.storage.getAllKeys().filter((key) => key.startsWith('pending_'))).toEqual([]);
+});
 
 test('what was done without a network reaches the account although another profile is shown by then', async () => {
   phone.goOnline(false);

@@ -22,7 +22,7 @@ export function createSnapshotNeed(
   const needs = new Map<string, Need>();
   const isDeltaReady = (profileId: string) => storage.getItem(deltaReadyKey(profileId)) === '1';
   const isNeeded = (profileId: string) =>
-    !isDeltaReady(profileId) && !(needs.get(profileId)?.isAfterSending && queues.hasUnsent(profileId));
+    !isDeltaReady(profileId) && !(needs.get(profileId)?.isAfterSending && queues.isSending(profileId));
 
   function require(profileId: string, { isAfterSending = false } = {}): void {
     needs.set(profileId, { since: clock.now(), isAfterSending: isAfterSending && !isNeeded(profileId) });

@@ -1,4 +1,5 @@
 import type { Clock } from '#/core/clock';
+import { createRefusals } from '#/core/requests/refusals';
 import type { KeyValueStorage } from '#/core/storage';
 import { asRecord, isRecord, textsIn } from '#/core/values/records';
 import { type HistoryItem, type HistoryUpdateSource, historyItemKey } from '../history/historyItem';
@@ -73,7 +74,18 @@ export function createLibraryQueues(storage: KeyValueStorage, clock: Clock) {
   const answeredAt = new Map<string, number>();
   /** The time of the last save of each row that it answered. */
   const answeredSaves = new Map<string, string>();
-  const note = (profileId: string, record: string) => answeredAt.set(`${profileId} ${record}`, clock.now());
+  /** By profile and record. */
+  const refusals = createRefusals(clock);
+  const note = (profileId: string, record: string) => {
+    answeredAt.set(`${profileId} ${record}`, clock.now());
+    refusals.forget(`${profileId} ${record}`);
+  };
+  const waiting = (profileId: string): string[] => [
+    ...Object.keys(history.read(profileId)),
+    ...historyDeletes.read(profileId).flatMap(recordsOf),
+    ...libraryDeletes.read(profileId).map(({ imdbId }) => imdbId),
+    ...Object.keys(edits.read(profileId)),
+  ];
 
   return {
     historyDeletes,
@@ -205,7 +217,9 @@ export function createLibraryQueues(storage: KeyValueStorage, clock: Clock) {
         ...libraryDeletes.read(profileId).map(({ imdbId }) => imdbId),
       ]);
       const edited = edits.read(profileId);
+      const refused = new Set(waiting(profileId).filter((record) => refusals.has(prefix + record)));
       return {
+        isRefused: (record) => refused.size > 0 && keysCovering(record).some((key) => refused.has(key)),
         hasTitle: (imdbId) => !unknown.has(imdbId) && edited[imdbId] !== null && !(EVERY_TITLE in edited),
         changedMarks: (imdbId) => edited[imdbId] ?? undefined,
         // A deletion may be that of a whole season or title.
@@ -215,9 +229,17 @@ export function createLibraryQueues(storage: KeyValueStorage, clock: Clock) {
       };
     },
 
+    /** `version` is the time of what was done to the record. */
+    noteRefusal: (profileId: string, record: string, version?: string) =>
+      refusals.note(`${profileId} ${record}`, version),
+    /** Whether the account has refused that time and again, and not long ago. */
+    isHeldBack: (profileId: string, record: string, version?: string) =>
+      refusals.isTooEarly(`${profileId} ${record}`, version),
+
     /** Whether the account has not heard of all yet. Trackers do not count. */
-    hasUnsent: (profileId: string) =>
-      [history, historyDeletes, libraryDeletes, edits].some((queue) => Object.keys(queue.read(profileId)).length > 0),
+    hasUnsent: (profileId: string) => waiting(profileId).length > 0,
+    /** Whether it is about to hear of something. */
+    isSending: (profileId: string) => waiting(profileId).some((record) => !refusals.has(`${profileId} ${record}`)),
   };
 }
 

@@ -18,6 +18,8 @@ export interface AccountNews {
 
 /** What the account knew of this device's doings when it was asked. */
 export interface KnownRecords {
+  /** Whether the account does not take what was done to it here. Until it does, the record stays as it is. */
+  isRefused(record: string): boolean;
   hasTitle(imdbId: string): boolean;
   /** What of a title that it knows was changed here since. */
   changedMarks(imdbId: string): ChangedMarks | undefined;
@@ -92,6 +94,7 @@ export function takeNews(own: ProfileLists, { titles, rows }: AccountNews, known
   let isAnySetAside = false;
 
   for (const [imdbId, told] of titles) {
+    if (known.isRefused(imdbId)) continue;
     const before = library.get(imdbId);
     const title = told && before ? withSeriesMark(told, before) : told;
     const isSame = title && before ? isSameTitle(title, before) : !title && !before;
@@ -106,6 +109,7 @@ export function takeNews(own: ProfileLists, { titles, rows }: AccountNews, known
     else if (before && mayBeGone(before)) library.delete(imdbId);
   }
   for (const [key, row] of rows) {
+    if (known.isRefused(key)) continue;
     const before = history.get(key);
     const watchedKey = watchedKeyOf(key);
     const isSame = row ? row.watchedAt === before?.watchedAt : !before && !watched.has(watchedKey);

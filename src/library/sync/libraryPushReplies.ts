@@ -5,6 +5,8 @@ export interface LibraryPushReply {
   renamed?: LibraryRename[];
   /** Ids whose renamed rows are older than the account's own. */
   staleRewrites?: string[];
+  /** Ids of the titles that it does not take. */
+  refused?: string[];
 }
 
 const LIBRARY_PUSH_BATCH = 1000;
@@ -23,5 +25,10 @@ export function mergeLibraryPushReplies(
   if (present.length === 0) return null;
   const renamed = present.flatMap((reply) => reply.renamed ?? []);
   const staleRewrites = present.flatMap((reply) => reply.staleRewrites ?? []);
-  return { ...(renamed.length > 0 && { renamed }), ...(staleRewrites.length > 0 && { staleRewrites }) };
+  const refused = present.flatMap((reply) => reply.refused ?? []);
+  return {
+    ...(renamed.length > 0 && { renamed }),
+    ...(staleRewrites.length > 0 && { staleRewrites }),
+    ...(refused.length > 0 && { refused }),
+  };
 }

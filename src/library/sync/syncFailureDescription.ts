@@ -39,9 +39,6 @@ export function syncPullFailureReport(error: unknown): SyncPullFailureReport | n
   return { errorCode: words.split(' ').slice(0, 2).join(' '), message: `snapshot pull failed: ${words}` };
 }
 
-/** Sending it again would bring the same answer. */
-export const isPermanentlyRejected = (error: unknown): boolean => [400, 422].includes(failureStatus(error) ?? 0);
-
 /** The HTTP status that a video engine names among its words. */
 export function httpStatusFromPlayerError(error: unknown): string | undefined {
   const { causeMessage, errorString } = (error ?? {}) as Record<string, unknown>;

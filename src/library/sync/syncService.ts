@@ -1,6 +1,7 @@
 import { type Clock, systemClock, wait } from '#/core/clock';
 import { requireAnswer } from '#/core/requests/accountAnswer';
 import { type ApiClient, type ApiEnvelope, type ApiRequestOptions, apiClient } from '#/core/requests/apiClient';
+import { isRefusal } from '#/core/requests/apiFailure';
 import { asRecord, textsIn } from '#/core/values/records';
 import { failureStatus } from '../failureStatus';
 import type { HistoryItem, HistoryUpdateSource } from '../history/historyItem';
@@ -16,6 +17,7 @@ import { type LibraryPushReply, libraryPushBatches, mergeLibraryPushReplies } fr
 const RATE_LIMIT_RETRIES = 2;
 const RATE_LIMIT_WAIT_MS = 1500;
 const LONGEST_WAIT_MS = 8000;
+const MOST_REFUSED_ALONE = 5;
 
 interface EpisodeMarkBody {
   imdbId: string;
@@ -62,17 +64,42 @@ export function createSyncService(api: ApiClient, clock: Clock = systemClock) {
     if ((await answer).data.success !== true) throw new Error(message);
   }
 
+  /**
+   * One title that the account refuses must not keep away the others of its batch: they are sent in ever smaller parts.
+   * Where it refuses several one by one and has taken none, it takes none at all.
+   */
+  async function pushTitles(titles: readonly LibraryItem[], profileId: string): Promise<LibraryPushReply[]> {
+    const replies: LibraryPushReply[] = [];
+    const refused: string[] = [];
+    async function push(part: readonly LibraryItem[]): Promise<void> {
+      try {
+        const answer = await patientPost('/sync/library', { library: part.map(libraryWireRow), profileId });
+        replies.push(answer as LibraryPushReply);
+      } catch (error) {
+        if (!isRefusal(error)) throw error;
+        if (part.length === 1 || (replies.length === 0 && refused.length >= MOST_REFUSED_ALONE)) {
+          refused.push(...part.map(({ imdbId }) => imdbId));
+          return;
+        }
+        const half = Math.ceil(part.length / 2);
+        await push(part.slice(0, half));
+        await push(part.slice(half));
+      }
+    }
+    await push(titles);
+    return [...replies, { refused }];
+  }
+
   const ofProfile = (profileId: string): ApiRequestOptions => ({ headers: { 'X-Profile-Id': profileId } });
 
   return {
-    /** Null when there was nothing to send. */
+    /** Null when there was nothing to send. What the account refuses is named in the answer. */
     async pushLibrary(items: readonly LibraryItem[], profileId: string | null): Promise<LibraryPushReply | null> {
       const rows = syncableLibraryItems(items).filter(isPushableLibraryRow);
       if (!profileId) return null;
       const replies: LibraryPushReply[] = [];
       for (const batch of libraryPushBatches(rows)) {
-        const answer = await patientPost('/sync/library', { library: batch.map(libraryWireRow), profileId });
-        replies.push(answer as LibraryPushReply);
+        replies.push(...(await pushTitles(batch, profileId)));
       }
       return mergeLibraryPushReplies(replies);
     },
