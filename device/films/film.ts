@@ -43,6 +43,8 @@ export class Film {
   /** Whether the page has said so, or the host how many bytes there are. */
   hasEnd: boolean;
   contents: Promise<FilmContents> | undefined;
+  /** The film's first bytes, once there are enough to know it by. */
+  beginning: Buffer | undefined;
   /** Whether the host sends parts, where it does not say so itself. */
   givesParts: Promise<boolean> | undefined;
   /** How often in a row we have been sent on. */

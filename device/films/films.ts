@@ -9,7 +9,7 @@ import { readCueTimes } from './cueTimes';
 import { startFeed, startText } from './feed';
 import { canToneMap, needsToneMapping } from './feedArguments';
 import { Film } from './film';
-import { answerPart } from './parts';
+import { answerPart, beginsAgain } from './parts';
 import { type PlaylistMark, splitMark } from './playlists/playlists';
 import { readPlaylistText } from './playlists/playlistTexts';
 import type { CueTimes, FeedRequest, FilmContents, FilmOpened, FilmRequest } from './wire';
@@ -81,6 +81,10 @@ export function createFilms({ downloads, ownAddress }: FilmsOptions): Films {
   control.post('/:token/traffic', (context) => {
     const film = filmOf(context);
     return film ? context.json(film.traffic.now()) : context.notFound();
+  });
+  control.post('/:token/begins-again', async (context) => {
+    const film = filmOf(context);
+    return film ? context.json(await beginsAgain(film).catch(() => false)) : context.notFound();
   });
   control.post('/:token/contents', async (context) => {
     const film = filmOf(context);

@@ -23,6 +23,8 @@ const PROCESSING_BYTES = 'HTTP/1.1 102 Processing\r\n\r\n'.length;
 const MAX_REDIRECTS = 8;
 const PEEK_MS = 5000;
 const TRY_PART_MS = 3000;
+/** Tells one film from every other, and a channel from what it was a while ago. */
+const BEGINNING_BYTES = 64 * 1024;
 const HLS_HEAD_BYTES = 16;
 /** For an answer that is not of the kind that its path asks for. The host is not at fault. */
 const WRONG_KIND = 415;
@@ -144,6 +146,22 @@ async function tryPart(film: Film, request: PartRequest): Promise<boolean> {
   return part !== null && isPart(part, 1, 1);
 }
 
+/** Whether the film begins now as it did before: a recording does, and a channel is somewhere else by then. */
+export async function beginsAgain(film: Film): Promise<boolean> {
+  const { beginning } = film;
+  if (!beginning) return false;
+  const signal = AbortSignal.any([film.ended, AbortSignal.timeout(PEEK_MS)]);
+  const answer = await fetch(film.companion + film.path, { signal });
+  let seen = 0;
+  for await (const chunk of answer.body ?? []) {
+    const part = Buffer.from(chunk).subarray(0, beginning.length - seen);
+    if (!part.equals(beginning.subarray(seen, seen + part.length))) return false;
+    seen += part.length;
+    if (seen === beginning.length) return true;
+  }
+  return false;
+}
+
 /**
  * Hands the bytes on at the player's pace. A connection that breaks off or falls silent is taken up again
  * where it stood, as long as the host can start in the middle.
@@ -157,6 +175,12 @@ async function* carry(
   const length = Number(first.headers['content-length'] ?? Number.NaN);
   const begin = Number(/^bytes (\d+)-/.exec(first.headers['content-range'] ?? '')?.[1] ?? 0);
   const canResume = first.status === 206 || first.headers['accept-ranges'] === 'bytes';
+  const beginning: Buffer[] = [];
+  const keepBeginning = (chunk: Buffer) => {
+    if (film.beginning || begin > 0 || !film.isOwn(request.address)) return;
+    beginning.push(chunk);
+    if (sent >= BEGINNING_BYTES) film.beginning = Buffer.concat(beginning).subarray(0, BEGINNING_BYTES);
+  };
   let answer = first;
   let sent = 0;
   let retries = 0;
@@ -169,6 +193,7 @@ async function* carry(
         silence.rest();
         film.traffic.add(chunk.length);
         sent += chunk.length;
+        keepBeginning(chunk);
         retries = 0;
         yield chunk;
         silence.wait();

@@ -1,6 +1,7 @@
 import type { StoreApi } from 'zustand/vanilla';
 import type { ServerPlayRef } from '#/core/servers/mediaServerTypes';
 import type { ProfileSettings } from '#/core/settings/profileSettings';
+import type { HistoryItem } from '#/library/history/historyItem';
 import type { VideoEvents, VideoSource, VideoViewHandle } from '#/platform/video/videoView';
 import type { SavedTrackChoices, TrackCommand, TrackState } from '#/subtitles/trackTypes';
 import type { FailedSources } from '#/ui/navigation/failedSources';
@@ -30,8 +31,10 @@ export interface PlayerEngineInput {
   backdrop?: string | undefined;
   animeRef?: string | undefined;
   resumeTime?: number | undefined;
-  /** A film's length in the catalogue's words. A file far shorter is a placeholder. */
+  /** The length of a film, or of a usual episode, in the catalogue's words. A film far shorter is a placeholder. */
   catalogRuntime?: string | undefined;
+  /** What the history knows of the title from before. */
+  lastTime?: Pick<HistoryItem, 'duration' | 'currentTime'> | undefined;
   /** The source's release title. */
   torrentTitle?: string | undefined;
   fileSizeBytes?: number | undefined;

@@ -71,6 +71,7 @@ export function usePlayback(route: PlayerRouteParams, identity: PlayerIdentity) 
     poster: route.poster,
     backdrop: route.backdrop,
     catalogRuntime: identity.catalogRuntime,
+    lastTime,
     initialSubtitleId: route.initialSubtitleId ?? lastTime?.subtitleId,
     initialSubtitleOffset: route.initialSubtitleId ? route.initialSubtitleOffset : lastTime?.subtitleOffset,
     initialAudioTrackId: route.initialAudioTrackId ?? lastTime?.audioTrackId,

@@ -1,5 +1,6 @@
 import type { AddonMeta } from '#/addons/addonTypes';
 import { catalogService } from '#/addons/titles/catalogService';
+import { isMovieOrSeriesType } from '#/addons/titles/titleTypes';
 import { useLoaded } from '#/core/useLoaded';
 import { trackingIdFor } from '#/details/trackingId';
 import { isAnimeCatalogId } from '#/library/episodes/animeRefs';
@@ -13,7 +14,7 @@ export interface PlayerIdentity extends RouteIdentity {
   historyTitle: string | undefined;
   /** The whole series that an anime catalogue's entry is a part of. */
   animeTitle: AddonMeta | undefined;
-  /** A film's length as its catalogue tells it. */
+  /** The length of a film, or of a usual episode, as its catalogue tells it. */
   catalogRuntime: AddonMeta['runtime'];
 }
 
@@ -37,13 +38,13 @@ export function usePlayerIdentity(route: PlayerRouteParams): PlayerIdentity {
   const trackingId = route.untracked ? undefined : (route.trackingImdbId ?? own.imdbId ?? lookedUp ?? undefined);
 
   const animeTitle = useLoaded(isAnimeCatalogId(contentId) && trackingId, (id) => catalogService.getMetadata(kind, id));
-  const film = useLoaded(route.type === 'movie' && contentId, (id) => catalogService.getMetadata('movie', id));
+  const meta = useLoaded(isMovieOrSeriesType(route.type) && contentId, (id) => catalogService.getMetadata(kind, id));
 
   return {
     ...identity,
     trackingId,
     historyTitle: historyTitleFor(contentId, route.title, animeTitle?.name) || undefined,
     animeTitle: animeTitle ?? undefined,
-    catalogRuntime: film?.runtime,
+    catalogRuntime: meta?.runtime,
   };
 }

@@ -229,18 +229,19 @@ interface SendOptions {
   endless?: boolean;
   whole?: boolean;
   shy?: boolean;
+  cut?: boolean;
 }
 
 /**
  * Hands out a film; with `stopAt` it falls silent after so many bytes, with `whole` it ignores which part was asked
  * for, and with `endless` it does not even say how long the film is. With `shy` it hands out parts, but does not say so
- * to whoever asks for the film from its beginning.
+ * to whoever asks for the film from its beginning. With `cut` it says nothing of the length, and ends in the middle.
  */
 export async function sendFilm(
   path: string,
   request: IncomingMessage,
   answer: ServerResponse,
-  { stopAt = Number.POSITIVE_INFINITY, endless = false, shy = false, whole = endless }: SendOptions = {},
+  { stopAt = Number.POSITIVE_INFINITY, cut = false, endless = cut, shy = false, whole = endless }: SendOptions = {},
 ): Promise<void> {
   const { size } = await stat(path).catch(() => ({ size: -1 }));
   if (size === -1) return void answer.writeHead(404).end();
@@ -257,7 +258,7 @@ export async function sendFilm(
   });
   if (start > stopAt) return;
   const silent = end > stopAt;
-  createReadStream(path, { start, end: Math.min(end, stopAt) }).pipe(answer, { end: !silent });
+  createReadStream(path, { start, end: Math.min(end, stopAt, cut ? size / 2 : size) }).pipe(answer, { end: !silent });
 }
 
 export interface Films {
@@ -281,6 +282,7 @@ export async function hostFilms(folder: string, use: (films: Films) => Promise<v
     else if (way === 'silent') sendFilm(path, request, answer, { stopAt: 150_000 });
     else if (way === 'mute') sendFilm(path, request, answer, { stopAt: -1 });
     else if (way === 'endless') sendFilm(path, request, answer, { endless: true });
+    else if (way === 'cut') sendFilm(path, request, answer, { cut: true });
     else if (way === 'whole') sendFilm(path, request, answer, { whole: true });
     else if (way === 'shy') sendFilm(path, request, answer, { shy: true });
     else sendFilm(path, request, answer);

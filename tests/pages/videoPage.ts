@@ -20,6 +20,7 @@ interface ViewProps {
   selectedAudioTrack?: object;
   selectedTextTrack?: object;
   paused?: boolean;
+  rate?: number;
   nightMode?: boolean;
   bufferConfig?: object;
   source?: object;

@@ -79,6 +79,23 @@ for (const engine of ['exo', 'mpv']) {
   });
 }
 
+test('a film that its host cuts off has not ended, though nobody but the catalogue knows its length', async ({
+  player,
+  odd,
+}) => {
+  const source = { startPositionSeconds: 25, hasEnd: true, leastSeconds: 50 };
+  await open(player, odd, 'mpv', 'cut/h264.ts', { source });
+  await reported(player, 'onError', 'before the end');
+  await expect(player.getByRole('log').getByText(/^onEnd/)).toHaveCount(0);
+});
+
+test('a recording that comes like a channel ends, and does not begin again', async ({ player, odd }) => {
+  await open(player, odd, 'mpv', 'endless/h264.ts', { rate: 8 });
+  await reported(player, 'onLoad', '"isLive":true');
+  await reported(player, 'onEnd');
+  await expect(player.getByRole('log').getByText(/^onError/)).toHaveCount(0);
+});
+
 test('a film of which its host states no length ends once', async ({ player, odd }) => {
   await open(player, odd, 'mpv', 'endless/h264.ts', { source: { startPositionSeconds: 57, hasEnd: true } });
   await reported(player, 'onEnd');

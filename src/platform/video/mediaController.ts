@@ -168,6 +168,8 @@ export function createMediaController(
     clock = setInterval(tick, clockMs);
   }
 
+  const isAtEnd = (time: number) => isNearEnd(time, pictureEnd || (controller.props.source.leastSeconds ?? 0));
+
   const controller: MediaController = {
     element,
     emit,
@@ -178,7 +180,7 @@ export function createMediaController(
       const time = Math.max(0, element.currentTime - controller.origin);
       if (!element.ended) return time;
       // Subtitles or sound may outlast the picture. Whoever waits for the end looks for the duration.
-      return isNearEnd(reached, pictureEnd) ? Math.max(time, duration) : reached;
+      return isAtEnd(reached) ? Math.max(time, duration) : reached;
     },
     holdPicture,
     restartAt(time) {
@@ -284,11 +286,12 @@ export function createMediaController(
   });
   // A film that states no duration shows it once it has been read to its end.
   on('durationchange', () => {
-    if (isPlaying() && !isLive && duration === 0 && Number.isFinite(element.duration)) duration = element.duration;
+    if (!isPlaying() || isLive || duration > 0 || !Number.isFinite(element.duration)) return;
+    if (isAtEnd(element.duration)) duration = element.duration;
   });
   on('ended', () => {
     if (!isPlaying()) return;
-    if (isNearEnd(reached, pictureEnd)) emit('onEnd', {});
+    if (isAtEnd(reached)) emit('onEnd', {});
     else onFault('endedEarly');
   });
   for (const name of ['pause', 'play'] as const) {

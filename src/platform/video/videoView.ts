@@ -7,6 +7,8 @@ export interface VideoSource {
   sharesHeaders?: boolean;
   /** It is a film or an episode, and no channel. */
   hasEnd?: boolean;
+  /** A file that states no length has been cut off where it ends before. */
+  leastSeconds?: number;
   /** What the answer's headers should say. The view looks at the bytes themselves, whatever they are called. */
   responseHeaders?: Record<string, string>;
   /** "hls" or "dash"; absent for a plain file. */

@@ -5,6 +5,7 @@ import type { PlayerEngineInput } from '../engineTypes';
 import type { WatchdogSnapshot } from '../failures/playbackWatchdog';
 import { NO_RECOVERY, type Recovery } from '../failures/recovery';
 import { initialResumeGuard, resumeGuardAfterProgress } from '../progress/resumeRules';
+import { leastTitleLength } from '../progress/titleLength';
 import type { EngineName, PrimaryStream, StreamLink } from '../session/playerSession';
 import { DEFAULT_HEADERS, mergeHeaders } from '../session/streamHeaders';
 import { getVideoContentType } from '../session/streamKinds';
@@ -53,7 +54,8 @@ export const playingUrl = (cells: EngineCells, stream: PrimaryStream): string =>
 export const isOnline = (cells: EngineCells, { url }: PrimaryStream): boolean =>
   cells.network.isConnected || isFileUrl(url);
 
-export function viewSource(cells: EngineCells, { session, mediaServer, type }: PlayerEngineInput): VideoSource {
+export function viewSource(cells: EngineCells, input: PlayerEngineInput): VideoSource {
+  const { session, mediaServer, type } = input;
   const { primary } = session;
   const { url: uri, headers } = playingLink(cells, primary);
   return {
@@ -62,6 +64,7 @@ export function viewSource(cells: EngineCells, { session, mediaServer, type }: P
     // An add-on names them for its whole stream. Those of a media server are the user's own.
     sharesHeaders: !mediaServer,
     hasEnd: isMovieOrSeriesType(type),
+    leastSeconds: leastTitleLength(input),
     responseHeaders: primary.responseHeaders,
     type: getVideoContentType(primary.url, primary.videoType),
     startPositionSeconds: cells.openAt,

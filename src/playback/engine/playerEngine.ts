@@ -183,7 +183,7 @@ export function createPlayerEngine(firstInput: PlayerEngineInput, services: Engi
     // While the facts are still those of the source that is left.
     if (isNewSource) reports.onSourceLeft();
     engine.input = input;
-    if (input.session !== before) followSource();
+    followSource();
     // As long as the sessions ask for the same engine, the one that has taken over stays.
     const isNewEngine = preferredEngine !== before.preferredEngine;
     const engineChanges = isNewEngine && {

@@ -2,8 +2,7 @@ import { getPosterUrl } from '#/cards/artwork/imageAddresses';
 import { publicUrlOrUndefined } from '#/core/servers/secretBases';
 import { isoTime } from '#/core/values/times';
 import type { HistoryItem } from '#/library/history/historyItem';
-import { DEFAULT_MARK_RUNTIME_SECONDS } from '#/library/history/historyLimit';
-import { calculateProgressPercent, isPlaceholderLength, runtimeSeconds } from '#/library/history/historyProgressRules';
+import { calculateProgressPercent, isPlaceholderLength } from '#/library/history/historyProgressRules';
 import { wireTitle } from '#/library/items/wireTitle';
 import type { SavedTrackChoices } from '#/subtitles/trackTypes';
 import type { EngineCells } from '../engine/engineCells';
@@ -11,6 +10,7 @@ import { playingUrl, settledFrom } from '../engine/engineTransitions';
 import type { PlayerEngineInput } from '../engineTypes';
 import { isFinishedPosition, trustSkipSegments } from '../segments/skipSegments';
 import { resumeGuardBlocksSave } from './resumeRules';
+import { guessedLength } from './titleLength';
 
 /** What the history knows the playing video by. */
 export type TrackedVideo = Pick<HistoryItem, 'imdbId' | 'season' | 'episode'> & { type: 'movie' | 'series' };
@@ -49,15 +49,11 @@ export function progressAt(
   return position >= settledFrom(cells) ? 'finished' : 'unclear';
 }
 
-/** Some files state no length. Theirs is the catalogue's then, or a guess, and always more than what has been seen. */
 export const titleLength = (
   { catalogRuntime }: PlayerEngineInput,
   { duration }: EngineCells,
   position: number,
-): number =>
-  duration > 0
-    ? duration
-    : Math.max(runtimeSeconds(catalogRuntime) ?? DEFAULT_MARK_RUNTIME_SECONDS, Math.ceil(position * 1.1));
+): number => (duration > 0 ? duration : guessedLength(catalogRuntime, position));
 
 /** What is playing, and how far it is. */
 export const positionRow = (

@@ -187,7 +187,8 @@ export class Feed {
     const dueEnd = Math.min(...fed.map(({ end = duration }) => end));
     const { buffered } = this.controller.element;
     const fedEnd = buffered.length > 0 ? buffered.end(buffered.length - 1) : 0;
-    const isWhole = hasEnded && bytes > 0 && (!Number.isFinite(dueEnd) || isNearEnd(fedEnd, dueEnd));
+    const { leastSeconds = 0 } = this.controller.props.source;
+    const isWhole = hasEnded && bytes > 0 && isNearEnd(fedEnd, Number.isFinite(dueEnd) ? dueEnd : leastSeconds);
     const isCutOff = isWhole && isEndless(this.contents);
     if (isWhole && !isCutOff) {
       if (this.media.readyState === 'open') this.media.endOfStream();

@@ -31,6 +31,8 @@ import {
 const PROBE_WAIT_MS = 3000;
 /** A feed that breaks off is started anew, unless the last one broke off within so many seconds of the film. */
 const RESTART_DISTANCE_S = 10;
+/** A channel that breaks off at once may be sent from the same place again. */
+const SHORTEST_RECORDING_S = 30;
 
 /**
  * Plays one file. The first engine ("exo") leaves it to the browser, and has the companion repack it only for another
@@ -126,7 +128,13 @@ export function playFile(controller: MediaController, film: OpenFilm, engine: En
     else controller.failed(decodingFailure());
   }
 
-  const onDisconnected = () => controller.failed(connectionFailure(engine, 'reset'));
+  async function onDisconnected(): Promise<void> {
+    const isRecording = controller.now() > SHORTEST_RECORDING_S && (await film.beginsAgain());
+    if (ends.signal.aborted) return;
+    if (!isRecording) return controller.failed(connectionFailure(engine, 'reset'));
+    controller.leave();
+    controller.emit('onEnd', {});
+  }
 
   async function onBrokenFeed(): Promise<void> {
     const broken = feed;

@@ -28,6 +28,8 @@ export interface OpenFilm extends FilmOpened {
   /** As of a moment ago; `askTraffic` asks now. */
   traffic: FilmTraffic;
   askTraffic(): Promise<FilmTraffic>;
+  /** Whether its host now sends it from the same beginning as before, as it does with no live channel. */
+  beginsAgain(): Promise<boolean>;
   contents(): Promise<FilmContents>;
   /** For each text track of the contents, or null where the file does not tell. */
   cueTimes(): Promise<(CueTimes | null)[]>;
@@ -76,6 +78,7 @@ export async function openFilm(request: FilmRequest): Promise<OpenFilm> {
     ...opened,
     traffic: { bytes: 0, rate: 0 },
     askTraffic: () => ask<FilmTraffic>('traffic').catch(() => film.traffic),
+    beginsAgain: () => ask<boolean>('begins-again').catch(() => false),
     contents: () => {
       contents ??= ask('contents');
       return contents;
