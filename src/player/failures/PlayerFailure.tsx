@@ -3,7 +3,7 @@ import { useProfiles } from '#/account/ProfileProvider';
 import { sessionBreadcrumbs } from '#/core/reports/breadcrumbs';
 import { removeCachedLink } from '#/playback/linkCache';
 import { useEngineState } from '#/playback/usePlayerEngine';
-import { rememberBingeGroup } from '#/sources/ranking/streamOrdering';
+import { rememberBingeGroup } from '#/sources/bingeGroups';
 import type { PlayerRouteParams } from '#/ui/navigation/routes';
 import { trackParams } from '#/ui/navigation/trackParams';
 import { type Playback, positionToCarry } from '../playback';

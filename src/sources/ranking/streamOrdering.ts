@@ -122,17 +122,6 @@ export const isOverSizeLimit = (stream: AddonStream, limitGb: number): boolean =
 
 export const maxFileSizeLabel = (gb: number): string => (gb > 0 ? t('{gb} GB', { gb: String(gb) }) : t('Off'));
 
-const bingeGroups = new Map<string, string>();
-
-/** The next episode should come from the same release. A stream without a group ends that. */
-export function rememberBingeGroup(titleId: string | undefined, group: string | null | undefined): void {
-  if (!titleId) return;
-  if (group) bingeGroups.set(titleId, group);
-  else bingeGroups.delete(titleId);
-}
-
-export const bingeGroupFor = (titleId: string | undefined): string | null => bingeGroups.get(titleId ?? '') ?? null;
-
 export interface StreamOrder extends Pick<ProfileSettings, 'streamSorting' | 'maxFileSizeGb' | 'audioLanguage'> {
   /** All installed ones. */
   addons: AddonPlaces;

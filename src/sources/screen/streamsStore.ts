@@ -19,11 +19,12 @@ import type { PlayerRouteParams, StreamsRouteParams } from '#/ui/navigation/rout
 import { trackParams } from '#/ui/navigation/trackParams';
 import { expectsPick } from '../autoPicks/autoPicks';
 import { needsP2p, nextStep, type ScanReason, type ScreenFacts, type Step } from '../autoPicks/nextStep';
+import { bingeGroupFor, rememberBingeGroup } from '../bingeGroups';
 import { type OpenStreamServices, openStream } from '../opening/openStream';
 import { playerParamsForLink } from '../opening/playerRoute';
 import { type P2pService, wasNoSharers } from '../p2p/p2pService';
 import { beginPlayAttempt, endPlayAttempt, playAttemptReachedPlayer, reportUnplayablePick } from '../playAttempts';
-import { bingeGroupFor, isTorrentOnly, rememberBingeGroup } from '../ranking/streamOrdering';
+import { isTorrentOnly } from '../ranking/streamOrdering';
 import { reportScanEnd } from '../search/scanReports';
 import { createServerSearch, NO_SERVER_SEARCH, type ServerSearchState } from '../search/serverSearch';
 import { type SourceScan, shownRowsOf, type Watched } from '../search/sourceScan';

@@ -8,7 +8,8 @@ import { createNewestRun } from '#/core/newestRun';
 import type { PlaybackBreadcrumbs } from '#/core/reports/breadcrumbs';
 import type { ProfileSettings } from '#/core/settings/profileSettings';
 import type { Unsubscribe } from '#/platform/subscription';
-import { bingeGroupFor, orderStreams } from '../ranking/streamOrdering';
+import { bingeGroupFor } from '../bingeGroups';
+import { orderStreams } from '../ranking/streamOrdering';
 import {
   type AddonAnswers,
   type AddonFailure,
