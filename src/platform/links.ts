@@ -1,3 +1,10 @@
+import { launchSetting } from './launch';
+
+const VIDEO_SITE_BASE_URL = launchSetting('VIDEO_SITE_BASE_URL') ?? 'https://www.youtube.com';
+
+/** Where the video site plays the video of this key. */
+export const videoSitePage = (key: string): string => `${VIDEO_SITE_BASE_URL}/watch?v=${encodeURIComponent(key)}`;
+
 /** Opens an address outside the app. Only http and https; anything else, or a blocked window, is a failure. */
 export async function openLink(address: string): Promise<void> {
   const { protocol, href } = new URL(address);

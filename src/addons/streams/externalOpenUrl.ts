@@ -1,3 +1,4 @@
+import { videoSitePage } from '#/platform/links';
 import type { AddonStream } from '../addonTypes';
 
 /** The page outside the app for a stream that has nothing to play in it. */
@@ -6,5 +7,5 @@ export function externalOpenUrl({ url, externalUrl, ytId }: AddonStream): string
   const page = externalUrl?.trim();
   if (page && /^https?:\/\//i.test(page)) return page;
   const video = ytId?.trim() ?? '';
-  return /^[\w-]{6,20}$/.test(video) ? `https://www.youtube.com/watch?v=${video}` : undefined;
+  return /^[\w-]{6,20}$/.test(video) ? videoSitePage(video) : undefined;
 }

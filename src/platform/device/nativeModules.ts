@@ -1,5 +1,4 @@
-import { launchSetting } from '#/platform/launch';
-import { openLink } from '#/platform/links';
+import { openLink, videoSitePage } from '#/platform/links';
 import { imagePicker } from '#/platform/pictures/imagePicker';
 import { pageIcon } from '#/platform/pictures/pageIcon';
 import type { Unsubscribe } from '#/platform/subscription';
@@ -74,7 +73,6 @@ export interface NativeModules {
   KinzoServerDiscovery?: ServerDiscovery;
 }
 
-const VIDEO_SITE_BASE_URL = launchSetting('VIDEO_SITE_BASE_URL') ?? 'https://www.youtube.com';
 const isPage = typeof document !== 'undefined';
 
 export const nativeModules: NativeModules = {
@@ -87,7 +85,7 @@ export const nativeModules: NativeModules = {
     KinzoServerDiscovery: serverDiscovery,
     KinzoTrailer: {
       getMode: () => 'youtube',
-      openYouTube: (key) => openLink(`${VIDEO_SITE_BASE_URL}/watch?v=${encodeURIComponent(key)}`),
+      openYouTube: (key) => openLink(videoSitePage(key)),
     },
   }),
   // A shell around the page may bring what a browser lacks.
