@@ -106,11 +106,15 @@ export async function* readCatalogOn(
 }
 
 /** Whether a title may be from a year. One that doesn't say when it came out may be from any. */
-export function matchesCatalogYear(releaseInfo: string | null | undefined, year: string | number): boolean {
+export function matchesCatalogYear(
+  releaseInfo: string | null | undefined,
+  year: string | number,
+  thisYear = new Date().getFullYear(),
+): boolean {
   const wanted = Number(year);
   const release = (releaseInfo ?? '').trim();
   const [first, last] = (release.match(/\d{4}/g) ?? []).map(Number);
   if (!Number.isInteger(wanted) || first === undefined) return true;
   if (!/[-\u2013\u2014]/.test(release)) return wanted === first;
-  return wanted >= first && wanted <= (last ?? new Date().getFullYear());
+  return wanted >= first && wanted <= (last ?? thisYear);
 }

@@ -1,6 +1,7 @@
 import { type ReactNode, useEffect, useState } from 'react';
 import { Pressable, ScrollView, StyleSheet, Text, View } from 'react-native';
 import { t } from '#/i18n/messages';
+import { confirmation } from '#/ui/dialogs/confirmation';
 import { useDialog } from '#/ui/dialogs/DialogProvider';
 import { RoundButton } from '#/ui/form/RoundButton';
 import { Crown, Users, X } from '#/ui/icons/icons';
@@ -126,16 +127,12 @@ function Member({ member: { userId, username, avatar, isHost, present = true } }
   const { showDialog } = useDialog();
   const party = useWatchParty();
   const isReady = present && party.readyUserIds.includes(userId);
-  const askToRemove = () =>
-    showDialog({
-      title: t('Remove {username}?', { username }),
-      message: t('They leave the room straight away. They can be invited back, or join again with the room code.'),
-      icon: Users,
-      actions: [
-        { label: t('Cancel') },
-        { label: t('Remove'), destructive: true, onPress: () => party.emitKick(userId) },
-      ],
-    });
+  const question = {
+    title: t('Remove {username}?', { username }),
+    message: t('They leave the room straight away. They can be invited back, or join again with the room code.'),
+    icon: Users,
+  };
+  const askToRemove = () => showDialog(confirmation(question, t('Remove'), () => party.emitKick(userId)));
   return (
     <Person username={username} avatar={avatar}>
       {isHost ? (

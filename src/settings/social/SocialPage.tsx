@@ -9,7 +9,8 @@ import { useRootNavigation } from '#/ui/navigation/routes';
 import { LabelPill } from '#/ui/settingRows/LabelPill';
 import { Row } from '#/ui/settingRows/Row';
 import { SettingsGroup } from '#/ui/settingRows/SettingsGroup';
-import { AppFriendCodeRow, loadFriendCode, PrivacyRow } from './SocialRows';
+import { loadFriendCode } from './friendCode';
+import { AppFriendCodeRow, PrivacyRow } from './SocialRows';
 
 export function SocialPage() {
   const navigation = useRootNavigation();

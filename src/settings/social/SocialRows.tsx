@@ -1,22 +1,16 @@
 import { useEffect, useState } from 'react';
 import { StyleSheet, Text } from 'react-native';
 import { useStore } from 'zustand';
-import { apiClient } from '#/core/requests/apiClient';
 import { useWhenReached } from '#/core/requests/useWhenReached';
-import { keyValueStorage } from '#/core/storage';
-import { asRecord, textOrNull } from '#/core/values/records';
 import { t } from '#/i18n/messages';
 import { formatFriendCode } from '#/party/rules/friendCodes';
 import { writeClipboard } from '#/platform/input/clipboard';
 import { AtSign, EyeOff } from '#/ui/icons/icons';
 import { Row, type RowProps, ToggleRow } from '#/ui/settingRows/Row';
 import { colors } from '#/ui/theme/colors';
-import { createPrivacySwitch, type PrivacySwitchName, type SwitchOwners } from './privacySwitch';
+import { type PrivacySwitchName, privacySwitchOf, type SwitchOwners } from './privacySwitch';
 
 const COPIED_MS = 2000;
-
-export const loadFriendCode = async () =>
-  textOrNull(asRecord((await apiClient.get('/friends/code')).data.data).friendCode);
 
 export function AppFriendCodeRow({ code }: { code: string }) {
   const [isCopied, setCopied] = useState(false);
@@ -46,18 +40,8 @@ export function AppFriendCodeRow({ code }: { code: string }) {
   );
 }
 
-/** They outlive their page: a write may still be under way when it is opened again. */
-const switches = new Map<string, ReturnType<typeof createPrivacySwitch>>();
-
-function switchOf(name: PrivacySwitchName, owners: SwitchOwners) {
-  const id = [name, ...owners].join(' ');
-  const store = switches.get(id) ?? createPrivacySwitch({ api: apiClient, storage: keyValueStorage }, name, owners);
-  switches.set(id, store);
-  return store;
-}
-
 export function PrivacyRow({ name, owners, ...row }: RowProps & { name: PrivacySwitchName; owners: SwitchOwners }) {
-  const { position, isOffered, isRefused, read, move } = useStore(switchOf(name, owners));
+  const { position, isOffered, isRefused, read, move } = useStore(privacySwitchOf(name, owners));
   useEffect(() => void read(), [read]);
   useWhenReached(() => {
     if (position === null) void read();

@@ -1,7 +1,7 @@
 import { createStore } from 'zustand/vanilla';
 import { createConfirmedValue } from '#/core/confirmedValue';
-import type { ApiClient } from '#/core/requests/apiClient';
-import type { KeyValueStorage } from '#/core/storage';
+import { type ApiClient, apiClient } from '#/core/requests/apiClient';
+import { type KeyValueStorage, keyValueStorage } from '#/core/storage';
 import { asRecord } from '#/core/values/records';
 import { failureStatus } from '#/library/failureStatus';
 import { lastKnownKey, readLastKnown, writeLastKnown } from './lastKnown';
@@ -87,5 +87,15 @@ export function createPrivacySwitch(
     move: (isOn) =>
       value.move(isOn, () => api.patch(path, { [sent]: isOn }, options).then(() => isOn)).catch(onFailure),
   }));
+  return store;
+}
+
+/** They outlive their page: a write may still be under way when it is opened again. */
+const switches = new Map<string, ReturnType<typeof createPrivacySwitch>>();
+
+export function privacySwitchOf(name: PrivacySwitchName, owners: SwitchOwners) {
+  const id = [name, ...owners].join(' ');
+  const store = switches.get(id) ?? createPrivacySwitch({ api: apiClient, storage: keyValueStorage }, name, owners);
+  switches.set(id, store);
   return store;
 }
