@@ -143,7 +143,7 @@ export function createBackend({
   });
   if (knobs) app.use(knobs.middleware);
 
-  // One line for each family of calls; a new one gets its own file and its line here.
+  // Every family of calls has its line here.
   app.route(
     '/auth',
     authRoutes({
