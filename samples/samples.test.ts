@@ -73,6 +73,12 @@ test.each([
   ]);
 });
 
+test('a real video opens on the real site, and a sample’s trailer here', async () => {
+  const real = await app.request('/video-site/watch?v=abc_-123');
+  expect([real.status, real.headers.get('location')]).toEqual([302, 'https://www.youtube.com/watch?v=abc_-123']);
+  expect((await app.request('/video-site/watch?v=kz-9910001-1')).status).toBe(200);
+});
+
 test('without ffmpeg a film says what is missing', async () => {
   vi.stubEnv('FFMPEG', '/nowhere/ffmpeg');
   const folder = mkdtempSync(join(home, 'films-'));

@@ -2,12 +2,16 @@ import { Hono } from 'hono';
 import { html } from 'hono/html';
 import { playable } from './library/playables';
 
-/** Stands for the video site's watch page. A title's trailer is its film, or its first episode. */
+/**
+ * Stands for the video site's watch page. A title's trailer is its film, or its first episode. Any other video comes from
+ * an add-on of the user's own, and the real site has it.
+ */
 export function videoSite(): Hono {
   return new Hono().get('/watch', (context) => {
-    const id = `tt${/^kz-(\d{7})-\d$/.exec(context.req.query('v') ?? '')?.[1]}`;
+    const key = context.req.query('v') ?? '';
+    const id = `tt${/^kz-(\d{7})-\d$/.exec(key)?.[1]}`;
     const film = playable(`${id}:1:1`, Date.now());
-    if (!film) return context.notFound();
+    if (!film) return context.redirect(`https://www.youtube.com/watch?v=${encodeURIComponent(key)}`);
     return context.html(html`<!doctype html>
       <html lang="en">
         <meta charset="utf-8" />

@@ -242,10 +242,10 @@ export function parseSeeders(text: string): number | null {
 
 /** "[RD+]": a debrid service's initials with a mark. "[DD+]" and its like name formats. */
 const CACHED_TAG = /\[(?!(?:DD|DDP|DV|HD|HDR)[^A-Z])[A-Z]{2,3}\s?[+✓✔✅]\]/i;
-const CACHED_WORDS =
-  /(?<![A-Z0-9])(?<!\b(?:NOT|NON|NO)(?: YET)?[\s-])(?:CACHED|INSTANT)(?![A-Z0-9]| ?:? ?[❌✖✗✘])/;
+const CACHED_WORDS = /(?<![A-Z0-9])(?<!\b(?:NOT|NON|NO)(?: YET)?[\s-])(?:CACHED|INSTANT)(?![A-Z0-9]| ?:? ?[❌✖✗✘])/;
 /** "Cached: No", "cached=false". In "Cached - No Country" the film's name follows. */
-const DENIED = /(?:cached|instant)\b["\])]*[^\S\n]*(?:[:=：]|[-–—](?![^\S\n]*no[^\S\n]+\p{L}))[^\S\n]*(?:no|false)\b/giu;
+const DENIED =
+  /(?:cached|instant)\b["\])]*[^\S\n]*(?:[:=：]|[-–—](?![^\S\n]*no[^\S\n]+\p{L}))[^\S\n]*(?:no|false)\b/giu;
 
 /** Whether a debrid service has the file already, so that it starts at once. */
 export const parseCached = (text: string): boolean =>
