@@ -17,13 +17,13 @@ function isSameEntry(a: ContinueEntry, b: ContinueEntry): boolean {
   return keys.length === Object.keys(b).length && keys.every((key) => a[key] === b[key]);
 }
 
-function chipOf(summary: EpisodeAvailabilitySummary | undefined): string {
-  const signal = episodeSignal(summary, new Date(), { suppressSeasonLabel: true });
+function chipOf(summary: EpisodeAvailabilitySummary | undefined, now: Date): string {
+  const signal = episodeSignal(summary, now, { suppressSeasonLabel: true });
   return signal.kind === 'none' ? '' : `${signal.kind} ${signal.label}`;
 }
 
 /** The library makes all entries and summaries anew with each save. Only a card that says something else is redrawn. */
-export function isSameCard(a: ContinueCardInput, b: ContinueCardInput): boolean {
+export function isSameCard(a: ContinueCardInput, b: ContinueCardInput, now = new Date()): boolean {
   return (
     a.layout === b.layout &&
     a.size.width === b.size.width &&
@@ -32,6 +32,6 @@ export function isSameCard(a: ContinueCardInput, b: ContinueCardInput): boolean 
     a.onPress === b.onPress &&
     a.onLongPress === b.onLongPress &&
     isSameEntry(a.entry, b.entry) &&
-    (a.summary === b.summary || chipOf(a.summary) === chipOf(b.summary))
+    (a.summary === b.summary || chipOf(a.summary, now) === chipOf(b.summary, now))
   );
 }
