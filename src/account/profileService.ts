@@ -2,6 +2,7 @@ import { STOCK_LOOK } from '#/cards/avatars/stockAvatars';
 import { type ApiClient, apiClient } from '#/core/requests/apiClient';
 import { failureWords } from '#/core/requests/requestClient';
 import { type KeyValueStorage, keyValueStorage } from '#/core/storage';
+import { asRecord } from '#/core/values/records';
 import { type ProfileStartMode, parseProfileStartMode } from './profileStartDecisions';
 
 /** What people choose for a profile. A field that is added here fails to compile wherever else it is needed. */
@@ -35,6 +36,8 @@ const LIST_KEY = 'profiles';
 const ACTIVE_KEY = 'activeProfileId';
 const ACTIVE_IS_KID_KEY = 'activeProfileIsKid';
 const START_MODE_KEY = 'profileStartMode';
+/** Stays when the user signs out, as the profiles' downloads do. */
+const IDS_KEY = 'profileIdsByAccount';
 
 const textOf = (value: unknown) => (typeof value === 'string' ? value : '');
 
@@ -61,7 +64,16 @@ export function createProfileService(api: ApiClient, storage: KeyValueStorage) {
 
   const cacheProfiles = (profiles: readonly Profile[]) => storage.setJSON(LIST_KEY, profiles);
 
+  const idsByAccount = () => asRecord(storage.getJSON(IDS_KEY));
+
   return {
+    /** The account's profiles as this device last knew them, the main one first. */
+    getKnownIds(accountId: string): string[] {
+      const ids = idsByAccount()[accountId];
+      return Array.isArray(ids) ? ids.filter((id) => typeof id === 'string') : [];
+    },
+    keepKnownIds: (accountId: string, profiles: readonly Profile[]) =>
+      storage.setJSON(IDS_KEY, { ...idsByAccount(), [accountId]: profiles.map(({ id }) => id) }),
     getCachedProfiles,
     cacheProfiles,
     forgetCachedProfile(id: string): void {

@@ -3,6 +3,7 @@ import { createStore } from 'zustand/vanilla';
 import { createApiClient } from '#/core/requests/apiClient';
 import type { AccountUser } from '#/core/session/authService';
 import { createTokenStore } from '#/core/session/tokenStore';
+import { clearUserScopedStorage } from '#/core/session/userScopedKeys';
 import { createStorage } from '#/core/storage';
 import type { ProfileSyncEvent } from '#/core/syncBuses';
 import { createMemorySecureStore } from '#/platform/storage/secureStore';
@@ -283,6 +284,13 @@ test('what the device keeps of a deleted profile goes, wherever it was deleted',
   // A main profile can't be deleted, so this is about something else.
   await app.profilesChanged();
   expect(gone).toHaveLength(2);
+});
+
+test('also when it was deleted while nobody was signed in here', async () => {
+  const before = await start({ 'GET /profiles': lists(main, second) });
+  clearUserScopedStorage(before.storage);
+  const app = await start({ 'GET /profiles': lists(main) }, { stored: before.stored() });
+  expect(app.onProfileDeleted.mock.calls).toEqual([['second']]);
 });
 
 test('from a kid’s profile no profile is managed', async () => {

@@ -107,6 +107,7 @@ export function createProfileStore(services: ProfileStoreServices) {
   function holdEdited(profiles: readonly Profile[], activeId: string | undefined): void {
     edits += 1;
     service.cacheProfiles(profiles);
+    keepKnownIds(profiles);
     hold(profiles, activeId);
   }
 
@@ -156,15 +157,21 @@ export function createProfileStore(services: ProfileStoreServices) {
   }
 
   /** The main profile can't be deleted: a list without it is no news of this kind. */
-  function tellDeleted(before: readonly Profile[], after: readonly Profile[]): void {
-    if (before[0]?.id !== after[0]?.id) return;
-    for (const { id } of before) if (!after.some((profile) => profile.id === id)) services.onProfileDeleted(id);
+  function tellDeleted(before: readonly string[], after: readonly Profile[]): void {
+    keepKnownIds(after);
+    if (before[0] !== after[0]?.id) return;
+    for (const id of before) if (!after.some((profile) => profile.id === id)) services.onProfileDeleted(id);
+  }
+
+  function keepKnownIds(profiles: readonly Profile[]): void {
+    if (followed.accountId) service.keepKnownIds(followed.accountId, profiles);
   }
 
   async function load(): Promise<void> {
     const own = generation;
     const isCurrent = () => own === generation;
     const known = service.getCachedProfiles();
+    const knownIds = service.getKnownIds(followed.accountId ?? '');
     const rememberedId = service.getActiveProfileId();
     const isEnough = rememberedId ? known.some(({ id }) => id === rememberedId) : known.length > 0;
     // A single profile is entered without asking, and another device may have made a second one since.
@@ -182,7 +189,7 @@ export function createProfileStore(services: ProfileStoreServices) {
     // Only the account itself can say that it has none.
     else if (isFromAccount) await createFirst(isCurrent);
     if (isLost && isCurrent()) services.onActiveProfileLost();
-    if (isFromAccount && isCurrent()) tellDeleted(known, profiles);
+    if (isFromAccount && isCurrent()) tellDeleted(knownIds.length > 0 ? knownIds : known.map(({ id }) => id), profiles);
     if (!isFromAccount) throw new Error('The account has not told its profiles');
   }
 
@@ -308,6 +315,7 @@ export function createProfileStore(services: ProfileStoreServices) {
     if (reported.take(profileId)) services.report(profileGoneReport(route));
     const isMain = mainProfile()?.id === profileId;
     service.forgetCachedProfile(profileId);
+    keepKnownIds(service.getCachedProfiles());
     service.forgetActiveProfile();
     hold(withoutProfile(store.getState().profiles, profileId), null);
     services.onActiveProfileLost();
