@@ -1,9 +1,9 @@
 import { DEFAULT_ADDON_SEEDS } from '#/addons/list/defaultAddonSeeds';
 import { GUEST_PROFILE_ID } from '#/core/session/guestProfile';
 import { isoTime } from '#/core/values/times';
-import { filterDismissedContinueWatching } from '#/library/history/continueWatchingDismissals';
+import { buildContinueWatchingList } from '#/library/continue/continueWatchingList';
 import { type HistoryItem, historyItemKey } from '#/library/history/historyItem';
-import { isVisibleContinueWatchingItem, resumeSecondsFor } from '#/library/history/historyProgressRules';
+import { resumeSecondsFor } from '#/library/history/historyProgressRules';
 import { isWatchedRow } from '#/library/history/watchedRule';
 import type { LibraryItem } from '#/library/items/libraryItem';
 import type { createSimulatedAccount } from './simulatedAccount';
@@ -52,9 +52,7 @@ function statesOf(device: SimulatedDevice, { account }: SimulatedWorld, hasShort
   const isDoneWith = (row: HistoryItem) => isWatchedRow(row) && resumeSecondsFor(row) === undefined;
   const isHeld = (row: HistoryItem) => !hasShortHistory || held.has(historyItemKey(row)) || !isDoneWith(row);
   const onList = (rows: readonly HistoryItem[], dismissals: typeof cwDismissals) =>
-    filterDismissedContinueWatching(rows.filter(isVisibleContinueWatchingItem), rows, dismissals)
-      .map(historyItemKey)
-      .sort();
+    buildContinueWatchingList(rows, {}, dismissals).map(historyItemKey).sort();
   return {
     device: {
       library: titlesOf(library),

@@ -9,11 +9,10 @@ import type { HomeRow } from '#/cards/rows/homeRow';
 import { accountReach } from '#/core/requests/accountReach';
 import { useSettings } from '#/core/settings/SettingsProvider';
 import { keyValueStorage } from '#/core/storage';
-import type { ContinueWatchingItem } from '#/library/continue/continueWatchingList';
+import { type ContinueWatchingItem, withoutOwnEntries } from '#/library/continue/continueWatchingList';
 import { useMediaServerHomeRows } from '#/mediaservers/home/useMediaServerHomeRows';
 import { SceneCoverContext, whenUncovered } from '#/platform/views/navigation/sceneCover';
 import { useAllowedTitles, useAudience } from '../useAudience';
-import { withoutOwnEntries } from './continue/continueFeed';
 import type { EnrichEntries } from './hero/enrichCache';
 import { createHeroEnrichment, enrichedIdsOf } from './hero/heroEnrichment';
 import { catalogHomeRows, featuredItems, type HomeListEntry, homeListData, type RowItems } from './homeFeed';
@@ -94,7 +93,7 @@ function useHeroEnrichment(items: readonly CatalogItem[]) {
 }
 
 /** A server does not know what is for children, so its titles pass the same check as a library's. */
-function useServerRows(refreshes: number): HomeRow[] {
+function useServerRows(refreshes: number, ownContinue: readonly ContinueWatchingItem[]): HomeRow[] {
   const rows = useMediaServerHomeRows(refreshes);
   const titles = rows.flatMap(({ items, continueItems = [] }) => [
     ...items.map(({ id, type }) => ({ imdbId: id, type })),
@@ -104,14 +103,19 @@ function useServerRows(refreshes: number): HomeRow[] {
   return rows.map(({ items, continueItems, ...row }) => ({
     ...row,
     items: items.filter(({ id }) => allowed.has(id)),
-    ...(continueItems && { continueItems: continueItems.filter(({ imdbId }) => allowed.has(imdbId)) }),
+    ...(continueItems && {
+      continueItems: withoutOwnEntries(
+        continueItems.filter(({ imdbId }) => allowed.has(imdbId)),
+        ownContinue,
+      ),
+    }),
   }));
 }
 
 /** All that Home shows beside what the profile is in the middle of. */
 export function useHomeData(ownContinue: readonly ContinueWatchingItem[]): HomeFeed {
   const [refreshes, setRefreshes] = useState(0);
-  const serverRows = withoutOwnEntries(useServerRows(refreshes), ownContinue);
+  const serverRows = useServerRows(refreshes, ownContinue);
   const catalogs = useCatalogRows();
   const { rows, items } = catalogs;
   const homeRowOrder = useSettings(({ settings }) => settings.homeRowOrder);

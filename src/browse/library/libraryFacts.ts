@@ -101,7 +101,5 @@ export function factsOf(
   };
 }
 
-export const kinzoOrderKey = (
-  sources: OrderSources,
-  { imdbId, watchedAt, addedAt }: Pick<LibraryItem, 'imdbId' | 'watchedAt'> & { addedAt?: string },
-): number => orderKeyFor(sources, { imdbId, lastWatchedAt: watchedAt, addedAt });
+export const kinzoOrderKey = (sources: OrderSources, { imdbId, watchedAt, addedAt }: LibraryItem): number =>
+  orderKeyFor(sources, { imdbId, lastWatchedAt: watchedAt, addedAt });

@@ -8,8 +8,6 @@ import { RowHeading } from '#/cards/rows/RowHeading';
 import { useSettings } from '#/core/settings/SettingsProvider';
 import { useDownloadedIds } from '#/downloads/useDownloadedIds';
 import { t } from '#/i18n/messages';
-import { historyItemKey } from '#/library/history/historyItem';
-import { sortByLibraryOrder } from '#/library/titles/libraryOrder';
 import type { LibraryRow } from '#/library/titles/libraryRows';
 import { focusInsets } from '#/platform/views/viewStyles';
 import type { CardSize } from '#/ui/layout/cardShape';
@@ -25,7 +23,6 @@ import { ContinueMenu } from '../home/continue/ContinueMenu';
 import { useOpenContinueEntry } from '../home/continue/useContinueFeed';
 import { Column } from '../screenParts';
 import { LIBRARY_EDGE, LIBRARY_GAP, LIBRARY_TEXT_HEIGHT, useLibraryCardSize } from './LibraryCards';
-import { kinzoOrderKey } from './libraryFacts';
 import type { KinzoLibrary } from './useKinzoLibraryRows';
 import { visibleCardCount } from './viewAll';
 
@@ -96,22 +93,16 @@ export function InProgressRow({ entries, library }: { entries: readonly Continue
   const layout = useSettings(({ settings }) => settings.continueWatchingLayout);
   const downloadedIds = useDownloadedIds();
   const [menuOf, setMenuOf] = useState<ContinueEntry | null>(null);
-  const { orderSources, episodeSignals } = library;
   return (
     <>
       {entries.length > 0 && (
         <View style={styles.section}>
           <ContinueWatchingRow
             title={t('In progress')}
-            items={sortByLibraryOrder(
-              entries,
-              (entry) => kinzoOrderKey(orderSources, entry),
-              ({ title }) => title,
-              historyItemKey,
-            )}
+            items={entries}
             layout={layout}
             edgePadding={16}
-            releaseSignals={episodeSignals}
+            releaseSignals={library.episodeSignals}
             downloadedIds={downloadedIds}
             onPress={open}
             onLongPress={(entry) => entry.imdbId && setMenuOf(entry)}

@@ -2,20 +2,13 @@ import { useEffect, useMemo } from 'react';
 import { useProfiles } from '#/account/ProfileProvider';
 import { keyValueStorage } from '#/core/storage';
 import { asRecord } from '#/core/values/records';
-import { buildContinueWatchingList } from '#/library/continue/continueWatchingList';
+import { buildContinueWatchingList, libraryInProgress } from '#/library/continue/continueWatchingList';
 import { getCachedSeriesFacts } from '#/library/episodes/seriesEpisodeCache';
 import { useEpisodeSignals } from '#/library/episodes/useEpisodeSignals';
-import { filterDismissedContinueWatching } from '#/library/history/continueWatchingDismissals';
 import type { LibraryItem } from '#/library/items/libraryItem';
 import { useLibrary, useLibraryStore } from '#/library/LibraryProvider';
 import { collectOrderSources, type OrderSources } from '#/library/titles/libraryOrder';
-import {
-  historyOnlyItems,
-  lastWatchedById,
-  libraryInProgress,
-  projectLibraryRows,
-  rowsWhenReady,
-} from '#/library/titles/libraryRows';
+import { historyOnlyItems, lastWatchedById, projectLibraryRows, rowsWhenReady } from '#/library/titles/libraryRows';
 import { useTitleMeta } from '#/library/titles/titleMetaCache';
 import { useHistoryOfAllTitles } from '#/library/titles/useHistoryOfAllTitles';
 import { usePindle, useSimkl } from '#/library/trackers/TrackerProviders';
@@ -91,12 +84,7 @@ export function useKinzoLibraryRows() {
 
   const { inProgress, factsFor } = useMemo(() => {
     const hiddenIds = new Set(ids);
-    const started = filterDismissedContinueWatching(
-      buildContinueWatchingList(history, episodeSignals),
-      history,
-      dismissals,
-    );
-    const entries = libraryInProgress(started, hiddenIds);
+    const entries = libraryInProgress(buildContinueWatchingList(history, episodeSignals, dismissals), hiddenIds);
     const inProgressIds = new Set(entries.map(({ imdbId }) => imdbId));
     // The episodes that these facts count come in with the signals.
     const sources = { watched, hiddenIds, inProgressIds, seriesFacts: getCachedSeriesFacts };

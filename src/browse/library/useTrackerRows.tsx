@@ -2,9 +2,11 @@ import { getPosterUrl } from '#/cards/artwork/imageAddresses';
 import type { ContinueEntry } from '#/cards/continueWatching/continueCardData';
 import { presentFields } from '#/core/values/records';
 import { isoTime } from '#/core/values/times';
+import { dedupeContinueWatching } from '#/library/continue/continueWatchingList';
 import { libraryCardTitle } from '#/library/episodes/seriesEpisodeCache';
+import { historyItemKey } from '#/library/history/historyItem';
 import { isStartedPercent } from '#/library/history/historyProgressRules';
-import { type OrderSources, orderKeyFor } from '#/library/titles/libraryOrder';
+import { type OrderSources, orderKeyFor, sortByLibraryOrder } from '#/library/titles/libraryOrder';
 import { type TitleMetas, useTitleMeta } from '#/library/titles/titleMetaCache';
 import { useTrackers } from '#/library/trackers/TrackerProviders';
 import { projectTrackerRows } from '#/library/trackers/trackerItems';
@@ -35,12 +37,19 @@ export function useTrackerRows(trackerId: TrackerId, orderSources: OrderSources)
   const metas = useTitleMeta(
     started.flatMap(({ imdbId, type, runtimeSeconds }) => (imdbId && !runtimeSeconds ? [{ imdbId, type }] : [])),
   );
+  // What the tracker tells no time of counts as paused just now, and among itself follows the library's order.
+  const entries = sortByLibraryOrder(
+    started.map((playback) => continueEntryOf(playback, metas)),
+    ({ imdbId, watchedAt }) => orderKeyFor(orderSources, { imdbId, lastWatchedAt: watchedAt }),
+    ({ title }) => title,
+    historyItemKey,
+  );
   const startedIds = new Set(started.flatMap(({ imdbId }) => imdbId ?? []));
   return {
     isChecking,
     rows: projectTrackerRows(allowed, TRACKERS[trackerId].statusRows, startedIds, undefined, (item) =>
       orderKeyFor(orderSources, item),
     ),
-    inProgress: started.map((playback) => continueEntryOf(playback, metas)),
+    inProgress: dedupeContinueWatching(entries),
   };
 }

@@ -9,18 +9,13 @@ import { t } from '#/i18n/messages';
 import type { EpisodeAvailabilitySummary } from '#/library/episodes/episodeAvailability';
 import { BackdropContinueCard } from './BackdropContinueCard';
 import { ContinueCardFrame } from './ContinueCard';
-import {
-  type ContinueEntry,
-  type ContinueLayout,
-  continueCardData,
-  continueCardSize,
-  dedupeItems,
-} from './continueCardData';
+import { type ContinueEntry, type ContinueLayout, continueCardData, continueCardSize } from './continueCardData';
 import { type ContinueCardInput, isSameCard } from './isSameCard';
 import { POSTER_CARD_TEXT_HEIGHT, PosterContinueCard } from './PosterContinueCard';
 import { SidePosterContinueCard } from './SidePosterContinueCard';
 
 interface ContinueWatchingRowProps {
+  /** In their order, each title once. */
   items: readonly ContinueEntry[];
   onPress: (entry: ContinueEntry) => void;
   onLongPress?: ((entry: ContinueEntry) => void) | undefined;
@@ -73,15 +68,14 @@ export default function ContinueWatchingRow({
   const press = useSteadyCallback(onPress);
   const longPress = useSteadyCallback((entry: ContinueEntry) => onLongPress?.(entry));
   const edge = drawnUnits(edgePadding);
-  const entries = dedupeItems(items);
   return (
     <View>
       <RowHeading title={title} edgePadding={edge} />
       <CardStrip
         title={title}
-        items={entries}
+        items={items}
         // What was just watched comes first, and whoever comes back looks for it.
-        leadKey={entries[0]?.imdbId}
+        leadKey={items[0]?.imdbId}
         keyOf={({ imdbId, type }, place) => imdbId || `${type}:${place}`}
         cardWidth={size.width}
         height={size.height + LAYOUTS[layout].textHeight}

@@ -1,24 +1,9 @@
 import { expect, test } from 'vitest';
 import type { ResponsiveLayout } from '#/ui/layout/useResponsiveLayout';
-import { type ContinueEntry, continueCardData, continueCardSize, dedupeItems } from './continueCardData';
+import { type ContinueEntry, continueCardData, continueCardSize } from './continueCardData';
 import { type ContinueCardInput, isSameCard } from './isSameCard';
 
 const entry = (facts: Partial<ContinueEntry>): ContinueEntry => ({ imdbId: 'tt1234567', watchedAt: '', ...facts });
-const at = (hour: number) => `2026-01-01T${hour}:00:00Z`;
-
-test('one card for each title: the last save, and the farther one of two at the same time', () => {
-  const rows = [
-    entry({ title: 'unreadable', watchedAt: 'yesterday', currentTime: 900 }),
-    entry({ title: 'behind', watchedAt: at(11), currentTime: 300 }),
-    entry({ title: 'ahead', watchedAt: at(11), currentTime: 600 }),
-    entry({ title: 'as far', watchedAt: at(11), currentTime: 600 }),
-    entry({ title: 'older', watchedAt: at(10), currentTime: 900 }),
-    entry({ title: 'newest', imdbId: 'tt2', watchedAt: at(10), sortAt: at(12) }),
-    entry({ title: 'without an id', imdbId: '' }),
-    entry({ title: 'another without', imdbId: undefined as never }),
-  ];
-  expect(dedupeItems(rows).map(({ title }) => title)).toEqual(['newest', 'ahead', 'without an id']);
-});
 
 test.each<[Partial<ContinueEntry>, object]>([
   [

@@ -1,8 +1,7 @@
 import { artworkBackgroundUrl, getImdbId, getPosterSources } from '#/cards/artwork/imageAddresses';
 import { mediaCardSize } from '#/cards/rows/mediaCardSize';
 import { clamp, numberOf } from '#/core/values/numbers';
-import { timeOf } from '#/core/values/times';
-import { type ContinueWatchingItem, continueWatchingSortTime } from '#/library/continue/continueWatchingList';
+import type { ContinueWatchingItem } from '#/library/continue/continueWatchingList';
 import { libraryCardTitle } from '#/library/episodes/seriesEpisodeCache';
 import type { CardSize } from '#/ui/layout/cardShape';
 import type { ResponsiveLayout } from '#/ui/layout/useResponsiveLayout';
@@ -50,20 +49,6 @@ export function continueCardData(entry: ContinueEntry): ContinueCardData {
     imdbId,
     backdropUri: imdbId && artworkBackgroundUrl(imdbId),
   };
-}
-
-/** One card for each title: what was watched last, and of two saves of the same moment the farther one. */
-export function dedupeItems<Entry extends ContinueEntry>(items: readonly Entry[]): Entry[] {
-  const byTitle = new Map<string, Entry>();
-  for (const item of items) {
-    const title = item.imdbId || '';
-    const held = byTitle.get(title);
-    const isLater = (other: Entry) =>
-      (timeOf(item.watchedAt) ?? 0) - (timeOf(other.watchedAt) ?? 0) ||
-      (numberOf(item.currentTime) ?? 0) - (numberOf(other.currentTime) ?? 0);
-    if (!held || isLater(held) > 0) byTitle.set(title, item);
-  }
-  return [...byTitle.values()].sort((a, b) => continueWatchingSortTime(b) - continueWatchingSortTime(a));
 }
 
 export type ContinueLayout = 'default' | 'horizontal-poster' | 'horizontal-backdrop';

@@ -1,7 +1,8 @@
 import { newestFirst } from '#/core/values/times';
 import { bySeasonAndEpisode } from '#/library/episodes/markedHistoryRows';
 import type { HistoryItem } from '#/library/history/historyItem';
-import { isEpisodeDone, isStartedHistoryItem } from '#/library/history/historyProgressRules';
+import { isStartedHistoryItem } from '#/library/history/historyProgressRules';
+import { isWatchedRow } from '#/library/history/watchedRule';
 
 interface EntryPoint {
   season: number;
@@ -16,11 +17,11 @@ export function detailsEntryPoint(history: readonly HistoryItem[], imdbId: strin
     (row): row is EpisodeRow =>
       row.imdbId === imdbId && row.type === 'series' && row.season != null && row.episode != null,
   );
-  const inProgress = rows.filter((row) => !isEpisodeDone(row) && (row.progress ?? 0) > 0 && isStartedHistoryItem(row));
+  const inProgress = rows.filter((row) => !isWatchedRow(row) && (row.progress ?? 0) > 0 && isStartedHistoryItem(row));
   const [latest] = newestFirst(inProgress, (row) => row.watchedAt);
   if (latest) return { season: latest.season, episode: latest.episode };
 
-  const furthest = rows.filter(isEpisodeDone).sort(bySeasonAndEpisode).at(-1);
+  const furthest = rows.filter(isWatchedRow).sort(bySeasonAndEpisode).at(-1);
   if (!furthest || furthest.isSeriesFinale || furthest.nextEp === null) return null;
   return {
     season: furthest.nextSeas ?? furthest.season,

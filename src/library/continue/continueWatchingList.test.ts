@@ -2,7 +2,14 @@ import { expect, test } from 'vitest';
 import { isoTime } from '#/core/values/times';
 import { buildEpisodeAvailabilitySummary } from '../episodes/episodeAvailability';
 import type { HistoryItem } from '../history/historyItem';
-import { buildContinueWatchingList, type ContinueWatchingItem, continueWatchingLaunch } from './continueWatchingList';
+import {
+  buildContinueWatchingList,
+  type ContinueWatchingItem,
+  dedupeContinueWatching,
+  filterTrackerContinueWatching,
+  libraryInProgress,
+  withoutOwnEntries,
+} from './continueWatchingList';
 
 const NOW = Date.parse('2026-03-10T12:00:00.000Z');
 const HOUR = 3_600_000;
@@ -19,7 +26,7 @@ const videos = [5, 6, 7].map((episode) => ({ id: `e${episode}`, season: 1, episo
 
 function listOf(history: HistoryItem[]) {
   const summary = buildEpisodeAvailabilitySummary('tt7', videos, history, { now: new Date(NOW) });
-  return buildContinueWatchingList(history, { tt7: summary }).map(
+  return buildContinueWatchingList(history, { tt7: summary }, []).map(
     ({ imdbId, season, episode, isNextUp, nextSeason, nextEpisode, sortAt }) =>
       isNextUp ? `${imdbId} next ${nextSeason}x${nextEpisode} ${sortAt}` : `${imdbId} ${season ?? ''}x${episode ?? ''}`,
   );
@@ -37,29 +44,46 @@ test('a series stands where its viewer is farthest, once, and by its latest acti
 test('films show while they are being watched, also for the second time; those without a readable time come last', () => {
   const again = row('tt2', 4, { progress: 100, currentTime: 300 });
   const history = [row('tt3', 1, { progress: 100, currentTime: 1000 }), row('tt1', 0, { watchedAt: 'unknown' }), again];
-  expect(buildContinueWatchingList(history, {})).toMatchObject([{ imdbId: 'tt2', progress: 30 }, { imdbId: 'tt1' }]);
+  const list = buildContinueWatchingList(history, {}, []);
+  expect(list).toMatchObject([{ imdbId: 'tt2', progress: 30 }, { imdbId: 'tt1' }]);
 });
 
-test.each([
-  ['a stream and a hint', { streamUrl: 'http://a', torrentInfoHash: 'h' }, 'player', true, undefined],
-  ['a stream alone', { streamUrl: 'http://a' }, 'player', false, undefined],
-  ['a hint alone', { torrentTitle: 'x' }, 'streams-hinted', true, undefined],
-  ['only a position', {}, 'streams', true, true],
-  ['no position', { currentTime: 0, progress: 0 }, 'streams', false, false],
-  ['the next episode', { isNextUp: true, streamUrl: 'http://a' }, 'streams', true, false],
-  [
-    'the next episode, with a hint',
-    { isNextUp: true, streamUrl: 'http://a', torrentTitle: 'x' },
-    'streams',
-    true,
-    true,
-  ],
-])('an entry with %s opens where it can go on', (_, facts, kind, isAutomatic, autoPlayBest?) => {
-  const launch = continueWatchingLaunch({ ...row('tt1', 1), ...facts } as ContinueWatchingItem);
-  const { recoverWithSourceHints, forceAutoPlay } = launch;
-  expect([launch.kind, recoverWithSourceHints ?? forceAutoPlay, launch.autoPlayBest]).toEqual([
-    kind,
-    isAutomatic,
-    autoPlayBest,
-  ]);
+test('a title that was taken off stays away until something of it is watched again', () => {
+  const shown = (dismissedHours: number) =>
+    buildContinueWatchingList([row('tt1', 5)], {}, [{ imdbId: 'tt1', dismissedAt: ago(dismissedHours) }]).length;
+  expect([4, 5, 6].map(shown)).toEqual([0, 0, 1]);
+  // What was watched before anybody noted the time has the earliest there is.
+  expect(buildContinueWatchingList([row('tt1', 0, { watchedAt: isoTime(0) })], {}, [])).toHaveLength(1);
+});
+
+test('what the history holds as a film and as an episode stands once, as the episode', () => {
+  // The IMDb id that an anime film is looked up by may be its series'.
+  const list = buildContinueWatchingList([row('tt7', 1), left(6, 5)], {}, []);
+  expect(list).toEqual([{ ...left(6, 5), sortAt: ago(5) }]);
+});
+
+const next = (imdbId: string): ContinueWatchingItem => ({
+  ...{ ...seen(5, 1), imdbId },
+  ...{ isNextUp: true, nextSeason: 1, nextEpisode: 6 },
+});
+
+test('Home leaves out trackers that are switched off there, the Library next episodes and what was put aside', () => {
+  const list = [row('tt1', 1, { externalSource: 'simkl' }), row('tt2', 2, { externalSource: 'pindle' }), next('tt3')];
+  const settings = { showSimklContinueWatchingOnHome: true, showPindleContinueWatchingOnHome: false };
+  expect(filterTrackerContinueWatching(list, settings)).toEqual([list[0], list[2]]);
+  expect(libraryInProgress(list, new Set(['tt1']))).toEqual([list[1]]);
+});
+
+test('a film or episode that is on Home already is left out of the servers row, another episode is not', () => {
+  const ofServers = [row('tt1', 1), next('tt7'), left(6, 2), left(7, 3)];
+  expect(withoutOwnEntries(ofServers, [row('tt1', 9, { season: 1, episode: 1 }), next('tt7')])).toEqual([left(7, 3)]);
+});
+
+test.each<[string, ContinueWatchingItem[], number]>([
+  ['what was left half-way before a newer next episode', [left(5, 9), next('tt7')], 0],
+  ['the later one', [left(5, 2), left(4, 1)], 1],
+  ['the farther one of the same time', [left(5, 1), { ...left(4, 1), currentTime: 501 }], 1],
+  ['the first of equals', [left(5, 1), left(4, 1)], 0],
+])('one entry for a title: %s', (_, entries, kept) => {
+  expect(dedupeContinueWatching(entries)).toEqual([entries[kept]]);
 });

@@ -1,22 +1,47 @@
 import { numberOf } from '#/core/values/numbers';
 import { isoTime, newestFirst, timeOf } from '#/core/values/times';
 import type { EpisodeAvailabilitySummary } from '../episodes/episodeAvailability';
-import type { HistoryItem } from '../history/historyItem';
+import { type CwDismissal, newestActivityByTitle } from '../history/continueWatchingDismissals';
+import { type HistoryItem, historyItemKey } from '../history/historyItem';
 import {
-  continueWatchingCardRow,
-  isEpisodeDone,
+  calculateProgressPercent,
+  historyDurationSeconds,
+  historyProgressSeconds,
   isFartherEpisode,
+  isMovieRewatchResume,
   isStartedHistoryItem,
-  isVisibleContinueWatchingItem,
 } from '../history/historyProgressRules';
+import { isWatchedRow } from '../history/watchedRule';
+import { TRACKER_LIST, type TrackerDescriptor } from '../trackers/trackerRegistry';
+
+// Why a title is in "Continue Watching" or not, why there, and why with this episode: that is decided here, for every screen.
+// Two things are not. The player saves no place in a live channel (`isTitlePosition`), so none is in the history; and on a
+// kid's profile each screen leaves out what is not for children, as in all its lists (`useAllowedTitles`).
 
 export interface ContinueWatchingItem extends HistoryItem {
   /** The row is the last episode that was watched, and what follows it is ready to begin. */
   isNextUp?: boolean;
   nextSeason?: number;
   nextEpisode?: number;
-  /** ISO: where the entry stands in the list. Films stand by `watchedAt`. */
+  /** ISO: where the entry stands in the list. Without it, it stands by `watchedAt`. */
   sortAt?: string;
+}
+
+type Entries = readonly ContinueWatchingItem[];
+
+/** The episode that an entry opens. */
+export const episodeToOpen = ({ isNextUp, nextSeason, nextEpisode, season, episode }: ContinueWatchingItem) =>
+  isNextUp ? { season: nextSeason, episode: nextEpisode } : { season, episode };
+
+/** A film that is watched again counts, and shows how far it is this time. An episode that is looked at again does not. */
+function leftHalfWay(row: HistoryItem): HistoryItem | null {
+  const duration = historyDurationSeconds(row);
+  if (duration === 0) return null;
+  if (isMovieRewatchResume(row)) {
+    return { ...row, progress: calculateProgressPercent(Number(row.currentTime), duration) };
+  }
+  const hasPlace = historyProgressSeconds(row) > 0 || (numberOf(row.progress) ?? 0) > 0;
+  return hasPlace && !isWatchedRow(row) ? row : null;
 }
 
 /** A series where its viewer is farthest. */
@@ -25,10 +50,6 @@ interface Frontier {
   /** The last time that any of its episodes was watched. */
   activeAt: number;
 }
-
-const sortText = ({ sortAt, watchedAt }: ContinueWatchingItem) => sortAt ?? watchedAt;
-
-export const continueWatchingSortTime = (item: ContinueWatchingItem): number => timeOf(sortText(item)) ?? 0;
 
 /** From rows that are ordered newest first, so that a title's first row tells when it was last watched. */
 function seriesFrontiers(rows: readonly HistoryItem[]): Frontier[] {
@@ -42,62 +63,79 @@ function seriesFrontiers(rows: readonly HistoryItem[]): Frontier[] {
   return [...frontiers.values()];
 }
 
-function nextUp({ row, activeAt }: Frontier, summary: EpisodeAvailabilitySummary | undefined): ContinueWatchingItem[] {
-  const next = summary?.nextEpisode;
-  if (!next || row.season == null || row.episode == null || !isEpisodeDone(row)) return [];
+/** The episode that was left half-way, or once it is watched the next one that is out. */
+function seriesEntry({ row, activeAt }: Frontier, next: EpisodeAvailabilitySummary['nextEpisode']): Entries {
+  if (leftHalfWay(row)) return [{ ...row, sortAt: isoTime(activeAt) }];
+  if (!next || row.season == null || row.episode == null || !isWatchedRow(row)) return [];
   const sortAt = isoTime(Math.max(next.releaseDate.getTime(), activeAt));
   return [{ ...row, isNextUp: true, nextSeason: next.season, nextEpisode: next.episode, sortAt }];
 }
 
+const sortText = ({ sortAt, watchedAt }: ContinueWatchingItem) => sortAt ?? watchedAt;
+const sortTime = (entry: ContinueWatchingItem) => timeOf(sortText(entry)) ?? 0;
+const rank = ({ isNextUp, type }: ContinueWatchingItem) => (isNextUp ? 0 : type === 'series' ? 2 : 1);
+
 /**
- * What a profile is in the middle of, newest first: films, and of each series one entry. That is the farthest episode,
- * or once it is watched the next one that is out. An earlier episode that someone looks at again does not count, and a
- * new episode brings its series to the front.
+ * One entry for each title, newest first. Of several, what was left half-way counts before what comes next, and an episode
+ * before a film that is known by its series' id; then the latest, and of the same moment the farthest.
+ */
+export function dedupeContinueWatching<Entry extends ContinueWatchingItem>(entries: readonly Entry[]): Entry[] {
+  const kept = new Map<string, Entry>();
+  for (const entry of entries) {
+    const held = kept.get(entry.imdbId);
+    const isBetter =
+      !held ||
+      (rank(entry) - rank(held) ||
+        sortTime(entry) - sortTime(held) ||
+        (numberOf(entry.currentTime) ?? 0) - (numberOf(held.currentTime) ?? 0)) > 0;
+    if (isBetter) kept.set(entry.imdbId, entry);
+  }
+  return newestFirst([...kept.values()], sortText);
+}
+
+/**
+ * What a profile is in the middle of, newest first: films, and of each series one entry, where its viewer is farthest. An
+ * earlier episode that someone looks at again does not count, and a new episode brings its series to the front. A title that
+ * was taken off the list stays away until something of it is watched again.
  */
 export function buildContinueWatchingList(
   history: readonly HistoryItem[],
   /** By IMDb id. */
   summaries: Readonly<Record<string, EpisodeAvailabilitySummary>>,
+  dismissals: readonly CwDismissal[],
 ): ContinueWatchingItem[] {
   const started = newestFirst(history.filter(isStartedHistoryItem), ({ watchedAt }) => watchedAt);
-  const frontiers = seriesFrontiers(started);
-  const visible: ContinueWatchingItem[] = [
-    ...started
-      .filter((row) => row.type !== 'series' && isVisibleContinueWatchingItem(row))
-      .map((row) => continueWatchingCardRow(row)),
-    ...frontiers
-      .filter(({ row }) => isVisibleContinueWatchingItem(row))
-      .map(({ row, activeAt }) => ({ ...row, sortAt: isoTime(activeAt) })),
-  ];
-  const shown = new Set(visible.map(({ imdbId }) => imdbId));
-  const ready = frontiers
-    .filter(({ row }) => !shown.has(row.imdbId))
-    .flatMap((frontier) => nextUp(frontier, summaries[frontier.row.imdbId]));
-  return newestFirst([...visible, ...ready], sortText);
+  const films = started.flatMap((row) => (row.type !== 'series' && leftHalfWay(row)) || []);
+  const series = seriesFrontiers(started).flatMap((one) => seriesEntry(one, summaries[one.row.imdbId]?.nextEpisode));
+  const watchedAt = newestActivityByTitle(history);
+  const isDismissed = ({ imdbId }: ContinueWatchingItem) => {
+    const dismissedAt = timeOf(dismissals.find((dismissal) => dismissal.imdbId === imdbId)?.dismissedAt);
+    return dismissedAt !== undefined && dismissedAt >= (watchedAt.get(imdbId) ?? Number.POSITIVE_INFINITY);
+  };
+  return dedupeContinueWatching([...films, ...series]).filter((entry) => !isDismissed(entry));
 }
 
-/** Enough is known of the torrent to find it again. */
-const hasDurableSourceHint = ({ torrentInfoHash, torrentTitle }: HistoryItem): boolean =>
-  !!torrentInfoHash || !!torrentTitle;
+/** Home shows no more than this. */
+export const MOST_CONTINUED = 12;
 
-interface ContinueLaunch {
-  /** Straight to the remembered stream, or to the sources, with or without hints about the one that was played. */
-  kind: 'player' | 'streams-hinted' | 'streams';
-  /** The player can look for the same source should its address have died. */
-  recoverWithSourceHints?: boolean;
-  /** The sources are opened in order to go on playing. */
-  forceAutoPlay?: boolean;
-  /** The best source starts by itself, whatever the profile's settings say. */
-  autoPlayBest?: boolean;
-}
+/** Home leaves out what came from a tracker whose titles the user does not want there. */
+export const filterTrackerContinueWatching = (
+  entries: Entries,
+  settings: Record<TrackerDescriptor['cwToggleKey'], boolean>,
+): Entries =>
+  entries.filter(
+    ({ externalSource }) =>
+      !TRACKER_LIST.some(({ id, cwToggleKey }) => id === externalSource && !settings[cwToggleKey]),
+  );
 
-export function continueWatchingLaunch(item: ContinueWatchingItem): ContinueLaunch {
-  const hasStream = !!item.streamUrl;
-  const hasHint = hasDurableSourceHint(item);
-  if (hasStream && !item.isNextUp) return { kind: 'player', recoverWithSourceHints: hasHint };
-  if (hasHint && !item.isNextUp) return { kind: 'streams-hinted', forceAutoPlay: true };
-  const hasPosition = (numberOf(item.currentTime) ?? 0) > 0 || (numberOf(item.progress) ?? 0) > 0;
-  const goesOn = !item.isNextUp && hasPosition;
-  // The next episode is another file: what is known of the last one only says which release to prefer.
-  return { kind: 'streams', forceAutoPlay: goesOn || hasStream || hasHint, autoPlayBest: goesOn || hasHint };
+/** The Library shows what was left half-way, save the series that were put aside. Next episodes are in its other rows. */
+export const libraryInProgress = (entries: Entries, hiddenIds: ReadonlySet<string>): Entries =>
+  entries.filter(({ isNextUp, imdbId }) => !isNextUp && !hiddenIds.has(imdbId));
+
+/** What the media servers know has a row of its own on Home, without the films and episodes of the profile's own list. */
+export function withoutOwnEntries(ofServers: Entries, own: Entries): Entries {
+  const keyOf = (entry: ContinueWatchingItem) =>
+    entry.type === 'series' ? historyItemKey({ imdbId: entry.imdbId, ...episodeToOpen(entry) }) : entry.imdbId;
+  const known = new Set(own.map(keyOf));
+  return dedupeContinueWatching(ofServers.filter((entry) => !known.has(keyOf(entry))));
 }

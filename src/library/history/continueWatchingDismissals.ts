@@ -63,21 +63,6 @@ export function newestActivityByTitle(history: readonly HistoryItem[]): Map<stri
   return newest;
 }
 
-export function filterDismissedContinueWatching<Item extends { imdbId: string }>(
-  items: readonly Item[],
-  history: readonly HistoryItem[],
-  dismissals: Dismissals,
-): readonly Item[] {
-  if (dismissals.length === 0) return items;
-  const dismissedAt = new Map(dismissals.map((dismissal) => [dismissal.imdbId, timeOf(dismissal.dismissedAt)]));
-  const activity = newestActivityByTitle(history);
-  return items.filter(({ imdbId }) => {
-    const at = dismissedAt.get(imdbId);
-    const watched = activity.get(imdbId);
-    return at === undefined || watched === undefined || at < watched;
-  });
-}
-
 /** Only what was begun and can be gone on with is unfinished: taking a title off the list leaves all else alone. */
 export function isFinishedForCwRemove(row: HistoryItem): boolean {
   const duration = numberOf(row.durationSeconds ?? row.duration) ?? 0;

@@ -88,23 +88,6 @@ export function isMovieRewatchResume(row: HistoryItem): boolean {
   return isMovie && isWatchedRow(row) && isWithin(positionShare(row));
 }
 
-export function isVisibleContinueWatchingItem(row: HistoryItem): boolean {
-  const duration = historyDurationSeconds(row);
-  if (duration === 0) return false;
-  if (isWatchedRow(row)) return isMovieRewatchResume(row);
-  const seconds = historyProgressSeconds(row);
-  const percent = numberOf(row.progress) ?? calculateProgressPercent(seconds, duration);
-  return isStartedHistoryItem(row) && (seconds >= MIN_HISTORY_SAVE_SECONDS || percent > 0);
-}
-
-/** A film that is watched again shows how far it is this time. */
-export function continueWatchingCardRow(row: HistoryItem): HistoryItem {
-  if (!isMovieRewatchResume(row)) return row;
-  return { ...row, progress: (positionShare(row) ?? 0) * 100 };
-}
-
-export const isEpisodeDone = isWatchedRow;
-
 type Place = Pick<HistoryItem, 'season' | 'episode'>;
 
 /** Of two episodes of one series. */

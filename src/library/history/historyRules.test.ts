@@ -1,14 +1,13 @@
 import { expect, test } from 'vitest';
+import { buildContinueWatchingList } from '../continue/continueWatchingList';
 import type { LibraryItem } from '../items/libraryItem';
 import { finishedTitleIds } from './finishedTitles';
 import type { HistoryItem } from './historyItem';
 import {
   applyLocalRewatchSave,
-  continueWatchingCardRow,
   isPlaceholderLength,
   isSaveablePlaybackProgress,
   isStartedHistoryItem,
-  isVisibleContinueWatchingItem,
   resumeSecondsFor,
   runtimeSeconds,
   titleLengthFloor,
@@ -23,6 +22,7 @@ const film = (more: Partial<HistoryItem> = {}): HistoryItem => ({
   watchedAt: '2026-03-01T12:00:00.000Z',
   ...more,
 });
+const shownOf = (row: HistoryItem) => buildContinueWatchingList([row], {}, []);
 const episode = (more: Partial<HistoryItem> = {}): HistoryItem =>
   film({ type: 'series', season: 1, episode: 2, ...more });
 
@@ -41,24 +41,23 @@ test.each([
   ['a film at its end again', { progress: 100, duration: 1000, currentTime: 945 }, true, true, false, undefined],
 ])('a row with %s', (_, facts, isWatched, isStarted, isShown, resumeAt) => {
   const row = film(facts as Partial<HistoryItem>);
-  expect([
-    watchedState(row),
-    isStartedHistoryItem(row),
-    isVisibleContinueWatchingItem(row),
-    resumeSecondsFor(row),
-  ]).toEqual([isWatched, isStarted, isShown, resumeAt]);
+  expect([watchedState(row), isStartedHistoryItem(row), shownOf(row).length > 0, resumeSecondsFor(row)]).toEqual([
+    isWatched,
+    isStarted,
+    isShown,
+    resumeAt,
+  ]);
 });
 
 test('something watched stays watched when it is begun again, and goes on where it was left', () => {
   const watched = episode({ progress: 100, duration: 1000, currentTime: 1000 });
   const again = applyLocalRewatchSave(watched, episode({ progress: 10, duration: 990, currentTime: 99 }));
   expect(again).toMatchObject({ progress: 100, duration: 1000, currentTime: 99 });
-  expect(isVisibleContinueWatchingItem(again)).toBe(false);
+  expect(shownOf(again)).toEqual([]);
   const long = applyLocalRewatchSave(watched, episode({ progress: 50, duration: 6000, currentTime: 3000 }));
   expect([watchedState(long), resumeSecondsFor(long)]).toEqual([true, 3000]);
-  expect(
-    continueWatchingCardRow({ ...again, type: 'movie', season: undefined, episode: undefined }).progress,
-  ).toBeCloseTo(9.9);
+  const [filmAgain] = shownOf({ ...again, type: 'movie', season: undefined, episode: undefined });
+  expect(filmAgain?.progress).toBeCloseTo(9.9);
 });
 
 test('lengths that tell a placeholder from the title', () => {

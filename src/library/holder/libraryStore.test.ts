@@ -327,7 +327,7 @@ test.each([true, false])(
   async (isOnline) => {
     const tablet = world.addDevice('tablet', 'anna');
     const goesOn = ({ library, history }: ReturnType<typeof phone.library>) =>
-      buildContinueWatchingList(withMarkedFilms(history, library), {}).map(({ currentTime }) => currentTime);
+      buildContinueWatchingList(withMarkedFilms(history, library), {}, []).map(({ currentTime }) => currentTime);
     add(phone, 'tt1');
     await world.pass(40_000);
     phone.goOnline(isOnline);

@@ -5,7 +5,6 @@ import { isoTime } from '#/core/values/times';
 import { createMemoryStore } from '#/platform/storage/store';
 import {
   CW_DISMISSAL_MAX_AGE_MS,
-  filterDismissedContinueWatching,
   mergeDismissals,
   parseDismissals,
   removeUnfinishedRowsOf,
@@ -90,7 +89,7 @@ test('Simkl hears of the last change only', () => {
   expect(parseSimklQueue(foreign)).toEqual({ 'watched:tt1': write });
 });
 
-test('a dismissed title stays away for a year, or until something of it is watched', () => {
+test('a title is dismissed for a year, and its places to go on from go with it', () => {
   const now = Date.parse(at(0));
   const entry = (imdbId: string, age: number) => ({ imdbId, dismissedAt: isoTime(now - age) });
   const list = [entry('tt1', 60_000)];
@@ -103,9 +102,6 @@ test('a dismissed title stays away for a year, or until something of it is watch
     ),
   ).toEqual([entry('tt1', 20), entry('tt2', CW_DISMISSAL_MAX_AGE_MS)]);
   expect(parseDismissals([{ imdbId: 'tt1', dismissedAt: 'soon' }, null, { ...list[0], more: 1 }])).toEqual(list);
-  const shown = (minute: number) =>
-    filterDismissedContinueWatching([{ imdbId: 'tt1' }], [row(1, 40, minute)], [{ imdbId: 'tt1', dismissedAt: at(5) }]);
-  expect([4, 5, 6].map((minute) => shown(minute).length)).toEqual([0, 0, 1]);
   const rows = [row(1, 40), row(2, 100)];
   expect(removeUnfinishedRowsOf(rows, 'tt1')).toEqual([rows[1]]);
   expect(removeUnfinishedRowsOf(rows, 'tt2')).toBe(rows);

@@ -184,11 +184,5 @@ export function historyOnlyItems(
   });
 }
 
-/** What someone is in the middle of, as far as they have not put it aside. */
-export const libraryInProgress = <Entry extends { isNextUp?: boolean; imdbId: string }>(
-  entries: readonly Entry[],
-  hiddenIds: ReadonlySet<string>,
-): Entry[] => entries.filter(({ isNextUp, imdbId }) => !isNextUp && !hiddenIds.has(imdbId));
-
 /** By IMDb id, in epoch milliseconds. */
 export { newestActivityByTitle as lastWatchedById } from '../history/continueWatchingDismissals';

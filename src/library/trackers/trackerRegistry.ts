@@ -204,16 +204,6 @@ export function trackerConnectionValue(status: TrackerStatus | null, error: stri
   return status.enabled ? t('Connected') : t('Paused');
 }
 
-/** Without what came from trackers whose titles the user does not want on Home. */
-export function filterTrackerContinueWatching<Item extends { externalSource?: string | undefined }>(
-  items: readonly Item[],
-  settings: Partial<Record<TrackerDescriptor['cwToggleKey'], boolean>>,
-): readonly Item[] {
-  const hidden: string[] = TRACKER_LIST.filter(({ cwToggleKey }) => !settings[cwToggleKey]).map(({ id }) => id);
-  if (hidden.length === 0) return items;
-  return items.filter(({ externalSource }) => !externalSource || !hidden.includes(externalSource));
-}
-
 /** A link that was just made. Its lists come within a minute or so. */
 export const awaitingFirstImport = (status: TrackerStatus | null): boolean =>
   !!status?.connected && !status.needsReauth && !status.lastSyncAt;

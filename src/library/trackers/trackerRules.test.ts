@@ -3,7 +3,6 @@ import { catchUpDescription, catchUpVisible, type TrackerCatchUpOffer } from './
 import { pindleToTrackerItem, projectTrackerRows, type RawTrackerItem, simklToTrackerItem } from './trackerItems';
 import {
   browserConnectPollStep,
-  filterTrackerContinueWatching,
   isTrackerListed,
   TRACKERS,
   type TrackerStatus,
@@ -24,14 +23,6 @@ test.each<[TrackerStatus | null, string | null, string, boolean]>([
 ])('a tracker with %j (%s) is "%s"', (known, error, value, isPindleListed) => {
   expect(trackerConnectionValue(known, error)).toBe(value);
   expect([isTrackerListed(simkl, known), isTrackerListed(pindle, known)]).toEqual([true, isPindleListed]);
-});
-
-test('Home leaves out what came from a tracker that is switched off there', () => {
-  const items = [{ externalSource: 'simkl' }, { externalSource: 'pindle' }, {}];
-  const on = { showSimklContinueWatchingOnHome: true, showPindleContinueWatchingOnHome: true };
-  expect(filterTrackerContinueWatching(items, on)).toBe(items);
-  const withoutPindle = { ...on, showPindleContinueWatchingOnHome: false };
-  expect(filterTrackerContinueWatching(items, withoutPindle)).toEqual([items[0], items[2]]);
 });
 
 test('an approval is waited for no longer than three minutes', () => {

@@ -28,7 +28,7 @@ test('each title stands once, as it was played last, and a show in progress on o
     },
   ];
   expect(serverContinueEntries(servers)).toMatchObject([
-    { key: 'tt1', entryId: 'b', progress: 25, positionSec: 30 },
+    { key: 'tt1::', entryId: 'b', progress: 25, positionSec: 30 },
     { key: 'tt2:1:2', nextUp: false },
     { key: 'tt3:1:1', nextUp: true, positionSec: 0 },
   ]);

@@ -1,7 +1,7 @@
 import { isoTime } from '#/core/values/times';
 import type { ContinueWatchingItem } from '#/library/continue/continueWatchingList';
+import { historyItemKey } from '#/library/history/historyItem';
 import { imdbOfServerItem, parseServerDate, type ServerItem, ticksToMs } from '../rules/serverItems';
-import { kinzoContinueKey } from './serverRowIds';
 
 /** What one server has in progress. */
 export interface ContinueLists {
@@ -66,7 +66,8 @@ function entriesOf(lists: ContinueLists, item: ServerItem, nextUp: boolean): Ser
   const durationSec = ticksToMs(item.RunTimeTicks) / 1000;
   const positionSec = nextUp ? 0 : ticksToMs(PlaybackPositionTicks) / 1000;
   const progress = nextUp ? 0 : (PlayedPercentage ?? (durationSec > 0 ? (positionSec / durationSec) * 100 : 0));
-  const key = title.imdbId ? kinzoContinueKey(title.imdbId, title.season, title.episode) : `${entryId}:${item.Id}`;
+  const { imdbId } = title;
+  const key = imdbId ? historyItemKey({ ...title, imdbId }) : `${entryId}:${item.Id}`;
   const lastPlayed = parseServerDate(LastPlayedDate) || 0;
   return [{ ...title, entryId, item, nextUp, lastPlayed, progress, positionSec, durationSec, key }];
 }

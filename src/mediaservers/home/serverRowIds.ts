@@ -7,8 +7,3 @@ export const mediaServerHomeRowIds = (entryId: string) => ({
   movies: `mediaserver:${entryId}:movies`,
   shows: `mediaserver:${entryId}:shows`,
 });
-
-/** Tells a film or an episode in progress apart, wherever it is being watched. */
-export function kinzoContinueKey(imdbId: string, season?: number | null, episode?: number | null): string {
-  return season == null || episode == null ? imdbId : `${imdbId}:${season}:${episode}`;
-}

@@ -1,9 +1,6 @@
 import { expect, test } from 'vitest';
-import type { HomeRow } from '#/cards/rows/homeRow';
 import type { ContinueWatchingItem } from '#/library/continue/continueWatchingList';
-import { SERVER_CONTINUE_ROW_ID } from '#/mediaservers/home/serverRowIds';
-import { dedupeContinueWatching, withoutOwnEntries } from './continueFeed';
-import { continueTarget, detailsOf, downloadKeyOf, type SavedCopy } from './continueLaunch';
+import { continueTarget, continueWatchingLaunch, detailsOf, downloadKeyOf, type SavedCopy } from './continueLaunch';
 
 const at = (hour: number) => new Date(Date.UTC(2026, 0, 1, hour)).toISOString();
 const film = (more: Partial<ContinueWatchingItem> = {}): ContinueWatchingItem => ({
@@ -14,28 +11,28 @@ const episode = (more: Partial<ContinueWatchingItem> = {}) =>
   film({ imdbId: 'tt2', type: 'series', title: 'A series', season: 2, episode: 5, ...more });
 const nextUp = { isNextUp: true, nextSeason: 2, nextEpisode: 6 };
 
-test.each<[string, ContinueWatchingItem[], number]>([
-  ['what can be gone on with before a newer next episode', [episode(), episode({ ...nextUp, watchedAt: at(9) })], 0],
+test.each([
+  ['a stream and a hint', { streamUrl: 'http://a', torrentInfoHash: 'h' }, 'player', true, undefined],
+  ['a stream alone', { streamUrl: 'http://a' }, 'player', false, undefined],
+  ['a hint alone', { torrentTitle: 'x' }, 'streams-hinted', true, undefined],
+  ['only a position', {}, 'streams', true, true],
+  ['no position', { currentTime: 0, progress: 0 }, 'streams', false, false],
+  ['the next episode', { isNextUp: true, streamUrl: 'http://a' }, 'streams', true, false],
   [
-    'what names its episode before a newer one that does not',
-    [episode(), film({ ...episode(), episode: undefined })],
-    0,
+    'the next episode, with a hint',
+    { isNextUp: true, streamUrl: 'http://a', torrentTitle: 'x' },
+    'streams',
+    true,
+    true,
   ],
-  ['the later one', [episode(), episode({ watchedAt: at(2) })], 1],
-  ['the farther one of the same time', [episode(), episode({ currentTime: 61 })], 1],
-  ['the first of equals', [episode(), episode()], 0],
-])('one entry for a title: %s', (_, entries, kept) => {
-  const [only, ...others] = dedupeContinueWatching(entries);
-  expect(only).toBe(entries[kept]);
-  expect(others).toEqual([]);
-});
-
-test('a film or episode that is on Home already is left out of the servers row, another episode is not', () => {
-  const entries = [film(), episode(nextUp), episode({ episode: 6 }), episode({ episode: 7 })];
-  const rows = [{ id: SERVER_CONTINUE_ROW_ID, continueItems: entries }, { id: 'other' }] as unknown as HomeRow[];
-  const [servers, other] = withoutOwnEntries(rows, [film(), episode({ ...nextUp, season: 2, episode: 5 })]);
-  expect(servers?.continueItems).toEqual([episode({ episode: 7 })]);
-  expect(other).toBe(rows[1]);
+])('an entry with %s opens where it can go on', (_, facts, kind, isAutomatic, autoPlayBest?) => {
+  const launch = continueWatchingLaunch(film(facts));
+  const { recoverWithSourceHints, forceAutoPlay } = launch;
+  expect([launch.kind, recoverWithSourceHints ?? forceAutoPlay, launch.autoPlayBest]).toEqual([
+    kind,
+    isAutomatic,
+    autoPlayBest,
+  ]);
 });
 
 const file: SavedCopy = { filePath: 'file:///a.mkv', infoHash: 'h' };

@@ -1,6 +1,7 @@
+import { numberOf } from '#/core/values/numbers';
 import { presentFields } from '#/core/values/records';
 import { downloadKey } from '#/downloads/downloadTypes';
-import { type ContinueWatchingItem, continueWatchingLaunch } from '#/library/continue/continueWatchingList';
+import { type ContinueWatchingItem, episodeToOpen } from '#/library/continue/continueWatchingList';
 import { startTiming } from '#/playback/startTiming';
 import type {
   MetadataRouteParams,
@@ -9,7 +10,6 @@ import type {
   StreamsRouteParams,
 } from '#/ui/navigation/routes';
 import { trackParams } from '#/ui/navigation/trackParams';
-import { episodeToOpen } from './continueFeed';
 
 /** A finished download of what an entry opens. */
 export interface SavedCopy {
@@ -26,6 +26,29 @@ type ContinueTarget =
 export function downloadKeyOf(entry: ContinueWatchingItem): string {
   const { season, episode } = episodeToOpen(entry);
   return downloadKey(entry.imdbId, season, episode);
+}
+
+interface ContinueLaunch {
+  /** Straight to the remembered stream, or to the sources, with or without hints about the one that was played. */
+  kind: 'player' | 'streams-hinted' | 'streams';
+  /** The player can look for the same source should its address have died. */
+  recoverWithSourceHints?: boolean;
+  /** The sources are opened in order to go on playing. */
+  forceAutoPlay?: boolean;
+  /** The best source starts by itself, whatever the profile's settings say. */
+  autoPlayBest?: boolean;
+}
+
+export function continueWatchingLaunch(item: ContinueWatchingItem): ContinueLaunch {
+  const hasStream = !!item.streamUrl;
+  // Enough is known of the torrent to find it again.
+  const hasHint = !!item.torrentInfoHash || !!item.torrentTitle;
+  if (hasStream && !item.isNextUp) return { kind: 'player', recoverWithSourceHints: hasHint };
+  if (hasHint && !item.isNextUp) return { kind: 'streams-hinted', forceAutoPlay: true };
+  const hasPosition = (numberOf(item.currentTime) ?? 0) > 0 || (numberOf(item.progress) ?? 0) > 0;
+  const goesOn = !item.isNextUp && hasPosition;
+  // The next episode is another file: what is known of the last one only says which release to prefer.
+  return { kind: 'streams', forceAutoPlay: goesOn || hasStream || hasHint, autoPlayBest: goesOn || hasHint };
 }
 
 /**

@@ -1,16 +1,18 @@
 import { createContext, useContext, useState } from 'react';
 import { useSettings } from '#/core/settings/SettingsProvider';
 import { useDownloadsStore } from '#/downloads/DownloadProvider';
-import { buildContinueWatchingList, type ContinueWatchingItem } from '#/library/continue/continueWatchingList';
+import {
+  buildContinueWatchingList,
+  type ContinueWatchingItem,
+  filterTrackerContinueWatching,
+  MOST_CONTINUED,
+} from '#/library/continue/continueWatchingList';
 import type { EpisodeAvailabilitySummary } from '#/library/episodes/episodeAvailability';
 import { useEpisodeSignals } from '#/library/episodes/useEpisodeSignals';
-import { filterDismissedContinueWatching } from '#/library/history/continueWatchingDismissals';
 import { useLibrary } from '#/library/LibraryProvider';
 import { useHistoryOfAllTitles } from '#/library/titles/useHistoryOfAllTitles';
-import { filterTrackerContinueWatching } from '#/library/trackers/trackerRegistry';
 import { useRootNavigation } from '#/ui/navigation/routes';
 import { useAllowedTitles } from '../../useAudience';
-import { dedupeContinueWatching, MOST_CONTINUED } from './continueFeed';
 import { continueTarget, downloadKeyOf, openContinueTarget } from './continueLaunch';
 
 interface ContinueFeed {
@@ -52,12 +54,9 @@ export function useContinueFeed(): ContinueFeed {
   const episodeSignals = useEpisodeSignals(history);
   const [menuOf, setMenuOf] = useState<ContinueWatchingItem | null>(null);
 
-  const all = buildContinueWatchingList(history, episodeSignals);
-  const wanted = filterTrackerContinueWatching(filterDismissedContinueWatching(all, history, dismissals), {
-    showSimklContinueWatchingOnHome,
-    showPindleContinueWatchingOnHome,
-  });
-  const allowed = useAllowedTitles(dedupeContinueWatching(wanted));
+  const list = buildContinueWatchingList(history, episodeSignals, dismissals);
+  const wanted = { showSimklContinueWatchingOnHome, showPindleContinueWatchingOnHome };
+  const allowed = useAllowedTitles(filterTrackerContinueWatching(list, wanted));
   return {
     entries: allowed.slice(0, MOST_CONTINUED),
     episodeSignals,

@@ -3,6 +3,7 @@ import { metahubPosterUrl } from '#/cards/artwork/imageAddresses';
 import ContinueWatchingRow from '#/cards/continueWatching/ContinueWatchingRow';
 import { useSettings } from '#/core/settings/SettingsProvider';
 import { t } from '#/i18n/messages';
+import { dedupeContinueWatching } from '#/library/continue/continueWatchingList';
 import type { MediaServerClient } from '../../client/mediaServerClient';
 import { continueItemOf, type ServerContinueEntry } from '../../home/serverContinue';
 import { type ServerItem, serverArtChain } from '../../rules/serverItems';
@@ -59,7 +60,7 @@ export function ServerProgressRow({ client, entries, onOpen }: ServerProgressRow
   return (
     <ContinueWatchingRow
       title={t('In progress')}
-      items={cards}
+      items={dedupeContinueWatching(cards)}
       layout={layout}
       edgePadding={16}
       onPress={(card) => {
