@@ -7,8 +7,7 @@ import type { SavedTrackChoices, TrackCommand, TrackState } from '#/subtitles/tr
 import type { FailedSources } from '#/ui/navigation/failedSources';
 import type { SourcePick } from '#/ui/navigation/routes';
 import type { StreamFileHints } from '#/ui/navigation/streamFileHints';
-import type { AfterFailure, SourceFacts } from './failures/afterFailure';
-import type { PlayerErrorCode } from './failures/playerErrors';
+import type { AfterFailure, PlayerErrorCode, SourceFacts } from './failures/playerErrors';
 import type { FileChapter } from './segments/chapterTitles';
 import type { SkipSegments } from './segments/skipSegments';
 import type { EngineName, PlayerSession } from './session/playerSession';

@@ -28,7 +28,7 @@ const SERVICES: Omit<EngineServices, 'library' | 'activeProfileId'> = {
   queryStreams: (addonId, type, videoId) =>
     addonService.queryAllStreams(addonId ? addonsWithId(addonId) : addonService.getActiveAddons(), type, videoId),
   getSeries: (id) => catalogService.getMetadata('series', id),
-  diagnose: (message, addonId, url) => diagnosePlaybackFailure(message, addonsWithId(addonId)[0]?.manifestUrl, url),
+  diagnose: (addonId, url) => diagnosePlaybackFailure(addonsWithId(addonId)[0]?.manifestUrl, url),
   saveCachedLink,
   consumeRewatchIntent,
   reportPlaybackError,

@@ -8,8 +8,7 @@ import type { VideoEvents, VideoFailure } from '#/platform/video/videoView';
 import type { EngineServices } from '#/playback/engine/engineContext';
 import { createPlayerEngine } from '#/playback/engine/playerEngine';
 import type { EngineViewHandlers, PlayerEngineInput } from '#/playback/engineTypes';
-import type { SourceFacts } from '#/playback/failures/afterFailure';
-import type { PlaybackFailureDiagnosis } from '#/playback/failures/sourceFailureDiagnosis';
+import type { PlayerErrorKind, SourceFacts } from '#/playback/failures/playerErrors';
 import { buildPlayerSession, type EngineName, type PlayerSourceParams } from '#/playback/session/playerSession';
 import type { TrackState } from '#/subtitles/trackTypes';
 import { createSimulatedTime } from '../simulation/simulatedTime';
@@ -61,7 +60,7 @@ export function scriptedPlayback(first: InputChanges = {}, host: Host = () => 'p
     duration: FILM_S as number | undefined,
     streams: async (): Promise<AddonStream[]> => [],
     series: async (): Promise<AddonMeta | null> => null,
-    diagnosis: { cause: 'unknown', message: '' } as PlaybackFailureDiagnosis,
+    diagnosis: null as PlayerErrorKind | null,
     profileId: 'profile',
     opened: [] as { at: number; uri: string; engine: EngineName; from: number }[],
     seeks: [] as number[],

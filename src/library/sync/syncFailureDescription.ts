@@ -38,13 +38,3 @@ export function syncPullFailureReport(error: unknown): SyncPullFailureReport | n
   if (isProfileNotFound(response?.status, response?.data)) return null;
   return { errorCode: words.split(' ').slice(0, 2).join(' '), message: `snapshot pull failed: ${words}` };
 }
-
-/** The HTTP status that a video engine names among its words. */
-export function httpStatusFromPlayerError(error: unknown): string | undefined {
-  const { causeMessage, errorString } = (error ?? {}) as Record<string, unknown>;
-  for (const text of [causeMessage, errorString]) {
-    const status = typeof text === 'string' && /response code:?\s*(\d{3})/i.exec(text)?.[1];
-    if (status) return status;
-  }
-  return undefined;
-}

@@ -8,7 +8,7 @@ import { createFakeBackend, FAKE_BASE_URL, type FakeAnswer } from '../../../test
 import type { HistoryItem } from '../history/historyItem';
 import type { LibraryItem } from '../items/libraryItem';
 import { isHistoryNotAppliedError } from './historyWriteCheck';
-import { describeSyncFailure, httpStatusFromPlayerError, syncPullFailureReport } from './syncFailureDescription';
+import { describeSyncFailure, syncPullFailureReport } from './syncFailureDescription';
 import { createSyncService } from './syncService';
 
 const waits: number[] = [];
@@ -143,5 +143,4 @@ test('failures are told apart without a word about the user', async () => {
   });
   expect(syncPullFailureReport(await failureFor(403, {}))).toBeNull();
   expect(syncPullFailureReport(await failureFor(404, { error: 'Profile not found' }))).toBeNull();
-  expect(httpStatusFromPlayerError({ errorString: 'Response code: 403' })).toBe('403');
 });

@@ -7,7 +7,7 @@ import type { Unsubscribe } from '#/platform/subscription';
 import type { TrackInput, TrackSession } from '#/subtitles/trackTypes';
 import type { PlayerEngineInput } from '../engineTypes';
 import type { PlaybackWatchdog } from '../failures/playbackWatchdog';
-import type { PlaybackFailureDiagnosis } from '../failures/sourceFailureDiagnosis';
+import type { PlayerErrorKind } from '../failures/playerErrors';
 import type { saveCachedLink } from '../linkCache';
 import type { EngineName } from '../session/playerSession';
 import type { CellChanges, EngineCells } from './engineCells';
@@ -28,7 +28,7 @@ export interface EngineServices {
   /** Of one add-on, or of all. */
   queryStreams(addonId: string | undefined, type: string, videoId: string): Promise<AddonStream[]>;
   getSeries(id: string): Promise<AddonMeta | null>;
-  diagnose(message: string, addonId: string | undefined, url: string): Promise<PlaybackFailureDiagnosis>;
+  diagnose(addonId: string | undefined, url: string): Promise<PlayerErrorKind | null>;
   saveCachedLink: typeof saveCachedLink;
   consumeRewatchIntent(imdbId: string, season?: number, episode?: number): boolean;
   reportPlaybackError(report: PlaybackErrorReport): void;

@@ -91,6 +91,17 @@ test('a film that is made with ffmpeg says that it is missing, and is not looked
   expect([world.opened.length, world.streamQueries, world.reports]).toEqual([1, 0, []]);
 });
 
+test.each([
+  ['file cannot be decoded', NO_DECODER, 'host_failing', 'This device cannot play this source. Try another source.'],
+  ['host is silent', LOST, 'http', 'This source did not respond. Try another source.'],
+  ['host refuses', refusal(500), 'host_failing', 'Several sources could not be played. Try again later.'],
+] as const)('when the %s, the more precise reason stands after a second look', async (_, failure, found, text) => {
+  const { world, pass, state } = scriptedPlayback({ session: sessionOf({}, 'exo') }, () => failure);
+  world.diagnosis = found;
+  await pass(3);
+  expect(state().error).toMatchObject({ message: text, reportable: false });
+});
+
 describe('a link that is dead before the start', () => {
   test('is asked for anew when it was remembered, and the fresh one is remembered in its place', async () => {
     const { world, pass, state } = scriptedPlayback({ resumeTime: 600, cachedLinkUrl: FILM_URL }, onlyFresh);
@@ -120,9 +131,12 @@ describe('a link that is dead before the start', () => {
       ...page,
       bodySnippet: '<p>Sign in, key=abc',
     }));
-    world.diagnosis = { ...world.diagnosis, cause: 'addon-unreachable', message: 'The add-on is down.' };
+    world.diagnosis = 'network';
     await pass(3);
-    expect(state()).toMatchObject({ activeEngine: 'exo', error: { code: 'http', message: 'The add-on is down.' } });
+    expect(state()).toMatchObject({
+      activeEngine: 'exo',
+      error: { code: 'http', message: expect.stringContaining('did not respond') },
+    });
     expect(world.reports[0]?.stack).toMatch(/^body: Sign in, key=(?!abc)/);
   });
 

@@ -16,10 +16,11 @@ import type { PlaybackContextFields } from '../reports/playbackContext';
 import type { PlaybackReports } from '../reports/playbackReports';
 import { normalizeStreamHeaders } from '../session/streamHeaders';
 import { isPlayableInternally } from '../session/streamKinds';
-import { type Failure, planForError, readFailure } from './errorPlan';
+import { planForError } from './errorPlan';
 import { createFinalErrors } from './finalErrors';
 import { type PlayingLink, pickFreshLink, pickStartRefreshLink, trailAfterStart } from './linkRefresh';
 import { END_GRACE_S, type WatchdogAction } from './playbackWatchdog';
+import { type Failure, readFailure } from './readFailure';
 import { isEcho, NO_RECOVERY, type Recovery } from './recovery';
 import { StartupNoDataWatch } from './startupWatch';
 

@@ -1,35 +1,30 @@
-import { httpStatusFromPlayerError } from '#/library/sync/syncFailureDescription';
-import type { VideoFailure } from '#/platform/video/videoView';
 import type { EngineCells } from '../engine/engineCells';
 import { hasStarted, isLive, playingUrl } from '../engine/engineTransitions';
 import type { PlayerEngineInput } from '../engineTypes';
-import { type ContentTypeClass, contentTypeClass } from '../reports/failureTokens';
-import { type NoSwitchReason, noSwitchReason } from './engineFallback';
+import type { EngineName } from '../session/playerSession';
 import { startLinkRefresh } from './linkRefresh';
-import {
-  errorAtEnd,
-  type RecoveryReason,
-  type WatchdogAction,
-  type WatchdogErrorKind,
-  watchdogErrorKind,
-} from './playbackWatchdog';
-import { type CategorizedPlayerError, categorizePlayerError, deadLinkPage, deadLinkPageError } from './playerErrors';
+import { errorAtEnd, type RecoveryReason, type WatchdogAction } from './playbackWatchdog';
+import { PLAYER_ERRORS, type PlayerErrorCategory } from './playerErrors';
+import type { Failure } from './readFailure';
 
-/** A view's error, and what it is taken for. */
-export interface Failure extends CategorizedPlayerError {
-  error: VideoFailure;
-  httpStatus: string | undefined;
-  contentClass: ContentTypeClass | undefined;
-  watchdogKind: WatchdogErrorKind;
+export type NoSwitchReason = 'no_other_engine' | 'engine_pref' | 'already_tried' | 'connection' | 'category';
+
+interface FallbackFacts {
+  activeEngine: EngineName;
+  allowMpvFallback: boolean;
+  alreadyTried: boolean;
+  category: PlayerErrorCategory;
+  hasLoadedOnce: boolean;
 }
 
-export function readFailure(error: VideoFailure, cells: EngineCells): Failure {
-  const contentClass = contentTypeClass(error.contentType) ?? cells.contentClass;
-  const own = categorizePlayerError(error);
-  const categorized = deadLinkPage(own.category, contentClass, cells.loaded) ? deadLinkPageError() : own;
-  const httpStatus = httpStatusFromPlayerError(error);
-  const watchdogKind = watchdogErrorKind(categorized, httpStatus, cells.activeEngine, error.errorCode);
-  return { ...categorized, error, httpStatus, contentClass, watchdogKind };
+/** Why mpv does not take over; null when it does. */
+export function noSwitchReason(facts: FallbackFacts): NoSwitchReason | null {
+  const { fault } = PLAYER_ERRORS[facts.category];
+  if (facts.activeEngine !== 'exo') return 'no_other_engine';
+  if (!facts.allowMpvFallback) return 'engine_pref';
+  if (facts.alreadyTried) return 'already_tried';
+  if (fault === 'connection') return 'connection';
+  return fault === 'file' || !facts.hasLoadedOnce ? null : 'category';
 }
 
 type ErrorPlan =

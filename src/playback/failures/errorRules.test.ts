@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
-import { afterFailure } from './afterFailure';
 import { scrubErrorToken, unknownErrorToken } from './errorTokens';
 import { pickFreshLink, pickStartRefreshLink } from './linkRefresh';
-import { categorizePlayerError } from './playerErrors';
+import { afterFailure } from './playerErrors';
+import { categorizePlayerError } from './readFailure';
 
 test.each([
   [{ causeMessage: 'Response code: 404', errorCode: 'ERROR_CODE_DECODING_FAILED' }, 'http', 'source_gone'],

@@ -1,6 +1,3 @@
-import type { EngineName } from '../session/playerSession';
-import { type CategorizedPlayerError, FILE_NOT_FOUND, isConnectionCategory } from './playerErrors';
-
 export type RecoveryReason = 'stuck_reconnect' | 'offline_wait' | 'link_refresh';
 /** The link has run out, the connection has broken, or it is not the watchdog's business. */
 export type WatchdogErrorKind = 'expired' | 'connection' | 'other';
@@ -189,19 +186,6 @@ export class PlaybackWatchdog {
     this.lastAdvanceAt = now;
     return { kind: 'reconnect', reason: this.pending, attempt: this.tries };
   }
-}
-
-export function watchdogErrorKind(
-  { category, telemetryType }: Pick<CategorizedPlayerError, 'category' | 'telemetryType'>,
-  httpStatus: string | undefined,
-  engine: EngineName,
-  errorCode: string,
-): WatchdogErrorKind {
-  if (category === 'http' && ['403', '404', '410'].includes(httpStatus ?? '')) return 'expired';
-  if (errorCode === FILE_NOT_FOUND) return 'expired';
-  if (isConnectionCategory(category)) return 'connection';
-  if (category === 'unknown' && (telemetryType === 'stall' || engine === 'mpv')) return 'connection';
-  return engine === 'exo' && category !== 'codec' && errorCode.startsWith('ERROR_CODE_IO_') ? 'connection' : 'other';
 }
 
 /** Files often end a little untidily. Whoever has come that far has seen the film. */

@@ -1,132 +1,155 @@
-import { type Message, message, t, te } from '#/i18n/messages';
-import { httpStatusFromPlayerError } from '#/library/sync/syncFailureDescription';
-import type { VideoFailure } from '#/platform/video/videoView';
-import { unknownErrorToken } from './errorTokens';
+import type { VideoPlayerEngine } from '#/core/settings/profileSettings';
+import { type Message, message, t } from '#/i18n/messages';
+import type { EngineName } from '../session/playerSession';
 
+/** What an error of the view's can be taken for. */
 export type PlayerErrorCategory = 'network' | 'http' | 'timeout' | 'codec' | 'format' | 'unknown';
-/** A source that never sends anything has no error of the view's to go by. Without ffmpeg, other sources fail as well. */
+/** What is told of an error outside the player, where the finer kinds count to a category. */
 export type PlayerErrorCode = PlayerErrorCategory | 'source_unreachable' | 'ffmpeg_missing';
+export type PlayerErrorKind = PlayerErrorCode | 'mpv_unavailable' | 'file_missing' | 'host_failing' | 'link_failed';
 
-export interface CategorizedPlayerError {
-  category: PlayerErrorCategory;
-  /** In the viewer's language, and in English for the report. */
-  message: string;
-  telemetryMessage: string;
-  /** Finer than the category. */
-  telemetryType: string;
-  codec?: string | undefined;
-  rawToken?: string | undefined;
+interface ErrorKind {
+  /** What the viewer reads. */
+  text: Message;
+  /** What the report says, in English, where that is something else. */
+  reported?: string;
+  /**
+   * Whose fault it is, which decides what is tried before the viewer reads anything:
+   * - `connection`, the host's or the network's: a film that has begun is opened again until it goes on, under a new link
+   *   where the old one has run out. The other engine would fare no better.
+   * - `file`: the other engine may well play it.
+   * - `unclear`, perhaps the app's own: the other engine is tried if nothing has played. The viewer can report it.
+   * - `device`: nothing, as something is missing here.
+   */
+  fault: 'connection' | 'file' | 'unclear' | 'device';
+  /** Before the film has begun, such a source is dead: `afterFailure` may go on to the next one. */
+  isDeadAtStart?: true;
 }
 
-type StructuredKind = 'source_gone' | 'http' | 'timeout' | 'network' | 'codec';
-
-/** There is nothing at the address: a deleted download, or a host that leads nowhere. */
-export const FILE_NOT_FOUND = 'ERROR_CODE_IO_FILE_NOT_FOUND';
-
-const KINDS_BY_CODE = new Map<string, StructuredKind>([
-  ['ERROR_CODE_IO_BAD_HTTP_STATUS', 'http'],
-  ['ERROR_CODE_IO_INVALID_HTTP_CONTENT_TYPE', 'http'],
-  [FILE_NOT_FOUND, 'source_gone'],
-  ['ERROR_CODE_IO_NETWORK_CONNECTION_TIMEOUT', 'timeout'],
-  ['ERROR_CODE_TIMEOUT', 'timeout'],
-  ['ERROR_CODE_IO_NETWORK_CONNECTION_FAILED', 'network'],
-  ['ERROR_CODE_IO_CLEARTEXT_NOT_PERMITTED', 'network'],
-]);
-const NETWORK_CAUSE =
-  /^(?:java\.net|javax\.net\.ssl|okhttp3)\.|(?:^|\.)(?:EOF|InterruptedIO)Exception$|HttpDataSource\$HttpDataSourceException$/;
-const CODEC_CODE = /^(?:ERROR_CODE_(?:DECODER|DECODING|AUDIO_TRACK)|EXO_UNSUPPORTED)_/;
-
-/** What the error's own code or HTTP status says, before any of its words are weighed. */
-function structuredErrorKind(error: VideoFailure): StructuredKind | undefined {
-  const status = httpStatusFromPlayerError(error);
-  if (status) return ['404', '410', '451'].includes(status) ? 'source_gone' : 'http';
-  const code = error.errorCode.toUpperCase();
-  if (code === 'ERROR_CODE_IO_UNSPECIFIED' && NETWORK_CAUSE.test(error.cause ?? '')) return 'network';
-  return KINDS_BY_CODE.get(code) ?? (CODEC_CODE.test(code) ? 'codec' : undefined);
-}
-
-/** Looked for anywhere in the error, field names included. The first that is found gives the telemetry type. */
-const WORDS = {
-  drm: /drm|widevine|playready|clearkey|license|provision|keys_expired|decrypt|cryptoexception|not_allowed_by_api/,
-  timeout: /timeout|timed out|etimedout/,
-  source_gone: /[ =](?:404|410|451)|404 |code:404|filenotfound|not[_ ]found|no longer available|gone/,
-  network:
-    /network|dns|cleartext|connection|econnrefused|etimedout|ffurl_read|resolve hostname|no address associated|ssl|tls|certificate/,
-  http: /bad_http_status|http_data_source|invalid_response|403|404|410|500|502|503|ends prematurely/,
-  container: /container|demux|muxer|matroska|unrecognized_input|unrecognizedinputformat|sample_table|moov|ebml|atom/,
-  codec:
-    /codec|decoder|video ?chain|video output|hw uploader|native_window|surface pointer|exceeds_capabilities|renderer_exception|baserenderer|decoding_failed|configure_error|surface_error|drm_|unsupported_(?:sub)?type|exo_unsupported|no_supported_tracks|unrecognized_input_format/,
-  format:
-    /parsing|source_error|unrecognized_input|(?:invalid|unexpected)_content_type|manifest|playlist|unrecognized file format/,
-  stall: /stall|stuck|behind_live_window|behind live window|no_data/,
+/**
+ * Why a film does not play. `readFailure` finds the kind of an error, `planForError` tries to mend it, and `afterFailure`
+ * says what follows when nothing could.
+ *
+ * The most precise reason stands first: of two that are known of one failure, the viewer reads that one.
+ */
+export const PLAYER_ERRORS: Record<PlayerErrorKind, ErrorKind> = {
+  ffmpeg_missing: {
+    text: message(
+      'This film needs ffmpeg, which is not installed on this computer. The terminal in which Kinzo runs says how to install it. Then play the film again.',
+    ),
+    fault: 'device',
+  },
+  mpv_unavailable: {
+    text: message('MPV could not start on this device. Set Player Engine to Auto in Settings to keep watching.'),
+    fault: 'unclear',
+  },
+  file_missing: { text: message('File missing'), fault: 'device' },
+  codec: {
+    text: message('This device cannot play this source. Try another source.'),
+    reported: 'Codec not supported on this device',
+    fault: 'file',
+  },
+  format: {
+    text: message("This source's format is not supported. Try another source."),
+    reported: 'Unsupported stream format',
+    fault: 'file',
+  },
+  host_failing: { text: message('Several sources could not be played. Try again later.'), fault: 'connection' },
+  /** The view has no error to go by, as the source never sent anything. */
+  source_unreachable: {
+    text: message('This source never started sending data. Try another source.'),
+    fault: 'connection',
+    isDeadAtStart: true,
+  },
+  network: {
+    text: message('This source did not respond. Try another source.'),
+    reported: 'Stream connection failed: the source did not respond',
+    fault: 'connection',
+    isDeadAtStart: true,
+  },
+  timeout: {
+    text: message('This source is not available. Try another source.'),
+    reported: 'Stream not available',
+    fault: 'connection',
+  },
+  link_failed: { text: message('This source could not be opened. Try another source.'), fault: 'unclear' },
+  http: {
+    text: message('This source could not be played. Try another source.'),
+    reported: 'Stream server returned an error',
+    fault: 'connection',
+    isDeadAtStart: true,
+  },
+  unknown: { text: message('Playback error, try another stream'), fault: 'unclear' },
 };
 
-const CODEC_HINTS = {
-  'dolby-vision': /dolby[\s_-]?vision|dvhe|dvh1|dvav/,
-  hevc: /hevc|h\.?265|hvc1|hev1/,
-  av1: /\bav0?1\b/,
-  vp9: /vp0?9/,
-  h264: /avc1|h\.?264/,
-  eac3: /eac3|e-ac-3|ec-?3/,
-  ac3: /\bac3\b|ac-3/,
-  truehd: /truehd|mlp/,
-  dts: /dts/,
-  opus: /opus/,
-  flac: /flac/,
-  aac: /\baac\b|mp4a/,
-};
+export const morePrecise = (one: PlayerErrorKind, other: PlayerErrorKind): PlayerErrorKind =>
+  (Object.keys(PLAYER_ERRORS) as PlayerErrorKind[]).find((kind) => kind === one || kind === other)!;
 
-const firstMatch = (patterns: Record<string, RegExp>, text: string) =>
-  Object.keys(patterns).find((name) => patterns[name]!.test(text));
+/** So many times in a row the app goes on to another source by itself. */
+const MAX_SOURCE_ADVANCES = 3;
 
-function categoryOf(kind: StructuredKind | undefined, haystack: string): PlayerErrorCategory {
-  if (kind) return kind === 'source_gone' ? 'http' : kind;
-  const byWord = (['codec', 'network', 'http', 'format'] as const).find((name) => WORDS[name].test(haystack));
-  return byWord ?? (/timeout|file_not_found/.test(haystack) ? 'timeout' : 'unknown');
+/** What is known of a source before it fails. */
+export interface SourceFacts {
+  /** The profile lets the app go on to the next source by itself. */
+  autoSwitch: boolean;
+  /** The app picked the source, not the viewer. */
+  appPick: boolean;
+  isLocal: boolean;
+  fromMediaServer: boolean;
+  inParty: boolean;
+  /** The history names the release, which may be found again under another address. */
+  canFindAgain: boolean;
+  /** How many sources failed before this one. */
+  failedBefore: number;
 }
 
-const MESSAGES: Record<PlayerErrorCategory, Message> = {
-  network: message('Stream connection failed: the source did not respond'),
-  http: message('Stream server returned an error'),
-  timeout: message('Stream not available'),
-  codec: message('Codec not supported on this device'),
-  format: message('Unsupported stream format'),
-  unknown: message('Playback error, try another stream'),
-};
-
-export function categorizePlayerError(error: VideoFailure): CategorizedPlayerError {
-  const haystack = JSON.stringify(error).toLowerCase();
-  const kind = structuredErrorKind(error);
-  const category = categoryOf(kind, haystack);
-  return {
-    category,
-    message: t(MESSAGES[category]),
-    telemetryMessage: te(MESSAGES[category]),
-    telemetryType: kind ?? firstMatch(WORDS, haystack) ?? 'unknown',
-    ...(category === 'codec' && { codec: firstMatch(CODEC_HINTS, haystack) }),
-    ...(category === 'unknown' && { rawToken: unknownErrorToken(error) }),
-  };
+/** How it failed. */
+interface FailureFacts {
+  bothEnginesFailed: boolean;
+  /** The host refused or was silent before anything played. */
+  deadAtStart: boolean;
+  /** The host says that there is no such file. */
+  deadLink: boolean;
 }
 
-/** A host that answers with a page in a film's place: the engine calls that a bad file, but the link is dead. */
-export const deadLinkPage = (category: PlayerErrorCategory, contentClass: string | undefined, started: boolean) =>
-  !started &&
-  ['format', 'codec', 'unknown'].includes(category) &&
-  ['html', 'json', 'text'].includes(contentClass ?? '');
+/**
+ * What follows an error that nothing could mend: the same release is looked for again, the next source plays, the list
+ * of sources opens with this one marked as dead, or the viewer is told, also that no source is left.
+ */
+export type AfterFailure = 'findAgain' | 'nextSource' | 'markedInList' | 'told' | 'toldNoneLeft';
 
-export const deadLinkPageError = (): CategorizedPlayerError => ({
-  category: 'http',
-  message: t('Stream server returned an error'),
-  telemetryMessage: te('Stream server returned an error'),
-  telemetryType: 'http',
-});
+export function afterFailure(source: SourceFacts, failure: FailureFacts): AfterFailure {
+  if (source.canFindAgain) return 'findAgain';
+  if (source.isLocal || source.fromMediaServer || source.inParty) return 'told';
+  if (source.autoSwitch && source.appPick && (failure.bothEnginesFailed || failure.deadAtStart)) {
+    return source.failedBefore < MAX_SOURCE_ADVANCES ? 'nextSource' : 'toldNoneLeft';
+  }
+  return failure.deadLink ? 'markedInList' : 'told';
+}
 
-export const isDeadLinkCategory = (code: PlayerErrorCode): boolean =>
-  code === 'http' || code === 'network' || code === 'source_unreachable';
+/** What the viewer reads. */
+export function playerErrorText(kind: PlayerErrorKind, next: AfterFailure): string {
+  const text = t(PLAYER_ERRORS[kind].text);
+  return next === 'toldNoneLeft' ? noSourceLeftText(text) : text;
+}
 
-/** The host's doing or the network's: the other engine would fare no better. */
-export const isConnectionCategory = (code: PlayerErrorCode): boolean =>
-  code === 'http' || code === 'network' || code === 'timeout';
+/** Keeps the reason's first sentence only: its second would tell the viewer to try another source. */
+export function noSourceLeftText(reason: string | null | undefined): string {
+  const sentence = (reason ?? '')
+    .trim()
+    .split(/[.!?](?:\s|$)/, 1)[0]!
+    .replace(/[.\s]+$/, '');
+  return sentence
+    ? t('{r}. No other source could play it, pick one from the list.', { r: sentence })
+    : t('No source could play this title, pick one from the list.');
+}
 
-/** The file's doing: the other engine may well play it. */
-export const isFileCategory = (code: PlayerErrorCode): boolean => code === 'codec' || code === 'format';
+/** Only to someone who has pinned the engine: otherwise the other one has had its turn. */
+export function otherPlayerOffer(
+  engineMode: VideoPlayerEngine,
+  kind: PlayerErrorKind,
+  activeEngine: EngineName,
+): EngineName | undefined {
+  if (engineMode === 'auto' || PLAYER_ERRORS[kind].fault !== 'file') return undefined;
+  return activeEngine === 'exo' ? 'mpv' : 'exo';
+}

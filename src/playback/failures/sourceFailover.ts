@@ -1,4 +1,3 @@
-import { t } from '#/i18n/messages';
 import type { FailedSources } from '#/ui/navigation/failedSources';
 
 /** Names a file of a torrent, under whichever address it is offered. */
@@ -37,15 +36,4 @@ export function pickNextSource<Stream>(
   const isUntried = ({ urls, key, playable }: SourceDescription) =>
     playable && !(key && failed.keys.includes(key)) && !urls.some((url) => url && failed.urls.includes(url));
   return streams.find((stream) => isUntried(describe(stream))) ?? null;
-}
-
-/** Keeps the reason's first sentence only: its second would tell the viewer to try another source. */
-export function noSourceLeftText(reason: string | null | undefined): string {
-  const sentence = (reason ?? '')
-    .trim()
-    .split(/[.!?](?:\s|$)/, 1)[0]!
-    .replace(/[.\s]+$/, '');
-  return sentence
-    ? t('{r}. No other source could play it, pick one from the list.', { r: sentence })
-    : t('No source could play this title, pick one from the list.');
 }

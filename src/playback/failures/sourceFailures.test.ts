@@ -1,8 +1,9 @@
 import { expect, test, vi } from 'vitest';
 import { httpRequest } from '#/platform/http';
-import { isDeadLinkAtStart } from './deadLink';
-import { noSourceLeftText, withFailedSource } from './sourceFailover';
-import { diagnosePlaybackFailure, recordSourceFailure, resetSourceFailures } from './sourceFailureDiagnosis';
+import { noSourceLeftText } from './playerErrors';
+import { isDeadLink } from './readFailure';
+import { withFailedSource } from './sourceFailover';
+import { diagnosePlaybackFailure, resetSourceFailures } from './sourceFailureDiagnosis';
 
 vi.mock('#/platform/http', () => ({ httpRequest: vi.fn() }));
 
@@ -15,25 +16,24 @@ test('a chain of failures keeps each source once, the first type and the latest 
 });
 
 test.each([
-  [{ httpStatus: 404 }, true],
-  [{ httpStatus: 404, started: true }, false],
-  [{ httpStatus: 503, contentTypeClass: 'html' }, false],
-  [{ contentTypeClass: 'JSON' }, true],
-  [{ httpStatus: 400 }, false],
-])('%j is a dead link: %s', (failure, expected) => {
-  expect(isDeadLinkAtStart({ started: false, ...failure })).toBe(expected);
+  [404, undefined, true],
+  [503, 'html', false],
+  [undefined, 'json', true],
+  [400, undefined, false],
+] as const)('the status %j with %j is that of a dead link: %s', (status, contentClass, expected) => {
+  expect(isDeadLink(status, contentClass)).toBe(expected);
 });
 
 test('the diagnosis blames the link, then the add-on, and the host once two of its links have failed', async () => {
-  const causeOf = async (url: string, manifest?: string) => (await diagnosePlaybackFailure('', manifest, url)).cause;
+  const reasonOf = (url: string, manifest?: string) => diagnosePlaybackFailure(manifest, url);
   const probe = vi.mocked(httpRequest);
   resetSourceFailures();
   probe.mockResolvedValueOnce({ status: 200 } as never);
-  expect(await causeOf('http://host/1', 'http://addon/key/')).toBe('source-unreachable');
+  expect(await reasonOf('http://host/1', 'http://addon/key/')).toBe('http');
   expect(probe.mock.lastCall?.[0].url).toBe('http://addon/key/manifest.json');
   probe.mockRejectedValueOnce(new Error('refused'));
-  expect(await causeOf('http://host/1', 'http://addon')).toBe('addon-unreachable');
-  expect(await causeOf('http://HOST/2')).toBe('provider-unreachable');
-  for (let other = 0; other < 10; other++) recordSourceFailure(`http://host${other}/`);
-  expect(await causeOf('no address')).toBe('unknown');
+  expect(await reasonOf('http://host/1', 'http://addon')).toBe('network');
+  expect(await reasonOf('http://HOST/2')).toBe('host_failing');
+  for (let other = 0; other < 10; other++) await reasonOf(`http://host${other}/`);
+  expect(await reasonOf('no address')).toBeNull();
 });

@@ -23,6 +23,10 @@ const CONTENT_CLASSES: Rows<ContentTypeClass> = [
 export const contentTypeClass = (contentType = ''): ContentTypeClass | undefined =>
   firstRow(CONTENT_CLASSES, contentType.split(';')[0]!.trim().toLowerCase());
 
+/** Something to read stands in the film's place. */
+export const isPage = (contentClass: ContentTypeClass | undefined): boolean =>
+  contentClass === 'html' || contentClass === 'json' || contentClass === 'text';
+
 function decoded(path: string): string {
   try {
     return decodeURIComponent(path);

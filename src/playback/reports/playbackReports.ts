@@ -5,7 +5,6 @@ import { deviceFacts } from '#/platform/device/deviceFacts';
 import type { EngineCells } from '../engine/engineCells';
 import { type EngineContext, reportedEngine } from '../engine/engineContext';
 import { playingUrl } from '../engine/engineTransitions';
-import { failedFailover, withFailoverContext } from '../failures/engineFallback';
 import { refreshOutcome, trailAfterStart } from '../failures/linkRefresh';
 import type { RecoveryReason } from '../failures/playbackWatchdog';
 import type { Recovery } from '../failures/recovery';
@@ -50,6 +49,11 @@ function stallEvidence(cells: EngineCells, now: number): PlaybackContextFields {
 function playbackStartSource(fromMediaServer: boolean, url: string): string {
   if (fromMediaServer) return 'server';
   return /^(?:file|content):\/\//i.test(url) ? 'local' : 'addon';
+}
+
+function withFailoverContext(context: string | undefined, fromType: string): string {
+  const from = fromType.replace(/\W/g, '').slice(0, 24) || 'unknown';
+  return [context, `failover=exo_mpv from=${from}`].filter(Boolean).join(' ');
 }
 
 /** Tells the app's makers how a playback went: that it started, what it came back from, how it was left. */
@@ -131,11 +135,14 @@ export function createPlaybackReports(engine: EngineContext) {
     });
   }
 
+  /** The first engine's failure is reported only when the second one does no better. */
   function flushFailedFailover(): void {
     const { recovery } = engine.cells;
-    if (!recovery.firstEngineReport) return;
+    const { firstEngineReport: held } = recovery;
+    if (!held) return;
     engine.change({ recovery: { ...recovery, firstEngineReport: null } });
-    reportPlaybackError(failedFailover(recovery.firstEngineReport));
+    const context = withFailoverContext(held.context, held.errorType);
+    reportPlaybackError({ ...held, errorCode: 'mpv_failover_failed', context });
   }
 
   function reportStallOnLeave(): void {

@@ -5,8 +5,6 @@ import { feedbackUi } from '#/feedback/feedbackUi';
 import { t } from '#/i18n/messages';
 import { holdFocus } from '#/platform/input/focus';
 import type { PlayerError } from '#/playback/engineTypes';
-import { playWithLabel } from '#/playback/failures/afterFailure';
-import { canReportPlayerError } from '#/playback/failures/sourceFailureDiagnosis';
 import type { EngineName } from '#/playback/session/playerSession';
 import { NimboButton } from '#/ui/controls/NimboButton';
 import { AlertCircle, RefreshCw, Sources } from '#/ui/icons/icons';
@@ -37,7 +35,7 @@ export function PlayerErrorOverlay({ error, onPlayWith, onChooseSource, onGoBack
           <View style={styles.buttons}>
             {otherEngine && (
               <NimboButton
-                label={playWithLabel(otherEngine)}
+                label={otherEngine === 'mpv' ? t('Play with MPV') : t('Play with ExoPlayer')}
                 icon={RefreshCw}
                 onPress={() => onPlayWith(otherEngine)}
               />
@@ -59,7 +57,7 @@ export function PlayerErrorOverlay({ error, onPlayWith, onChooseSource, onGoBack
               </Text>
             </Pressable>
           )}
-          {canReportPlayerError(error) && (
+          {error.reportable && (
             <Pressable
               role="button"
               hitSlop={8}

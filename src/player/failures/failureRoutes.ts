@@ -1,6 +1,6 @@
 import { presentFields } from '#/core/values/records';
 import type { PlayerError } from '#/playback/engineTypes';
-import type { AfterFailure, SourceFacts } from '#/playback/failures/afterFailure';
+import type { AfterFailure, SourceFacts } from '#/playback/failures/playerErrors';
 import { withFailedSource } from '#/playback/failures/sourceFailover';
 import type { PlayerRouteParams, StreamsRouteParams } from '#/ui/navigation/routes';
 import { episodeStreamId, routeIdentity } from '../playerRoute';

@@ -11,7 +11,7 @@ import type { HistoryItem } from '#/library/history/historyItem';
 import { resumeSecondsFor } from '#/library/history/historyProgressRules';
 import type { findServerSources } from '#/mediaservers/play/serverSources';
 import type { Unsubscribe } from '#/platform/subscription';
-import { noSourceLeftText } from '#/playback/failures/sourceFailover';
+import { noSourceLeftText } from '#/playback/failures/playerErrors';
 import { getCachedLink } from '#/playback/linkCache';
 import { startTiming } from '#/playback/startTiming';
 import type { FailedSources } from '#/ui/navigation/failedSources';

@@ -6,7 +6,6 @@ import {
   sourceListCounts,
 } from '#/addons/streams/addonLoadStates';
 import { t } from '#/i18n/messages';
-import { describeUnreachableAddons } from '#/playback/failures/sourceFailureDiagnosis';
 
 export type AddonAnswers = Readonly<Record<string, AddonOutcome | undefined>>;
 
@@ -31,7 +30,10 @@ export function scanEndMessage(end: ScanEnd | null): string | null {
   if (!end || end.kind === 'found') return null;
   return {
     empty: t('Nothing playable was found for this title.'),
-    unreachable: describeUnreachableAddons(end.failures.length),
+    unreachable:
+      end.failures.length === 1
+        ? t('Nothing playable was found for this title. One source did not respond.')
+        : t('Nothing playable was found for this title. The sources did not respond.'),
     offline: t('This will load by itself when you are back online.'),
     error: t('Could not load sources.'),
   }[end.kind];
