@@ -8,11 +8,11 @@ import { type AddonHttp, createAddonHttp } from './protocol/addonHttp';
 import { buildAddonCatalogEntries, createCatalogRequest } from './protocol/catalogRequest';
 import { getGeoCountry } from './protocol/geoCountry';
 import { createMetaRequest, declaresMetaType, hasMetaAddon } from './protocol/metaRequest';
+import { MANIFEST_TIMEOUT_MS } from './protocol/requestLimits';
 import { createStreamQuery, getStreamAddons, type StreamQueryServices } from './protocol/streamQuery';
 
 export { isCapabilityDisabled } from './list/addonListOps';
 
-const MANIFEST_TIMEOUT_MS = 10_000;
 const MAX_MANIFEST_BYTES = 262_144;
 
 interface AddonServiceServices extends StreamQueryServices {

@@ -10,5 +10,3 @@ export const FORGOT_PASSWORD_URL = launchSetting('FORGOT_PASSWORD_URL') ?? `${AP
 export const CINEMETA_BASE_URL = launchSetting('CINEMETA_BASE_URL') ?? 'https://v3-cinemeta.strem.io';
 
 export const MAX_HISTORY_ITEMS = 500;
-/** How long a change waits for further ones before it is sent to the account. */
-export const SYNC_DEBOUNCE_MS = 2000;

@@ -6,9 +6,7 @@ import { addonAddress, compactAddonUrl, getAddonBaseUrl, pathStep } from './addo
 import { type AddonHttp, AddonRequestFailure, describeAddonFailure } from './addonHttp';
 import { cacheHintsOf, catalogItems } from './addonProtocolHelpers';
 import { declaredResources, servesResource } from './addonResources';
-import { APP_HEADERS, MAX_ANSWER_BYTES } from './requestLimits';
-
-const TIMEOUT_MS = 15_000;
+import { APP_HEADERS, CATALOG_TIMEOUT_MS, MAX_ANSWER_BYTES } from './requestLimits';
 
 export interface CatalogAnswer {
   items: CatalogItem[];
@@ -29,7 +27,7 @@ const FIRST_PAGE = buildExtraSegment({ skip: 0 });
 export function createCatalogRequest(http: AddonHttp) {
   async function ask(baseUrl: string, steps: string[]): Promise<CatalogAnswer> {
     const { data } = await http(addonAddress(baseUrl, `${steps.join('/')}.json`), {
-      timeoutMs: TIMEOUT_MS,
+      timeoutMs: CATALOG_TIMEOUT_MS,
       maxBytes: MAX_ANSWER_BYTES,
       headers: APP_HEADERS,
       line: `${baseUrl} catalog`,

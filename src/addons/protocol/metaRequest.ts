@@ -7,10 +7,8 @@ import { type AddonHttp, AddonRequestFailure, describeAddonFailure } from './add
 import { cacheHintsOf } from './addonProtocolHelpers';
 import { declaredResources, resourceName, servesResource } from './addonResources';
 import { raceInPriority } from './raceInPriority';
-import { APP_HEADERS, MAX_ANSWER_BYTES } from './requestLimits';
+import { APP_HEADERS, MAX_ANSWER_BYTES, META_GRACE_MS, META_TIMEOUT_MS } from './requestLimits';
 
-const TIMEOUT_MS = 6000;
-const GRACE_MS = 700;
 const SLOW_MS = 1200;
 
 const listsType = (types: unknown, type: string): boolean => Array.isArray(types) && types.includes(type);
@@ -56,7 +54,7 @@ export function createMetaRequest(http: AddonHttp) {
     try {
       const path = `meta/${pathStep(type)}/${pathStep(id)}.json`;
       const { data } = await http(addonAddress(baseUrl, path), {
-        timeoutMs: TIMEOUT_MS,
+        timeoutMs: META_TIMEOUT_MS,
         maxBytes: MAX_ANSWER_BYTES,
         headers: APP_HEADERS,
         line: `${baseUrl} meta`,
@@ -89,7 +87,7 @@ export function createMetaRequest(http: AddonHttp) {
         });
       const win = await raceInPriority(
         bases.map((baseUrl) => (signal) => ask(baseUrl, signal)),
-        GRACE_MS,
+        META_GRACE_MS,
       );
       const elapsed = Date.now() - began;
       if (elapsed >= SLOW_MS) {

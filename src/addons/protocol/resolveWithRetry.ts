@@ -1,30 +1,25 @@
-const RESOLVE_RETRY_DELAYS_MS: readonly number[] = [3000, 6000];
+/** Nobody looks on: what needs the id can wait until the outage is over. */
+const RETRY_DELAYS_MS = [3000, 6000];
 
 export type ResolveOutcome =
   { status: 'answered'; imdbId: string | null } | { status: 'failed'; attempts: number; error: unknown };
 
-interface RetryOptions {
-  delaysMs?: readonly number[];
-  sleep?: (ms: number) => Promise<void>;
-  /** Asked after each wait. */
-  isCancelled?: () => boolean;
-}
-
-const wait = (ms: number) => new Promise<void>((resolve) => setTimeout(resolve, ms));
-
-/** Asks again after fixed waits for as long as the look-up fails; an empty answer is an answer. Never fails. */
+/**
+ * Asks again after fixed waits for as long as the look-up fails; an empty answer is an answer. Whether anybody still wants
+ * to know is asked after each wait. Never fails.
+ */
 export async function resolveWithRetry(
   lookup: () => Promise<string | null | undefined>,
-  { delaysMs = RESOLVE_RETRY_DELAYS_MS, sleep = wait, isCancelled = () => false }: RetryOptions = {},
+  { isCancelled = () => false }: { isCancelled?: () => boolean } = {},
 ): Promise<ResolveOutcome> {
   for (let attempts = 1; ; attempts++) {
     try {
       const imdbId = await lookup();
       return { status: 'answered', imdbId: typeof imdbId === 'string' && imdbId ? imdbId : null };
     } catch (error) {
-      const delay = delaysMs[attempts - 1];
+      const delay = RETRY_DELAYS_MS[attempts - 1];
       if (delay === undefined) return { status: 'failed', attempts, error };
-      await sleep(delay);
+      await new Promise((resolve) => setTimeout(resolve, delay));
       if (isCancelled()) return { status: 'failed', attempts, error };
     }
   }

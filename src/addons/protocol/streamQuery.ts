@@ -4,7 +4,7 @@ import { bodyBytes, isUnreadableStreamBody, streamQueryContext } from '#/core/re
 import type { reportOperationFailure } from '#/core/reports/telemetry';
 import type { AddonStream, InstalledAddon } from '../addonTypes';
 import { inSortOrder } from '../list/addonListOps';
-import { ADDON_SLOW_MS, type AddonOutcome } from '../streams/addonLoadStates';
+import type { AddonOutcome } from '../streams/addonLoadStates';
 import { addonContext } from '../streams/addonReportContext';
 import { addonProvidesStreams } from '../streams/streamAvailability';
 import { isAddonAnsweredReason } from '../streams/streamOutcomeReporting';
@@ -19,10 +19,8 @@ import {
 } from './addonHttp';
 import { needsCountry, splitByCountry, streamSources } from './addonProtocolHelpers';
 import type { GeoCountry } from './geoCountry';
-import { MAX_ANSWER_BYTES } from './requestLimits';
+import { ADDON_SLOW_MS, MAX_ANSWER_BYTES, STREAMS_RETRY_DELAYS_MS, STREAMS_TIMEOUT_MS } from './requestLimits';
 
-const TIMEOUT_MS = 25_000;
-const RETRY_DELAYS_MS = [500, 1500];
 const TRANSIENT_STATUSES = [429, 500, 502, 503, 504, 520, 521, 522, 523, 524];
 const STAGE = 'stream_query';
 
@@ -90,7 +88,7 @@ export function createStreamQuery({ http, getGeoCountry, reportFailure }: Stream
       const began = Date.now();
       try {
         const url = addonAddress(baseUrl, `stream/${pathStep(type)}/${pathStep(id)}.json`);
-        const request = { timeoutMs: TIMEOUT_MS, maxBytes: MAX_ANSWER_BYTES, line: `${baseUrl} stream` };
+        const request = { timeoutMs: STREAMS_TIMEOUT_MS, maxBytes: MAX_ANSWER_BYTES, line: `${baseUrl} stream` };
         const answer = await http(url, request);
         // A page in the add-on's place, as of a network that wants a login, says nothing of what there is.
         if (typeof answer.data === 'string') onFailure?.('unreadable');
@@ -98,7 +96,7 @@ export function createStreamQuery({ http, getGeoCountry, reportFailure }: Stream
       } catch (error) {
         const ms = Date.now() - began;
         const word = describeAddonFailure(error);
-        const delay = RETRY_DELAYS_MS[attempt];
+        const delay = STREAMS_RETRY_DELAYS_MS[attempt];
         const failed = `[AddonService] Stream query failed for ${nameOf(addon)} after ${ms}ms`;
         if (delay !== undefined && isTransientStreamError(error, ms)) {
           console.warn(`${failed}; retrying...`, word);

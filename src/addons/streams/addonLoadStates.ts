@@ -1,8 +1,6 @@
 import { t } from '#/i18n/messages';
 import type { AddonStream } from '../addonTypes';
-
-/** An add-on that is silent for so long counts as slow. */
-export const ADDON_SLOW_MS = 5000;
+import { ADDON_SLOW_MS } from '../protocol/requestLimits';
 
 export type AddonOutcome = 'answered' | 'failed';
 type LoadStateName = 'loading' | 'slow' | 'ready' | 'empty' | 'failed';
@@ -30,9 +28,8 @@ export function addonLoadStates(
   counts: Readonly<Record<string, number | undefined>>,
   startedAt: number | null,
   now: number,
-  slowAfterMs = ADDON_SLOW_MS,
 ): AddonLoadState[] {
-  const waiting = startedAt !== null && now - startedAt >= slowAfterMs ? 'slow' : 'loading';
+  const waiting = startedAt !== null && now - startedAt >= ADDON_SLOW_MS ? 'slow' : 'loading';
   return addons
     .filter(({ enabled }) => enabled !== false)
     .map(({ id, name, logo }) => {

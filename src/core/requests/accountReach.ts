@@ -4,6 +4,7 @@ import { subscribeAccessToken } from '#/core/session/tokenStore';
 import { createTimer } from '#/core/timer';
 import { type AppStateValue, onAppStateChange } from '#/platform/device/appState';
 import { createListeners, type Unsubscribe } from '#/platform/subscription';
+import { REACH_FIRST_DELAY_MS, REACH_LAST_DELAY_MS } from './accountWaits';
 import { createUnsentWork } from './unsentWork';
 
 interface AccountReachServices {
@@ -13,8 +14,6 @@ interface AccountReachServices {
   onAppStateChange(listener: (state: AppStateValue) => void): Unsubscribe;
 }
 
-const FIRST_DELAY_MS = 2000;
-const LAST_DELAY_MS = 60_000;
 /** A failure after this long without one is the first of a new outage. */
 const CALM_MS = 300_000;
 /** What follows a signal for so long is taken for its followers' requests. */
@@ -34,7 +33,7 @@ export function createAccountReach(services: AccountReachServices) {
   const { clock } = services;
   const reached = createListeners('accountReach');
   const timer = createTimer(clock);
-  let delay = FIRST_DELAY_MS;
+  let delay = REACH_FIRST_DELAY_MS;
   let triedLaterAt = Number.NEGATIVE_INFINITY;
   /** A signal is due. */
   let isDue = false;
@@ -53,7 +52,7 @@ export function createAccountReach(services: AccountReachServices) {
 
   /** In a moment: whoever got the answer that gives hope takes it first. */
   function tellNow(): void {
-    delay = FIRST_DELAY_MS;
+    delay = REACH_FIRST_DELAY_MS;
     tellAfter(0);
   }
 
@@ -63,11 +62,11 @@ export function createAccountReach(services: AccountReachServices) {
 
     /** For whoever could not ask or send: the signal comes again. Those who fail meanwhile share it. */
     tryLater(): void {
-      if (clock.now() - triedLaterAt > CALM_MS) delay = FIRST_DELAY_MS;
+      if (clock.now() - triedLaterAt > CALM_MS) delay = REACH_FIRST_DELAY_MS;
       triedLaterAt = clock.now();
       if (isDue) return;
       tellAfter(delay);
-      delay = Math.min(delay * 2, LAST_DELAY_MS);
+      delay = Math.min(delay * 2, REACH_LAST_DELAY_MS);
     },
 
     /**

@@ -1,8 +1,8 @@
 import type { Clock } from '#/core/clock';
-import { SYNC_DEBOUNCE_MS } from '#/core/constants';
 import { createTimer } from '#/core/timer';
 import type { Unsubscribe } from '#/platform/subscription';
 import type { AccountReach } from './accountReach';
+import { SYNC_DEBOUNCE_MS } from './accountWaits';
 import { isRefusal } from './apiFailure';
 import { createRefusals } from './refusals';
 import { failureWords } from './requestClient';

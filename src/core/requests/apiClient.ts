@@ -11,13 +11,8 @@ import type { HttpFunction } from '#/platform/http';
 import { isAccountAnswer } from './accountAnswer';
 import { unauthenticatedCallDecision } from './accountPaths';
 import { accountReach } from './accountReach';
-import {
-  isAwayStatus,
-  newRequestId,
-  reportApiFailure,
-  shouldRetryTransient,
-  TRANSIENT_RETRY_DELAY_MS,
-} from './apiFailure';
+import { TRANSIENT_RETRY_MS } from './accountWaits';
+import { isAwayStatus, newRequestId, reportApiFailure, shouldRetryTransient } from './apiFailure';
 import { notifyActiveProfileGone, shouldDropActiveProfile } from './profileGone';
 import {
   type Answer,
@@ -158,7 +153,7 @@ export function createApiClient(services: ApiClientServices): ApiClient {
     if (code === 'ERR_CANCELED' || code === NOT_SIGNED_IN_CODE) throw failure;
     if (shouldRetryTransient(request.method, response?.status, call.wasRetried, { idempotent: call.idempotent })) {
       call.wasRetried = true;
-      await new Promise((resolve) => setTimeout(resolve, TRANSIENT_RETRY_DELAY_MS));
+      await new Promise((resolve) => setTimeout(resolve, TRANSIENT_RETRY_MS));
       if (!isCurrent(call)) throw failure;
       return attempt(call);
     }

@@ -7,8 +7,6 @@ import { hasAccountMark } from './accountAnswer';
 import { pathOf } from './accountPaths';
 import { type FailedRequest, HAS_SCHEME, RequestFailure } from './requestClient';
 
-export const TRANSIENT_RETRY_DELAY_MS = 750;
-
 const MAX_REPORTS = 10;
 
 /** Answers of the network edge while it can't reach the backend. */

@@ -1,7 +1,5 @@
 import type { Clock } from '#/core/clock';
-
-/** After the second refusal in a row. */
-const FIRST_WAIT_MS = 600_000;
+import { REFUSED_WAIT_MS } from './accountWaits';
 
 export type Refusals = ReturnType<typeof createRefusals>;
 
@@ -15,7 +13,7 @@ export function createRefusals(clock: Clock) {
   return {
     note(key: string, version = ''): void {
       const before = refused.get(key);
-      const wait = before?.version === version ? Math.max(FIRST_WAIT_MS, 2 * before.wait) : 0;
+      const wait = before?.version === version ? Math.max(REFUSED_WAIT_MS, 2 * before.wait) : 0;
       refused.set(key, { version, wait, until: clock.now() + wait });
     },
     has: (key: string) => refused.has(key),

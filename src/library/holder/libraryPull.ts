@@ -1,5 +1,6 @@
 import type { TelemetryEvent } from '#/core/reports/telemetryTypes';
 import type { AccountReach } from '#/core/requests/accountReach';
+import { LIBRARY_GAP_MS } from '#/core/requests/accountWaits';
 import { failureWords } from '#/core/requests/requestClient';
 import { createTimer } from '#/core/timer';
 import { mergeDismissals, parseDismissals } from '../history/continueWatchingDismissals';
@@ -8,9 +9,6 @@ import { describeSyncFailure, syncPullFailureReport } from '../sync/syncFailureD
 import type { LibraryDelivery } from './libraryDelivery';
 import type { LibraryDependencies } from './libraryDependencies';
 import type { LibraryPush } from './libraryPush';
-
-/** The least time between the starts of two runs. */
-const GAP_MS = 10_000;
 
 interface LibraryPullServices {
   delivery: LibraryDelivery;
@@ -139,7 +137,7 @@ export function createLibraryPull(dependencies: LibraryDependencies, services: L
     if (!profileId || !source) return;
     if (wanted === 'nothing') wanted = 'changes';
     if (current) return;
-    const wait = startedAt + GAP_MS - steadyClock.now();
+    const wait = startedAt + LIBRARY_GAP_MS - steadyClock.now();
     if (wait > 0) timer.start(wait, pull);
     else void start(profileId, source);
   }
@@ -172,7 +170,7 @@ export function createLibraryPull(dependencies: LibraryDependencies, services: L
     },
     /** The account can be reached. What the live line told since the last run need not be asked for. */
     resume(): void {
-      const hasMissedNothing = current !== null || engine()?.isLiveSince(startedAt + GAP_MS);
+      const hasMissedNothing = current !== null || engine()?.isLiveSince(startedAt + LIBRARY_GAP_MS);
       if (hasFailed || !hasMissedNothing) pull();
     },
     retryLater,

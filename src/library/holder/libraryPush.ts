@@ -1,4 +1,4 @@
-import { SYNC_DEBOUNCE_MS } from '#/core/constants';
+import { SYNC_DEBOUNCE_MS } from '#/core/requests/accountWaits';
 import { failureWords } from '#/core/requests/requestClient';
 import type { Unsubscribe } from '#/platform/subscription';
 import type { LibraryItem } from '../items/libraryItem';

@@ -1,6 +1,7 @@
 import type { Clock } from '#/core/clock';
 import { getOrCreateSyncDeviceId } from '#/core/deviceId';
 import { requireAnswer } from '#/core/requests/accountAnswer';
+import { CHANGES_POLL_MS, LINE_KEEP_ALIVE_MS } from '#/core/requests/accountWaits';
 import type { ApiClient, ApiEnvelope } from '#/core/requests/apiClient';
 import type { KeyValueStorage } from '#/core/storage';
 import { createTimer } from '#/core/timer';
@@ -51,8 +52,6 @@ interface ChangesAnswer {
   serverTime?: string;
 }
 
-const KEEP_ALIVE_MS = 25_000;
-const GAP_POLL_MS = 30_000;
 const PAGE_SIZE = 100;
 const MAX_PAGES = 20;
 const LIST_RESOURCES = ['library', 'history', 'collection'];
@@ -223,7 +222,7 @@ export function createSyncEngine(services: SyncEngineServices) {
     auth: { platform: 'mobile', deviceId, ...(appVersion && { appVersion }) },
     listeners: {
       connect() {
-        keepAlive.repeat(KEEP_ALIVE_MS, () => line.send('keepalive'));
+        keepAlive.repeat(LINE_KEEP_ALIVE_MS, () => line.send('keepalive'));
         services.noteConnected();
       },
       'sync:event'(payload) {
@@ -254,7 +253,7 @@ export function createSyncEngine(services: SyncEngineServices) {
   return {
     connect(): void {
       line.open();
-      gapPoll.repeat(GAP_POLL_MS, closeGap);
+      gapPoll.repeat(CHANGES_POLL_MS, closeGap);
     },
     disconnect(): void {
       isOver = true;

@@ -1,4 +1,5 @@
 import type { Clock } from '#/core/clock';
+import { LINE_FIRST_DELAY_MS, LINE_LONGEST_DELAY_MS } from '#/core/requests/accountWaits';
 import { deviceDelay } from '#/core/session/tokenRefresh';
 import { createTimer } from '#/core/timer';
 import type { OpenSyncSocket, SocketListeners, SyncSocket } from './syncSocket';
@@ -17,9 +18,6 @@ interface SyncLineOptions extends SyncLineServices {
   listeners: SocketListeners & { connect(): void };
 }
 
-const FIRST_DELAY_MS = 1000;
-const LONGEST_DELAY_MS = 20_000;
-
 /**
  * The live line to the account, opened anew whenever it ends. Each attempt brings a token that is still good, and the
  * delay grows until a line stands for longer than that.
@@ -28,15 +26,15 @@ export function createSyncLine({ clock, openSocket, getToken, deviceId, auth, li
   const timer = createTimer(clock);
   let socket: SyncSocket | null = null;
   let isWanted = false;
-  let delay = FIRST_DELAY_MS;
+  let delay = LINE_FIRST_DELAY_MS;
   let connectedAt = Number.POSITIVE_INFINITY;
 
   function openLater(wasRefused: boolean): void {
-    if (clock.now() - connectedAt > delay) delay = FIRST_DELAY_MS;
+    if (clock.now() - connectedAt > delay) delay = LINE_FIRST_DELAY_MS;
     connectedAt = Number.POSITIVE_INFINITY;
     // Not all devices at once when the backend is back.
     timer.start(delay + (deviceDelay(deviceId) % delay), () => void open(wasRefused));
-    delay = Math.min(delay * 2, LONGEST_DELAY_MS);
+    delay = Math.min(delay * 2, LINE_LONGEST_DELAY_MS);
   }
 
   async function open(wasRefused: boolean): Promise<void> {

@@ -1,5 +1,6 @@
 import { type Clock, systemClock, wait } from '#/core/clock';
 import { requireAnswer } from '#/core/requests/accountAnswer';
+import { LONGEST_RATE_LIMIT_WAIT_MS, RATE_LIMIT_WAIT_MS } from '#/core/requests/accountWaits';
 import { type ApiClient, type ApiEnvelope, type ApiRequestOptions, apiClient } from '#/core/requests/apiClient';
 import { isRefusal } from '#/core/requests/apiFailure';
 import { asRecord, textsIn } from '#/core/values/records';
@@ -15,8 +16,6 @@ import { checkHistoryWrite } from './historyWriteCheck';
 import { type LibraryPushReply, libraryPushBatches, mergeLibraryPushReplies } from './libraryPushReplies';
 
 const RATE_LIMIT_RETRIES = 2;
-const RATE_LIMIT_WAIT_MS = 1500;
-const LONGEST_WAIT_MS = 8000;
 const MOST_REFUSED_ALONE = 5;
 
 interface EpisodeMarkBody {
@@ -55,7 +54,7 @@ export function createSyncService(api: ApiClient, clock: Clock = systemClock) {
         if (failureStatus(error) !== 429 || attempt === RATE_LIMIT_RETRIES) throw error;
         const { headers } = (error as { response: { headers: Readonly<Record<string, string>> } }).response;
         const asked = retryAfterMs(headers['retry-after'], clock.now());
-        await wait(clock, Math.min(asked ?? RATE_LIMIT_WAIT_MS * 2 ** attempt, LONGEST_WAIT_MS));
+        await wait(clock, Math.min(asked ?? RATE_LIMIT_WAIT_MS * 2 ** attempt, LONGEST_RATE_LIMIT_WAIT_MS));
       }
     }
   }

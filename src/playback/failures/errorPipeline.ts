@@ -22,11 +22,7 @@ import { type PlayingLink, pickFreshLink, pickStartRefreshLink, trailAfterStart 
 import { END_GRACE_S, type WatchdogAction } from './playbackWatchdog';
 import { type Failure, readFailure } from './readFailure';
 import { isEcho, NO_RECOVERY, type Recovery } from './recovery';
-import { StartupNoDataWatch } from './startupWatch';
-
-/** Time for the view to recover by itself, and for the device to notice that it has gone offline. */
-const ERROR_FINAL_DELAY_MS = 2000;
-const STARTUP_CHECK_MS = 5000;
+import { ERROR_FINAL_DELAY_MS, NEVER_STARTS_MS, STARTUP_CHECK_MS } from './waits';
 
 const NO_DATA: VideoFailure = {
   errorCode: 'ERROR_CODE_IO_NETWORK_CONNECTION_TIMEOUT',
@@ -199,14 +195,16 @@ export function createErrorPipeline(engine: EngineContext, progress: ProgressSav
   }
 
   /** From the opening of a view until it has loaded: a host that is silent causes no error of its own. */
-  function watchStartup(watch = new StartupNoDataWatch(clock.now())): void {
+  function watchStartup(silentSince = clock.now(), wasOnline = true): void {
     engine.after('startup', STARTUP_CHECK_MS, () => {
       const { loaded, error, dataSeen } = engine.cells;
       if (loaded || error) return;
-      if (dataSeen) watch.onData(clock.now());
       engine.change({ dataSeen: false });
-      if (watch.check(clock.now(), isOnline(engine.cells, stream())) === 'dead') finalErrors.showNeverStarted();
-      else watchStartup(watch);
+      const online = isOnline(engine.cells, stream());
+      // Time without a network is not the host's silence.
+      const since = dataSeen || !online || !wasOnline ? clock.now() : silentSince;
+      if (clock.now() - since >= NEVER_STARTS_MS) finalErrors.showNeverStarted();
+      else watchStartup(since, online);
     });
   }
 

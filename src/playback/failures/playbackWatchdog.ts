@@ -1,3 +1,5 @@
+import { MAX_RETRY_GAP_MS, MAX_STUCK_GAP_MS, RETRY_MS, STILL_MS, STUCK_MS } from './waits';
+
 export type RecoveryReason = 'stuck_reconnect' | 'offline_wait' | 'link_refresh';
 /** The link has run out, the connection has broken, or it is not the watchdog's business. */
 export type WatchdogErrorKind = 'expired' | 'connection' | 'other';
@@ -23,13 +25,6 @@ export type WatchdogAction =
   | { kind: 'reconnect'; reason: RecoveryReason; attempt: number }
   | { kind: 'recovered' | 'give_up'; reason: RecoveryReason };
 
-/** A view that is silent may still go on by itself, and loses its place in the host's queue when it is opened anew. */
-const STUCK_MS = 20_000;
-const MAX_STUCK_GAP_MS = 60_000;
-/** One that has failed does not, so the host is asked again soon. */
-const RETRY_MS = 2000;
-const MAX_RETRY_GAP_MS = 10_000;
-const STILL_MS = 2000;
 /** Less than this is no movement, of the position or of the buffer. */
 const STEP_S = 0.5;
 const ENOUGH_AHEAD_S = 2;

@@ -1,14 +1,13 @@
 import { useEffect, useState } from 'react';
 import { useWindowDimensions } from 'react-native';
 import { t } from '#/i18n/messages';
+import { OFFERS_OTHERS_AFTER_MS } from '#/playback/failures/waits';
 import { useEngineState } from '#/playback/usePlayerEngine';
 import { NoticeButton, NoticePill } from '../notices/NoticePill';
 import type { Playback } from '../playback';
 
 /** Between the ring, in the middle of the screen, and the words. */
 const BELOW_RING = 36;
-/** Some tries. A host that is still silent then may have gone for good. */
-const OFFERS_OTHERS_AFTER_MS = 20_000;
 
 interface WaitNoticeProps {
   playback: Playback;

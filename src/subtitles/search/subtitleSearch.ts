@@ -2,7 +2,7 @@ import type { InstalledAddon } from '#/addons/addonTypes';
 import { isCapabilityDisabled } from '#/addons/list/addonListOps';
 import { type AddonHttp, describeAddonFailure } from '#/addons/protocol/addonHttp';
 import { servesResource } from '#/addons/protocol/addonResources';
-import { MAX_ANSWER_BYTES } from '#/addons/protocol/requestLimits';
+import { MAX_ANSWER_BYTES, SUBTITLES_TIMEOUT_MS } from '#/addons/protocol/requestLimits';
 import type { ServerPlayRef } from '#/core/servers/mediaServerTypes';
 import { asRecord } from '#/core/values/records';
 import { t } from '#/i18n/messages';
@@ -22,7 +22,6 @@ export interface SubtitleQuery {
   signal?: AbortSignal;
 }
 
-const TIMEOUT_MS = 15_000;
 const MOST_PER_LANGUAGE = 5;
 
 function titleOf({ id, season, episode, videoId }: SubtitleQuery): { type: string; id: string } {
@@ -72,7 +71,7 @@ export async function searchSubtitles(
   async function ask(addon: InstalledAddon): Promise<OnlineSubtitle[]> {
     try {
       const url = subtitlesRequestUrl(addon.manifestUrl, type, id, extras);
-      const { data } = await http(url, { timeoutMs: TIMEOUT_MS, maxBytes: MAX_ANSWER_BYTES, signal });
+      const { data } = await http(url, { timeoutMs: SUBTITLES_TIMEOUT_MS, maxBytes: MAX_ANSWER_BYTES, signal });
       return readAnswer(data, addon).sort((a, b) => rank(a) - rank(b));
     } catch (error) {
       if (!signal?.aborted)
