@@ -1,5 +1,6 @@
 import type { ProfileSettings } from '#/core/settings/profileSettings';
 import { isFullImdbId } from '#/library/titles/fullImdbId';
+import type { FailedSources } from '#/ui/navigation/failedSources';
 import type { StreamsRouteParams } from '#/ui/navigation/routes';
 
 /** What the history, the downloads and the media servers know a film or an episode by. */
@@ -26,12 +27,27 @@ export function titleIdentity(params: StreamsRouteParams): TitleIdentity {
 /** What the add-ons are asked for. */
 export const searchKeyOf = ({ id, episodeId }: StreamsRouteParams): string => episodeId || id;
 
-export const isResumeLaunch = ({ forceAutoPlay, resumeTime = 0 }: StreamsRouteParams): boolean =>
-  forceAutoPlay === true || resumeTime > 0;
+/** Whoever opened it expects to go on, and not to look at a list. */
+export const isContinued = ({ launch }: StreamsRouteParams): boolean =>
+  launch?.kind === 'resume' || launch?.kind === 'best' || launch?.kind === 'findAgain';
+
+export const isResumeLaunch = (params: StreamsRouteParams): boolean =>
+  isContinued(params) || (params.resumeTime ?? 0) > 0;
+
+/** The source that failed just now, where its release is looked for again. */
+export const failedJustNow = ({ launch }: StreamsRouteParams) => (launch?.kind === 'findAgain' ? launch : undefined);
+
+/** The sources after which the player asks for the next one. */
+export const failedBefore = ({ launch }: StreamsRouteParams): FailedSources | undefined =>
+  launch?.kind === 'nextSource' ? launch.failed : undefined;
+
+/** Those whose rows are marked, for the viewer to choose another one. */
+export const deadLinksOf = ({ launch }: StreamsRouteParams): FailedSources | undefined =>
+  launch?.kind === 'choose' ? launch.deadLinks : undefined;
 
 /** Whether an episode that follows another one starts by itself. If not, its sources are listed for the viewer to choose. */
 export const startsNextEpisode = ({ autoPlay }: Pick<ProfileSettings, 'autoPlay'>, isInParty: boolean): boolean =>
   autoPlay || isInParty;
 
 export const resumesSavedSource = (params: StreamsRouteParams): boolean =>
-  !params.chooseSource && Boolean(params.torrentInfoHash || params.torrentTitle || params.partyMatchToken);
+  params.launch?.kind !== 'choose' && Boolean(params.torrentInfoHash || params.torrentTitle || params.partyMatchToken);

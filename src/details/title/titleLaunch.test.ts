@@ -46,7 +46,7 @@ test.each([
   const title = shown('movie', [given]);
   expect(playButtonLabel(resumeTargetOf(title)?.row)).toBe(label);
   expect(play(title)).toEqual({ id: ID, type: 'movie', title: 'Name', resumeTime });
-  expect(choose(title)).toEqual({ id: ID, type: 'movie', title: 'Name', resumeTime, chooseSource: true });
+  expect(choose(title)).toEqual({ id: ID, type: 'movie', title: 'Name', resumeTime, launch: { kind: 'choose' } });
 });
 
 test('a series goes on with the episode left last, at its position and with its source', () => {
@@ -54,9 +54,9 @@ test('a series goes on with the episode left last, at its position and with its 
   const ofAnother = episodeRow(1, 40, { imdbId: 'tt2000002', watchedAt: '2026-03-01T00:00:00Z' });
   const title = shown('series', [ofAnother, episodeRow(3, 50), last]);
   const episode = { episodeId: `${ID}:2:2`, season: 2, episode: 2, trackingImdbId: ID, episodeTitle: 'No. 2' };
-  const launch = { id: ID, type: 'series', title: 'Name', ...episode, resumeTime: 400 };
-  expect(play(title)).toEqual({ ...launch, torrentInfoHash: 'abc', forceAutoPlay: true });
-  expect(choose(title)).toEqual({ ...launch, chooseSource: true });
+  const shared = { id: ID, type: 'series', title: 'Name', ...episode, resumeTime: 400 };
+  expect(play(title)).toEqual({ ...shared, torrentInfoHash: 'abc', launch: { kind: 'resume' } });
+  expect(choose(title)).toEqual({ ...shared, launch: { kind: 'choose' } });
 });
 
 test.each([

@@ -122,8 +122,8 @@ export function playLaunch(title: ShownTitle, target: ResumeTarget | null): Stre
 
 export function chooseSourceLaunch(title: ShownTitle, target: ResumeTarget | null): StreamsRouteParams | null {
   const { type, meta } = title;
-  if (usesChannelLayout(type, meta)) return { ...freshLaunch(title), chooseSource: true };
-  if (type === 'movie') return { ...filmLaunch(title), chooseSource: true };
+  if (usesChannelLayout(type, meta)) return { ...freshLaunch(title), launch: { kind: 'choose' } };
+  if (type === 'movie') return { ...filmLaunch(title), launch: { kind: 'choose' } };
   const episode = target?.episode ?? startEpisode(title);
-  return episode ? { ...episodeLaunch(title, episode), chooseSource: true } : null;
+  return episode ? { ...episodeLaunch(title, episode), launch: { kind: 'choose' } } : null;
 }

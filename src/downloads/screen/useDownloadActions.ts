@@ -67,7 +67,7 @@ export function useDownloadActions() {
       const resumeTime = placeOf(record);
       const ofTitle = presentFields({ episodeId: episodeIdOf(record), episodeTitle, poster, resumeTime });
       // The user has come to choose another source, so none may start by itself.
-      navigation.navigate('Streams', { id, type, title, ...ofTitle, chooseSource: true });
+      navigation.navigate('Streams', { id, type, title, ...ofTitle, launch: { kind: 'choose' } });
     }
   }
 

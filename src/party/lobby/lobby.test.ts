@@ -119,7 +119,7 @@ test('the sources screen finds the picked one among rows of one name, at the gat
     media,
     buildLobbyCandidates(rows, null, null, 'none')[1]!,
   );
-  expect(params).toMatchObject({ type: 'movie', resumeTime: 75, forceAutoPlay: true });
+  expect(params).toMatchObject({ type: 'movie', resumeTime: 75, launch: { kind: 'resume' } });
   expect(resumeTitleChoice(rows, params.torrentTitle!, 'en')).toBe(rows[1]);
 });
 

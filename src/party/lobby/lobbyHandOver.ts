@@ -18,10 +18,13 @@ export const episodeOf = ({ type, season, episode }: PartyMedia) =>
 export const streamTypeOf = (media: PartyMedia) => (episodeOf(media) ? 'series' : 'movie');
 
 /** Whoever has picked nothing yet gets the host's file, or else the best one. */
-function sourceParams({ matchKey, hostSource }: RoomState, selected: LobbyCandidate | null) {
+function sourceParams(
+  { matchKey, hostSource }: RoomState,
+  selected: LobbyCandidate | null,
+): Partial<StreamsRouteParams> {
   if (!selected) {
     const partyMatchToken = hostSource?.matchToken;
-    return matchKey && partyMatchToken ? { partyMatchKey: matchKey, partyMatchToken } : { autoPlayBest: true };
+    return matchKey && partyMatchToken ? { partyMatchKey: matchKey, partyMatchToken } : { launch: { kind: 'best' } };
   }
   const { infoHash, stream } = selected;
   // With the title too: many add-ons give all their rows one name.
@@ -46,8 +49,8 @@ export function handOverParams(
     title: media.title,
     ...(media.poster && { poster: media.poster }),
     ...(position > 0 && { resumeTime: position }),
+    launch: { kind: 'resume' },
     ...sourceParams(room, selected),
-    forceAutoPlay: true,
   };
 }
 

@@ -60,7 +60,7 @@ export function useEpisodeSwitch({ route, identity, episodes, source, playback, 
       saveAsFinished();
       exit.switchEpisode({
         ...sourcesOf(video),
-        continuityOnly: true,
+        launch: { kind: 'nextEpisode' },
         ...(source.mediaServer && { preferServer: true }),
       });
     },

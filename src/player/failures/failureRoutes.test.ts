@@ -41,24 +41,26 @@ test('each way back carries the episode, the place and what it needs of the fail
   const source = sourceOfRoute(route, () => null);
   const episode = { ...title, episodeId: 'tt0944947:3:7', resumeTime: 40 };
   const failed = { urls: [uri], keys: ['ab:1'], reason: 'Gone.' };
-  const list = { ...episode, ...release, chooseSource: true, forceAutoPlay: false };
 
-  expect(streamsReturnParams('chosen', route, source, 95, dead)).toEqual({ ...list, resumeTime: 95 });
+  expect(streamsReturnParams('chosen', route, source, 95, dead)).toEqual({
+    ...episode,
+    ...release,
+    resumeTime: 95,
+    launch: { kind: 'choose' },
+  });
   expect(streamsReturnParams('nextSource', route, source, 40, dead)).toEqual({
     ...episode,
-    failedStreamUrl: uri,
-    advanceFrom: failed,
+    launch: { kind: 'nextSource', failed },
   });
   expect(streamsReturnParams('markedInList', route, source, 40, dead)).toEqual({
-    ...list,
-    deadLinkFrom: { ...failed, viaDeadLinkList: true },
+    ...episode,
+    ...release,
+    launch: { kind: 'choose', deadLinks: { ...failed, viaDeadLinkList: true } },
   });
   expect(streamsReturnParams('findAgain', route, source, 40, dead)).toEqual({
     ...episode,
     ...release,
-    failedStreamUrl: uri,
-    savedPickByApp: true,
-    forceAutoPlay: true,
+    launch: { kind: 'findAgain', failedUrl: uri, wasPickedByApp: true },
   });
 });
 

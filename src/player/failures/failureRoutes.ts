@@ -36,13 +36,12 @@ export function streamsReturnParams(
 ): StreamsRouteParams {
   const { uri: url, infoHash, fileIdx } = source;
   const release = { torrentInfoHash: infoHash, torrentFileIdx: fileIdx, torrentTitle: source.releaseTitle };
-  const list = { ...release, chooseSource: true, forceAutoPlay: false };
   const failed = withFailedSource(route.failedSources, { url, infoHash, fileIdx }, error?.message, error?.reportedType);
   const ofWay: Record<WayBack, Partial<StreamsRouteParams>> = {
-    findAgain: { ...release, failedStreamUrl: url, savedPickByApp: source.appPick, forceAutoPlay: true },
-    nextSource: { failedStreamUrl: url, advanceFrom: failed },
-    markedInList: { ...list, deadLinkFrom: { ...failed, viaDeadLinkList: true } },
-    chosen: list,
+    findAgain: { ...release, launch: { kind: 'findAgain', failedUrl: url, wasPickedByApp: source.appPick } },
+    nextSource: { launch: { kind: 'nextSource', failed } },
+    markedInList: { ...release, launch: { kind: 'choose', deadLinks: { ...failed, viaDeadLinkList: true } } },
+    chosen: { ...release, launch: { kind: 'choose' } },
   };
   const { title, episodeTitle, poster, backdrop, logo, season, episode, trackingImdbId, untracked, anime } = route;
   const { initialSubtitleId, initialSubtitleOffset, initialAudioTrackId } = route;

@@ -76,9 +76,8 @@ export function usePartyMedia({ route, identity, source, playback, exit }: Party
       ...(media.imdbId === playing?.imdbId && tracksForNextEpisode(playback.savedChoices())),
       type: isEpisode ? 'series' : 'movie',
       title: media.title,
-      forceAutoPlay: true,
       // The room waits, so where the host's file cannot be told, the best source opens.
-      autoPlayBest: !token,
+      launch: { kind: token ? 'resume' : 'best' },
     });
   });
   useEffect(() => {

@@ -11,7 +11,7 @@ import { canPlayP2p, offersP2p, type P2pState, wasNoSharers } from '../p2p/p2pSe
 import { computeMatchToken } from '../partySource';
 import { isOverSizeLimit, isTorrentOnly, rankFieldsForStream } from '../ranking/streamOrdering';
 import { type ScanState, shownRowsOf } from '../search/sourceScan';
-import { resumesSavedSource, startsNextEpisode } from '../streamsRoute';
+import { failedJustNow, resumesSavedSource, startsNextEpisode } from '../streamsRoute';
 import { exactTitleEarlyExit, mostAlike, resumeTitleChoice } from './resumeTitleMatch';
 
 export interface PickFacts {
@@ -39,11 +39,11 @@ export type AutoPick =
 
 type LaunchFacts = Pick<PickFacts, 'params' | 'settings' | 'isInParty'>;
 
-const autoPlayActive = ({ params, settings }: LaunchFacts): boolean =>
-  !params.chooseSource && (settings.autoPlay || (params.autoPlayBest === true && !resumesSavedSource(params)));
+const autoPlayActive = ({ params: { launch }, settings }: LaunchFacts): boolean =>
+  launch?.kind === 'best' || (settings.autoPlay && launch?.kind !== 'choose');
 
 const goesOnByItself = ({ params, settings, isInParty }: LaunchFacts): boolean =>
-  !params.chooseSource && params.continuityOnly === true && startsNextEpisode(settings, isInParty);
+  params.launch?.kind === 'nextEpisode' && startsNextEpisode(settings, isInParty);
 
 /** Whether the viewer expects a film, and not a list. */
 export const expectsPick = (facts: LaunchFacts): boolean =>
@@ -59,7 +59,7 @@ function rowsOfTorrent({ scan }: PickFacts, infoHash: string): AddonStream[] {
 
 function savedRow(facts: PickFacts): AddonStream | undefined {
   const { params, settings, scan, p2p } = facts;
-  const { torrentInfoHash, torrentFileIdx, torrentTitle, partyMatchKey, partyMatchToken, failedStreamUrl } = params;
+  const { torrentInfoHash, torrentFileIdx, torrentTitle, partyMatchKey, partyMatchToken } = params;
   const rows = scan.streamRows;
   if (torrentInfoHash) {
     const candidates = rowsOfTorrent(facts, torrentInfoHash).filter((row) => !isTorrentOnly(row) || canPlayP2p(p2p));
@@ -74,7 +74,7 @@ function savedRow(facts: PickFacts): AddonStream | undefined {
   }
   if (!scan.scanning) return resumeTitleChoice(rows, torrentTitle, settings.audioLanguage);
   const row = exactTitleEarlyExit(rows, torrentTitle);
-  return row && row.url !== failedStreamUrl && isPlayableInternally(row) ? row : undefined;
+  return row && row.url !== failedJustNow(params)?.failedUrl && isPlayableInternally(row) ? row : undefined;
 }
 
 /** The release that was watched before, or the party host's. It opens as soon as it is there. */
@@ -85,7 +85,8 @@ function savedSourcePick(facts: PickFacts): AutoPick | null {
   );
   if (scan.streamRows.length === 0 && !onServer) return null;
   const row = onServer ?? savedRow(facts);
-  const wasViewersChoice = Boolean(params.torrentInfoHash || params.torrentTitle) && !params.savedPickByApp;
+  const wasViewersChoice =
+    Boolean(params.torrentInfoHash || params.torrentTitle) && !failedJustNow(params)?.wasPickedByApp;
   if (row) return { kind: 'open', row, byViewer: wasViewersChoice };
   if (scan.scanning || !serverSearchDone) return null;
   const isOff = offersP2p(p2p) && params.torrentInfoHash && rowsOfTorrent(facts, params.torrentInfoHash).length > 0;
@@ -107,7 +108,7 @@ function earlyFirstPlayRow({ settings, scan }: PickFacts): AddonStream | undefin
   return undefined;
 }
 
-const bestFor = ({ previousRelease }: StreamsRouteParams, rows: readonly AddonStream[]) =>
+const bestOf = (rows: readonly AddonStream[], previousRelease: string | undefined) =>
   (previousRelease && mostAlike(rows, previousRelease)) || rows[0];
 
 /** A row without any address would only end in a dialog. */
@@ -116,11 +117,11 @@ const canStart = (row: AddonStream) => classifyStreamSource(row) !== 'unknown';
 function firstPlayPick(facts: PickFacts): AutoPick | null {
   const { params, scan, serverOptions, serverSearchDone, p2p } = facts;
   if (!autoPlayActive(facts) || (params.preferServer && !serverSearchDone)) return null;
-  if (scan.scanning)
-    return params.autoPlayBest || (params.resumeTime ?? 0) > 0 ? null : opening(earlyFirstPlayRow(facts));
+  const best = params.launch?.kind === 'best' ? params.launch : null;
+  if (scan.scanning) return best || (params.resumeTime ?? 0) > 0 ? null : opening(earlyFirstPlayRow(facts));
   const rows = shownRowsOf(scan, serverOptions);
-  const row = params.autoPlayBest
-    ? bestFor(params, rows.filter(isPlayableInternally))
+  const row = best
+    ? bestOf(rows.filter(isPlayableInternally), best.previousRelease)
     : (rows.find((row) => canStart(row) && !isTorrentOnly(row)) ??
       rows.find((row) => isTorrentOnly(row) && canPlayP2p(p2p) && !wasNoSharers(p2p, row)));
   if (row && !isExternal(row)) return { kind: 'open', row };
@@ -142,10 +143,11 @@ function nextEpisodePick(facts: PickFacts): AutoPick | null {
 /** Which row the app opens by itself, going by what is known so far. */
 export function autoPick(facts: PickFacts): AutoPick | null {
   const { params, serverOptions } = facts;
-  if (params.chooseSource || params.advanceFrom) return null;
+  const launch = params.launch?.kind;
+  if (launch === 'choose' || launch === 'nextSource') return null;
   if (resumesSavedSource(params)) return savedSourcePick(facts);
   if (params.preferServer && serverOptions.length > 0) return opening(serverOptions[0]);
-  return params.continuityOnly ? nextEpisodePick(facts) : firstPlayPick(facts);
+  return launch === 'nextEpisode' ? nextEpisodePick(facts) : firstPlayPick(facts);
 }
 
 /** The first listed row that has not failed yet. */

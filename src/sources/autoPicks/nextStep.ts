@@ -4,7 +4,7 @@ import type { StreamsRouteParams } from '#/ui/navigation/routes';
 import { offersP2p } from '../p2p/p2pService';
 import { allTorrentOnly } from '../ranking/streamOrdering';
 import { scanEndMessage } from '../search/scanRules';
-import { searchKeyOf } from '../streamsRoute';
+import { failedBefore, searchKeyOf } from '../streamsRoute';
 import { type AutoPick, advanceRow, autoPick, expectsPick, type PickFacts } from './autoPicks';
 
 /** How far the automatic pick of this launch has come. It is tried while "open" and "nothing-to-pick". */
@@ -49,11 +49,10 @@ export function nextStep(facts: ScreenFacts): Step | null {
   if (!handledParams || searchKeyOf(params) !== searchKeyOf(handledParams)) return { kind: 'enter' };
   if (!facts.isFocused || facts.opening) return null;
 
-  if (params !== handledParams && !params.advanceFrom) return { kind: 'search', reason: 'reopen' };
-  if (params.advanceFrom && awaitsAdvance(facts)) {
-    if (scan.scanning) return null;
-    const row = advanceRow(facts, params.advanceFrom);
-    return { kind: 'advance', failed: params.advanceFrom, row };
+  const failed = failedBefore(params);
+  if (params !== handledParams && !failed) return { kind: 'search', reason: 'reopen' };
+  if (failed && failed !== facts.handledAdvance) {
+    return scan.scanning ? null : { kind: 'advance', failed, row: advanceRow(facts, failed) };
   }
 
   const { askedIds } = scan;
@@ -68,14 +67,12 @@ export function nextStep(facts: ScreenFacts): Step | null {
   return pick?.kind === 'nothing-to-pick' && pickStatus === 'nothing-to-pick' ? null : pick;
 }
 
-const awaitsAdvance = ({ params, handledAdvance }: ScreenFacts): boolean =>
-  params.advanceFrom !== undefined && params.advanceFrom !== handledAdvance;
-
 /** The cover stands in for the list only while a pick is awaited or being opened. */
 export function showsCover(facts: ScreenFacts): boolean {
   const { params, scan, pickStatus, opening } = facts;
   if (opening) return opening.isAutomatic;
-  if (params.advanceFrom) return awaitsAdvance(facts);
+  const failed = failedBefore(params);
+  if (failed) return failed !== facts.handledAdvance;
   const canCome = scan.streamAddons.length > 0 && scanEndMessage(scan.end) === null;
   return expectsPick(facts) && pickStatus === 'open' && canCome;
 }

@@ -1,7 +1,7 @@
 import type { HistoryItem } from '#/library/history/historyItem';
 import type { StreamsRouteParams } from '#/ui/navigation/routes';
 
-type SavedSource = Pick<StreamsRouteParams, 'torrentInfoHash' | 'torrentFileIdx' | 'torrentTitle' | 'forceAutoPlay'>;
+type SavedSource = Pick<StreamsRouteParams, 'torrentInfoHash' | 'torrentFileIdx' | 'torrentTitle' | 'launch'>;
 
 /** What makes the sources screen go on with the release that a history row was watched from. */
 export function resumeSourceParams(
@@ -13,6 +13,6 @@ export function resumeSourceParams(
     ...(torrentInfoHash && { torrentInfoHash }),
     ...(typeof torrentFileIdx === 'number' && { torrentFileIdx }),
     ...(torrentTitle && { torrentTitle }),
-    forceAutoPlay: true,
+    launch: { kind: 'resume' },
   };
 }

@@ -20,6 +20,7 @@ import { wasNoSharers } from '../p2p/p2pService';
 import { endPlayAttempt } from '../playAttempts';
 import { scanEndMessage } from '../search/scanRules';
 import { type SourceScan, shownRowsOf } from '../search/sourceScan';
+import { deadLinksOf } from '../streamsRoute';
 import { useShowNotice } from '../useShowNotice';
 import { type Streams, savedRow } from './streamsStore';
 
@@ -46,13 +47,14 @@ export function StreamsList({ streams, scan, gap, onScrolled }: StreamsListProps
 
   const hasOnlyTorrents = needsP2p(state);
   const rows = hasOnlyTorrents ? [] : shownRowsOf(state.scan, serverOptions);
-  const isDead = ({ url }: AddonStream) => url !== undefined && params.deadLinkFrom?.urls.includes(url);
+  const deadLinks = deadLinksOf(params);
+  const isDead = ({ url }: AddonStream) => url !== undefined && deadLinks?.urls.includes(url);
   const best =
     rows.find((row) => !isDead(row) && !wasNoSharers(p2p, row)) ?? rows.find((row) => !isDead(row)) ?? rows[0];
   const message = hasOnlyTorrents ? t('Nothing playable was found for this title.') : scanEndMessage(state.scan.end);
   const title = state.scan.end?.kind === 'offline' && !hasOnlyTorrents ? t('No connection') : emptyResultTitle(message);
 
-  const pickNotice = params.deadLinkFrom
+  const pickNotice = deadLinks
     ? t('This link no longer works. Pick another source.')
     : pickStatus === 'saved-source-missing'
       ? t('Your last source is not available. Pick another one.')

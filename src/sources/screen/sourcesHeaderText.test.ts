@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import type { StreamsRouteParams } from '#/ui/navigation/routes';
 import { sentencePrefixes, sourcesHeaderTexts, streamsLoadingLabel } from './sourcesHeaderText';
 
 const meta = {
@@ -27,10 +28,10 @@ test.each([
   expect(sourcesHeaderTexts({ id: 'tt1', type: 'series', ...params }, meta)).toMatchObject(texts);
 });
 
-test.each([
+test.each<[Partial<StreamsRouteParams>, string]>([
   [{ resumeTime: 59.9, episodeId: 'tt1:2:5' }, 'Resuming S2 E5 at 0:59'],
   [{ torrentTitle: 'x' }, 'Resuming'],
-  [{ resumeTime: 60, advanceFrom: { urls: [], keys: [] } }, 'Finding the best source'],
+  [{ resumeTime: 60, launch: { kind: 'nextSource', failed: { urls: [], keys: [] } } }, 'Finding the best source'],
 ])('the cover for %j says "%s"', (params, label) => {
   expect(streamsLoadingLabel({ id: 'tt1', type: 'series', ...params }, true).label).toBe(label);
 });

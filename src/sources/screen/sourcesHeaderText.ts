@@ -5,7 +5,7 @@ import { t } from '#/i18n/messages';
 import { parseAnimeRef } from '#/library/episodes/animeRefs';
 import { parseRuntimeMinutes, titleYear } from '#/library/items/yearAndRuntimeParsing';
 import type { StreamsRouteParams } from '#/ui/navigation/routes';
-import { episodeNumbersFromId, isResumeLaunch, resumesSavedSource } from '../streamsRoute';
+import { episodeNumbersFromId, failedBefore, isResumeLaunch, resumesSavedSource } from '../streamsRoute';
 
 /** Each is empty when there is nothing to say. */
 export interface HeaderTexts {
@@ -85,7 +85,7 @@ export function streamsLoadingLabel(
   params: StreamsRouteParams,
   scanning: boolean,
 ): { label: string; showProgress: boolean } {
-  if (!params.advanceFrom && (resumesSavedSource(params) || isResumeLaunch(params))) {
+  if (!failedBefore(params) && (resumesSavedSource(params) || isResumeLaunch(params))) {
     return { label: resumeStatusLine(params), showProgress: false };
   }
   return { label: scanning ? t('Finding the best source') : t('Opening stream'), showProgress: scanning };

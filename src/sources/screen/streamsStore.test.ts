@@ -30,6 +30,7 @@ const addon = (id: string, sortOrder: number): InstalledAddon => ({
   manifestUrl: id,
   manifest: { id },
 });
+const findAgain = (failedUrl: string) => ({ kind: 'findAgain', failedUrl, wasPickedByApp: false }) as const;
 const settled = () => new Promise((resolve) => setImmediate(resolve));
 
 interface Launch {
@@ -129,16 +130,21 @@ describe('automatic picks', () => {
   const token = { partyMatchKey: 'k', partyMatchToken: computeMatchToken('k', A, 2)! };
   const named = (url: string) => row('Reel', { title: 'Film.1080p-KITE', url: `http://${url}` });
   const saved = { torrentTitle: 'Reel\nFilm.1080p-KITE' };
-  const next = { continuityOnly: true };
+  const next = { launch: { kind: 'nextEpisode' } } as const;
   const episodes = [row('1080p'), row('720p', { behaviorHints: { bingeGroup: 'kite' } })];
 
   test.each<[string, Launch, AddonStream[], string | null, 'early'?]>([
     ['none without the setting', {}, [row('x')], null],
-    ['none when the viewer wants to choose', { settings: auto, params: { chooseSource: true, ...token } }, pack, null],
+    [
+      'none when the viewer wants to choose',
+      { settings: auto, params: { launch: { kind: 'choose' }, ...token } },
+      pack,
+      null,
+    ],
     ['the best row, after all have answered', { settings: auto }, [row('720p'), row('1080p')], '1080p'],
     [
       'the release of the episode before, though others are sharper',
-      { params: { autoPlayBest: true, previousRelease: 'Reel\nKite.S01E01.Dawn.720p.WEB.H264-KITE' } },
+      { params: { launch: { kind: 'best', previousRelease: 'Reel\nKite.S01E01.Dawn.720p.WEB.H264-KITE' } } },
       [row('Attic', { title: 'Kite.S01E02.1080p' }), row('Reel', { title: 'Kite.S01E02.Noon.720p.WEB.H264-KITE' })],
       'Reel',
     ],
@@ -147,7 +153,7 @@ describe('automatic picks', () => {
     ['no torrent without consent', { settings: auto, p2p: { enabled: false } }, [torrent], null],
     ["the first add-on's first row", { settings: inOrder }, [torrent, row('720p'), row('1080p')], '720p', 'early'],
     ['not early when resuming', { settings: inOrder, params: { resumeTime: 9 } }, [row('720p')], '720p'],
-    ['the first playable row when Home asks', { params: { autoPlayBest: true } }, [{ ytId: 'x' }, row('y')], 'y'],
+    ['the first playable row when Home asks', { params: { launch: { kind: 'best' } } }, [{ ytId: 'x' }, row('y')], 'y'],
     ['the saved file', { params: { torrentInfoHash: A.toUpperCase(), torrentFileIdx: 2 } }, pack, 'e2', 'early'],
     ['no other torrent of the saved name', { params: { ...saved, torrentInfoHash: B } }, [named('new')], null],
     [
@@ -160,7 +166,7 @@ describe('automatic picks', () => {
     ['not early when two rows have it', { params: saved }, [named('one'), named('two')], 'one'],
     [
       'not early when it has just failed',
-      { params: { ...saved, failedStreamUrl: 'http://old' } },
+      { params: { ...saved, launch: findAgain('http://old') } },
       [named('old')],
       'old',
     ],
@@ -193,13 +199,13 @@ describe('automatic picks', () => {
 
   test('a remembered link opens without a search, unless it is the one that failed', () => {
     const before = () => saveCachedLink('p', FILM.id, null, null, { url: 'http://kept', headers: { key: 'k' } });
-    const params = { ...saved, forceAutoPlay: true, resumeTime: 600 };
+    const params = { ...saved, launch: { kind: 'resume' }, resumeTime: 600 } as const;
     const screen = openScreen({ params, before });
     expect(screen.players).toMatchObject([
       { uri: 'http://kept', headers: { key: 'k' }, fromLinkCache: true, resumeTime: 600 },
     ]);
     expect(screen.searches).toHaveLength(0);
-    expect(openScreen({ params: { ...params, failedStreamUrl: 'http://kept' }, before }).players).toEqual([]);
+    expect(openScreen({ params: { ...params, launch: findAgain('http://kept') }, before }).players).toEqual([]);
   });
 
   test("a late media server is picked when nothing else was, from the server's position, but not after a tap", async () => {
@@ -219,10 +225,10 @@ describe('automatic picks', () => {
     expect(screen.opened()).toEqual(['server']);
   });
 
-  test.each([
+  test.each<[string, Partial<StreamsRouteParams>, AddonStream[]]>([
     ['was played from it last time', { torrentTitle: 'Your server' }, [row('x')]],
-    ['is in progress on it', { autoPlayBest: true, preferServer: true }, [row('x')]],
-    ['no add-on has', { autoPlayBest: true }, [row('x', { url: undefined })]],
+    ['is in progress on it', { launch: { kind: 'best' }, preferServer: true }, [row('x')]],
+    ['no add-on has', { launch: { kind: 'best' } }, [row('x', { url: undefined })]],
   ])('a server that is slower than the add-ons still plays what %s', async (_, params, rows) => {
     const screen = openScreen({ params });
     await screen.answerAll(rows);
@@ -265,14 +271,14 @@ describe('back from the player', () => {
   test('the next untried source opens from the list that stands, until none is left', async () => {
     const screen = openScreen({ settings: { autoPlay: true } });
     await screen.answerAll([row('1', { infoHash: A }), row('2', { infoHash: A }), row('3')]);
-    const advanceFrom = { urls: ['http://1'], keys: [`${A}:`], reason: 'Gone. Try again.' };
-    await screen.back({ advanceFrom });
+    const failed = { urls: ['http://1'], keys: [`${A}:`], reason: 'Gone. Try again.' };
+    await screen.back({ launch: { kind: 'nextSource', failed } });
     expect(screen.players[1]).toMatchObject({
       uri: 'http://3',
-      failedSources: advanceFrom,
+      failedSources: failed,
       sourcePick: { index: 2, byViewer: false },
     });
-    await screen.back({ advanceFrom: { ...advanceFrom, urls: ['http://1', 'http://3'] } });
+    await screen.back({ launch: { kind: 'nextSource', failed: { ...failed, urls: ['http://1', 'http://3'] } } });
     expect(screen.notices).toMatchObject([
       { title: 'Could not play', message: expect.stringMatching(/^Gone\. No other/) },
     ]);
@@ -283,7 +289,7 @@ describe('back from the player', () => {
     const screen = openScreen();
     await screen.answerAll([row('old', { infoHash: A })]);
     await screen.tap('old');
-    await screen.back({ torrentInfoHash: A, failedStreamUrl: 'http://old', forceAutoPlay: true });
+    await screen.back({ torrentInfoHash: A, launch: findAgain('http://old') });
     expect(screen.isCovered()).toBe(true);
     await screen.answerAll([row('new', { infoHash: A })]);
     expect(screen.opened()).toEqual(['old', 'new']);
@@ -342,7 +348,7 @@ describe('searching again', () => {
   });
 
   test('the next episode goes on from the disk where it is saved, whoever answers', async () => {
-    const params = { continuityOnly: true };
+    const params = { launch: { kind: 'nextEpisode' } } as const;
     const saved = openScreen({ params, savedFile: Promise.resolve('file://saved.mp4') });
     await saved.answer('a', [row('x')]);
     expect(saved.players.map(({ uri }) => uri)).toEqual(['file://saved.mp4']);

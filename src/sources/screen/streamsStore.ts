@@ -28,7 +28,16 @@ import { isTorrentOnly } from '../ranking/streamOrdering';
 import { reportScanEnd } from '../search/scanReports';
 import { createServerSearch, NO_SERVER_SEARCH, type ServerSearchState } from '../search/serverSearch';
 import { type SourceScan, shownRowsOf, type Watched } from '../search/sourceScan';
-import { isResumeLaunch, resumesSavedSource, searchKeyOf, type TitleIdentity, titleIdentity } from '../streamsRoute';
+import {
+  deadLinksOf,
+  failedJustNow,
+  isContinued,
+  isResumeLaunch,
+  resumesSavedSource,
+  searchKeyOf,
+  type TitleIdentity,
+  titleIdentity,
+} from '../streamsRoute';
 
 type StreamsState = ScreenFacts & ServerSearchState;
 
@@ -127,9 +136,9 @@ export function createStreamsStore(firstParams: StreamsRouteParams, dependencies
 
     const { imdbId, season, episode } = titleIdentity(params);
     const hints = { savedInfoHash: params.torrentInfoHash, savedFileIdx: params.torrentFileIdx };
-    const mayUseLink = params.forceAutoPlay && resumesSavedSource(params);
+    const mayUseLink = isContinued(params) && resumesSavedSource(params);
     const link = mayUseLink && getCachedLink(dependencies.profileId(), imdbId, season, episode, hints);
-    if (link && link.url !== params.failedStreamUrl) {
+    if (link && link.url !== failedJustNow(params)?.failedUrl) {
       beginPlayAttempt('resume');
       playAttemptReachedPlayer();
       setState({ pickStatus: 'made', opening: { isAutomatic: true, reachedPlayer: true } });
@@ -137,7 +146,8 @@ export function createStreamsStore(firstParams: StreamsRouteParams, dependencies
       return;
     }
     search('open');
-    const savedFile = params.continuityOnly && !getState().isInParty ? dependencies.savedFile(params) : null;
+    const isNextEpisode = params.launch?.kind === 'nextEpisode';
+    const savedFile = isNextEpisode && !getState().isInParty ? dependencies.savedFile(params) : null;
     if (savedFile) void goOnFromDisk(savedFile);
   }
 
@@ -193,7 +203,7 @@ export function createStreamsStore(firstParams: StreamsRouteParams, dependencies
     navigation.push('Player', {
       ...outcome.params,
       fromAutoResume:
-        (resumesSavedSource(params) || !!params.forceAutoPlay) &&
+        (resumesSavedSource(params) || isContinued(params)) &&
         pickStatus !== 'saved-source-missing' &&
         pickStatus !== 'saved-source-off',
       ...presentFields({ failedSources, sourcePick: index < 0 ? undefined : { index, total: rows.length, byViewer } }),
@@ -283,7 +293,7 @@ export function createStreamsStore(firstParams: StreamsRouteParams, dependencies
       const { params, opening, pickStatus } = getState();
       if (opening?.reachedPlayer) return;
       startTiming.tap('manual_pick', Date.now());
-      void open({ row, isAutomatic: false, byViewer: true, failedSources: params.deadLinkFrom });
+      void open({ row, isAutomatic: false, byViewer: true, failedSources: deadLinksOf(params) });
       if (pickStatus === 'open' || pickStatus === 'nothing-to-pick') setState({ pickStatus: 'viewer-chose' });
     },
 

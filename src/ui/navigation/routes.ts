@@ -9,6 +9,7 @@ import {
 } from '@react-navigation/native';
 import type { ServerPlayRef } from '#/core/servers/mediaServerTypes';
 import type { FailedSources } from './failedSources';
+import type { SourcesLaunch } from './sourcesLaunch';
 import type { StreamFileHints } from './streamFileHints';
 
 export interface MetadataRouteParams {
@@ -63,27 +64,11 @@ export interface StreamsRouteParams extends EpisodeTracking, TitleArt, TrackChoi
   episodeTitle?: string;
   /** Seconds. */
   resumeTime?: number;
-  /** Start by itself, as when resuming or for a party. */
-  forceAutoPlay?: boolean;
-  /** Start the first playable row, whatever the settings say. */
-  autoPlayBest?: boolean;
-  /** What the episode before was watched from. One like it is the best. */
-  previousRelease?: string;
-  /** The viewer wants to choose: nothing starts by itself. */
-  chooseSource?: boolean;
-  /** The address that just failed in the player. */
-  failedStreamUrl?: string;
-  /** The app had picked the failed source, not the viewer. */
-  savedPickByApp?: boolean;
-  /** Go on with the next source after these. */
-  advanceFrom?: FailedSources;
-  /** The viewer is to choose another source than these, whose rows are marked. */
-  deadLinkFrom?: FailedSources;
+  launch?: SourcesLaunch;
+  /** What plays next was played from a media server before, which is waited for. */
+  preferServer?: boolean;
   partyMatchKey?: string;
   partyMatchToken?: string;
-  /** The player goes on to the next episode. */
-  continuityOnly?: boolean;
-  preferServer?: boolean;
 }
 
 /** Which row of the sources list plays. */

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { ContinueWatchingItem } from '#/library/continue/continueWatchingList';
-import { continueTarget, continueWatchingLaunch, detailsOf, downloadKeyOf, type SavedCopy } from './continueLaunch';
+import { continueTarget, detailsOf, downloadKeyOf, type SavedCopy } from './continueLaunch';
 
 const at = (hour: number) => new Date(Date.UTC(2026, 0, 1, hour)).toISOString();
 const film = (more: Partial<ContinueWatchingItem> = {}): ContinueWatchingItem => ({
@@ -10,30 +10,6 @@ const film = (more: Partial<ContinueWatchingItem> = {}): ContinueWatchingItem =>
 const episode = (more: Partial<ContinueWatchingItem> = {}) =>
   film({ imdbId: 'tt2', type: 'series', title: 'A series', season: 2, episode: 5, ...more });
 const nextUp = { isNextUp: true, nextSeason: 2, nextEpisode: 6 };
-
-test.each([
-  ['a stream and a hint', { streamUrl: 'http://a', torrentInfoHash: 'h' }, 'player', true, undefined],
-  ['a stream alone', { streamUrl: 'http://a' }, 'player', false, undefined],
-  ['a hint alone', { torrentTitle: 'x' }, 'streams-hinted', true, undefined],
-  ['only a position', {}, 'streams', true, true],
-  ['no position', { currentTime: 0, progress: 0 }, 'streams', false, false],
-  ['the next episode', { isNextUp: true, streamUrl: 'http://a' }, 'streams', true, false],
-  [
-    'the next episode, with a hint',
-    { isNextUp: true, streamUrl: 'http://a', torrentTitle: 'x' },
-    'streams',
-    true,
-    true,
-  ],
-])('an entry with %s opens where it can go on', (_, facts, kind, isAutomatic, autoPlayBest?) => {
-  const launch = continueWatchingLaunch(film(facts));
-  const { recoverWithSourceHints, forceAutoPlay } = launch;
-  expect([launch.kind, recoverWithSourceHints ?? forceAutoPlay, launch.autoPlayBest]).toEqual([
-    kind,
-    isAutomatic,
-    autoPlayBest,
-  ]);
-});
 
 const file: SavedCopy = { filePath: 'file:///a.mkv', infoHash: 'h' };
 const torrent = { torrentInfoHash: 'abc', torrentTitle: 'A film 1080p' };
@@ -67,14 +43,22 @@ test.each<[string, ContinueWatchingItem, SavedCopy | null, string, object]>([
     film({ ...torrent, ...tracks }),
     null,
     'Streams',
-    { id: 'tt1', type: 'movie', title: 'A film', resumeTime: 60, ...torrent, ...sameTracks, forceAutoPlay: true },
+    {
+      id: 'tt1',
+      type: 'movie',
+      title: 'A film',
+      resumeTime: 60,
+      ...torrent,
+      ...sameTracks,
+      launch: { kind: 'resume' },
+    },
   ],
   [
     'the sources once the download that was playing is gone',
     film({ streamUrl: file.filePath }),
     null,
     'Streams',
-    { id: 'tt1', type: 'movie', title: 'A film', resumeTime: 60, forceAutoPlay: true, autoPlayBest: true },
+    { id: 'tt1', type: 'movie', title: 'A film', resumeTime: 60, launch: { kind: 'best' } },
   ],
   [
     'the best source',
@@ -83,7 +67,7 @@ test.each<[string, ContinueWatchingItem, SavedCopy | null, string, object]>([
     'Streams',
     {
       ...{ id: 'tt2', type: 'series', episodeId: 'tt2:2:5', resumeTime: 60, ...sameTracks },
-      ...{ forceAutoPlay: true, autoPlayBest: true },
+      launch: { kind: 'best' },
     },
   ],
   [
@@ -93,8 +77,32 @@ test.each<[string, ContinueWatchingItem, SavedCopy | null, string, object]>([
     'Streams',
     {
       ...{ id: 'tt2', type: 'series', title: 'A series', episodeId: 'tt2:2:6' },
-      ...{ initialAudioTrackId: 'audio:en', forceAutoPlay: false },
+      initialAudioTrackId: 'audio:en',
     },
+  ],
+  [
+    'the next episode from a release like the last one',
+    episode({ ...nextUp, ...torrent, streamUrl }),
+    null,
+    'Streams',
+    {
+      ...{ id: 'tt2', type: 'series', title: 'A series', episodeId: 'tt2:2:6' },
+      launch: { kind: 'best', previousRelease: torrent.torrentTitle },
+    },
+  ],
+  [
+    "the next episode as the settings say where only the last one's address is known",
+    episode({ ...nextUp, streamUrl }),
+    null,
+    'Streams',
+    { id: 'tt2', type: 'series', title: 'A series', episodeId: 'tt2:2:6', launch: { kind: 'resume' } },
+  ],
+  [
+    'the sources of a film that has not begun',
+    film({ currentTime: 0, progress: 0 }),
+    null,
+    'Streams',
+    { id: 'tt1', type: 'movie', title: 'A film', resumeTime: 0 },
   ],
 ])('going on opens %s', (_, entry, saved, route, params) => {
   const target = continueTarget(entry, saved, { keepsEngine: true });

@@ -9,6 +9,7 @@ import type {
   RootNavigation,
   StreamsRouteParams,
 } from '#/ui/navigation/routes';
+import type { SourcesLaunch } from '#/ui/navigation/sourcesLaunch';
 import { trackParams } from '#/ui/navigation/trackParams';
 
 /** A finished download of what an entry opens. */
@@ -28,27 +29,15 @@ export function downloadKeyOf(entry: ContinueWatchingItem): string {
   return downloadKey(entry.imdbId, season, episode);
 }
 
-interface ContinueLaunch {
-  /** Straight to the remembered stream, or to the sources, with or without hints about the one that was played. */
-  kind: 'player' | 'streams-hinted' | 'streams';
-  /** The player can look for the same source should its address have died. */
-  recoverWithSourceHints?: boolean;
-  /** The sources are opened in order to go on playing. */
-  forceAutoPlay?: boolean;
-  /** The best source starts by itself, whatever the profile's settings say. */
-  autoPlayBest?: boolean;
-}
+/** Enough to find it again. */
+const isReleaseKnown = ({ torrentInfoHash, torrentTitle }: ContinueWatchingItem) => !!torrentInfoHash || !!torrentTitle;
 
-export function continueWatchingLaunch(item: ContinueWatchingItem): ContinueLaunch {
-  const hasStream = !!item.streamUrl;
-  // Enough is known of the torrent to find it again.
-  const hasHint = !!item.torrentInfoHash || !!item.torrentTitle;
-  if (hasStream && !item.isNextUp) return { kind: 'player', recoverWithSourceHints: hasHint };
-  if (hasHint && !item.isNextUp) return { kind: 'streams-hinted', forceAutoPlay: true };
-  const hasPosition = (numberOf(item.currentTime) ?? 0) > 0 || (numberOf(item.progress) ?? 0) > 0;
-  const goesOn = !item.isNextUp && hasPosition;
-  // The next episode is another file: what is known of the last one only says which release to prefer.
-  return { kind: 'streams', forceAutoPlay: goesOn || hasStream || hasHint, autoPlayBest: goesOn || hasHint };
+function sourcesLaunch(entry: ContinueWatchingItem, hasStream: boolean): SourcesLaunch | undefined {
+  const { isNextUp, torrentTitle, currentTime, progress } = entry;
+  if (isReleaseKnown(entry)) return isNextUp ? { kind: 'best', previousRelease: torrentTitle } : { kind: 'resume' };
+  if (hasStream) return { kind: 'resume' };
+  const isBegun = !isNextUp && ((numberOf(currentTime) ?? 0) > 0 || (numberOf(progress) ?? 0) > 0);
+  return isBegun ? { kind: 'best' } : undefined;
 }
 
 /**
@@ -79,30 +68,19 @@ export function continueTarget(
   }
 
   // Without a saved copy, a file that was played has been deleted since, or lies on another device.
-  const { streamUrl, ...withoutStream } = entry;
-  const launch = continueWatchingLaunch(streamUrl?.startsWith('file://') ? withoutStream : entry);
-  if (launch.kind === 'player' && streamUrl) {
-    const { recoverWithSourceHints } = launch;
+  const streamUrl = entry.streamUrl?.startsWith('file://') ? undefined : entry.streamUrl;
+  if (streamUrl && !isNextUp) {
+    const recoverWithSourceHints = isReleaseKnown(entry);
     const preferredEngine = keepsEngine ? entry.preferredEngine : undefined;
     const ofStream = presentFields({ ...source, ...tracks, recoverWithSourceHints, preferredEngine });
     return { route: 'Player', params: { ...ofPlayer, ...ofStream, uri: streamUrl }, isRemembered: true };
   }
 
-  const { forceAutoPlay = false } = launch;
-  const ofStreams = {
-    id: imdbId,
-    type,
-    forceAutoPlay,
-    ...(preferServer && { preferServer }),
-    ...presentFields({ title: title || null, episodeId, poster, resumeTime }),
-  };
-  if (launch.kind === 'streams-hinted') {
-    return { route: 'Streams', params: { ...ofStreams, ...presentFields({ ...source, ...tracks }) } };
-  }
-  // Subtitles that were set right for one episode are wrong for the next.
-  const chosen = isNextUp ? { initialAudioTrackId: entry.audioTrackId, previousRelease: torrentTitle } : tracks;
-  const autoPlayBest = launch.autoPlayBest || undefined;
-  return { route: 'Streams', params: { ...ofStreams, ...presentFields({ ...chosen, autoPlayBest }) } };
+  // The next episode is another file, and subtitles that were set right for one episode are wrong for the next.
+  const known = isNextUp ? { initialAudioTrackId: entry.audioTrackId } : { ...source, ...tracks };
+  const launch = sourcesLaunch(entry, !!streamUrl);
+  const ofStreams = presentFields({ title: title || null, episodeId, poster, resumeTime, ...known, launch });
+  return { route: 'Streams', params: { id: imdbId, type, ...(preferServer && { preferServer }), ...ofStreams } };
 }
 
 export function openContinueTarget(navigation: RootNavigation, target: ContinueTarget): void {
