@@ -251,7 +251,10 @@ test('titles that the backend knows nothing of have a whole page without empty s
   await expect(page.getByRole('dialog', { name: 'Sign in to start a party' })).toBeVisible();
 });
 
-test('when no add-on answers the page says so, and shows the title by itself once they are back', async ({ page, world }) => {
+test('when no add-on answers the page says so, and shows the title by itself once they are back', async ({
+  page,
+  world,
+}) => {
   const title = { ...FILM, id: 'tt9910002' };
   await listOnHome(world, title);
   await planSample(world, { path: '/cinemeta/meta', status: 500, times: 100 });
