@@ -6,7 +6,11 @@ export type RefusalKey = keyof typeof texts extends `api.errors.${infer Key}` ? 
 
 export const isRefusalKey = (key: string): key is RefusalKey => `api.errors.${key}` in texts;
 
-const textOf = (key: RefusalKey) => texts[`api.errors.${key}`].replaceAll("''", "'");
+/** What an answer says, also one over a socket. */
+export const wordsOf = (key: RefusalKey) => ({
+  error: texts[`api.errors.${key}`].replaceAll("''", "'"),
+  messageKey: `api.errors.${key}`,
+});
 
 /** Thrown by a route; the caller gets it as the answer. */
 export class Refusal extends Error {
@@ -25,18 +29,8 @@ export function refusal(
   more: Record<string, unknown> = {},
   headers: Record<string, string> = {},
 ): Refusal {
-  const text = textOf(key);
-  return new Refusal(
-    status,
-    {
-      success: false,
-      error: text,
-      message: text,
-      messageKey: `api.errors.${key}`,
-      ...more,
-    },
-    headers,
-  );
+  const words = wordsOf(key);
+  return new Refusal(status, { success: false, ...words, message: words.error, ...more }, headers);
 }
 
 /** For input that only a faulty client sends: no user reads it in another language. `field` names what was wrong. */

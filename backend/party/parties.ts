@@ -2,17 +2,16 @@ import { randomUUID } from 'node:crypto';
 import * as v from 'valibot';
 import type { CreatedRoom, HostedParty, InviteAnswer, RoomJoinAnswer } from '../../src/party/partyProtocol';
 import { randomCode } from '../friends/friendCodes';
-import { Refusal, refusal } from '../http/refusal';
+import { Refusal, type RefusalKey, refusal, wordsOf } from '../http/refusal';
 import type { Caller } from '../http/signedIn';
 import { createThrottle } from '../http/throttle';
 import { MESSAGES, type Message, type NewRoom } from './partyMessages';
 import type { Connection, People, TimerClock } from './partyTypes';
 import { createPresence } from './presence';
-import { createRoom, MOST_MEMBERS, type Room } from './room';
+import { closedWords, createRoom, MOST_MEMBERS, type Room } from './room';
 
 const CODE_LENGTH = 6;
-const NOT_FOUND = 'Room not found or expired';
-const seatElsewhere = () => refusal(409, 'thisAccountIsInAWatchParty', { isSeatElsewhere: true });
+const isSeatElsewhere = true;
 
 type EventName = keyof typeof MESSAGES;
 type Seat = { room: Room; member: NonNullable<ReturnType<Room['member']>> };
@@ -40,10 +39,19 @@ export function createParties(clock: TimerClock, people: People) {
     return room && member && { room, member };
   }
 
-  /** Whether another device of the account is in a party. One that has lost its line is not. */
+  /** Whether another device of the account has its seat. One that has lost its line may be back in a moment. */
   function isElsewhere({ userId, sessionId }: Pick<Connection, 'userId' | 'sessionId'>): boolean {
-    const connection = seatOf(userId)?.member.connection;
-    return !!connection && connection.sessionId !== sessionId;
+    const member = seatOf(userId)?.member;
+    return !!member && member.sessionId !== sessionId;
+  }
+
+  /** What the user should be asked about before they join a room. */
+  function objectionToMove(from: Connection, code: string): RefusalKey | undefined {
+    const { room, member } = seatOf(from.userId) ?? {};
+    const isSameRoom = room?.code === code;
+    // Whoever goes on with their party after a device has died takes nothing from anybody.
+    if (isElsewhere(from) && !(isSameRoom && !member?.connection)) return 'thisAccountIsInAWatchParty';
+    return member?.isHost && !isSameRoom && room!.size() > 1 ? 'youAreHostingAWatchParty' : undefined;
   }
 
   /** An account sits in one room at a time. */
@@ -51,7 +59,7 @@ export function createParties(clock: TimerClock, people: People) {
     const { room, member } = seatOf(userId) ?? {};
     if (!room || !member) return;
     const { connection } = member;
-    if (connection !== by) connection?.tell('room:closed', { code: room.code, reason: 'You joined another party.' });
+    if (connection !== by) connection?.tell('room:closed', closedWords(room.code, 'youJoinedAnotherParty'));
     room.leave(userId);
   }
 
@@ -84,16 +92,14 @@ export function createParties(clock: TimerClock, people: People) {
     limits.joins.take(userId);
     const room = rooms.get(code);
     if (knockingAt.get(userId) !== code) withdrawKnock(userId);
-    const isRefused = isElsewhere(from) && !takesSeat;
-    const objection = isRefused ? { error: seatElsewhere().message, isSeatElsewhere: true } : undefined;
-    const answer: RoomJoinAnswer = room?.join(from, objection) ?? { error: NOT_FOUND };
+    const objection = takesSeat ? undefined : objectionToMove(from, code);
+    const answer: RoomJoinAnswer =
+      room?.join(from, objection && { ...wordsOf(objection), isSeatElsewhere }) ?? wordsOf('roomNotFoundOrExpired');
     reply(answer);
     if ('error' in answer) {
       // A device that comes back to a room which it has lost, by a restart for one, heeds no refusal but this.
-      const lost = answer.isSeatElsewhere
-        ? 'You are in a party on another device now.'
-        : 'You are no longer in this party.';
-      from.tell('room:closed', { code, reason: room ? lost : 'This party is no longer running.' });
+      const lost = answer.isSeatElsewhere ? 'youAreInAPartyOnAnother' : 'youAreNoLongerInThisParty';
+      from.tell('room:closed', closedWords(code, room ? lost : 'thisPartyIsNoLongerRunning'));
     } else if ('room' in answer) {
       if (seatedAt.get(userId) !== code) leaveSeat(userId, from);
       seatedAt.set(userId, code);
@@ -103,14 +109,13 @@ export function createParties(clock: TimerClock, people: People) {
 
   function invite({ userId }: Connection, { targetUserId, roomCode }: Message<'watchparty:invite'>): InviteAnswer {
     limits.invites.take(userId);
-    const refuse = (error: string) => ({ success: false, error });
+    const refuse = (key: RefusalKey) => ({ success: false, ...wordsOf(key) });
     const { room, member } = seatOf(userId) ?? {};
-    if (!member || room?.code !== roomCode) return refuse(NOT_FOUND);
-    if (!people.friendsOf(userId).includes(targetUserId)) return refuse('You can only invite your friends.');
-    const { username } = people.describe(targetUserId);
-    if (room.member(targetUserId)) return refuse(`${username} is already in the party.`);
-    if (room.objectionTo(targetUserId)) return refuse(`${username} cannot join this party.`);
-    if (!presence.isOnline(targetUserId)) return refuse(`${username} isn't online right now.`);
+    if (!member || room?.code !== roomCode) return refuse('roomNotFoundOrExpired');
+    if (!people.friendsOf(userId).includes(targetUserId)) return refuse('youCanOnlyInviteYourFriends');
+    if (room.member(targetUserId)) return refuse('thisFriendIsAlreadyInThe');
+    if (room.objectionTo(targetUserId)) return refuse('thisFriendCannotJoinThisParty');
+    if (!presence.isOnline(targetUserId)) return refuse('thisFriendIsNotOnlineRight');
     if (member.isHost) room.admit(targetUserId);
     room.invited.add(targetUserId);
     const { title, imdbId, type, season = null, episode = null, poster = null } = room.media();
@@ -199,7 +204,8 @@ export function createParties(clock: TimerClock, people: People) {
       else reply({ error: { code: 'INVALID' } });
     } catch (error) {
       if (!(error instanceof Refusal)) console.error('A party event failed:', error);
-      reply({ error: error instanceof Refusal ? error.message : { code: 'INTERNAL' } });
+      const { body } = error instanceof Refusal ? error : { body: { error: { code: 'INTERNAL' } } };
+      reply(body);
       // The sender's own screen already shows the message as said.
       if (event !== 'room:chat') return;
       const text = 'Your last message was not sent. Wait a moment.';
@@ -220,8 +226,9 @@ export function createParties(clock: TimerClock, people: People) {
     /** A user hosts one room at a time. */
     open({ accountId: userId, sessionId, profileId }: Omit<Caller, 'deviceId'>, wanted: NewRoom): CreatedRoom {
       limits.rooms.take(userId);
-      if (isElsewhere({ userId, sessionId }) && !wanted.takesSeat) throw seatElsewhere();
-      hosted.get(userId)?.room.close('The host started another party.');
+      if (isElsewhere({ userId, sessionId }) && !wanted.takesSeat)
+        throw refusal(409, 'thisAccountIsInAWatchParty', { isSeatElsewhere });
+      hosted.get(userId)?.room.close('theHostStartedAnotherParty');
       leaveSeat(userId);
       let code = randomCode(CODE_LENGTH);
       while (rooms.has(code)) code = randomCode(CODE_LENGTH);

@@ -8,6 +8,7 @@ import type {
   WireChatMessage,
   WireSource,
 } from '../../src/party/partyProtocol';
+import { type RefusalKey, wordsOf } from '../http/refusal';
 import type { Message, NewRoom } from './partyMessages';
 import type { Connection, People, Tell, TimerClock } from './partyTypes';
 import { createRoomPlayback } from './roomPlayback';
@@ -22,6 +23,8 @@ const APPROVAL_TIMEOUT_MS = 60_000;
 interface Member extends PartyMember {
   /** Null while the member is waited for. */
   connection: Connection | null;
+  /** The device that has the seat. */
+  sessionId: string;
   cancelGrace?: () => void;
   ready: boolean;
   present: boolean;
@@ -34,6 +37,12 @@ interface RoomServices {
 }
 
 export type Room = ReturnType<typeof createRoom>;
+
+/** Why a device is in a room no more. */
+export function closedWords(code: string, key: RefusalKey) {
+  const { error: reason, messageKey } = wordsOf(key);
+  return { code, reason, messageKey };
+}
 
 /** One party: who is in it, who may come in, and what was said. Only its members hear anything of it. */
 export function createRoom(code: string, hostId: string, wanted: NewRoom, { clock, people, onClosed }: RoomServices) {
@@ -65,13 +74,14 @@ export function createRoom(code: string, hostId: string, wanted: NewRoom, { cloc
         if (!hears || hears(userId)) connection?.tell(event, ...payload);
       }
     };
+  const closedBecause = (key: RefusalKey) => closedWords(code, key);
   const host = to((id) => id === hostId);
   const guests = to((id) => id !== hostId);
   const listenersOf = (speaker: string) => to((id) => !people.isBlocked(id, speaker));
   const isThere = ({ connection, present }: Member) => connection !== null && present;
   const presentIds = () => [...members.values()].filter(isThere).map(({ userId }) => userId);
   const playback = createRoomPlayback(clock, { hostId, presentIds, to });
-  const cancelExpiry = clock.after(GRACE_MS, () => close('The host never arrived.'));
+  const cancelExpiry = clock.after(GRACE_MS, () => close('theHostNeverArrived'));
   const publicMember = (member: Member) => {
     const { userId, username, isHost, avatar } = member;
     return { userId, username, isHost, avatar, present: isThere(member) };
@@ -95,13 +105,13 @@ export function createRoom(code: string, hostId: string, wanted: NewRoom, { cloc
   }
 
   /** Why somebody may not come in. A block is not given away. */
-  function objectionTo(userId: string): string | { code: string } | undefined {
+  function objectionTo(userId: string): RoomRefusal | undefined {
     if (userId === hostId || members.has(userId)) return undefined;
     const isStranger = settings.friendsOnly && !people.friendsOf(hostId).includes(userId);
     if (isStranger || [hostId, ...members.keys()].some((id) => people.isBlocked(id, userId))) {
-      return { code: 'NOT_ALLOWED' };
+      return { error: { code: 'NOT_ALLOWED' } };
     }
-    return members.size + Number(!members.has(hostId)) >= MOST_MEMBERS ? 'Room is full' : undefined;
+    return members.size + Number(!members.has(hostId)) >= MOST_MEMBERS ? wordsOf('roomIsFull') : undefined;
   }
 
   function endKnock(userId: string): Connection | undefined {
@@ -121,14 +131,14 @@ export function createRoom(code: string, hostId: string, wanted: NewRoom, { cloc
   function knock(connection: Connection): RoomJoinAnswer {
     const { userId } = connection;
     endKnock(userId);
-    if (knocks.size >= MOST_KNOCKS) return { error: 'Too many people are waiting to join.' };
+    if (knocks.size >= MOST_KNOCKS) return wordsOf('tooManyPeopleAreWaitingTo');
     knocks.set(userId, { connection, cancel: clock.after(APPROVAL_TIMEOUT_MS, () => withdrawKnock(userId)) });
     tellKnock(userId);
     return { pendingApproval: true, approvalTimeoutMs: APPROVAL_TIMEOUT_MS };
   }
 
   /** The room waits only for those who are there, and all read who that is. */
-  function move(member: Member, change: Partial<Pick<Member, 'connection' | 'present'>>): void {
+  function move(member: Member, change: Partial<Pick<Member, 'connection' | 'sessionId' | 'present'>>): void {
     const { userId } = member;
     const wasThere = isThere(member);
     Object.assign(member, change);
@@ -139,21 +149,21 @@ export function createRoom(code: string, hostId: string, wanted: NewRoom, { cloc
   }
 
   function seat(connection: Connection): void {
-    const { userId } = connection;
+    const { userId, sessionId } = connection;
     const known = members.get(userId);
     if (userId === hostId) cancelExpiry();
     if (known) {
       known.cancelGrace?.();
       if (known.connection !== connection) {
-        known.connection?.tell('room:closed', { code, reason: 'You joined this party on another device.' });
+        known.connection?.tell('room:closed', closedBecause('youJoinedThisPartyOnAnother'));
       }
       if (known.isHost) guests('room:host_reconnected');
       // A device whose user has gone elsewhere says so next.
-      move(known, { connection, present: true });
+      move(known, { connection, sessionId, present: true });
       return;
     }
     const member: Member = {
-      ...{ userId, ...people.describe(userId), isHost: userId === hostId, connection },
+      ...{ userId, ...people.describe(userId), isHost: userId === hostId, connection, sessionId },
       ...{ ready: false, present: true },
     };
     to()('room:participant_joined', publicMember(member));
@@ -162,7 +172,7 @@ export function createRoom(code: string, hostId: string, wanted: NewRoom, { cloc
     playback.waitFor(userId);
   }
 
-  function leave(userId: string, hostReason = 'The host ended the watch party.'): void {
+  function leave(userId: string, hostReason: RefusalKey = 'theHostEndedTheWatchParty'): void {
     const member = members.get(userId);
     if (!member) return;
     member.cancelGrace?.();
@@ -176,11 +186,11 @@ export function createRoom(code: string, hostId: string, wanted: NewRoom, { cloc
     playback.stopWaitingFor(userId);
   }
 
-  function close(reason: string): void {
+  function close(reason: RefusalKey): void {
     cancelExpiry();
     playback.stop();
-    to()('room:closed', { code, reason });
-    for (const userId of [...knocks.keys()]) endKnock(userId)?.tell('room:closed', { code, reason });
+    to()('room:closed', closedBecause(reason));
+    for (const userId of [...knocks.keys()]) endKnock(userId)?.tell('room:closed', closedBecause(reason));
     for (const member of members.values()) member.cancelGrace?.();
     members.clear();
     onClosed();
@@ -210,10 +220,10 @@ export function createRoom(code: string, hostId: string, wanted: NewRoom, { cloc
     join(connection: Connection, objection?: RoomRefusal): RoomJoinAnswer {
       if (removedWhileAway.delete(connection.userId)) {
         connection.tell('room:kicked');
-        return { error: 'You were removed from this party.' };
+        return wordsOf('youWereRemovedFromThisParty');
       }
-      const error = objectionTo(connection.userId);
-      if (error) return { error };
+      const refused = objectionTo(connection.userId);
+      if (refused) return refused;
       if (settings.approveJoins && !admitted.has(connection.userId)) return knock(connection);
       if (objection) return objection;
       seat(connection);
@@ -232,7 +242,7 @@ export function createRoom(code: string, hostId: string, wanted: NewRoom, { cloc
       if (knocks.get(userId)?.connection === connection) withdrawKnock(userId);
       const member = members.get(userId);
       if (member?.connection !== connection) return;
-      member.cancelGrace = clock.after(GRACE_MS, () => leave(userId, 'The host lost the connection.'));
+      member.cancelGrace = clock.after(GRACE_MS, () => leave(userId, 'theHostLostTheConnection'));
       if (member.isHost) guests('room:host_disconnected', { graceMs: GRACE_MS });
       move(member, { connection: null });
     },

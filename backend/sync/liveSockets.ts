@@ -23,6 +23,9 @@ export function createLiveSockets(admits: Admission) {
         cors: { origin: true },
         // Far more than devices send. What comes with a new socket is kept as long as the socket.
         maxHttpBufferSize: 64 * 1024,
+        // A device that dies without a word counts as there for up to the sum of both, and a party waits for it so long.
+        pingInterval: 10_000,
+        pingTimeout: 10_000,
         allowRequest: ({ headers }, decide) => decide(null, admits(headers)),
       });
       server.use((socket, next) => {

@@ -33,10 +33,18 @@ export function WatchPartyProvider({ children }: { children: ReactNode }) {
       clock: systemClock,
       openLobby,
       showMessage: (title, message) => tell({ title, message }),
-      askToEnd: () => showDialog(endPartyQuestion(created.store, openLobby)),
+      askToEnd() {
+        const onKeep = () => created.store.getState().isInParty && openLobby();
+        showDialog(endPartyQuestion(created.store, { onKeep }));
+      },
       askToGoOnHere(answer) {
+        const [stay, goOn] = [() => answer('stay'), () => answer('goOnHere')];
+        if (created.store.getState().isHost) {
+          showDialog(endPartyQuestion(created.store, { onKeep: stay, onEnd: goOn }));
+          return;
+        }
         // A child does not decide what the grown-ups watch.
-        if (profiles.getState().isKidMode) return answer(false);
+        if (profiles.getState().isKidMode) return answer('refused');
         showDialog({
           title: t('Go on here?'),
           message: t(
@@ -44,10 +52,10 @@ export function WatchPartyProvider({ children }: { children: ReactNode }) {
           ),
           icon: Users,
           actions: [
-            { label: t('Cancel'), onPress: () => answer(false) },
-            { label: t('Go on here'), onPress: () => answer(true) },
+            { label: t('Cancel'), onPress: stay },
+            { label: t('Go on here'), onPress: goOn },
           ],
-          onUnanswered: () => answer(false),
+          onUnanswered: stay,
         });
       },
       showPartyStarting: (title, signal) =>

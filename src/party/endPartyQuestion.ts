@@ -5,9 +5,17 @@ import type { DialogRequest } from '#/ui/dialogs/DialogProvider';
 import { Users } from '#/ui/icons/icons';
 import type { WatchPartyState } from './partyState';
 
+interface Answers {
+  /** Also when the question goes without an answer. */
+  onKeep?: () => void;
+  onEnd?: () => void;
+}
+
 /** For a host who is about to go, or has gone: nobody else can start the film. */
-export function endPartyQuestion(party: StoreApi<WatchPartyState>, onKeep?: () => void): DialogRequest {
-  const keep = () => party.getState().isInParty && onKeep?.();
+export function endPartyQuestion(
+  party: StoreApi<WatchPartyState>,
+  { onKeep = () => {}, onEnd = party.getState().leaveRoom }: Answers = {},
+): DialogRequest {
   return {
     title: t('End the watch party?'),
     message: t(
@@ -15,10 +23,10 @@ export function endPartyQuestion(party: StoreApi<WatchPartyState>, onKeep?: () =
     ),
     icon: Users,
     signal: signalWhile(party, (room) => room.isInParty),
-    onUnanswered: keep,
+    onUnanswered: onKeep,
     actions: [
-      { label: t('Keep it open'), onPress: keep },
-      { label: t('End party'), destructive: true, onPress: party.getState().leaveRoom },
+      { label: t('Keep it open'), onPress: onKeep },
+      { label: t('End party'), destructive: true, onPress: onEnd },
     ],
   };
 }

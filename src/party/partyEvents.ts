@@ -11,13 +11,16 @@ export interface JoinedRoom extends Omit<WatchPartyRoom, 'source'> {
   rejoin?: boolean;
 }
 
+/** "refused": nobody was asked, since the user may not decide it. */
+export type SeatChoice = 'goOnHere' | 'stay' | 'refused';
+
 /** What the party service tells the rest of the app. */
 interface PartyNotices {
   ROOM_JOINED: JoinedRoom;
   ROOM_LEFT: { wasHost: boolean };
-  /** The account is in a party on another device. Whoever hears it answers whether the user goes on here. */
-  SEAT_ELSEWHERE: { answer(goesOn: boolean): void };
-  /** Whatever the backend said to the wish to join. */
+  /** To go on here would take the account out of another party, or end it. Whoever hears it asks the user. */
+  SEAT_TAKEN: { answer(choice: SeatChoice): void };
+  /** Whatever the backend said to the wish to join, unless the user has still to decide. */
   JOIN_ANSWERED: { code: string };
   /** The room whose host has still to let the user in. Null once that is settled. */
   KNOCKING: { code: string | null };

@@ -84,7 +84,9 @@ export interface WatchPartyRoom {
 
 export interface RoomRefusal {
   error: string | { code: string };
-  /** The account is in a party on another device, which `takesSeat` would take it out of. */
+  /** The app's own text for the error. */
+  messageKey?: string;
+  /** The account is in another party, which `takesSeat` would take it out of. */
   isSeatElsewhere?: boolean;
 }
 
@@ -163,6 +165,7 @@ export interface InviteAnswer {
   success: boolean;
   approvalRequired?: boolean;
   error?: string;
+  messageKey?: string;
 }
 
 export type MatchReason = 'host_no_token' | 'no_candidates' | 'matched' | 'different_file';
@@ -212,7 +215,7 @@ export interface PartyClientEvents {
 export interface PartyServerEvents {
   'room:participant_joined'(member: PartyMember): void;
   'room:participant_left'(member: { userId: string; username: string }): void;
-  'room:closed'(room: { code: string; reason: string }): void;
+  'room:closed'(room: { code: string; reason: string; messageKey?: string }): void;
   /** `ts` stands in where `hostTs` is missing. */
   'room:sync'(sample: { position: number; paused: boolean; hostTs?: number; ts?: number }): void;
   'room:play'(at: { position: number; ts: number; userId: string }): void;

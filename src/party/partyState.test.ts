@@ -175,6 +175,15 @@ test('a request to join outlives a short gap in the line', async () => {
   expect([guest.shown, guest.state().isInParty]).toEqual([['lobby'], true]);
 });
 
+test('a request that was withdrawn while the host had no connection is gone when they are back', async () => {
+  const { pass, host, guest } = await lobby([], { approveJoins: true });
+  host.setNetwork(false);
+  guest.state().cancelPendingJoin();
+  host.setNetwork(true);
+  await pass(5000);
+  expect(host.state()).toMatchObject({ connectionLost: false, pendingJoinRequests: [] });
+});
+
 test('an invite that can not be followed without a connection stays, and says why', async () => {
   const { pass, arrive, answered, host, code } = await lobby();
   const cleo = arrive('cleo');
@@ -268,40 +277,71 @@ test('who is away is told to the others: in another film, without a connection, 
   expect([guest.state().connectionLost, isThere()]).toEqual([false, false]);
 });
 
+const FILM = { imdbId: 'tt2', type: 'movie', title: 'Other' };
+
 test('what a second device of the account starts or joins ends no party on the first, unless the user says so', async () => {
   const { pass, arrive, answered, host, guest, code } = await lobby();
-  const FILM = { imdbId: 'tt2', type: 'movie', title: 'Other' };
   const cleo = arrive('cleo');
   const tablets = [arrive('anna'), arrive('ben')];
   await pass(3000);
-  const other = await answered(cleo.state().createRoom(FILM));
+  const other = (await answered(cleo.state().createRoom(FILM)))!;
   for (const tablet of tablets) {
-    const { createRoom, joinRoom } = tablet.state();
+    const { createRoom, joinRoom, acceptInvite } = tablet.state();
+    await answered(cleo.state().inviteFriend(tablet === tablets[0] ? 'anna' : 'ben', other, 'Other'));
+    expect(await answered(createRoom(FILM))).toBeNull();
+    expect(await answered(joinRoom(other))).toBeNull();
+    await answered(acceptInvite(other));
+    expect(tablet.shown).toEqual(Array(3).fill('in another party'));
+    expect(tablet.state().pendingInvites).toHaveLength(1);
+    // A child is not asked, and reads why.
+    tablet.choose('refused');
     await expect(answered(createRoom(FILM))).rejects.toMatchObject({ response: { status: 409 } });
     await expect(answered(joinRoom(other))).rejects.toThrow('in a watch party on another device');
-    expect(tablet.shown).toEqual(['in a party elsewhere', 'in a party elsewhere']);
   }
   expect([host, guest].map(({ state, shown }) => [state().roomCode, shown])).toEqual([
     [code, []],
     [code, []],
   ]);
 
-  tablets[1]!.goOnHere();
+  tablets[1]!.choose('goOnHere');
   await answered(tablets[1]!.state().joinRoom(other));
   expect(guest.shown).toEqual([expect.stringContaining('You joined another party.')]);
   expect([host, cleo].map(({ state }) => state().participants.length)).toEqual([1, 2]);
 });
 
-test('a device that has died keeps nobody from the next one, and takes nothing back when it returns', async () => {
-  const { pass, arrive, answered, guest, host } = await lobby();
+test('a device that has died keeps nobody from going on with its party, and takes nothing back when it returns', async () => {
+  const { pass, arrive, answered, guest, host, code } = await lobby();
   const tablet = arrive('ben');
   await pass(3000);
   guest.setNetwork(false);
-  await answered(tablet.state().createRoom({ imdbId: 'tt2', type: 'movie', title: 'Other' }));
+  await answered(tablet.state().joinRoom(code));
   guest.setNetwork(true);
   await pass(5000);
   expect([tablet, guest, host].map(({ state }) => state().isInParty)).toEqual([true, false, true]);
   expect([tablet.shown, guest.shown]).toEqual([[], [expect.stringContaining('another device')]]);
+});
+
+test('a short gap in the host’s line lets no other device end the party unasked', async () => {
+  const { pass, arrive, answered, host, guest } = await lobby();
+  const tablet = arrive('anna');
+  await pass(3000);
+  host.setNetwork(false);
+  expect(await answered(tablet.state().createRoom(FILM))).toBeNull();
+  host.setNetwork(true);
+  await pass(5000);
+  expect([host, guest].map(({ state, shown }) => [state().isInParty, shown])).toEqual(Array(2).fill([true, []]));
+});
+
+test('a host who has company is asked before they join another party', async () => {
+  const { pass, arrive, answered, host, guest } = await lobby();
+  const cleo = arrive('cleo');
+  await pass(3000);
+  const other = (await answered(cleo.state().createRoom(FILM)))!;
+  expect(await answered(host.state().joinRoom(other))).toBeNull();
+  expect([host.shown, guest.state().isInParty]).toEqual([['in another party'], true]);
+  host.choose('goOnHere');
+  await answered(host.state().joinRoom(other));
+  expect([host.state().roomCode, guest.state().isInParty]).toEqual([other, false]);
 });
 
 test('friends read what the newest screen tells, also when the one before it closes later', async () => {

@@ -7,7 +7,7 @@ import { t } from '#/i18n/messages';
 import type { Unsubscribe } from '#/platform/subscription';
 import type { HostSourceFacts } from '#/sources/partySource';
 import { readFriendsSnapshot, writeFriendsSnapshot } from './friendsCache/friendsSnapshot';
-import type { Heard } from './partyEvents';
+import type { Heard, SeatChoice } from './partyEvents';
 import type { PartyMedia } from './partyProtocol';
 import { type ExitOutcome, isSameRoom, type RecentParty, recentPartyAfterExit } from './rules/partyExit';
 import { listOf } from './rules/startGate';
@@ -100,8 +100,8 @@ interface PartyStoreServices {
   openLobby(): void;
   showMessage(title: string, message: string): void;
   showPartyEnded(notice: PartyEndedNotice): void;
-  /** The account is in a party on another device, which ends there when the user goes on here. */
-  askToGoOnHere(answer: (goesOn: boolean) => void): void;
+  /** The account is in another party, which it leaves when the user goes on here. */
+  askToGoOnHere(answer: (choice: SeatChoice) => void): void;
   /** The host has closed the film's sources, or a film that failed, and the others still wait for them. */
   askToEnd(): void;
   /** For a member who is elsewhere while the others start. The signal ends it once it is no news any more. */
@@ -129,6 +129,10 @@ export function createWatchPartyStore(services: PartyStoreServices) {
     recentParty: null,
     knockingAt: null,
 
+    emitStartAt(position) {
+      set({ hasLeftStart: false });
+      service.emitStartAt(position);
+    },
     guestCanControl: () => get().settings.pauseMode === 'everyone',
 
     setChatDraft: (chatDraft) => set({ chatDraft }),
@@ -182,7 +186,7 @@ export function createWatchPartyStore(services: PartyStoreServices) {
     async acceptInvite(roomCode) {
       try {
         const result = await service.joinRoom(roomCode);
-        if (!result.pendingApproval) openLobby();
+        if (result && !result.pendingApproval) openLobby();
       } catch (error) {
         tellJoinFailed(error);
       }
@@ -195,7 +199,9 @@ export function createWatchPartyStore(services: PartyStoreServices) {
       if (!get().isInParty || place === before) return;
       set({ place, joinedInProgressAt: place === 'lobby' ? get().getFilmPosition() : null });
       if ([place, before].includes('elsewhere')) service.emitPresent(place !== 'elsewhere');
-      if (get().isHost && before === 'film' && place === 'elsewhere') services.askToEnd();
+      if (!get().isHost || before !== 'film' || place !== 'elsewhere') return;
+      set({ hasLeftStart: get().gate.kind === 'arming' });
+      services.askToEnd();
     },
     getFilmPosition: () => positionInProgress(service.getInitialState(), get().hostSource, service.serverNow()),
     clearRecentParty: () => set({ recentParty: null }),
@@ -248,7 +254,7 @@ export function createWatchPartyStore(services: PartyStoreServices) {
       }),
       // An invite is used up by an answer. Without a connection nothing is wrong with it.
       on('JOIN_ANSWERED', ({ code }) => get().dismissInvite(code)),
-      on('SEAT_ELSEWHERE', ({ answer }) => services.askToGoOnHere(answer)),
+      on('SEAT_TAKEN', ({ answer }) => services.askToGoOnHere(answer)),
       on('KNOCKING', ({ code }) => set({ knockingAt: code })),
       on('ROOM_LEFT', ({ wasHost }) => void exit('left', wasHost)),
       on('ROOM_CLOSED', ({ reason }) => tell({ ...endedNotice(reason), ...exit('ended') })),
@@ -294,7 +300,7 @@ export function createWatchPartyStore(services: PartyStoreServices) {
         const { gate: before, place, isInParty, media } = get();
         const begins = gate.kind === 'arming' && before.kind !== 'arming';
         if (begins) starts += 1;
-        set({ gate });
+        set({ gate, ...(gate.kind !== 'arming' && { hasLeftStart: false }) });
         if (!begins || !isInParty || place !== 'elsewhere') return;
         const own = starts;
         const isNews = (room: RoomState) => room.isInParty && room.place === 'elsewhere' && starts === own;
@@ -305,7 +311,7 @@ export function createWatchPartyStore(services: PartyStoreServices) {
         if (get().place === 'lobby') set({ joinedInProgressAt: get().getFilmPosition() });
       }),
       on('JOIN_REQUEST', (request) => set({ pendingJoinRequests: withUser(get().pendingJoinRequests, request) })),
-      on('JOIN_APPROVED', ({ code }) => service.joinRoom(code).then(openLobby, tellJoinFailed)),
+      on('JOIN_APPROVED', ({ code }) => service.joinRoom(code).then((result) => result && openLobby(), tellJoinFailed)),
       on('JOIN_DENIED', ({ reason }) =>
         showMessage(t('Not admitted'), reason || t('The host did not let you into the party.')),
       ),

@@ -1,6 +1,7 @@
 import { parse } from 'valibot';
 import { createStore } from 'zustand/vanilla';
 import type { ApiClient } from '#/core/requests/apiClient';
+import type { SeatChoice } from '#/party/partyEvents';
 import type { PartySettings } from '#/party/partyProtocol';
 import { createWatchPartyStore } from '#/party/partyState';
 import { createWatchPartyService } from '#/party/service/partyService';
@@ -163,7 +164,7 @@ export function createSimulatedParty(seed = 1) {
     const shown: string[] = [];
     const reports: string[] = [];
     let token = userId;
-    let goesOnHere = false;
+    let seatChoice: SeatChoice = 'stay';
     let drop = () => {};
     const post = async (_path: string, body: unknown) => {
       try {
@@ -193,8 +194,8 @@ export function createSimulatedParty(seed = 1) {
       showMessage: (title, message) => shown.push(`${title}: ${message}`),
       askToEnd: () => shown.push('End the watch party?'),
       askToGoOnHere(answer) {
-        shown.push('in a party elsewhere');
-        answer(goesOnHere);
+        shown.push('in another party');
+        answer(seatChoice);
       },
       showPartyStarting(title, signal) {
         shown.push(`starting: ${title}`);
@@ -216,9 +217,9 @@ export function createSimulatedParty(seed = 1) {
       shown,
       reports,
       signIn,
-      /** What the user answers when the account is in a party on another device. */
-      goOnHere() {
-        goesOnHere = true;
+      /** What comes of the question when the account is in another party. */
+      choose(choice: SeatChoice) {
+        seatChoice = choice;
       },
       setNetwork(up: boolean) {
         network.up = up;
@@ -259,7 +260,8 @@ export function createSimulatedParty(seed = 1) {
       const [host, guest] = [arrive('anna', devices[0]), arrive('ben', devices[1])];
       await pass(3000);
       const media = { imdbId: 'tt1', type: 'movie', title: 'Film' };
-      const code = await answered(host.state().createRoom(media, { settings: { ...host.state().settings, ...rules } }));
+      const settings = { ...host.state().settings, ...rules };
+      const code = (await answered(host.state().createRoom(media, { settings })))!;
       await answered(guest.state().joinRoom(code.toLowerCase()));
       return { host, guest, code };
     },

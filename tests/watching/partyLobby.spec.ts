@@ -250,6 +250,10 @@ test('a child can’t end the party on another device of the family, and a grown
   }
   await expect(dialog(page, 'Could not start party')).toContainText('in a watch party on another device', PATIENCE);
   await expect(tab(television!, 'Room (1)')).toBeVisible();
+  const question = dialog(phone!, 'Go on here?');
+  await question.getByRole('button', { name: 'Cancel' }).click(PATIENCE);
+  await expect(question).toBeHidden();
+  await button(phone!, 'Start party').click();
   await button(phone!, 'Go on here').click(PATIENCE);
   await expect(tab(phone!, 'Room (1)')).toBeVisible(PATIENCE);
   await expect(dialog(television!, 'Watch party ended')).toBeVisible(PATIENCE);

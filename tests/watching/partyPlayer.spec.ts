@@ -140,14 +140,17 @@ test('a host who slips out of the sources is asked, and a guest’s own film out
   await bothPlay(ben);
 
   await resetSamples(world);
-  await planSample(world, { path: '/cinemeta/stream/', delayMs: 120_000, times: 100 });
+  await planSample(world, { path: '/cinemeta/stream/', delayMs: 120_000, times: 1 });
   await button(anna.page, 'Start party').click();
   const question = anna.page.getByRole('dialog', { name: /^End the watch party/ });
-  for (const answer of ['Keep it open', 'End party']) {
-    await expect(anna.page.getByRole('progressbar', { name: 'Resuming' })).toBeVisible(PATIENCE);
-    await anna.page.goBack();
-    await question.getByRole('button', { name: answer }).click(PATIENCE);
-  }
+  await expect(anna.page.getByRole('progressbar', { name: 'Resuming' })).toBeVisible(PATIENCE);
+  await anna.page.goBack();
+  await question.getByRole('button', { name: 'Keep it open' }).click(PATIENCE);
+  // In the lobby they pick anew, and start when they like.
+  await button(anna.page, 'Start party').click(PATIENCE);
+  await bothPlay(anna);
+  await anna.page.goBack();
+  await question.getByRole('button', { name: 'End party' }).click(PATIENCE);
   await expect(ben.page.getByRole('dialog', { name: /^The host has started/ })).toBeHidden(PATIENCE);
   await bothPlay(ben);
   await expect(ben.page.getByText('Watch party ended')).toHaveCount(0);

@@ -39,9 +39,11 @@ export function createFriendActions(
     return false;
   }
 
-  async function join(code: string, waitingText = t('Waiting for the host to let you in.')): Promise<true> {
-    const { pendingApproval } = await party.getState().joinRoom(code);
-    if (!pendingApproval) openLobby();
+  /** False: the user stays with the party they are in. */
+  async function join(code: string, waitingText = t('Waiting for the host to let you in.')): Promise<boolean> {
+    const result = await party.getState().joinRoom(code);
+    if (!result) return false;
+    if (!result.pendingApproval) openLobby();
     else
       showDialog({
         title: t('Asked to join'),

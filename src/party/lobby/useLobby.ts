@@ -47,7 +47,7 @@ function useLobbyActivity(media: PartyMedia | null): void {
 /** The seconds until a timed start. At its end, and at once when the room's start gate is armed, `onStart` is called. */
 function useLobbyCountdown(isShown: boolean, onStart: () => void): number | null {
   const party = useWatchPartyStore();
-  const isArmed = useWatchParty(({ gate }) => gate.kind === 'arming');
+  const isArmed = useWatchParty(({ gate, hasLeftStart }) => gate.kind === 'arming' && !hasLeftStart);
   const startAt = useWatchParty(({ gate }) => dueStart(gate)?.startAt ?? null);
   const startsFilm = useWatchParty(({ gate }) => ['start', 'resync'].includes(dueStart(gate)?.reason ?? ''));
   const [seconds, show] = useState<number | null>(null);

@@ -34,7 +34,7 @@ export function usePartyEntry() {
       .then(
         (result) => {
           setIsJoining(false);
-          if (!result.pendingApproval && result.media?.imdbId) openLobby();
+          if (result && !result.pendingApproval && result.media?.imdbId) openLobby();
         },
         (failure) => {
           setIsJoining(false);

@@ -1,12 +1,13 @@
 import { ackErrorFields, describeFriendsFailure, friendsErrorText } from '#/core/reports/friendsFailures';
 import type { ApiClient } from '#/core/requests/apiClient';
 import { createTimer } from '#/core/timer';
-import { asRecord, numberOrNull, presentFields } from '#/core/values/records';
+import { asRecord, numberOrNull, presentFields, textOrNull } from '#/core/values/records';
+import { localizeApiError } from '#/i18n/localizeApiError';
 import { t } from '#/i18n/messages';
 import type { Unsubscribe } from '#/platform/subscription';
 import { type PartySource, sanitizeWireSource } from '#/sources/partySource';
 import { DEFAULT_PARTY_SETTINGS } from '../partyDefaults';
-import { createPartyEvents, wpLog } from '../partyEvents';
+import { createPartyEvents, type SeatChoice, wpLog } from '../partyEvents';
 import type {
   CreatedRoom,
   Friend,
@@ -55,7 +56,7 @@ export function createWatchPartyService(services: PartyServices) {
   const { clock, monotonicNow, api } = services;
   const { on, emit } = createPartyEvents();
   const [approval, watchdog, clockResync] = [createTimer(clock), createTimer(clock), createTimer(clock)];
-  const runningJoins = new Map<string, Promise<PartyJoinResult>>();
+  const runningJoins = new Map<string, Promise<PartyJoinResult | null>>();
   const seenRoomEvents = new Set<string>();
   let room: { code: string; isHost: boolean } | null = null;
   let matchKey: string | null = null;
@@ -168,16 +169,16 @@ export function createWatchPartyService(services: PartyServices) {
     });
   }
 
-  /** What would take the account out of a party on another device does so only when the user has agreed. */
-  async function withSeat<Result>(run: (takesSeat?: true) => Promise<Result>): Promise<Result> {
+  /** What would take the account out of another party does so only when the user has agreed. Else it answers null. */
+  async function withSeat<Result>(run: (takesSeat?: true) => Promise<Result>): Promise<Result | null> {
     const asker = myUserId;
     try {
       return await run();
     } catch (error) {
       if (!isSeatElsewhere(error)) throw error;
-      const goesOn = await new Promise<boolean>((answer) => emit('SEAT_ELSEWHERE', { answer }));
-      if (!goesOn || asker !== myUserId) throw error;
-      return run(true);
+      const choice = await new Promise<SeatChoice>((answer) => emit('SEAT_TAKEN', { answer }));
+      if (choice === 'refused') throw error;
+      return choice === 'goOnHere' && asker === myUserId ? run(true) : null;
     }
   }
 
@@ -204,8 +205,9 @@ export function createWatchPartyService(services: PartyServices) {
   }
 
   function takeAnswer(code: string, answer: RoomJoinAnswer): PartyJoinResult | Error {
-    emit('JOIN_ANSWERED', { code });
-    const { error, isSeatElsewhere, pendingApproval, approvalTimeoutMs, room: snapshot } = asRecord(answer);
+    const said = asRecord(localizeApiError(answer));
+    const { error, isSeatElsewhere, pendingApproval, approvalTimeoutMs, room: snapshot } = said;
+    if (!isSeatElsewhere) emit('JOIN_ANSWERED', { code });
     if (pendingApproval === true) {
       knockAt(code);
       const waitMs = numberOrNull(approvalTimeoutMs) ?? APPROVAL_TIMEOUT_MS;
@@ -222,8 +224,8 @@ export function createWatchPartyService(services: PartyServices) {
     return Object.assign(new Error(message), { ...fields, isSeatElsewhere });
   }
 
-  /** Whoever asks for a code that is being joined shares that join. */
-  function joinRoom(typed: string): Promise<PartyJoinResult> {
+  /** Whoever asks for a code that is being joined shares that join. Null: the user stays with the party they are in. */
+  function joinRoom(typed: string): Promise<PartyJoinResult | null> {
     const code = typed.toUpperCase();
     const running =
       runningJoins.get(code) ?? withSeat((takesSeat) => join(code, takesSeat)).finally(() => runningJoins.delete(code));
@@ -245,7 +247,8 @@ export function createWatchPartyService(services: PartyServices) {
 
   const always: ServerListeners = {
     ...friendListeners(emit),
-    'room:closed'({ code, reason }) {
+    'room:closed'({ code, reason: message, messageKey }) {
+      const reason = textOrNull(asRecord(localizeApiError({ message, messageKey })).message) ?? undefined;
       const [current, inParty] = [room?.code ?? null, room !== null];
       if (isRoomClosedForUs({ closedCode: code, currentCode: current, inParty })) {
         wpLog('room_closed', { reason, code });
@@ -309,11 +312,14 @@ export function createWatchPartyService(services: PartyServices) {
       myUserId = userId;
     },
 
-    /** Leaves the party that the user is in, and answers the code of the new room once it is joined. */
+    /**
+     * Leaves the party that the user is in, and answers the code of the new room once it is joined. Null: the user stays
+     * with a party on another device.
+     */
     async createRoom(
       media: PartyMedia,
       { source, settings = DEFAULT_PARTY_SETTINGS }: { source?: PartySource; settings?: PartySettings } = {},
-    ): Promise<string> {
+    ): Promise<string | null> {
       if (room) leaveRoom();
       const body = presentFields({
         mediaImdbId: media.imdbId,
@@ -327,14 +333,14 @@ export function createWatchPartyService(services: PartyServices) {
         hostTags: source?.tags,
         settings,
       });
-      const { data } = await withSeat((takesSeat) =>
+      const answer = await withSeat((takesSeat) =>
         api.post<CreatedRoom>('/watchparty/rooms', { ...body, ...(takesSeat && { takesSeat }) }),
       );
-      const created = data.data;
+      if (!answer) return null;
+      const created = answer.data.data;
       if (!created?.roomCode) throw new Error('Join failed');
       matchKey = created.matchKey || matchKey;
-      await joinRoom(created.roomCode);
-      return created.roomCode;
+      return (await joinRoom(created.roomCode)) && created.roomCode;
     },
 
     cancelPendingJoin(): void {
@@ -362,7 +368,7 @@ export function createWatchPartyService(services: PartyServices) {
         const cancel = clock.after(ANSWER_TIMEOUT_MS, () => resolve(inviteOutcome(null)));
         send('watchparty:invite', { targetUserId, roomCode, mediaTitle }, (answer) => {
           cancel();
-          resolve(inviteOutcome(answer));
+          resolve(inviteOutcome(localizeApiError(answer)));
         });
       });
     },

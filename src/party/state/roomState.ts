@@ -43,6 +43,8 @@ export interface RoomState {
   reactions: PartyReaction[];
   pendingJoinRequests: PartyJoinRequest[];
   gate: StartGate;
+  /** The host has closed the film's sources while the others load, and starts anew from the lobby. */
+  hasLeftStart: boolean;
   /** Where the party's film stands, for a member who is in the lobby while it runs. */
   joinedInProgressAt: number | null;
 }
@@ -66,6 +68,7 @@ export const NO_ROOM: RoomState = {
   reactions: [],
   pendingJoinRequests: [],
   gate: OPEN_GATE,
+  hasLeftStart: false,
   joinedInProgressAt: null,
 };
 
@@ -94,6 +97,8 @@ export function joinedRoom({ gate }: RoomState, room: JoinedRoom, serverNow: num
     media: room.media ?? null,
     settings: withSettings(DEFAULT_PARTY_SETTINGS, room.settings),
     readyUserIds: listOf(room.readyUserIds),
+    // Those who still wait at the door are told anew.
+    pendingJoinRequests: [],
     chatMessages: listOf(room.chatHistory).map((message) => normalizeChat(message, serverNow)),
   };
 }

@@ -38,9 +38,9 @@ export function PartyButton({ title }: { title: ShownTitle }) {
       return;
     }
     try {
-      await party.getState().createRoom(media, { settings });
-      setSheet('closed');
-      navigation.navigate('WatchPartyLobby');
+      const code = await party.getState().createRoom(media, { settings });
+      setSheet(code ? 'closed' : 'open');
+      if (code) navigation.navigate('WatchPartyLobby');
     } catch (error) {
       setSheet('open');
       showDialog({
