@@ -1,10 +1,11 @@
 import { createHash } from 'node:crypto';
 import { mkdir, mkdtemp, readdir, readFile, rm, symlink } from 'node:fs/promises';
-import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
+import { createServer, type IncomingMessage, type OutgoingHttpHeaders, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { Readable } from 'node:stream';
+import { gzipSync } from 'node:zlib';
 import { afterAll, expect, test } from 'vitest';
 import { startCompanion } from '../../tests/hosts/ownCompanion';
 import { createDownloads } from './downloads';
@@ -93,6 +94,41 @@ test.each<[string, Answer, Buffer, string[]]>([
   expect(await waitFor(transfers, id, 'DONE')).toMatchObject({ received: expected.length, total: expected.length });
   expect(expected.equals(await readFile(join(downloads, `${id}.mp4`)))).toBe(true);
   expect(ranges.map((range) => range ?? 'none')).toEqual(['none', 'bytes=100000-', ...further]);
+});
+
+test.each<[string, OutgoingHttpHeaders, number, total?: string]>([
+  ['closes the line in the middle and states no length', { connection: 'close' }, 100_000],
+  ['states a length that the film does not have', { 'content-length': older.length + 9 }, older.length],
+  [
+    'names the version once and the length never',
+    { 'last-modified': 'Tue, 01 Dec 2026 10:00:00 GMT', 'content-length': older.length },
+    100_000,
+    '*',
+  ],
+  ['packs it unasked', { 'content-encoding': 'gzip' }, 0],
+])('a film whose host %s is saved whole', async (name, headers, sent, total = `${older.length}`) => {
+  let breakOff = () => {};
+  const { url } = await startHost((request, answer) => {
+    const from = Number(/^bytes=(\d+)-/.exec(request.headers.range ?? '')?.[1] ?? 0);
+    if (from >= older.length) answer.writeHead(416, { 'content-range': `bytes */${older.length}` }).end();
+    else if (from > 0) {
+      answer
+        .writeHead(206, { 'content-range': `bytes ${from}-${older.length - 1}/${total}` })
+        .end(older.subarray(from));
+    } else if (sent === 0) answer.writeHead(200, headers).end(gzipSync(older));
+    else {
+      answer.useChunkedEncodingByDefault = false;
+      answer.writeHead(200, headers).write(older.subarray(0, sent));
+      breakOff = () => answer.destroy();
+    }
+  });
+  const { transfers } = await open();
+  const id = name.replaceAll(/\W/g, '');
+  await transfers.order(makeOrder(id, url));
+  if (sent > 0) await expect.poll(() => reportOf(transfers, id)?.received).toBe(sent);
+  breakOff();
+  await waitFor(transfers, id, 'DONE');
+  expect(older.equals(await readFile(join(downloads, `${id}.mp4`)))).toBe(true);
 });
 
 test('a paused download is still paused after a restart, goes on when told to, and a stopped one leaves nothing', async () => {

@@ -54,6 +54,7 @@ const OFFLINE_WAIT_MS = 5000;
 const SAVE_EVERY_MS = 2000;
 /** A host that has not begun to answer by then is asked anew. */
 const ANSWER_MS = 30_000;
+const NOTHING_BEHIND = 416;
 const PASSING_STATUSES = new Set([408, 425, 429, 500, 502, 503, 504, 511]);
 const OWN_HEADERS = /^(range|if-range|accept-encoding|connection|content-length|host)$/i;
 
@@ -153,15 +154,8 @@ async function tryOnce(record: TransferRecord, options: FetchOptions): Promise<v
     if (record.total === 0 || record.received < record.total) {
       const answer = await ask(record, signal);
       try {
-        // A network that wants a login says so in the host's place, and what there is of the film must outlast that.
-        if (answer.status === 200 && isPageOrEmpty(await peek(answer.body))) {
-          throw record.received > 0 ? new Hindrance(NO_FILM, false, true) : new TransferFailed(NO_FILM, true);
-        }
-        await begin(record, answer, path);
-        await onDisk(file.truncate(record.received));
-        await save(record.received);
-        options.begun();
-        await receive(record, answer, file, save);
+        if (answer.status === NOTHING_BEHIND) record.total = record.received;
+        else await take(record, answer, file, options);
       } finally {
         answer.body.destroy();
       }
@@ -171,7 +165,8 @@ async function tryOnce(record: TransferRecord, options: FetchOptions): Promise<v
     await file.close();
     await save(record.received);
   }
-  if (record.total > 0 && record.received < record.total) throw new Hindrance(TEXTS.reset);
+  const isCut = record.total > 0 ? record.received < record.total : await hasMore(record, signal);
+  if (isCut) throw new Hindrance(TEXTS.reset);
   record.total = record.received;
   if (isPageOrEmpty(await beginningOf(part))) {
     forgetFile(record);
@@ -179,6 +174,34 @@ async function tryOnce(record: TransferRecord, options: FetchOptions): Promise<v
     throw new TransferFailed(NO_FILM);
   }
   await onDisk(rename(part, path));
+}
+
+async function take(
+  record: TransferRecord,
+  answer: OutsideAnswer,
+  file: FileHandle,
+  { path, save, begun }: FetchOptions,
+): Promise<void> {
+  // A network that wants a login says so in the host's place, and what there is of the film must outlast that.
+  if (answer.status === 200 && isPageOrEmpty(await peek(answer.body))) {
+    if (record.received > 0) throw new Hindrance(NO_FILM, false, true);
+    // How little came in the film's place may say that its source is not ready yet.
+    record.total = Number(answer.headers['content-length']) || 0;
+    throw new TransferFailed(NO_FILM, true);
+  }
+  await begin(record, answer, path);
+  await onDisk(file.truncate(record.received));
+  await save(record.received);
+  begun();
+  await receive(record, answer, file, save);
+}
+
+/** A host that states no length ends a film in the same way as it breaks it off. One that gives parts knows better. */
+async function hasMore(record: TransferRecord, signal: AbortSignal): Promise<boolean> {
+  if (record.received === 0) return false;
+  const { status, headers, body } = await request(record, signal);
+  body.destroy();
+  return status === 206 && Boolean(headers['content-range']?.startsWith(`bytes ${record.received}-`));
 }
 
 /** Hosts send their error pages with status 200 too, and name films "text/html": only the bytes tell them apart. */
@@ -216,31 +239,41 @@ async function sizeOf(path: string): Promise<number> {
   return (await stat(path).catch(() => null))?.size ?? 0;
 }
 
-async function ask(record: TransferRecord, signal: AbortSignal): Promise<OutsideAnswer> {
+async function request(record: TransferRecord, signal: AbortSignal): Promise<OutsideAnswer> {
   const headers = Object.fromEntries(Object.entries(record.headers).filter(([name]) => !OWN_HEADERS.test(name)));
-  headers['accept-encoding'] = 'identity';
   if (record.received > 0) {
     headers.range = `bytes=${record.received}-`;
-    const version = record.etag?.startsWith('"') ? record.etag : record.modified;
+    const version = versionOf(record);
     if (version) headers['if-range'] = version;
   }
   const patience = new AbortController();
   const timer = setTimeout(() => patience.abort(), ANSWER_MS);
-  const answer = await askOutside({ url: record.url, headers, signal: AbortSignal.any([signal, patience.signal]) })
+  const asked = { url: record.url, headers, plain: true, signal: AbortSignal.any([signal, patience.signal]) };
+  return askOutside(asked)
     .catch((error) => {
       throw patience.signal.aborted ? new Hindrance(TEXTS.timeout, false, true) : networkHindrance(error);
     })
     .finally(() => clearTimeout(timer));
-  const { status } = answer;
+}
+
+/** Answers with the film, or with `NOTHING_BEHIND` where all of it is there. */
+async function ask(record: TransferRecord, signal: AbortSignal): Promise<OutsideAnswer> {
+  const answer = await request(record, signal);
+  const { status, headers } = answer;
   if (status === 200 || status === 206) return answer;
   answer.body.destroy();
-  if (status === 416 && record.received > 0) {
+  if (status === NOTHING_BEHIND && record.received > 0) {
+    // Some hosts state a length that their film does not have.
+    if (headers['content-range'] === `bytes */${record.received}`) return answer;
     forgetFile(record);
     throw new Hindrance({ text: 'The file has changed' });
   }
   const failure = { text: `HTTP ${status}`, code: status };
   throw PASSING_STATUSES.has(status) ? new Hindrance(failure) : new TransferFailed(failure);
 }
+
+/** By which a host is asked for the rest of this very file, and for all of it where it has another one. */
+const versionOf = ({ etag, modified }: TransferRecord) => (etag?.startsWith('"') ? etag : modified);
 
 function forgetFile(record: TransferRecord): void {
   record.received = 0;
@@ -251,15 +284,18 @@ function forgetFile(record: TransferRecord): void {
 
 /** Decides whether the answer continues what is there. If not, the file starts afresh: it is never pieced together. */
 async function begin(record: TransferRecord, { status, headers }: OutsideAnswer, path: string): Promise<void> {
-  const [, from = '0', size = '0'] = /^bytes (\d+)-\d+\/(\d+)/.exec(headers['content-range'] ?? '') ?? [];
-  const total = Number(status === 206 ? size : (headers['content-length'] ?? 0));
+  const [, from, end, size] = /^bytes (\d+)-(\d+)\/(\d+|\*)/.exec(headers['content-range'] ?? '') ?? [];
+  // Without the whole length in it, the answer to an open range still reaches to the end.
+  const total = Number(status === 206 ? (size === '*' ? Number(end) + 1 : size) : headers['content-length']) || 0;
   const { etag, 'last-modified': modified } = headers;
   if (status === 206) {
+    // The host has compared the version that it was asked for, and need not name it again.
+    const fits = (known?: string, named?: string) => !known || known === named || (!named && versionOf(record));
     const isSame =
       Number(from) === record.received &&
       (record.total === 0 || record.total === total) &&
-      (record.etag === undefined || record.etag === etag) &&
-      (record.modified === undefined || record.modified === modified);
+      fits(record.etag, etag) &&
+      fits(record.modified, modified);
     if (!isSame) {
       forgetFile(record);
       throw new Hindrance({ text: 'The file has changed' });
