@@ -330,7 +330,7 @@ test('what a device saved by a clock two days ahead can be removed by another, a
   const library = [row('tt1', { addedAt: ahead, savedAt: ahead, updatedAt: ahead })];
   await tablet.ask('POST', '/sync/library', { profileId, library });
   await tablet.ask('POST', '/user/history', { profileId, ...watch('tt1', 500, { clientUpdatedAt: ahead }) });
-  await phone.ask('DELETE', '/user/library/tt1', { clientUpdatedAt: now() });
+  await phone.ask('DELETE', '/user/library/tt1');
   await phone.ask('DELETE', '/user/history/tt1', { clientUpdatedAt: now() });
   expect(await snapshotOf(phone)).toMatchObject({ library: [], history: [] });
   await tablet.ask('POST', '/sync/library', { profileId, library });

@@ -89,11 +89,9 @@ export function createChanges(store: Store, clock: Clock, sockets: LiveSockets) 
       return revision && revision.deviceId !== deviceId ? revision.changedAt : Number.POSITIVE_INFINITY;
     },
 
-    /** When the record was deleted, if it was and has not come back. */
-    deletedAt(accountId: string, profileId: string | null, resource: Resource, resourceId: string): number | undefined {
-      const revision = revisions.get(accountId, keyOf(profileId, resource, resourceId));
-      return revision?.deleted ? revision.changedAt : undefined;
-    },
+    /** When the record last changed, by the account's own clock; 0 for never. */
+    changedAt: (accountId: string, profileId: string | null, resource: Resource, resourceId: string): number =>
+      revisions.get(accountId, keyOf(profileId, resource, resourceId))?.changedAt ?? 0,
 
     /** What one profile has to know, oldest first: its own changes and those of the whole account. */
     since(accountId: string, profileId: string, afterRevision: number): Revision[] {

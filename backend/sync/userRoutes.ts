@@ -1,6 +1,6 @@
 import { Hono } from 'hono';
 import { type Accounts, publicAccount } from '../accounts/accounts';
-import { type Clock, clientTime } from '../clock';
+import { type Clock, clientTime, timeOf } from '../clock';
 import { answer } from '../http/answer';
 import { checked, readBody } from '../http/body';
 import { countOf } from '../http/query';
@@ -38,23 +38,26 @@ export function userRoutes(services: UserServices) {
     answer(context, { imdbIds: library.calendarHidden(profileOf(context)) }),
   );
   routes.delete('/library/:imdbId', async (context) => {
-    const madeAt = clientTime(clock, (await readBody(context, Dated)).clientUpdatedAt);
+    const madeAt = timeOf((await readBody(context, Dated)).clientUpdatedAt);
     library.remove(context.var.caller, profileOf(context), context.req.param('imdbId'), madeAt);
     return answer(context);
   });
   routes.patch('/library/:imdbId/watchlist', async (context) => {
     const { value, clientUpdatedAt } = await readBody(context, WatchlistChange);
-    const madeAt = clientTime(clock, clientUpdatedAt);
-    library.setWatchlist(context.var.caller, profileOf(context), context.req.param('imdbId'), value, madeAt);
+    const { caller } = context.var;
+    const profileId = profileOf(context);
+    const imdbId = context.req.param('imdbId');
+    if (!library.get(profileId, imdbId)) throw refusal(404, 'itemNotInLibrary');
+    library.setMark(caller, profileId, imdbId, 'watchlist', value, timeOf(clientUpdatedAt));
     return answer(context);
   });
   routes.patch('/library/:imdbId/watched', async (context) => {
     const { watched, mediaType, clientUpdatedAt } = await readBody(context, WatchedChange);
-    const madeAt = clientTime(clock, clientUpdatedAt);
     const { caller } = context.var;
     const profileId = profileOf(context);
     const imdbId = context.req.param('imdbId');
-    library.setWatched(caller, profileId, imdbId, watched, madeAt);
+    library.setMark(caller, profileId, imdbId, 'watched', watched, timeOf(clientUpdatedAt));
+    const madeAt = clientTime(clock, clientUpdatedAt);
     if (!watched && mediaType === 'movie') history.unwatchMovie(caller, profileId, imdbId, madeAt);
     return answer(context);
   });

@@ -95,6 +95,7 @@ export async function runScenario(seed: number, createAccount?: typeof createSim
     world.addDevice(name, profileId, random.between(-clockErrorMs, clockErrorMs), {
       isOnline: random.happens(0.8),
       ...(hasShortHistory && { historyLimit: SHORT_HISTORY }),
+      sendsWholeTitles: random.happens(0.1),
     });
   const names = ['phone', 'tablet', 'couch'].slice(0, createAccount ? 1 : random.between(2, 3));
   const pass = () => world.pass(random.pick(createAccount ? [3000, 15_000, 70_000] : [3, 300, 3000, 15_000, 70_000]));
@@ -122,6 +123,7 @@ export async function runScenario(seed: number, createAccount?: typeof createSim
     repeated: createAccount ? 0 : random.pick([0, 0.1]),
     slow: createAccount ? 0 : random.pick([0, 0.1, 0.3]),
     intercepted: random.pick([0, 0, 0.1]),
+    refused: random.pick([0, 0, 0.1]),
   });
 
   for (let step = random.between(5, 40); step > 0; step--) {

@@ -1,7 +1,7 @@
 import type { Clock } from '#/core/clock';
 import type { ApiClient, ApiEnvelope, ApiRequestOptions } from '#/core/requests/apiClient';
 import { RequestFailure } from '#/core/requests/requestClient';
-import { clientTime } from '../../backend/clock';
+import { clientTime, timeOf } from '../../backend/clock';
 import { checked } from '../../backend/http/body';
 import { countOf } from '../../backend/http/query';
 import { Refusal } from '../../backend/http/refusal';
@@ -58,11 +58,12 @@ export function createSimulatedAccount(clock: Clock, tell: LiveSockets['send']):
     'GET /sync/changes': ({ writer, profileId, query }) => reads.changes(writer, profileId, query.since),
     'POST /sync/library': ({ writer, profileId, body }) =>
       library.push(writer, profileId, checked(LibraryPush, body).library),
-    'DELETE /user/library/': ({ writer, profileId, id, body }) => library.remove(writer, profileId, id, madeAt(body)),
+    'DELETE /user/library/': ({ writer, profileId, id, body }) =>
+      library.remove(writer, profileId, id, timeOf(body.clientUpdatedAt)),
     'PATCH /user/library/watchlist': ({ writer, profileId, id, body }) =>
-      library.setWatchlist(writer, profileId, id, body.value === true, madeAt(body)),
+      library.setMark(writer, profileId, id, 'watchlist', body.value === true, timeOf(body.clientUpdatedAt)),
     'PATCH /user/library/watched': ({ writer, profileId, id, body }) => {
-      library.setWatched(writer, profileId, id, false, madeAt(body));
+      library.setMark(writer, profileId, id, 'watched', false, timeOf(body.clientUpdatedAt));
       history.unwatchMovie(writer, profileId, id, madeAt(body));
     },
     'POST /user/history': ({ writer, profileId, body }) => {

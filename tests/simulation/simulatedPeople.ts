@@ -127,9 +127,12 @@ export function createPeople(
       library.removeFromLibrary(id);
       if (device.profileId() === GUEST_PROFILE_ID) touch(device, rowKeysOf(id));
       note(device, `${id} saved`, `removes ${id}`, () => !title() || title()?.isInLibrary === false);
+      note(device, `${id} watchlist`, `drops ${id}`, () => !title()?.watchlist);
     } else if (act <= 5) {
-      library.addToLibrary({ ...item, watchlist: random.happens(0.3) });
+      const watchlist = random.happens(0.3);
+      library.addToLibrary({ ...item, watchlist });
       note(device, `${id} saved`, `adds ${id}`, () => title()?.isInLibrary === true);
+      if (watchlist) note(device, `${id} watchlist`, `plans ${id}`, () => title()?.watchlist === true);
     } else if (act <= 8) {
       library.toggleFavorite(id, item);
       const isFavorite = !known?.isFavorite;
@@ -175,10 +178,16 @@ export function createPeople(
     );
     const episodes = numbers.map((episode) => ({ season: 1, episode }));
     note(device, `off ${imdbId}`, `puts ${imdbId} back on the list`, () => true);
-    void device.library().markEpisodes({ imdbId, watched, episodes, title: imdbId });
+    let isRefused = false;
+    device
+      .library()
+      .markEpisodes({ imdbId, watched, episodes, title: imdbId })
+      .catch(() => {
+        isRefused = true;
+      });
     for (const { episode } of episodes) {
       const key = `${imdbId}:1:${episode}`;
-      const isMarked = () => isWatchedRow(rowOf(profileId, key) as HistoryItem | undefined) === watched;
+      const isMarked = () => isRefused || isWatchedRow(rowOf(profileId, key) as HistoryItem | undefined) === watched;
       note(device, key, `marks ${key} ${watched}`, isMarked);
     }
   }
@@ -262,6 +271,15 @@ export function createPeople(
     }
   }
 
+  /** Whether one of several devices that changed the title's marks has sent those of the others too, as it knew them. */
+  function isOverwritten(subject: string): boolean {
+    const title = /^\S+ tt\d+ (?=saved|watchlist|favourite|watched)/.exec(subject)?.[0];
+    if (!title) return false;
+    const all = [...actions].flatMap(([other, done]) => (other.startsWith(title) ? done : []));
+    const ids = new Set(all.map(({ deviceId }) => deviceId));
+    return ids.size > 1 && devices.some((device) => device.sendsWholeTitles && ids.has(device.id));
+  }
+
   return {
     log,
     act(device: SimulatedDevice): void {
@@ -286,7 +304,8 @@ export function createPeople(
           const errorMs = other.deviceId === last.deviceId ? 0 : 2 * clockErrorMs + SAME_MOMENT_MS;
           return other !== last && last.at - other.at < errorMs;
         });
-        if (!isContested && !races.has(subject) && !last.holds()) lost.push(`${subject}: ${last.what}`);
+        if (!isContested && !races.has(subject) && !last.holds() && !isOverwritten(subject))
+          lost.push(`${subject}: ${last.what}`);
       }
       return lost;
     },

@@ -16,13 +16,23 @@ interface NetworkConditions {
   slow: number;
   /** How likely something in between answers with a page of its own. */
   intercepted: number;
+  /** How likely the account has no time for a request. */
+  refused: number;
 }
 
-export const RELIABLE: NetworkConditions = { lost: 0, repeated: 0, slow: 0, intercepted: 0 };
+export const RELIABLE: NetworkConditions = { lost: 0, repeated: 0, slow: 0, intercepted: 0, refused: 0 };
 
 interface DeviceOptions {
   isOnline?: boolean;
   historyLimit?: number;
+  /** An older app does not say which marks of a title it changed. */
+  sendsWholeTitles?: boolean;
+}
+
+function withWholeTitles(request: SimulatedRequest): SimulatedRequest {
+  if (request.path !== '/sync/library') return request;
+  const { library, ...rest } = request.body as { library: Record<string, unknown>[] };
+  return { ...request, body: { ...rest, library: library.map((title) => ({ ...title, changed: undefined })) } };
 }
 
 export type SimulatedWorld = ReturnType<typeof createSimulatedWorld>;
@@ -71,7 +81,7 @@ export function createSimulatedWorld(random: Random, createAccount = createSimul
         const process = () => {
           requests.push(request);
           try {
-            const status = refuse(request);
+            const status = random.happens(network.refused) ? 503 : refuse(request);
             if (status) throw new Refusal(status as 500, {});
             const answer = account.answer(name, request);
             if (isOnline && arrives()) back(() => resolve(answer));
@@ -96,7 +106,7 @@ export function createSimulatedWorld(random: Random, createAccount = createSimul
         clock: { now, after },
         steadyClock: { now: clock.now, after },
         isOnline: () => isOnline,
-        send: (request: SimulatedRequest) => send(request, after),
+        send: (request: SimulatedRequest) => send(options.sendsWholeTitles ? withWholeTitles(request) : request, after),
         connect: (onAnswer: (isThere: boolean) => void) => void after(delay(), () => onAnswer(isOnline && arrives())),
         historyLimit: options.historyLimit,
       };
@@ -110,6 +120,7 @@ export function createSimulatedWorld(random: Random, createAccount = createSimul
 
     const device = {
       id: name,
+      sendsWholeTitles: options.sendsWholeTitles ?? false,
       now,
       storage,
       profileId: () => profileId,

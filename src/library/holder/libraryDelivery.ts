@@ -3,6 +3,7 @@ import { failureWords } from '#/core/requests/requestClient';
 import { settledBy } from '../failureStatus';
 import { type HistoryItem, historyItemKey } from '../history/historyItem';
 import { isPushableHistoryItem } from '../history/historyProgressRules';
+import type { LibraryItem } from '../items/libraryItem';
 import type { PendingHistoryEntry } from '../queues/libraryQueues';
 import {
   type HistoryDelete,
@@ -27,6 +28,7 @@ const isSaveSettled = settledBy();
 function createUnanswered() {
   const requests = new Map<string, Promise<unknown>>();
   return {
+    has: (title: string) => requests.has(title),
     answered: async (title: string) => void (await requests.get(title)),
     add<Answer>(title: string, request: Promise<Answer>): Promise<Answer> {
       const all = Promise.allSettled([requests.get(title), request]);
@@ -45,15 +47,11 @@ export function createLibraryDelivery(dependencies: LibraryDependencies, retryLa
   const { lists, queues, snapshots, sync, listeners, accountProfileId } = dependencies;
   const deletes = createUnanswered();
   const saves = createUnanswered();
+  const removals = createUnanswered();
 
-  /** What was said of a title while the account was told the opposite. */
-  function markAgain(profileId: string, imdbId: string, mark: 'isInLibrary' | 'watched'): void {
-    const title = lists.of(profileId).library.find((row) => row.imdbId === imdbId);
-    const isMarked = mark === 'watched' ? title?.watched : title && title.isInLibrary !== false;
-    if (!title || !isMarked) return;
-    const markedAt = mark === 'watched' ? title.watchedAt : title.savedAt;
-    queues.noteEdits(profileId, { [imdbId]: { [mark]: markedAt ?? title.addedAt } });
-    retryLater();
+  /** What was said of it since has waited for that. */
+  function sendEditsOf(profileId: string, imdbId: string): void {
+    if (queues.isEdited(profileId, imdbId)) retryLater();
   }
 
   /** What the account refuses calls for no other try by itself, and holds up nothing else. */
@@ -84,7 +82,7 @@ export function createLibraryDelivery(dependencies: LibraryDependencies, retryLa
       queues.queueSaves(profileId, playedSince, 'autosave');
       retryLater();
     }
-    if (isUnwatched) markAgain(profileId, imdbId, 'watched');
+    if (isUnwatched) sendEditsOf(profileId, imdbId);
     return true;
   }
 
@@ -158,6 +156,14 @@ export function createLibraryDelivery(dependencies: LibraryDependencies, retryLa
       return delivery;
     },
 
+    /** Whether an account that knows nothing of times may yet take back what the title's row says. */
+    isBeingTakenBack(profileId: string, { imdbId, isInLibrary, watched }: LibraryItem): boolean {
+      const isOfTitle = (entry: LibraryDelete | HistoryDelete) => entry.imdbId === imdbId;
+      const isRemoved = removals.has(`${profileId} ${imdbId}`) || queues.libraryDeletes.read(profileId).some(isOfTitle);
+      const isUnwatched = queues.historyDeletes.read(profileId).some((entry) => entry.isUnwatched && isOfTitle(entry));
+      return (isRemoved && isInLibrary !== false) || (isUnwatched && watched === true);
+    },
+
     retryLater,
     dropSaves,
     deliverHistoryDelete,
@@ -181,12 +187,12 @@ export function createLibraryDelivery(dependencies: LibraryDependencies, retryLa
         if (unsent) await sync.pushLibrary([unsent], profileId);
         // The title may have been saved again meanwhile.
         if (!isWaiting()) return;
-        await sync.removeFromLibrary(imdbId, profileId, at);
+        await removals.add(`${profileId} ${imdbId}`, sync.removeFromLibrary(imdbId, profileId, at));
       } catch (error) {
         if (!isLibraryDeleteSettled(error)) return tryAgain(profileId, imdbId, at, error);
       }
       queues.settleRemoval(profileId, entry);
-      markAgain(profileId, imdbId, 'isInLibrary');
+      sendEditsOf(profileId, imdbId);
     },
 
     deliverSimklWrite,

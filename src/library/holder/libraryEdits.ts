@@ -27,9 +27,15 @@ export function createLibraryEdits(dependencies: LibraryDependencies, push: Libr
   }
 
   /** Changes the title's row, or puts it first when it is not known yet. `mark` names what is changed, unless it is a name. */
-  function editRow(imdbId: string, edit: Partial<LibraryItem>, mark?: LibraryMark, item?: LibraryItem): void {
+  function editRow(
+    imdbId: string,
+    edit: Partial<LibraryItem>,
+    mark?: LibraryMark,
+    item?: LibraryItem,
+    // The account may have nothing left to keep of a title that loses a mark.
+    at = (mark && !edit[mark] ? dates.removalTime : dates.editTime)(imdbId, timesOf(imdbId)),
+  ): void {
     const profileId = lists.loadedId();
-    const at = dates.editTime(imdbId, timesOf(imdbId));
     const change = mark === 'watched' ? { ...edit, watchedAt: edit.watched ? at : undefined } : edit;
     lists.change(profileId, ({ library }) => {
       if (library.some((row) => row.imdbId === imdbId)) {
@@ -50,14 +56,13 @@ export function createLibraryEdits(dependencies: LibraryDependencies, push: Libr
   }
 
   /** What was finished of a film goes with its mark. */
-  function unwatchMovie(imdbId: string): void {
+  function unwatchMovie(imdbId: string, item?: LibraryItem): void {
     const profileId = lists.loadedId();
     const isFinished = (row: HistoryItem) => historyItemKey(row) === historyItemKey({ imdbId }) && isFinishedRow(row);
     const finished = lists.of(profileId).history.filter(isFinished);
-    const at = dates.removalTime(
-      imdbId,
-      finished.map(({ watchedAt }) => timeOf(watchedAt)),
-    );
+    const playedTimes = finished.map(({ watchedAt }) => timeOf(watchedAt));
+    const at = dates.removalTime(imdbId, [...timesOf(imdbId), ...playedTimes]);
+    editRow(imdbId, { watched: false }, 'watched', item, at);
     lists.change(profileId, ({ history, watchedIndex }) => ({
       history: history.filter((row) => !finished.includes(row)),
       watchedIndex: watchedIndex.filter((key) => key !== imdbId),
@@ -99,11 +104,8 @@ export function createLibraryEdits(dependencies: LibraryDependencies, push: Libr
           cwDismissals: takeBackDismissal(cwDismissals, cancelled?.at),
         };
       });
-      push.schedule(imdbId, {
-        ...cancelled?.unsent?.changed,
-        isInLibrary: at,
-        ...(item.watchlist && { watchlist: at }),
-      });
+      // The account still has it on the watchlist when its removal was not sent.
+      push.schedule(imdbId, { isInLibrary: at, ...((item.watchlist || cancelled) && { watchlist: at }) });
       if (mirror) mirrorWatchlist(imdbId, item.type, false);
     },
 
@@ -112,13 +114,13 @@ export function createLibraryEdits(dependencies: LibraryDependencies, push: Libr
       const removed = rowOf(imdbId);
       const at = dates.removalTime(imdbId, timesOf(imdbId));
       const accountId = accountProfileId();
-      // First, or the account would keep the title for marks that were just taken back.
-      const edits = accountId && push.flush(accountId);
+      // The account has to hear of marks that were just taken back, or it would keep the title for them.
+      const isUnsent = accountId !== null && queues.isEdited(accountId, imdbId);
       lists.change(profileId, ({ library, cwDismissals }) => {
         const offWatchlist = library.map((row) =>
           row.imdbId === imdbId && row.watchlist ? { ...row, watchlist: false, watchlistedAt: null } : row,
         );
-        const left = applyLibraryRemoval(offWatchlist, imdbId).library;
+        const left = applyLibraryRemoval(offWatchlist, imdbId, isUnsent).library;
         return {
           library: left.map((row) => (row.imdbId === imdbId ? touchLibraryRow(row, at) : row)),
           cwDismissals: upsertDismissal(cwDismissals, { imdbId, dismissedAt: at }),
@@ -126,13 +128,10 @@ export function createLibraryEdits(dependencies: LibraryDependencies, push: Libr
       });
       if (rowOf(imdbId)) push.schedule(imdbId, { isInLibrary: at, watchlist: at });
       if (accountId && imdbId) {
-        const changed = rowOf(imdbId) ? undefined : queues.takeEdit(accountId, imdbId);
-        const left = { isInLibrary: false, savedAt: null, watchlist: false, watchlistedAt: null, updatedAt: at };
-        const unsent = removed && changed && { ...removed, ...left, changed };
-        const removal = { imdbId, at, ...(unsent && { unsent }) };
+        const removal = { imdbId, at };
         queues.libraryDeletes.change(accountId, (deletes) => queuePendingDelete(deletes, removal));
         const deliver = () => delivery.deliverLibraryDelete(accountId, removal, removed?.watchlist === true);
-        void Promise.resolve(edits).then(deliver);
+        void push.flush(accountId).then(deliver);
       }
       mirrorWatchlist(imdbId, removed?.type, true);
     },
@@ -153,11 +152,10 @@ export function createLibraryEdits(dependencies: LibraryDependencies, push: Libr
       item?: LibraryItem,
       seriesMark?: LibraryItem['seriesMark'],
     ): void {
-      editRow(imdbId, { watched, seriesMark }, 'watched', item);
+      if (type === 'movie' && !watched) unwatchMovie(imdbId, item);
+      else editRow(imdbId, { watched, seriesMark }, 'watched', item);
       delivery.mirrorToSimkl({ kind: 'watched', imdbId, type, watched });
-      if (type !== 'movie') return;
-      if (!watched) unwatchMovie(imdbId);
-      listeners.tellTitleMarked({ imdbId, type }, watched);
+      if (type === 'movie') listeners.tellTitleMarked({ imdbId, type }, watched);
     },
 
     setLibraryTitle(imdbId: string, title: string): void {

@@ -33,6 +33,7 @@ export function createLibraryPush(
     const left = new Set<string>();
     for (const { imdbId, updatedAt } of titles) if (queues.isHeldBack(profileId, imdbId, updatedAt)) left.add(imdbId);
     const sent = titles.filter(({ imdbId }) => !left.has(imdbId));
+    const undone = sent.filter((row) => delivery.isBeingTakenBack(profileId, row));
     const reply = await sync.pushLibrary(sent, profileId);
     const timesOf = (titles: readonly LibraryItem[]) => new Map(titles.map((row) => [row.imdbId, row.updatedAt]));
     const [before, now] = [timesOf(sent), timesOf(lists.of(profileId).library)];
@@ -40,6 +41,7 @@ export function createLibraryPush(
       queues.noteRefusal(profileId, imdbId, before.get(imdbId));
       left.add(imdbId);
     }
+    for (const { imdbId } of undone) left.add(imdbId);
     // One that was edited meanwhile has to be sent again.
     const isSettled = (imdbId: string) => !left.has(imdbId) && before.get(imdbId) === now.get(imdbId);
     queues.settleEdits(profileId, new Set(edited.filter(isSettled)));

@@ -661,6 +661,39 @@ test('what is watched and saved again before its removal was sent is kept by an 
   }
 });
 
+test('what is marked and saved again before the account has heard of the contrary stays so', async () => {
+  const tablet = world.addDevice('tablet', 'anna');
+  add(phone, 'tt1');
+  add(phone, 'tt2');
+  tablet.library().setWatched('tt1', true, 'movie', { imdbId: 'tt1', type: 'movie', title: 'tt1', addedAt: '' });
+  await world.pass(40_000);
+  world.refuseWhen(({ method }) => (method === 'DELETE' || method === 'PATCH' ? 503 : undefined));
+  phone.library().setWatched('tt1', false, 'movie');
+  phone.library().removeFromLibrary('tt2');
+  await world.pass(1000);
+  tablet.library().setWatched('tt1', false, 'movie');
+  await world.pass(5000);
+  phone.goOnline(false);
+  phone.library().setWatched('tt1', true, 'movie');
+  add(phone, 'tt1');
+  add(phone, 'tt2');
+  await world.pass(5000);
+  world.refuseWhen(() => undefined);
+  phone.goOnline(true);
+  await world.pass(90_000);
+  for (const device of [phone, tablet]) {
+    expect(
+      device
+        .library()
+        .library.map(({ imdbId, watched }) => [imdbId, watched ?? false])
+        .sort(),
+    ).toEqual([
+      ['tt1', true],
+      ['tt2', false],
+    ]);
+  }
+});
+
 test('what is played while its series leaves the list stays, unless it is forgotten, and nothing waits', async () => {
   world = createSimulatedWorld(createRandom(1), createPlainAccount);
   phone = world.addDevice('phone', 'anna');

@@ -19,11 +19,11 @@ interface LibraryRemoval {
   physicallyDeleted: boolean;
 }
 
-/** A title with other marks stays known for them. */
-export function applyLibraryRemoval(library: readonly LibraryItem[], imdbId: string): LibraryRemoval {
+/** A title with other marks stays known for them, and any title as long as it `isNeeded`. */
+export function applyLibraryRemoval(library: readonly LibraryItem[], imdbId: string, isNeeded = false): LibraryRemoval {
   const row = library.find((item) => item.imdbId === imdbId);
   if (!row) return { library, physicallyDeleted: false };
-  if (!hasStateBeyondLibraryMembership(row)) {
+  if (!isNeeded && !hasStateBeyondLibraryMembership(row)) {
     return { library: library.filter((item) => item !== row), physicallyDeleted: true };
   }
   const kept = { ...row, isInLibrary: false, savedAt: null };

@@ -185,11 +185,9 @@ export function createLibraryQueues(storage: KeyValueStorage, clock: Clock) {
         return noted;
       });
     },
-    /** What waits of a title that is not here any more. */
-    takeEdit(profileId: string, imdbId: string): ChangedMarks | undefined {
-      const { [imdbId]: changed, ...others } = edits.read(profileId);
-      edits.change(profileId, () => others);
-      return changed ?? undefined;
+    isEdited(profileId: string, imdbId: string): boolean {
+      const titles = edits.read(profileId);
+      return imdbId in titles || EVERY_TITLE in titles;
     },
     /** The titles that have to be sent, as they stand. */
     editedTitles(profileId: string, library: readonly LibraryItem[]): readonly EditedTitle[] {

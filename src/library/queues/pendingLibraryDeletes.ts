@@ -7,7 +7,7 @@ export interface LibraryDelete {
   imdbId: string;
   /** ISO: when it was taken out. */
   at: string;
-  /** As it was when marks were taken back of which the account has not heard. For them it would keep the title. */
+  /** Queued by an earlier version: the title with marks that were taken back. For them the account would keep it. */
   unsent?: EditedTitle;
 }
 

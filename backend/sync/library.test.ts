@@ -1,0 +1,49 @@
+import { expect, test } from 'vitest';
+import { createStore } from '../store/store';
+import { createChanges } from './changes';
+import { createDismissals } from './dismissals';
+import { createLibrary } from './library';
+
+const minute = (at: number) => Date.UTC(2026, 2, 1, 12, at);
+const iso = (at: number) => new Date(minute(at)).toISOString();
+const phone = { accountId: 'account', deviceId: 'phone' };
+const tablet = { accountId: 'account', deviceId: 'tablet' };
+const row = (at: number, more: object = {}) =>
+  ({ imdbId: 'tt1', type: 'movie', title: 'tt1', addedAt: iso(0), updatedAt: iso(at), ...more }) as const;
+
+function setUp() {
+  const store = createStore();
+  const clock = { now: () => minute(30) };
+  const changes = createChanges(store, clock, { send: () => {} } as never);
+  return { store, library: createLibrary(store, clock, changes, createDismissals(store, clock, changes)) };
+}
+
+test('of each mark the later change stands, in whatever order they arrive and though the title was gone in between', () => {
+  const { library } = setUp();
+  library.push(phone, 'anna', [row(1, { isInLibrary: true, changed: { isInLibrary: iso(1) } })]);
+  library.remove(phone, 'anna', 'tt1', minute(10));
+  expect(library.get('anna', 'tt1')).toBeNull();
+  library.push(tablet, 'anna', [row(5, { isInLibrary: true, watched: true, changed: { watched: iso(5) } })]);
+  expect(library.get('anna', 'tt1')).toMatchObject({ isInLibrary: false, watched: true });
+  library.setMark(phone, 'anna', 'tt1', 'watched', false, minute(4));
+  library.push(tablet, 'anna', [row(12, { isInLibrary: true, changed: { isInLibrary: iso(12) } })]);
+  library.remove(phone, 'anna', 'tt1', minute(11));
+  expect(library.get('anna', 'tt1')).toMatchObject({ isInLibrary: true, watched: true });
+});
+
+test.each([
+  ['with the times of its marks', { isFavorite: minute(2), isInLibrary: 0, watchlist: 0 }],
+  ['before marks had times', undefined],
+])('a title that an earlier version removed %s stays out until it is saved again', (_, times) => {
+  const { store, library } = setUp();
+  const revision = { profileId: 'anna', resource: 'library', resourceId: 'tt1', deleted: true, deviceId: 'phone' };
+  store.table('revisions').set('account', 'anna|library|tt1', { ...revision, revision: 1, changedAt: minute(10) });
+  if (times) store.table('libraryMarks').set('anna', 'tt1', times);
+  const save = (at: number) =>
+    library.push(tablet, 'anna', [row(at, { isInLibrary: true, changed: { isInLibrary: iso(at) } })]);
+  save(5);
+  library.push(tablet, 'anna', [row(6)]);
+  expect(library.get('anna', 'tt1')).toBeNull();
+  save(15);
+  expect(library.get('anna', 'tt1')).toMatchObject({ isInLibrary: true });
+});
