@@ -78,6 +78,13 @@ test.each([
   ]);
 });
 
+test('a part says how long the film is, though its host does not', async () => {
+  const host = await startHost((_, answer) => answer.writeHead(206, { 'content-range': 'bytes 4-9/*' }).end('456789'));
+  const address = await openFilm(`${host}/film.mp4`);
+  const rangeOf = async (range: string) => (await fetch(address, { headers: { range } })).headers.get('content-range');
+  expect([await rangeOf('bytes=4-'), await rangeOf('bytes=4-9')]).toEqual(['bytes 4-9/10', 'bytes 4-9/*']);
+});
+
 test('a host that is still at work on a film is not silent', async () => {
   let answerAll = () => {};
   const host = await startHost((_, answer) => {

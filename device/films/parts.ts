@@ -58,7 +58,7 @@ export async function answerPart(context: Context, film: Film, request: PartRequ
   };
   const asked = await ask(film, request, mark ? undefined : request.range).catch(outsideFailure);
   if (asked instanceof Error) return lost(asked);
-  const answer = isFilm && !mark ? await asFirstPart(film, request, asked) : asked;
+  const answer = isFilm && !mark ? await asFirstPart(film, request, withWholeLength(request, asked)) : asked;
   const { status, headers, body: raw } = answer;
   if (status >= 300 && status < 400 && headers.location) {
     raw.destroy();
@@ -122,6 +122,13 @@ function ask(film: Film, request: PartRequest, range: string | undefined): Promi
   if (range) headers.range = range;
   const onProcessing = () => film.traffic.add(PROCESSING_BYTES);
   return askOutside({ url: address, method, headers, plain: true, redirect: 'manual', signal, onProcessing });
+}
+
+/** Browsers take no part of a film whose length its host leaves open, though one without an end reaches to the film's. */
+function withWholeLength({ range = '' }: PartRequest, answer: OutsideAnswer): OutsideAnswer {
+  const [, part, end] = /^(bytes \d+-(\d+))\/\*$/.exec(answer.headers['content-range'] ?? '') ?? [];
+  if (!part || !/^bytes=\d+-$/.test(range)) return answer;
+  return { ...answer, headers: { ...answer.headers, 'content-range': `${part}/${Number(end) + 1}` } };
 }
 
 /**
