@@ -23,6 +23,10 @@ export interface HistoryRow {
   updatedAt: string;
   title: string | null;
   poster: string | null;
+  /** It counts as watched by a mark alone. */
+  isMark?: boolean | undefined;
+  /** What the mark covers: where it was left, and comes back to. */
+  placeBefore?: HistoryRow | undefined;
   [field: string]: unknown;
 }
 
@@ -42,6 +46,7 @@ export interface WatchedElsewhere {
 }
 
 const WATCHED_RATIO = 0.945;
+const BEGUN_PERCENT = 2;
 
 export const rowKey = (imdbId: string, season?: number | null, episode?: number | null) =>
   `${imdbId}:${season ?? ''}:${episode ?? ''}`;
@@ -50,6 +55,24 @@ export const isWatched = (row: HistoryRow) =>
   row.durationSeconds && row.progressSeconds !== undefined
     ? row.progressSeconds / row.durationSeconds >= WATCHED_RATIO
     : row.progress >= 95;
+
+/** As far as it was played since it began to count as watched. */
+function asBegun(row: HistoryRow): HistoryRow {
+  const { currentTime, duration = 1, isMark: _isMark, placeBefore: _placeBefore, ...rest } = row;
+  const progress = (currentTime / duration) * 100;
+  return { ...rest, currentTime, duration, progress, progressSeconds: currentTime, durationSeconds: duration };
+}
+
+/** Where something that counts as watched was left since. */
+function placeSince(row: HistoryRow): HistoryRow | undefined {
+  const begun = asBegun(row);
+  return begun.progress >= BEGUN_PERCENT && !isWatched(begun) ? begun : undefined;
+}
+
+const placeUnder = (kept: HistoryRow | undefined): Pick<HistoryRow, 'placeBefore'> => {
+  const placeBefore = kept && !isWatched(kept) ? kept : kept?.placeBefore;
+  return placeBefore ? { placeBefore } : {};
+};
 
 export type History = ReturnType<typeof createHistory>;
 type SaveOutcome = { row: HistoryRow } | { ignoredReason: string; row?: HistoryRow };
@@ -109,6 +132,19 @@ export function createHistory(store: Store, clock: Clock, changes: Changes, dism
     return (timeOf(row.watchedAt) ?? 0) < deletedAt;
   }
 
+  /** Takes back marks alone. What was begun since has a place to go on, and what was really seen stays. */
+  function takeBackMarks(writer: Writer, profileId: string, keys: string[], at: number) {
+    for (const key of keys) {
+      deletions.note(writer, profileId, `mark ${key}`, at);
+      const row = history.get(profileId, key);
+      const place = row?.isMark && (placeSince(row) ?? row.placeBefore);
+      if (place) save(writer, profileId, [place]);
+      else if (row?.isMark) remove(writer, profileId, playedUntil(writer, profileId, [row], at));
+      // The device that took the mark back has removed the row for itself.
+      else if (row) changes.repeat(writer, profileId, 'history', key);
+    }
+  }
+
   function readRow(body: HistorySave, previous: (key: string) => HistoryRow | undefined): HistoryRow {
     const { imdbId, mediaType: type } = body;
     const season = type === 'series' ? (body.season ?? undefined) : undefined;
@@ -119,6 +155,9 @@ export function createHistory(store: Store, clock: Clock, changes: Changes, dism
     const before = previous(rowKey(imdbId, season, episode));
     const durationSeconds = Math.max(1, body.durationSeconds ?? 1);
     const progressSeconds = Math.min(durationSeconds, Math.max(0, body.progressSeconds ?? 0));
+    const currentTime = body.currentTime ?? progressSeconds;
+    // Begun since, and not seen to its end.
+    const isStillMark = before?.isMark && currentTime / durationSeconds < WATCHED_RATIO;
     const now = isoTime(clock.now());
     const knowsNext = 'nextEp' in body || body.isSeriesFinale === true || !before;
     const next = knowsNext ? body : before;
@@ -131,7 +170,7 @@ export function createHistory(store: Store, clock: Clock, changes: Changes, dism
       ...(season !== undefined && { season }),
       ...(episode !== undefined && { episode }),
       progress: (progressSeconds / durationSeconds) * 100,
-      currentTime: body.currentTime ?? progressSeconds,
+      currentTime,
       duration: durationSeconds,
       progressSeconds,
       durationSeconds,
@@ -142,6 +181,7 @@ export function createHistory(store: Store, clock: Clock, changes: Changes, dism
       episodeTitle: body.episodeTitle || (before?.episodeTitle ?? null),
       ...('nextEp' in next && { nextEp: next.nextEp, nextSeas: next.nextSeas ?? null }),
       isSeriesFinale: next.isSeriesFinale === true,
+      ...((body.isMark || isStillMark) && { isMark: true, ...placeUnder(before) }),
       ...(animeRef !== undefined && { animeRef }),
     };
     for (const field of ['subtitleId', 'subtitleOffset', 'audioTrackId'] as const) {
@@ -164,15 +204,28 @@ export function createHistory(store: Store, clock: Clock, changes: Changes, dism
     get: (profileId: string, key: string) => history.get(profileId, key) ?? null,
 
     save(writer: Writer, profileId: string, body: HistorySave): SaveOutcome {
-      const row = readRow(body, (key) => history.get(profileId, key));
-      if (wasDeletedSince(writer, profileId, row)) return { ignoredReason: 'stale_delete_tombstone' };
+      let row = readRow(body, (key) => history.get(profileId, key));
+      const savedAt = timeOf(row.watchedAt) ?? 0;
+      const place = row.isMark ? placeSince(row) : undefined;
       const kept = history.get(profileId, keyOf(row));
-      if (kept && (timeOf(kept.watchedAt) ?? 0) > (timeOf(row.watchedAt) ?? 0)) {
+      const takenBackAt = deletions.timeOf(writer, profileId, `mark ${keyOf(row)}`);
+      // The device may not have heard yet that the mark was taken back.
+      if (place && takenBackAt > 0 && !kept?.isMark) row = place;
+      else if (row.isMark && savedAt < takenBackAt) return { ignoredReason: 'stale_delete_tombstone' };
+      if (wasDeletedSince(writer, profileId, row)) return { ignoredReason: 'stale_delete_tombstone' };
+      if (kept && (timeOf(kept.watchedAt) ?? 0) > savedAt) {
+        // Played before a mark, on a device that was away: it is what the mark covers, or was really seen.
+        if (kept.isMark && place) save(writer, profileId, [{ ...kept, placeBefore: place }]);
+        else if (kept.isMark && !row.isMark) {
+          const { isMark: _isMark, placeBefore: _placeBefore, ...begun } = kept;
+          save(writer, profileId, [placeSince(kept) ? begun : row]);
+        }
         return { ignoredReason: 'newer_save_exists', row: kept };
       }
-      // A mark that was made without a network adds nothing to what was really seen meanwhile.
-      if (body.isMark && kept && isWatched(kept) && kept.watchedAt !== row.watchedAt) {
-        return { ignoredReason: 'already_watched', row: kept };
+      if (body.isMark && kept && isWatched(kept) && !kept.isMark) {
+        // A mark that was made without a network adds nothing to what was really seen meanwhile.
+        if (!place) return { ignoredReason: 'already_watched', row: kept };
+        delete row.isMark;
       }
       save(writer, profileId, [row]);
       return { row };
@@ -181,15 +234,22 @@ export function createHistory(store: Store, clock: Clock, changes: Changes, dism
     /** Marks episodes as watched or not, without any playing. What was played or marked since stays, and what was seen. */
     mark(writer: Writer, profileId: string, body: EpisodeMarks, at = clock.now()) {
       const { imdbId } = body;
+      if (!body.watched && body.isMark) {
+        const keys = body.episodes.map(({ season, episode }) => rowKey(imdbId, season, episode));
+        return takeBackMarks(writer, profileId, keys, at);
+      }
       const now = isoTime(clock.now());
       const rows = body.episodes.map(({ season, episode, runtimeSeconds: seconds }, place): HistoryRow => {
-        const keptAt = timeOf(history.get(profileId, rowKey(imdbId, season, episode))?.watchedAt) ?? 0;
+        const kept = history.get(profileId, rowKey(imdbId, season, episode));
+        const keptAt = timeOf(kept?.watchedAt) ?? 0;
         return {
           imdbId,
           type: 'series',
           season,
           episode,
           progress: 100,
+          isMark: true,
+          ...placeUnder(kept),
           currentTime: seconds ?? 0,
           ...(seconds && { duration: seconds, progressSeconds: seconds, durationSeconds: seconds }),
           // As devices date them: each episode a moment after the one before. Never before the row that it replaces.
@@ -232,9 +292,7 @@ export function createHistory(store: Store, clock: Clock, changes: Changes, dism
       deletions.note(writer, profileId, `finished ${imdbId}`, at);
       if (!row || !isWatched(row)) return;
       // Begun again since, the film has a place to go on.
-      const { currentTime, duration = 1 } = row;
-      const progress = (currentTime / duration) * 100;
-      const begun = { ...row, progress, progressSeconds: currentTime, durationSeconds: duration };
+      const begun = asBegun(row);
       if (playedUntil(writer, profileId, [row], at).length > 0 || wasDeletedSince(writer, profileId, begun)) {
         remove(writer, profileId, [row]);
       } else if (!isWatched(begun)) save(writer, profileId, [begun]);
@@ -244,7 +302,16 @@ export function createHistory(store: Store, clock: Clock, changes: Changes, dism
      * With an episode, that row goes. For a whole title only what is unfinished goes, since what was watched stays
      * watched; this is how the app takes a title off "continue watching". What was played since `at` stays.
      */
-    delete(writer: Writer, profileId: string, imdbId: string, season?: number, episode?: number, at = clock.now()) {
+    delete(
+      writer: Writer,
+      profileId: string,
+      imdbId: string,
+      season?: number,
+      episode?: number,
+      at = clock.now(),
+      isMark = false,
+    ) {
+      if (isMark) return takeBackMarks(writer, profileId, [rowKey(imdbId, season, episode)], at);
       const ofTitle = list(profileId).filter((row) => row.imdbId === imdbId);
       if (season === undefined && episode === undefined) {
         deletions.note(writer, profileId, `unfinished ${imdbId}`, at);

@@ -10,6 +10,8 @@ export const TitleId = v.pipe(Text, v.nonEmpty('invalidImdbId'), v.maxLength(MAX
 
 /** A write that says when it was made. */
 export const Dated = v.object({ clientUpdatedAt: OptionalText });
+/** `isMark` takes back what was only marked as watched, and leaves what was played. */
+export const HistoryRemoval = v.object({ ...Dated.entries, isMark: Flag });
 
 /** Fields that are not listed travel with the title. */
 const LibraryTitle = v.looseObject({
@@ -66,7 +68,7 @@ export type HistorySave = v.InferOutput<typeof HistorySave>;
 export const NowPlaying = v.object({ profileId: Text });
 
 export const EpisodeMarks = v.object({
-  ...Dated.entries,
+  ...HistoryRemoval.entries,
   imdbId: TitleId,
   watched: v.boolean(),
   episodes: v.pipe(

@@ -11,7 +11,16 @@ import type { Dismissals } from './dismissals';
 import type { History } from './history';
 import { exportFormats } from './historyExport';
 import type { Library } from './library';
-import { Dated, EpisodeMarks, HistorySave, NowPlaying, TitleId, WatchedChange, WatchlistChange } from './syncBodies';
+import {
+  Dated,
+  EpisodeMarks,
+  HistoryRemoval,
+  HistorySave,
+  NowPlaying,
+  TitleId,
+  WatchedChange,
+  WatchlistChange,
+} from './syncBodies';
 
 /** Series with thousands of episodes can be marked at once. */
 const MARKS_BYTES = 1024 * 1024;
@@ -100,13 +109,15 @@ export function userRoutes(services: UserServices) {
   });
   routes.delete('/history/:imdbId', async (context) => {
     const { season, episode } = context.req.query();
+    const { clientUpdatedAt, isMark } = await readBody(context, HistoryRemoval);
     history.delete(
       context.var.caller,
       profileOf(context),
       checked(TitleId, context.req.param('imdbId')),
       countOf(season),
       countOf(episode),
-      clientTime(clock, (await readBody(context, Dated)).clientUpdatedAt),
+      clientTime(clock, clientUpdatedAt),
+      isMark,
     );
     return answer(context);
   });

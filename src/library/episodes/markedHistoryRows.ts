@@ -18,6 +18,8 @@ export interface MarkEpisodesRequest {
   /** The series. */
   imdbId: string;
   watched: boolean;
+  /** Takes back marks alone: what the account knows to have been played stays. */
+  isMark?: true | undefined;
   episodes: readonly MarkedEpisode[];
   title?: string | undefined;
   poster?: string | undefined;

@@ -86,7 +86,7 @@ export function seriesMarkOf(
 /** Whether an episode that counts as watched does so by this mark, or was seen to its end before or after it. */
 function originOf({ from, until }: SeriesMark, row: HistoryItem | undefined): 'mark' | 'before' | 'after' {
   const at = timeOf(row?.watchedAt);
-  if (!row || at === undefined || resumeSecondsFor(row) !== undefined) return 'mark';
+  if (!row || row.isMark || at === undefined || resumeSecondsFor(row) !== undefined) return 'mark';
   if (at < (timeOf(from) ?? 0) - TIME_ERROR_MS) return 'before';
   const isAtEnd = (row.currentTime ?? 0) >= historyDurationSeconds(row) * WATCHED_RATIO;
   return isAtEnd && at > (timeOf(until) ?? 0) + TIME_ERROR_MS ? 'after' : 'mark';
@@ -129,8 +129,8 @@ export function withoutSeriesMark(
       }
       return true;
     });
-    return { ...request, episodes };
+    return { ...request, episodes, isMark: true as const };
   });
   if (marked > 0 && seenAfter === marked) return everything;
-  return { requests: ofMark, places: newestFirst(places, ({ watchedAt }) => watchedAt).toReversed() };
+  return { requests: ofMark, places };
 }

@@ -15,6 +15,7 @@ import {
   applyRowToIndex,
   idsOfIndex,
   isEpisodeWatched,
+  isFinishedRow,
   removeFromIndex,
   watchedIndexOf,
   watchedKey,
@@ -49,18 +50,20 @@ export function createHistoryEdits(dependencies: LibraryDependencies, delivery: 
   return {
     /** `deferPush` leaves sending to a later save or the next pull. */
     updateProgress(given: HistoryItem, deferPush = false, updateSource?: HistoryUpdateSource): void {
-      // Someone may hand on a row that came from the account. This save is not from there.
-      const { updatedAt: _, ...row } = given;
+      // Someone may hand on a row that came from the account. This save is not from there, and no mark.
+      const { updatedAt: _updatedAt, isMark: _isMark, ...row } = given;
       const profileId = lists.loadedId();
       const changed = timesOf((other) => isSameRow(other, row));
       const watchedAt = dates.editTime(row.imdbId, changed, timeOf(row.watchedAt));
-      let saved = row;
+      let saved: HistoryItem = row;
       lists.change(profileId, ({ history, watchedIndex }) => {
         const known = history.find((other) => isSameRow(other, row));
         // The index also knows what the history no longer holds.
         const isWatched = watchedIndex.includes(watchedKey(row.imdbId, row.season, row.episode));
         const before = known ?? (isWatched ? { ...row, progress: 100 } : undefined);
         saved = withNextMetadataOf(applyLocalRewatchSave(before, { ...row, watchedAt }), known);
+        // Begun since it was marked, and not seen to its end.
+        if (known?.isMark && !isFinishedRow(row)) saved = { ...saved, isMark: true };
         return {
           history: [saved, ...history.filter((other) => other !== known)],
           watchedIndex: applyRowToIndex(watchedIndex, saved),
@@ -130,7 +133,7 @@ export function createHistoryEdits(dependencies: LibraryDependencies, delivery: 
 
     /** Fails when the account refuses, with everything as it was before. Without an answer the marks wait to be sent. */
     async markEpisodes(request: MarkEpisodesRequest): Promise<void> {
-      const { imdbId, watched, title, poster } = request;
+      const { imdbId, watched, isMark, title, poster } = request;
       const profileId = lists.loadedId();
       const before = lists.of(profileId);
       const rowOf = (season: number, episode: number) =>
@@ -175,12 +178,14 @@ export function createHistoryEdits(dependencies: LibraryDependencies, delivery: 
       }));
       // Without an answer each row is sent by itself.
       const queuedBefore = queues.history.read(accountId);
-      const removed = watched ? [] : targetRows.map((row) => ({ ...row, at: isoTime(startedAt) }));
+      const removed = watched
+        ? []
+        : targetRows.map((row) => ({ ...row, at: isoTime(startedAt), ...(isMark && { isMark }) }));
       delivery.dropSaves(accountId, (entry) => rowKeys.has(historyItemKey(entry)));
       queues.queueSaves(accountId, marked, 'autosave');
       queues.historyDeletes.change(accountId, (deletes) => queueHistoryDeletes(deletes, removed));
       try {
-        const body = { imdbId, watched, episodes, title: wireTitle(title), poster: poster || undefined };
+        const body = { imdbId, watched, isMark, episodes, title: wireTitle(title), poster: poster || undefined };
         await sync.markEpisodes({ ...body, clientUpdatedAt: isoTime(startedAt) }, accountId);
       } catch (error) {
         if (isUnanswered(error)) return delivery.retryLater();

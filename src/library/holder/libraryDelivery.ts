@@ -61,14 +61,14 @@ export function createLibraryDelivery(dependencies: LibraryDependencies, retryLa
   }
 
   async function tryHistoryDelete(profileId: string, entry: HistoryDelete): Promise<boolean> {
-    const { imdbId, season, episode, isUnwatched, at } = entry;
+    const { imdbId, season, episode, isUnwatched, isMark, at } = entry;
     const record = historyItemKey(entry);
     if (queues.isHeldBack(profileId, record, at)) return true;
     // Else one that is slower would bring the row back.
     await saves.answered(`${profileId} ${imdbId}`);
     try {
       if (isUnwatched) await sync.unwatchMovie(imdbId, profileId, at);
-      else await sync.deleteHistoryItem(imdbId, season, episode, profileId, at);
+      else await sync.deleteHistoryItem(imdbId, season, episode, profileId, at, isMark);
     } catch (error) {
       if (!isHistoryDeleteSettled(error)) {
         console.warn('[Library] Delete history item failed, queued for the next pull:', failureWords(error));

@@ -765,6 +765,32 @@ test('a mark that was made without a network takes nothing from what was seen on
   for (const device of [phone, tablet]) expect(device.library().watchedIndex).toEqual(['tt5:1:2']);
 });
 
+test.each(['before', 'after'])(
+  'what was played on a device that is away until %s a mark is taken back is there in the end',
+  async (moment) => {
+    const tablet = world.addDevice('tablet', 'anna');
+    await world.pass(20_000);
+    tablet.goOnline(false);
+    playEpisode(tablet, 1, 6000);
+    playEpisode(tablet, 2, 900);
+    await world.pass(20_000);
+    markSeries(phone, true);
+    await world.pass(20_000);
+    if (moment === 'before') tablet.goOnline(true);
+    await world.pass(60_000);
+    markSeries(phone, false);
+    await world.pass(20_000);
+    tablet.goOnline(true);
+    await world.pass(90_000);
+    for (const device of [phone, tablet]) {
+      expect(device.library().watchedIndex).toEqual(['tt5:1:1']);
+      expect(device.library().history).toHaveLength(2);
+      expect(placeIn(device, 2)).toMatchObject({ currentTime: 900 });
+    }
+    expect(tablet.storage.getAllKeys().filter((key) => key.startsWith('pending_'))).toEqual([]);
+  },
+);
+
 test('of a long series a mark says in a few words what it changed, though most rows have left the history', async () => {
   const tablet = world.addDevice('tablet', 'anna', 0, { historyLimit: 20 });
   const long = Array.from({ length: 1200 }, (_, place) => ({

@@ -1,4 +1,4 @@
-import { isoTime, timeOf } from '#/core/values/times';
+import { isoTime, newestFirst, timeOf } from '#/core/values/times';
 import type { MarkEpisodesRequest } from '../episodes/markedHistoryRows';
 import { seriesMarkOf, withoutSeriesMark } from '../episodes/wholeSeriesMark';
 import type { LibraryItem } from '../items/libraryItem';
@@ -7,14 +7,12 @@ import type { LibraryDelivery } from './libraryDelivery';
 import type { LibraryDependencies } from './libraryDependencies';
 import type { createLibraryEdits } from './libraryEdits';
 
-type HistoryEdits = ReturnType<typeof createHistoryEdits>;
-
 /** Marks a series as a whole. Taken back on any device, the mark leaves what was really seen and the places to go on. */
 export function createSeriesMarkEdits(
-  { lists, clock, accountProfileId }: LibraryDependencies,
+  { lists, queues, clock, accountProfileId }: LibraryDependencies,
   delivery: LibraryDelivery,
   { setWatched }: Pick<ReturnType<typeof createLibraryEdits>, 'setWatched'>,
-  { markEpisodes, updateProgress }: Pick<HistoryEdits, 'markEpisodes' | 'updateProgress'>,
+  { markEpisodes }: Pick<ReturnType<typeof createHistoryEdits>, 'markEpisodes'>,
 ) {
   const markAll = (requests: readonly MarkEpisodesRequest[]) => Promise.all(requests.map(markEpisodes));
   const listsNow = () => lists.of(lists.loadedId());
@@ -35,13 +33,15 @@ export function createSeriesMarkEdits(
     const left = withoutSeriesMark(mark, requests, listsNow());
     setWatched(item.imdbId, false, 'series', item);
     const marking = markAll(left.requests);
-    // In their order, and after what was just taken back.
-    const places = left.places.map((place, order) => ({ ...place, watchedAt: isoTime(clock.now() + 1 + order) }));
-    for (const place of places) updateProgress(place, true);
+    // With their own times: what was played later, also on a device that is away, counts.
+    lists.change(lists.loadedId(), ({ history }) => ({
+      history: newestFirst([...left.places, ...history], ({ watchedAt }) => watchedAt),
+    }));
     const accountId = accountProfileId();
+    if (accountId) queues.queueSaves(accountId, left.places, 'autosave');
     await marking;
     // An account may know nothing of times: it must not get them before it has taken back the rest.
-    if (accountId) for (const place of places) void delivery.deliverSave(accountId, place);
+    if (accountId) for (const place of left.places) void delivery.deliverSave(accountId, place);
   }
 
   return {

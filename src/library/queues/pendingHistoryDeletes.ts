@@ -16,6 +16,8 @@ export interface HistoryDelete {
   episode?: number;
   /** A film that is no longer watched. Without this only an unfinished one is taken out. */
   isUnwatched?: true;
+  /** An episode that is no longer marked as watched. What the account knows to have been played stays. */
+  isMark?: true;
   /** Of a whole series, the episodes that were taken out here. */
   episodes?: readonly EpisodeId[];
   /** ISO: when they were taken out. What was watched later stays. */
@@ -24,7 +26,8 @@ export interface HistoryDelete {
 
 type Deletes = readonly HistoryDelete[];
 
-const keyOf = (entry: HistoryDelete) => `${historyItemKey(entry)} ${entry.isUnwatched ?? ''}`;
+const kindOf = ({ isUnwatched, isMark }: HistoryDelete) => (isUnwatched ? 'unwatched' : isMark ? 'mark' : '');
+const keyOf = (entry: HistoryDelete) => `${historyItemKey(entry)} ${kindOf(entry)}`;
 
 /** Taking the same rows out again moves the time. */
 export function queueHistoryDeletes(deletes: Deletes, entries: Deletes): Deletes {
@@ -40,8 +43,7 @@ export function queueHistoryDeletes(deletes: Deletes, entries: Deletes): Deletes
 export function settleHistoryDeletes(deletes: Deletes, entries: Deletes): Deletes {
   const settled = new Set(entries.map((entry) => `${keyOf(entry)} ${entry.at}`));
   return deletes.filter(
-    (entry) =>
-      !keysCovering(historyItemKey(entry)).some((key) => settled.has(`${key} ${entry.isUnwatched ?? ''} ${entry.at}`)),
+    (entry) => !keysCovering(historyItemKey(entry)).some((key) => settled.has(`${key} ${kindOf(entry)} ${entry.at}`)),
   );
 }
 
@@ -81,7 +83,7 @@ const isEpisodeId = (value: unknown): value is EpisodeId =>
   isRecord(value) && typeof value.season === 'number' && typeof value.episode === 'number';
 
 function readDelete(value: unknown): HistoryDelete[] {
-  const { imdbId, season, episode, isUnwatched, episodes, at } = (value ?? {}) as Record<string, unknown>;
+  const { imdbId, season, episode, isUnwatched, isMark, episodes, at } = (value ?? {}) as Record<string, unknown>;
   const isNumberOrAbsent = (part: unknown) => part === undefined || typeof part === 'number';
   if (typeof imdbId !== 'string' || !imdbId || !isNumberOrAbsent(season) || !isNumberOrAbsent(episode)) return [];
   return [
@@ -90,6 +92,7 @@ function readDelete(value: unknown): HistoryDelete[] {
       ...(typeof season === 'number' && { season }),
       ...(typeof episode === 'number' && { episode }),
       ...(isUnwatched === true && { isUnwatched }),
+      ...(isMark === true && { isMark }),
       ...(Array.isArray(episodes) && { episodes: episodes.filter(isEpisodeId) }),
       ...(timeOf(at) !== undefined && { at: at as string }),
     },

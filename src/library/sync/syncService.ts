@@ -21,6 +21,7 @@ const MOST_REFUSED_ALONE = 5;
 interface EpisodeMarkBody {
   imdbId: string;
   watched: boolean;
+  isMark?: true | undefined;
   episodes: { season: number; episode: number; runtimeSeconds?: number }[];
   title?: string | undefined;
   poster?: string | undefined;
@@ -156,12 +157,13 @@ export function createSyncService(api: ApiClient, clock: Clock = systemClock) {
       episode: number | null | undefined,
       profileId: string | null,
       clientUpdatedAt?: string,
+      isMark?: true,
     ): Promise<void> {
       // Without an id the address would be that of the whole history.
       if (!profileId || !imdbId) return;
       await api.delete(pathOf('user', 'history', imdbId), {
         params: { profileId, season, episode },
-        data: { clientUpdatedAt },
+        data: { clientUpdatedAt, isMark },
       });
     },
 
