@@ -18,8 +18,10 @@ const FILES = {
   ger: retimed(video, (seconds) => seconds + 3),
   /** Made for the same film at 25 pictures a second. */
   ita: retimed(video, (seconds) => (seconds * 23.976) / 25),
+  por: [],
+  pob: [],
 };
-const [ENGLISH, FRENCH, LATE, FAST] = [0, 1, 2, 3];
+const [ENGLISH, FRENCH, LATE, FAST, BRAZILIAN] = [0, 1, 2, 3, 5];
 const SEARCH_MS = 500;
 const LOAD_MS = 200;
 
@@ -138,6 +140,7 @@ test.each([
   ['embedded:it', '1', '1', 2],
   ['embedded:ger', '0', '0', 0],
   ['addon:a:fre', null, FRENCH, 2],
+  ['addon:pob', null, BRAZILIAN, 2],
   ['addon:gone', null, '0', 0],
   ['ger', '0', LATE, 2],
 ])('the saved choice %j', async (initialSubtitleId, beforeSearch, afterSearch, offset) => {
@@ -180,7 +183,7 @@ test('an offset belongs to its subtitle, and trying another does not forget it',
   first.shift(-400);
   expect(first.savedChoices()).toEqual({ subtitleId: 'addon:a:fre', subtitleOffset: -300 });
   first.close();
-  expect(reports[0]).toBe('hash=y files=4 rank=1 method=manual auto=n corrected=y bucket=2-10s');
+  expect(reports[0]).toBe('hash=y files=6 rank=1 method=manual auto=n corrected=y bucket=2-10s');
 
   const again = open({ stream: { url: 'https://host/a.mkv?token=new' } });
   await again.pick(ENGLISH);

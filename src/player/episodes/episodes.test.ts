@@ -1,9 +1,11 @@
 import { describe, expect, test } from 'vitest';
 import type { AddonMeta, AddonVideo } from '#/addons/addonTypes';
+import type { Playback } from '../playback';
 import { type EpisodeList, episodeSourcesParams, findNextCour, inPlayingOrder, nextEpisode } from './episodeList';
 import { routesForEpisodeSwitch } from './episodeSwitch';
 import { type FinishedFacts, finishedRow } from './finishedRow';
 import { pickerRows } from './pickerRows';
+import { tracksForNextEpisode } from './tracksForNextEpisode';
 
 const ID = 'tt0944947';
 const route = { uri: 'https://host.test/1.mp4', type: 'series', title: 'A series', poster: 'own.jpg' };
@@ -86,6 +88,24 @@ describe('after an episode', () => {
     });
     expect(finished(episodes)).toMatchObject({ nextSeas: 2, nextEp: 1 });
     expect(finished(list([last], 0, { context }))).not.toHaveProperty('nextEp');
+  });
+});
+
+test.each([
+  ['addon:os:17', 1, 'addon:pob'],
+  ['embedded:ger', null, 'embedded:ger'],
+  ['off', null, 'off'],
+  // The app's own choice: it chooses anew.
+  [undefined, 0, undefined],
+])('the subtitle %j is handed on to the next episode, which has files of its own', (subtitleId, index, handedOn) => {
+  const onlineSubtitles = [{ languageCode: 'eng' }, { languageCode: 'pob' }];
+  const playback = {
+    savedChoices: () => ({ subtitleId, subtitleOffset: 2, audioTrackId: 'audio:ja' }),
+    store: { getState: () => ({ onlineSubtitles, activeOnlineSubIdx: index }) },
+  } as unknown as Playback;
+  expect(tracksForNextEpisode(playback)).toEqual({
+    ...(handedOn && { initialSubtitleId: handedOn }),
+    initialAudioTrackId: 'audio:ja',
   });
 });
 

@@ -6,13 +6,13 @@ import { resumeSecondsFor } from '#/library/history/historyProgressRules';
 import { useLibraryStore } from '#/library/LibraryProvider';
 import { titleIdentity } from '#/sources/streamsRoute';
 import type { PlayerRouteParams, StreamsRouteParams } from '#/ui/navigation/routes';
-import { tracksForNextEpisode } from '#/ui/navigation/trackParams';
 import type { Playback } from '../playback';
 import type { CurrentSource } from '../playerSource';
 import type { PlayerExit } from '../usePlayerExit';
 import type { PlayerIdentity } from '../usePlayerIdentity';
 import { type EpisodeList, episodeSourcesParams } from './episodeList';
 import { finishedRow } from './finishedRow';
+import { tracksForNextEpisode } from './tracksForNextEpisode';
 
 interface EpisodeSwitchInputs {
   route: PlayerRouteParams;
@@ -51,7 +51,7 @@ export function useEpisodeSwitch({ route, identity, episodes, source, playback, 
     const params = episodeSourcesParams(video, episodes, route);
     const { imdbId, season, episode } = titleIdentity(params);
     const resumeTime = resumeSecondsFor(library.getState().getProgress(imdbId, season, episode));
-    return { ...params, ...presentFields({ resumeTime }), ...tracksForNextEpisode(playback.savedChoices()) };
+    return { ...params, ...presentFields({ resumeTime }), ...tracksForNextEpisode(playback) };
   }
 
   return {

@@ -6,7 +6,7 @@ import { useEngineState } from '#/playback/usePlayerEngine';
 import { buildSourceTags } from '#/sources/partySource';
 import { getParsedStreamInfo } from '#/sources/ranking/parsedStreamInfo';
 import type { PlayerRouteParams } from '#/ui/navigation/routes';
-import { tracksForNextEpisode } from '#/ui/navigation/trackParams';
+import { tracksForNextEpisode } from '../episodes/tracksForNextEpisode';
 import type { Playback } from '../playback';
 import type { CurrentSource } from '../playerSource';
 import type { PlayerExit } from '../usePlayerExit';
@@ -73,7 +73,7 @@ export function usePartyMedia({ route, identity, source, playback, exit }: Party
     exit.followParty({
       ...partyStreamsParams(media),
       ...presentFields({ poster: media.poster, partyMatchToken: token, partyMatchKey: token ? matchKey : null }),
-      ...(media.imdbId === playing?.imdbId && tracksForNextEpisode(playback.savedChoices())),
+      ...(media.imdbId === playing?.imdbId && tracksForNextEpisode(playback)),
       type: isEpisode ? 'series' : 'movie',
       title: media.title,
       // The room waits, so where the host's file cannot be told, the best source opens.

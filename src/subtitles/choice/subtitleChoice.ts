@@ -63,10 +63,11 @@ function findSaved(
     if (track) return { kind: 'embedded', id: track.id };
     if (/^\d+$/.test(saved)) return undefined;
   }
-  // Older versions stored a bare language.
+  // Another episode has other files, of which the language alone is known. Older versions stored it bare.
   const key = saved.replace(/^addon:/, '');
   const entry =
     online.find(({ id }) => id === saved || id === key) ??
+    online.find(({ languageCode }) => languageCode === key) ??
     online.find(({ languageCode }) => subtitleLanguageMatches(languageCode, key));
   return entry && { kind: 'online', entry };
 }

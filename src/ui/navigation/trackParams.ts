@@ -13,7 +13,3 @@ export const trackParams = ({ subtitleId, subtitleOffset, audioTrackId }: SavedT
     initialSubtitleOffset: subtitleOffset,
     initialAudioTrackId: audioTrackId,
   });
-
-/** An offset was set for one file, and is wrong for the next. */
-export const tracksForNextEpisode = ({ subtitleId, audioTrackId }: SavedTracks) =>
-  trackParams({ subtitleId, audioTrackId });
