@@ -126,6 +126,15 @@ test('chat is cut, and whoever floods it is told so', async () => {
   expect(await host.news()).toMatchObject(Array(20).fill(['room:chat', { text: 'x'.repeat(500) }]));
 });
 
+test('what was written between two networks arrives, though the line of the first still looks open', async () => {
+  const { host, guest } = await playingRoom();
+  const next = await guest.account.connect('party');
+  sockets.push(next);
+  next.emit('room:chat', { text: 'back on mobile' });
+  await next.emitWithAck('time:sync', 0);
+  expect(await host.news()).toMatchObject([['room:chat', { text: 'back on mobile' }]]);
+});
+
 test('a blocked person reaches nobody and stays out', async () => {
   const { host, guest, code } = await playingRoom({ friendsOnly: false });
   const [pest, other] = await Promise.all([arrive(), arrive()]);

@@ -232,8 +232,10 @@ export function createRoom(code: string, hostId: string, wanted: NewRoom, { cloc
 
     /** What a snapshot has no place for. It follows the answer to a join. */
     catchUp({ userId, tell }: Connection): void {
-      if (userId === hostId) for (const id of knocks.keys()) tellKnock(id);
-      else if (members.get(hostId)?.connection === null) tell('room:host_disconnected', { graceMs: GRACE_MS });
+      if (userId === hostId) {
+        for (const id of knocks.keys()) tellKnock(id);
+        playback.catchUpHost();
+      } else if (members.get(hostId)?.connection === null) tell('room:host_disconnected', { graceMs: GRACE_MS });
     },
 
     /** The member keeps the seat for a while. */

@@ -33,6 +33,8 @@ export function createRoomPlayback(clock: TimerClock, { hostId, presentIds, to }
   let phase: Phase = { kind: 'idle' };
   let timers: (() => void)[] = [];
   let pausedAt = Number.NEGATIVE_INFINITY;
+  /** Who has paused or played on since the host was lost. */
+  let unheardBy: string | null = null;
 
   const guests = to((id) => id !== hostId);
   const only = (userId: string) => to((id) => id === userId);
@@ -65,6 +67,10 @@ export function createRoomPlayback(clock: TimerClock, { hostId, presentIds, to }
     const startAt = clock.now() + LEAD_MS[reason];
     enter({ kind: 'running', state: { position, paused: false, ts: startAt } });
     to()('room:start_at', { startAt, position, reason });
+  }
+
+  function noteUnheard(userId: string): void {
+    unheardBy = presentIds().includes(hostId) ? null : userId;
   }
 
   /** For a member who stands still while the others play. */
@@ -126,6 +132,7 @@ export function createRoomPlayback(clock: TimerClock, { hostId, presentIds, to }
 
     play(userId: string, position: number): void {
       if (phase.kind === 'arming' || (phase.kind === 'idle' && userId !== hostId)) return;
+      noteUnheard(userId);
       if (phase.kind === 'holding') resumeFromHold(true);
       else if (isScheduled()) start(positionAt(clock.now()), 'resume');
       else if (isPlaying() && userId !== hostId) resync(userId);
@@ -134,6 +141,7 @@ export function createRoomPlayback(clock: TimerClock, { hostId, presentIds, to }
 
     pause(userId: string, at: number): void {
       if (phase.kind !== 'running') return;
+      noteUnheard(userId);
       // Pausing again and again would else carry the room through the film in small steps.
       const [position, ts] = [believed(userId, isPlaying() || userId === hostId ? at : undefined), clock.now()];
       pausedAt = ts;
@@ -141,6 +149,18 @@ export function createRoomPlayback(clock: TimerClock, { hostId, presentIds, to }
       to()('room:pause', { position, ts, userId });
       // A sample that was on its way to the guest has set it playing again, and it ignores its own pause.
       if (userId !== hostId) only(userId)('room:sync', { position, paused: true, ts });
+    },
+
+    /** The host's player would else lead the others on as it was when it lost the line. */
+    catchUpHost(): void {
+      const userId = unheardBy;
+      unheardBy = null;
+      if (!userId || phase.kind !== 'running') return;
+      const { position, paused } = phase.state;
+      if (paused) {
+        pausedAt = clock.now();
+        only(hostId)('room:pause', { position, ts: pausedAt, userId });
+      } else start(positionAt(clock.now()), 'resume');
     },
 
     /** The guests go there and wait, and a film that was playing goes on for all at once. */

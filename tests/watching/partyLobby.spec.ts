@@ -188,10 +188,20 @@ test('a guest knocks, is admitted and chats; an invite reaches them in a film; t
   // The rules are the last ones, so that the guest knocks again, at a party that ends before an answer.
   await button(anna, 'Start a Watch Party').click();
   await button(anna, 'Start party').click();
-  await ben.goto(`/party/${await anna.getByTestId('room-code').innerText()}`);
+  const nextCode = await anna.getByTestId('room-code').innerText();
+  await expect(dialog(anna, 'Host a Watch Party')).toHaveCount(0);
+  await button(anna, 'Start party').click(PATIENCE);
+  await expectPlaying(anna);
+  // Whoever comes late is answered over the film.
+  await ben.goto(`/party/${nextCode}`);
   await dialog(ben, /Join/).getByRole('button', { name: /^Join/ }).click(PATIENCE);
+  const request = anna.getByRole('alert').filter({ hasText: 'ben wants to join your party' });
+  await button(request, 'Deny').click(PATIENCE);
+  await dialog(ben, 'Not admitted').getByRole('button', { name: 'OK' }).click();
+  await button(ben, 'Join').click();
   await expect(shown(ben, 'Waiting for the host to let you in...')).toBeVisible();
-  await button(anna, 'End the party').click();
+  await expect(request).toBeVisible();
+  await anna.goBack();
   await button(anna, 'End party').click();
   await expect(dialog(ben, 'Not admitted')).toContainText('That party has ended');
   expect([...host.errors, ...guest.errors]).toEqual([]);

@@ -90,7 +90,8 @@ export function createFriendActions(
       join(code, t('Waiting for the host to let you back in.')).then(
         () => party.getState().isInParty && party.getState().clearRecentParty(),
         (error) => {
-          party.getState().clearRecentParty();
+          // Without a connection nothing is known of the party, and its card is the only way back.
+          if (!describeFriendsFailure(error).network) party.getState().clearRecentParty();
           const message = explainFriendsFailure('join_party', error, t('That party is no longer running.'));
           showDialog(failureDialog(t("Couldn't rejoin"), message));
         },

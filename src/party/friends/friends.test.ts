@@ -112,3 +112,19 @@ test.each([
   await createFriendActions(services, async () => {}).add(' DAVE22 ');
   expect(happened).toEqual(expected);
 });
+
+test.each([
+  ['that is over goes', () => Promise.reject(noParty), ["Couldn't rejoin", 'cleared']],
+  ['stays when there is no network', () => Promise.reject({ network: true }), ["Couldn't rejoin"]],
+  ['stays when the user keeps to another party', async () => null, []],
+])('the way back to a party %s', async (_name, joinRoom, expected) => {
+  const happened: string[] = [];
+  const room = { joinRoom, isInParty: false, clearRecentParty: () => happened.push('cleared') };
+  const services = {
+    party: { getState: () => room },
+    showDialog: ({ title }: { title: string }) => happened.push(title),
+    openLobby: () => happened.push('lobby'),
+  } as unknown as FriendsServices;
+  await createFriendActions(services, async () => {}).rejoin('ABCDEF');
+  expect(happened.sort()).toEqual(expected);
+});

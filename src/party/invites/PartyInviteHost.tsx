@@ -4,16 +4,31 @@ import { useLoaded } from '#/core/useLoaded';
 import { navigateFromAnywhere } from '#/ui/navigation/navigationRef';
 import { useCurrentRoute } from '#/ui/navigation/useCurrentRoute';
 import { useTurn } from '#/ui/overlay/openOverlays';
+import type { PartyJoinRequest } from '../state/roomState';
 import { useWatchParty, useWatchPartyStore } from '../WatchPartyProvider';
 
-/** Shows the newest invite over whatever is open, unless the user is in a party, and else what friends have answered. */
+/**
+ * Shows over whatever is open who asks to join the user's party or, outside of one, the newest invite, and else what
+ * friends have answered.
+ */
 export function PartyInviteHost() {
+  const request = useWatchParty(({ isHost, pendingJoinRequests }) => (isHost ? pendingJoinRequests[0] : undefined));
+  // The lobby lists them itself.
+  const isUnseen = useCurrentRoute() !== 'WatchPartyLobby';
   return (
     <>
-      <Invites />
+      {request && isUnseen ? <JoinRequest request={request} /> : <Invites />}
       <KidsParty />
     </>
   );
+}
+
+/** Whoever comes late asks a host who is watching the film. */
+function JoinRequest({ request }: { request: PartyJoinRequest }) {
+  const { emitJoinDecision } = useWatchPartyStore().getState();
+  const code = useLoaded('card', () => import('./JoinRequestCard'));
+  if (!code) return null;
+  return <code.JoinRequestCard request={request} onAnswer={(approve) => emitJoinDecision(request.userId, approve)} />;
 }
 
 function KidsParty() {

@@ -11,7 +11,8 @@ import { themed, useThemedStyles } from '#/ui/theme/useThemedStyles';
 
 interface TopCardProps {
   role: 'alert' | 'status';
-  onDismiss: () => void;
+  /** Without it the card asks for an answer. */
+  onDismiss?: () => void;
   children: ReactNode;
 }
 
@@ -23,7 +24,7 @@ export function TopCard({ role, onDismiss, children }: TopCardProps) {
     <View role={role} style={[styles.place, { top: insets.top + spacing.sm }]}>
       <NimboIn distance={-24} duration={320} style={styles.card}>
         {children}
-        <RoundButton icon={X} label={t('Dismiss')} size={30} bare onPress={onDismiss} />
+        {onDismiss && <RoundButton icon={X} label={t('Dismiss')} size={30} bare onPress={onDismiss} />}
       </NimboIn>
     </View>
   );

@@ -8,7 +8,7 @@ import { listOf, OPEN_GATE, type StartGate } from '../rules/startGate';
 import { normalizeChat, type PartyChatMessage } from './partyChat';
 
 export type PartyReaction = Heard<'room:reaction'> & { id: string };
-type PartyJoinRequest = Heard<'room:join_request'>;
+export type PartyJoinRequest = Heard<'room:join_request'>;
 
 /** Where the user is, as the party sees it. A film that is watched elsewhere is their own. */
 export type PartyPlace = 'lobby' | 'film' | 'elsewhere';

@@ -69,6 +69,28 @@ test('a host who comes back to the running party knows where its film stands, wh
   expect(distance()).toBeLessThan(1);
 });
 
+test('a guest’s pause holds, and so does their play, when the host hears of it only once their line is back', async () => {
+  const { pass, host, a, b, distance } = await watching();
+  host.setNetwork(false);
+  await pass(1000);
+  b.transport.togglePlay();
+  await pass(8000);
+  const { position } = b.film;
+  host.setNetwork(true);
+  await pass(10_000);
+  expect([a.isPaused(), b.isPaused(), b.film.position]).toEqual([true, true, position]);
+  expect(distance()).toBeLessThan(0.25);
+
+  host.setNetwork(false);
+  await pass(1000);
+  b.transport.togglePlay();
+  await pass(8000);
+  host.setNetwork(true);
+  await pass(10_000);
+  expect([a.isPaused(), b.isPaused()]).toEqual([false, false]);
+  expect(distance()).toBeLessThan(0.25);
+});
+
 test('a film that runs 1 % slow is kept in step without a seek, and reported once', async () => {
   const { pass, b, guest, distance } = await watching([FAR, { ...FAR, pace: 0.99 }]);
   const { seeks } = b.film;
