@@ -409,6 +409,18 @@ test('the history keeps to what was watched, in whatever order the saves arrive'
   expect((await snapshotOf(phone)).history).toMatchObject([{ imdbId: 'tt2', episode: 2, progress: 100 }]);
 });
 
+test('an episode that is marked again outlives a deletion from before that arrives later', async () => {
+  const phone = await client.createAccount();
+  const tablet = await phone.another();
+  const episodes = [{ season: 1, episode: 1 }];
+  const markedBy = (device: typeof phone, clientUpdatedAt: string) =>
+    device.ask('POST', '/user/history/mark', { imdbId: 'tt1', watched: true, episodes, clientUpdatedAt });
+  await markedBy(phone, ago(60));
+  await markedBy(tablet, ago(10));
+  await tablet.ask('DELETE', '/user/history/tt1?season=1&episode=1', { clientUpdatedAt: ago(30) });
+  expect((await snapshotOf(phone)).history).toHaveLength(1);
+});
+
 test('a list of add-ons from before the last one was taken does not undo it, and a removed default stays removed', async () => {
   const phone = await client.createAccount();
   const cinemeta = { id: 'com.linvo.cinemeta', manifestUrl: 'https://a/manifest.json', manifest: '{"id":"c"}' };

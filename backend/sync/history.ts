@@ -20,6 +20,8 @@ export interface HistoryRow {
   progressSeconds?: number;
   durationSeconds?: number;
   watchedAt: string;
+  /** When it was marked as watched although it was: that takes back a deletion from before. */
+  markedAt?: string;
   updatedAt: string;
   title: string | null;
   poster: string | null;
@@ -98,10 +100,17 @@ export function createHistory(store: Store, clock: Clock, changes: Changes, dism
   function playedUntil(writer: Writer, profileId: string, rows: HistoryRow[], at: number): HistoryRow[] {
     return rows.filter((row) => {
       const heardAt = changes.heardAt(writer, profileId, 'history', keyOf(row));
-      if (Math.min(timeOf(row.watchedAt) ?? 0, heardAt) <= at) return true;
+      if (Math.min(Math.max(timeOf(row.watchedAt) ?? 0, timeOf(row.markedAt) ?? 0), heardAt) <= at) return true;
       changes.repeat(writer, profileId, 'history', keyOf(row));
       return false;
     });
+  }
+
+  /** For a mark on what has been seen, which stays as it was. */
+  function markAgain(writer: Writer, profileId: string, row: HistoryRow, at: number) {
+    const markedAt = isoTime(Math.max(at, timeOf(row.markedAt) ?? 0));
+    history.set(profileId, keyOf(row), { ...row, markedAt });
+    changes.record(writer, { profileId, resource: 'history', resourceId: keyOf(row) });
   }
 
   /** Devices keep a row that is later than its deletion, as one is that was dated by a clock that is ahead. */
@@ -224,7 +233,10 @@ export function createHistory(store: Store, clock: Clock, changes: Changes, dism
       }
       if (body.isMark && kept && isWatched(kept) && !kept.isMark) {
         // A mark that was made without a network adds nothing to what was really seen meanwhile.
-        if (!place) return { ignoredReason: 'already_watched', row: kept };
+        if (!place) {
+          markAgain(writer, profileId, kept, savedAt);
+          return { ignoredReason: 'already_watched', row: kept };
+        }
         delete row.isMark;
       }
       save(writer, profileId, [row]);
@@ -263,7 +275,7 @@ export function createHistory(store: Store, clock: Clock, changes: Changes, dism
         const kept = history.get(profileId, keyOf(row));
         if (!kept) return true;
         if (body.watched && isWatched(kept)) {
-          changes.repeat(writer, profileId, 'history', keyOf(row));
+          markAgain(writer, profileId, kept, at + place);
           return false;
         }
         return playedUntil(writer, profileId, [kept], body.watched ? at + place : at).length > 0;
