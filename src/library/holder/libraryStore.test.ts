@@ -808,6 +808,28 @@ test('of a long series a mark says in a few words what it changed, though most r
   for (const device of [phone, tablet]) expect(device.library().watchedIndex).toEqual(['tt5:1:7']);
 });
 
+test.each([true, false])('when the account refuses a mark on a series (%s), it can be tried again', async (watched) => {
+  playEpisode(phone, 1, 6000);
+  playEpisode(phone, 2, 600);
+  await world.pass(20_000);
+  const mark = (value: boolean) =>
+    phone.library().markSeries(SERIES, value, [{ imdbId: 'tt5', watched: value, episodes }]);
+  if (!watched) void mark(true);
+  await world.pass(25_000);
+  world.refuseWhen(({ path }) => (path.endsWith('/mark') ? 500 : undefined));
+  const refused = expect(mark(watched)).rejects.toThrow();
+  await world.pass(1000);
+  await refused;
+  world.refuseWhen(() => undefined);
+  await world.pass(60_000);
+  expect(phone.library().library[0]?.watched ?? false).toBe(!watched);
+  expect(phone.library().watchedIndex).toHaveLength(watched ? 1 : 3);
+  void mark(watched);
+  await world.pass(60_000);
+  expect(phone.library().watchedIndex).toHaveLength(watched ? 3 : 1);
+  expect(placeIn(phone, 2)).toMatchObject({ progress: watched ? 100 : 10 });
+});
+
 test('with an account that keeps no such thing, the device that marked a series still knows what it changed', async () => {
   world = createSimulatedWorld(createRandom(1), createPlainAccount);
   phone = world.addDevice('phone', 'anna');

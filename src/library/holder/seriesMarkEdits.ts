@@ -1,6 +1,7 @@
 import { isoTime, newestFirst, timeOf } from '#/core/values/times';
 import type { MarkEpisodesRequest } from '../episodes/markedHistoryRows';
 import { seriesMarkOf, withoutSeriesMark } from '../episodes/wholeSeriesMark';
+import { historyItemKey } from '../history/historyItem';
 import type { LibraryItem } from '../items/libraryItem';
 import type { createHistoryEdits } from './historyEdits';
 import type { LibraryDelivery } from './libraryDelivery';
@@ -16,8 +17,27 @@ export function createSeriesMarkEdits(
 ) {
   const markAll = (requests: readonly MarkEpisodesRequest[]) => Promise.all(requests.map(markEpisodes));
   const listsNow = () => lists.of(lists.loadedId());
+  const rowOf = (imdbId: string) => listsNow().library.find((row) => row.imdbId === imdbId);
+
+  /** When the account refuses the episodes, the series is as it was, and the same can be tried again. */
+  async function orAsBefore(
+    marking: Promise<unknown>,
+    item: LibraryItem,
+    before: LibraryItem | undefined,
+  ): Promise<void> {
+    const profileId = lists.loadedId();
+    try {
+      await marking;
+    } catch (error) {
+      if (lists.loadedId() === profileId) {
+        setWatched(item.imdbId, before?.watched === true, 'series', item, before?.seriesMark);
+      }
+      throw error;
+    }
+  }
 
   async function markWatched(item: LibraryItem, requests: readonly MarkEpisodesRequest[]): Promise<void> {
+    const title = rowOf(item.imdbId);
     const changed = seriesMarkOf(requests, listsNow());
     const before = new Set(listsNow().history);
     const marking = markAll(requests);
@@ -25,12 +45,12 @@ export function createSeriesMarkEdits(
     const times = made.map(({ watchedAt }) => timeOf(watchedAt) ?? clock.now());
     const [from, until] = [Math.min(clock.now(), ...times), Math.max(clock.now(), ...times)];
     setWatched(item.imdbId, true, 'series', item, { ...changed, from: isoTime(from), until: isoTime(until) });
-    await marking;
+    await orAsBefore(marking, item, title);
   }
 
   async function takeBack(item: LibraryItem, requests: readonly MarkEpisodesRequest[]): Promise<void> {
-    const mark = listsNow().library.find(({ imdbId }) => imdbId === item.imdbId)?.seriesMark;
-    const left = withoutSeriesMark(mark, requests, listsNow());
+    const title = rowOf(item.imdbId);
+    const left = withoutSeriesMark(title?.seriesMark, requests, listsNow());
     setWatched(item.imdbId, false, 'series', item);
     const marking = markAll(left.requests);
     // With their own times: what was played later, also on a device that is away, counts.
@@ -39,7 +59,11 @@ export function createSeriesMarkEdits(
     }));
     const accountId = accountProfileId();
     if (accountId) queues.queueSaves(accountId, left.places, 'autosave');
-    await marking;
+    await orAsBefore(marking, item, title).catch((error) => {
+      const times = new Map(left.places.map((place) => [historyItemKey(place), place.watchedAt]));
+      if (accountId) queues.dropSaves(accountId, (row) => times.get(historyItemKey(row)) === row.watchedAt);
+      throw error;
+    });
     // An account may know nothing of times: it must not get them before it has taken back the rest.
     if (accountId) for (const place of left.places) void delivery.deliverSave(accountId, place);
   }
