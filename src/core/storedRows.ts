@@ -7,7 +7,7 @@ const PARTS = 256;
  * Long lists, kept in parts, so that a change writes a small piece however long the list is. Each row always lies in the
  * same part; the order of the list is not kept.
  */
-export const storedPartsPrefix = (list: string): string => `${list}/`;
+const storedPartsPrefix = (list: string): string => `${list}/`;
 
 function partOf(id: string): number {
   let hash = 0;

@@ -58,7 +58,7 @@ export interface CatalogPage {
 export const NOTHING_READ: CatalogPage = { items: [], readIds: new Set(), next: null };
 
 /** An add-on that knows no pages sends the first one again: that is the end. */
-export function joinCatalogPages(read: CatalogPage, page: CatalogPage): CatalogPage {
+function joinCatalogPages(read: CatalogPage, page: CatalogPage): CatalogPage {
   const isNew = [...page.readIds].some((id) => !read.readIds.has(id));
   return {
     items: mergeCatalogPage(read.items, page.items).items,

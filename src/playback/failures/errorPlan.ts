@@ -7,7 +7,7 @@ import { errorAtEnd, type RecoveryReason, type WatchdogAction } from './playback
 import { PLAYER_ERRORS, type PlayerErrorCategory } from './playerErrors';
 import type { Failure } from './readFailure';
 
-export type NoSwitchReason = 'no_other_engine' | 'engine_pref' | 'already_tried' | 'connection' | 'category';
+type NoSwitchReason = 'no_other_engine' | 'engine_pref' | 'already_tried' | 'connection' | 'category';
 
 interface FallbackFacts {
   activeEngine: EngineName;
