@@ -3,7 +3,8 @@ import { createStore } from 'zustand/vanilla';
 import { createApiClient } from '#/core/requests/apiClient';
 import type { AccountUser } from '#/core/session/authService';
 import { createTokenStore } from '#/core/session/tokenStore';
-import { createStorage } from '#/core/storage';
+import { clearUserScopedStorage } from '#/core/session/userScopedKeys';
+import { createStorage, type KeyValueStorage } from '#/core/storage';
 import { createMemorySecureStore } from '#/platform/storage/secureStore';
 import { createMemoryStore } from '#/platform/storage/store';
 import { createFakeBackend, FAKE_BASE_URL, type FakeAnswer, later, offline } from '../../../tests/support/fakeBackend';
@@ -24,7 +25,17 @@ beforeEach(() => {
 });
 
 /** The holder with an account whose PIN is the given one, in a backend that keeps the PIN as the real one does. */
-async function start({ pin = '', active = main }: { pin?: string; active?: typeof main } = {}) {
+async function start({
+  pin = '',
+  active = main,
+  storage = createStorage(createMemoryStore()),
+  isAway = false,
+}: {
+  pin?: string;
+  active?: typeof main;
+  storage?: KeyValueStorage;
+  isAway?: boolean;
+} = {}) {
   const account = { pin, password: 'Secret1' };
   const change = ({ body }: { body: unknown }) => {
     const { pin: next = '', currentPin, accountPassword } = body as { pin?: string } & PinProof;
@@ -36,14 +47,14 @@ async function start({ pin = '', active = main }: { pin?: string; active?: typeo
     return {};
   };
   const backend = createFakeBackend({
-    'GET /profiles/pin': () => ({ body: { data: { hasPin: account.pin !== '' } } }),
+    'GET /profiles/pin': () => (isAway ? offline() : { body: { data: { hasPin: account.pin !== '' } } }),
     'POST /profiles/pin/verify': ({ body }) => ({
       body: { data: { valid: (body as { pin: string }).pin === account.pin } },
     }),
     'POST /profiles/pin': change,
     'DELETE /profiles/pin': change,
   });
-  const parts = { storage: createStorage(createMemoryStore()), baseURL: FAKE_BASE_URL, http: backend.http };
+  const parts = { storage, baseURL: FAKE_BASE_URL, http: backend.http };
   const tokens = createTokenStore({ ...parts, secureStore: createMemorySecureStore() });
   await tokens.setTokens({ accessToken: 'access', refreshToken: 'refresh' });
   const tell = vi.fn();
@@ -52,6 +63,7 @@ async function start({ pin = '', active = main }: { pin?: string; active?: typeo
   const profiles = createStore(() => ({ profiles: [main, kid], activeProfile: active }));
   const pins = createPinStore({
     ...createTestReach().services,
+    storage,
     service: createPinService(createApiClient({ ...parts, tokens, reportFailure: vi.fn(), onProfileGone: vi.fn() })),
     throttle: createPinResetThrottle(() => now),
     account: user,
@@ -162,6 +174,21 @@ test('while the account is away its last answer counts: without a PIN nobody is 
   shut.backend.handlers['GET /profiles/pin'] = () => offline();
   await expect(shut.state().requirePin('To leave')).resolves.toBe(false);
   expect(shut.tell).toHaveBeenCalledOnce();
+});
+
+test('after a restart without a network the last answer still counts, for that account alone', async () => {
+  const storage = createStorage(createMemoryStore());
+  await start({ storage });
+  const open = await start({ storage, active: kid, isAway: true });
+  await expect(open.state().requirePin('To leave')).resolves.toBe(true);
+  await start({ storage, pin: '2468' });
+  const shut = await start({ storage, active: kid, isAway: true });
+  await expect(shut.state().requirePin('To leave')).resolves.toBe(false);
+
+  await start({ storage });
+  clearUserScopedStorage(storage);
+  const other = await start({ storage, active: kid, isAway: true });
+  await expect(other.state().requirePin('To leave')).resolves.toBe(false);
 });
 
 test('a PIN that is removed elsewhere while it is asked for is no longer needed', async () => {

@@ -2,6 +2,7 @@ import { createStore } from 'zustand/vanilla';
 import { withinBudget } from '#/core/clock';
 import { type AccountTaskServices, createAccountTask } from '#/core/requests/accountTask';
 import type { AuthState } from '#/core/session/authStore';
+import type { KeyValueStorage } from '#/core/storage';
 import { t } from '#/i18n/messages';
 import type { Unsubscribe } from '#/platform/subscription';
 import type { ProfilesState } from '../profileStore';
@@ -38,10 +39,14 @@ interface Readable<State> {
   subscribe(listener: () => void): Unsubscribe;
 }
 
+/** Goes with the account's other keys when it is left. */
+const HAS_NO_PIN_KEY = 'hasNoParentalPin';
+
 /** Whoever wants to leave a kid's profile does not wait longer for an account that keeps silent. */
 const ANSWER_MS = 10_000;
 
 interface PinStoreServices extends AccountTaskServices {
+  storage: KeyValueStorage;
   service: PinService;
   throttle: PinResetThrottle;
   account: Readable<Pick<AuthState, 'user'>>;
@@ -53,11 +58,12 @@ interface PinStoreServices extends AccountTaskServices {
 }
 
 /**
- * The account's parental PIN and the two dialogs about it. Whether there is one is never kept on the device: it is
- * asked for at every start, when another device changes it, and before anything guarded goes ahead.
+ * The account's parental PIN and the two dialogs about it. Whether there is one is asked for at every start, when another
+ * device changes it, and before anything guarded goes ahead. The device keeps only that there is none, so that a family
+ * without one can leave a kid's profile after a start without a network.
  */
 export function createPinStore(services: PinStoreServices) {
-  const { service, throttle, account, profiles, subscribeProfileSync, tell } = services;
+  const { service, storage, throttle, account, profiles, subscribeProfileSync, tell } = services;
   const question = createPinQuestion(service.verifyPin);
   const managerStore = createStore<{ manager: PinManager | null; isReset: boolean }>(() => ({
     manager: null,
@@ -83,6 +89,8 @@ export function createPinStore(services: PinStoreServices) {
     const { hasPin: before } = store.getState();
     knowledge += 1;
     store.setState({ hasPin });
+    if (hasPin === false) storage.setItem(HAS_NO_PIN_KEY, '1');
+    else if (hasPin) storage.removeItem(HAS_NO_PIN_KEY);
     // It was removed while somebody was asked for it.
     if (hasPin === false) question.answer(true);
     const startsElsewhere = (hasPin === true) !== (before === true);
@@ -159,7 +167,7 @@ export function createPinStore(services: PinStoreServices) {
       knownId = user?.id;
       question.answer(false);
       closeManager();
-      learn(undefined);
+      learn(user && storage.getItem(HAS_NO_PIN_KEY) ? false : undefined);
       task.reset();
       if (user) void task.run();
     };

@@ -9,6 +9,7 @@ const FIXED_KEYS = [
   'activeProfileId',
   'activeProfileIsKid',
   'profiles',
+  'hasNoParentalPin',
   'library',
   'history',
   'settings',
