@@ -4,7 +4,7 @@ import type { CatalogItem, CatalogRow, InstalledAddon } from '../addonTypes';
 import { createHintedCache, type Loaded } from '../hintedCache';
 import { cachePolicy } from '../protocol/addonProtocolHelpers';
 import { buildAddonCatalogEntries } from '../protocol/catalogRequest';
-import { KID_SAFE_CATALOG_GENRES, kidSafeItems } from '../titles/kidSafe';
+import { kidGenresOf, kidSafeItems } from '../titles/kidSafe';
 import { isMovieOrSeriesType } from '../titles/titleTypes';
 import { genresOf } from './catalogChoices';
 import { type CatalogPage, type CatalogPosition, NOTHING_READ, readCatalogOn } from './catalogPaging';
@@ -65,8 +65,7 @@ export function createCatalogRowService({ addons, profiles }: CatalogRowServices
   async function loadPage(row: CatalogRow, { from, genre }: PageOptions, isKid: boolean): Promise<Loaded<CatalogPage>> {
     const { baseUrl, type, catalogId, genreOptions } = row;
     // What a catalogue calls genres may be years. One without any of these is read as it is, and filtered.
-    const kidGenres =
-      isKid && !genre ? (KID_SAFE_CATALOG_GENRES[type] ?? []).filter((name) => genreOptions.includes(name)) : [];
+    const kidGenres = isKid && !genre ? kidGenresOf(type, genreOptions) : [];
     const ask = (extras: CatalogExtraValues) => addons.fetchCatalogAnswer(baseUrl, type, catalogId, extras);
     const lists =
       kidGenres.length > 0

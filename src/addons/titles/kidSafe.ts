@@ -2,13 +2,14 @@ import type { CatalogItem } from '../addonTypes';
 import { genresOf } from '../catalogs/catalogChoices';
 
 /** What catalogues are asked for on a kid's profile, by type. */
-export const KID_SAFE_CATALOG_GENRES: Readonly<Record<string, readonly string[] | undefined>> = {
+const KID_SAFE_CATALOG_GENRES: Readonly<Record<string, readonly string[] | undefined>> = {
   movie: ['Family', 'Animation'],
   series: ['Kids', 'Family', 'Animation'],
 };
 
-export const KID_SAFE_GENRES = ['animation', 'family', 'kids', 'children'];
-const KID_UNSAFE_GENRES = ['horror', 'thriller', 'crime', 'war', 'adult', 'erotica'];
+const KID_SAFE_GENRES = ['animation', 'family', 'kids', 'children'];
+/** "Young Adult" is for the young. */
+const KID_UNSAFE_GENRES = ['horror', 'thriller', 'crime', 'war', '(?<!young\\W)adult', 'erotica'];
 const KID_UNSAFE_TERMS = [
   'serial killer',
   'slasher',
@@ -28,7 +29,23 @@ const KID_UNSAFE_TERMS = [
 ];
 
 /** Whole words and phrases: "sex" is no part of Essex. */
-const UNSAFE_WORDS = new RegExp(`(?<!\\w)(?:${KID_UNSAFE_TERMS.join('|')})(?!\\w)`, 'i');
+const wordsOf = (terms: readonly string[]) => new RegExp(`(?<!\\w)(?:${terms.join('|')})(?!\\w)`, 'i');
+
+const UNSAFE_WORDS = wordsOf(KID_UNSAFE_TERMS);
+// Add-ons and servers join genres and qualify them, as in "War & Politics" or "Psychological Horror".
+const UNSAFE_GENRE = wordsOf(KID_UNSAFE_GENRES);
+const SAFE_GENRE = wordsOf(KID_SAFE_GENRES);
+
+export const isKidGenre = (genre: string): boolean => SAFE_GENRE.test(genre) && !UNSAFE_GENRE.test(genre);
+
+/** Those of a catalogue's own genres that are for kids. The shortest name is the plainest one. */
+export function kidGenresOf(type: string, genreOptions: readonly string[]): string[] {
+  const options = genreOptions.filter((option) => !UNSAFE_GENRE.test(option)).sort((a, b) => a.length - b.length);
+  const found = (KID_SAFE_CATALOG_GENRES[type] ?? []).map((genre) =>
+    options.find((name) => wordsOf([genre]).test(name)),
+  );
+  return [...new Set(found)].filter((name) => name !== undefined);
+}
 
 interface KidSafeFacts {
   genres?: readonly string[] | null | undefined;
@@ -38,7 +55,7 @@ interface KidSafeFacts {
 
 /** A title that says nothing bad about itself is safe, also one without genres. */
 export function isKidSafeMeta({ genres, name, description }: KidSafeFacts): boolean {
-  if (genres?.some((genre) => KID_UNSAFE_GENRES.includes(genre.toLowerCase()))) return false;
+  if (genres?.some((genre) => UNSAFE_GENRE.test(genre))) return false;
   return !UNSAFE_WORDS.test(`${name ?? ''} ${description ?? ''}`);
 }
 

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { AddonMeta, InstalledAddon } from '../addonTypes';
 import { createCatalogService } from './catalogService';
-import { isKidSafeMeta } from './kidSafe';
+import { isKidSafeMeta, kidGenresOf } from './kidSafe';
 import { metaList, normalizeMetaLists } from './metaLists';
 import { detailsTypeLabel, metaTypeCandidates, usesChannelLayout } from './titleTypes';
 
@@ -131,12 +131,22 @@ test('a kid sees no title that is not for kids, also one that an adult has just 
 
 test.each([
   [false, { genres: ['Drama', 'WAR'] }],
+  [false, { genres: ['War & Politics'] }],
+  [false, { genres: ['Horror/Thriller'] }],
+  [false, { genres: ['Adult Animation'] }],
+  [true, { genres: ['Young Adult', 'Warm and Cosy'] }],
   [false, { name: 'Sex and the City' }],
   [true, { name: 'Essex Boys', description: 'A murderer? No, sexy hats.' }],
   [false, { name: 'Fun', description: 'He hunts a Serial Killer.' }],
   [true, { genres: null, name: undefined }],
 ])('for kids: %s, %o', (isSafe, facts) => {
   expect(isKidSafeMeta(facts)).toBe(isSafe);
+});
+
+test('a catalogue is asked for what is for kids in its own words', () => {
+  const options = ['Adult Animation', 'Crime', 'Family Drama', 'Kids & Family', 'FAMILY', 'animation'];
+  expect(kidGenresOf('series', options)).toEqual(['Kids & Family', 'FAMILY', 'animation']);
+  expect(kidGenresOf('movie', ['2025', '2024'])).toEqual([]);
 });
 
 test('the account backend is asked only what makes sense, and its silence is no answer', async () => {

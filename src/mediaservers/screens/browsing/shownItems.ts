@@ -1,7 +1,7 @@
 import { profileService } from '#/account/profileService';
 import { mapWithConcurrency } from '#/addons/catalogs/mapWithConcurrency';
 import { catalogService } from '#/addons/titles/catalogService';
-import { isKidSafeMeta, KID_SAFE_GENRES } from '#/addons/titles/kidSafe';
+import { isKidGenre, isKidSafeMeta } from '#/addons/titles/kidSafe';
 import type { MediaServerClient } from '../../client/mediaServerClient';
 import type { ServerItemQuery } from '../../client/serverLibrary';
 import { resolveServerImdb, withResolvedImdb } from '../../play/serverImdb';
@@ -21,7 +21,7 @@ async function isForKids(client: MediaServerClient, item: ServerItem): Promise<b
   if (!title || !isKidSafeMeta({ genres: title.Genres, name: title.Name, description: title.Overview })) return false;
   if (title.Type === 'BoxSet') return true;
   const imdbId = await resolveServerImdb(title);
-  if (!imdbId) return title.Genres?.some((genre) => KID_SAFE_GENRES.includes(genre.toLowerCase())) ?? false;
+  if (!imdbId) return title.Genres?.some(isKidGenre) ?? false;
   return !(await catalogService.isKidBlocked(title.Type === 'Movie' ? 'movie' : 'series', imdbId));
 }
 
