@@ -11,6 +11,7 @@ import { createPresence } from './presence';
 import { closedWords, createRoom, MOST_MEMBERS, type Room } from './room';
 
 const CODE_LENGTH = 6;
+const KEPT_CODES = 1000;
 const isSeatElsewhere = true;
 
 type EventName = keyof typeof MESSAGES;
@@ -25,6 +26,8 @@ export function createParties(clock: TimerClock, people: People) {
   /** The room that a user sits in or knocks at. It may have let go of them since. */
   const [seatedAt, knockingAt] = [new Map<string, string>(), new Map<string, string>()];
   const hosted = new Map<string, { room: Room; profileId: string | null }>();
+  /** The codes of the last rooms that are over: whoever follows a link late is told so. */
+  const ended = new Set<string>();
   const limits = {
     events: createThrottle(clock, { limit: 200, windowMs: 10_000 }),
     talk: createThrottle(clock, { limit: 20, windowMs: 10_000 }),
@@ -85,6 +88,8 @@ export function createParties(clock: TimerClock, people: People) {
     presence.to(...invited)('friend:invite_revoked', { roomCode: code });
     rooms.delete(code);
     hosted.delete(hostId);
+    ended.add(code);
+    for (const oldest of ended) if (ended.size > KEPT_CODES) ended.delete(oldest);
   }
 
   function join(from: Connection, { code, takesSeat }: Message<'room:join'>, reply: Reply): void {
@@ -232,7 +237,7 @@ export function createParties(clock: TimerClock, people: People) {
       hosted.get(userId)?.room.close('theHostStartedAnotherParty');
       leaveSeat(userId);
       let code = randomCode(CODE_LENGTH);
-      while (rooms.has(code)) code = randomCode(CODE_LENGTH);
+      while (rooms.has(code) || ended.has(code)) code = randomCode(CODE_LENGTH);
       const room: Room = createRoom(code, userId, wanted, { clock, people, onClosed: () => forget(room) });
       rooms.set(code, room);
       hosted.set(userId, { room, profileId });
@@ -241,9 +246,10 @@ export function createParties(clock: TimerClock, people: People) {
     },
 
     /** What a link to the room may tell whoever has it. */
-    preview(code: string) {
-      const room = rooms.get(code.toUpperCase());
-      if (!room) return undefined;
+    preview(typed: string) {
+      const code = typed.toUpperCase();
+      const room = rooms.get(code);
+      if (!room) return ended.has(code) ? { status: 'ended' } : undefined;
       const { title, type, season, episode } = room.media();
       const seats = { used: room.size(), max: MOST_MEMBERS };
       const status = seats.used < seats.max ? 'open' : 'full';

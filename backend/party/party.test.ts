@@ -166,6 +166,15 @@ test('a removed guest has to knock again, and can be invited back', async () => 
   }
 });
 
+test('a link that is followed after the party says that it has ended', async () => {
+  const host = await arrive();
+  const code = await open(host);
+  const status = async (of: string) => (await host.account.ask('GET', `/share/party/${of}`)).data.status;
+  expect([await status(code), await status('ZZZZZZ')]).toEqual(['open', 'unknown']);
+  await host.send('room:leave', { code });
+  expect(await status(code.toLowerCase())).toBe('ended');
+});
+
 test('hidden activity stays hidden: live, in the list, without a profile and as a hosted party', async () => {
   const [anna, ben] = await Promise.all([arrive(), arrive()]);
   await befriend(anna, ben);
