@@ -207,6 +207,7 @@ export function createPlayerEngine(firstInput: PlayerEngineInput, services: Engi
     if (!Number.isFinite(time)) return;
     cancel('resumeSeek');
     change(forSeek(engine.cells, time, engine.now(), settled));
+    engine.watchdog.onJump(time);
     // A view that failed in the last seconds takes no more commands, and one whose channel is over knows only its end.
     const { ended, recovery } = engine.cells;
     if (ended && (recovery.state === 'stopped' || isLive(engine.cells)))

@@ -197,6 +197,19 @@ describe('a film that stops', () => {
     expect(world.reports).toMatchObject([{ errorType: 'recovered', message: 'network' }]);
   });
 
+  test('by a lost connection still waits after a jump, and goes on from there', async () => {
+    const { world, pass, state, send } = await running();
+    world.host = () => LOST;
+    await pass(4);
+    send({ type: 'seek', time: 1000 });
+    await pass(2);
+    expect(state()).toMatchObject({ buffering: true, reconnecting: true });
+    world.host = () => 'plays';
+    await pass(8);
+    expect(world.opened.at(-1)).toMatchObject({ at: 17, from: 1000 });
+    expect(state()).toMatchObject({ buffering: false, reconnecting: false });
+  });
+
   test('by a link that has run out gets a fresh one, and fails when that runs out with no other', async () => {
     const { world, pass, state } = await running();
     world.host = onlyFresh;

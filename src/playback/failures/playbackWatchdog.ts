@@ -58,6 +58,12 @@ export class PlaybackWatchdog {
   /** Why it is intervening, until the film moves again. */
   private pending: RecoveryReason | null = null;
 
+  /** The viewer sends the film there. A view that has failed stays where it is, and the jump is no sign of life. */
+  onJump(position: number): void {
+    this.lastPos = position;
+  }
+
+  /** The view goes there. */
   onSeek(now: number, position: number): void {
     this.takeBaseline(now, position, position);
     this.hasBaseline = true;
