@@ -1,5 +1,6 @@
 import { Hono } from 'hono';
 import * as v from 'valibot';
+import { MAX_PROFILE_NAME_LENGTH } from '../../src/account/profileLimits';
 import type { Clock } from '../clock';
 import { answer } from '../http/answer';
 import { readBody, Text } from '../http/body';
@@ -57,7 +58,7 @@ export function authRoutes(services: AccountServices) {
     allowance.makeRoom(remove);
     const { uiLanguage, ...body } = await readBody(context, Registration);
     const account = await accounts.register({ ...body, language: uiLanguage });
-    const profileName = body.profileName.trim().slice(0, 50);
+    const profileName = body.profileName.trim().slice(0, MAX_PROFILE_NAME_LENGTH);
     if (profileName) profiles.createFirst(account.id, profileName);
     emailCodes.send(account.id, account.email);
     return answer(context, signedIn(account));

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import * as v from 'valibot';
-import { MAX_PROFILES } from '../../src/account/profileLimits';
+import { MAX_PROFILE_NAME_LENGTH, MAX_PROFILES } from '../../src/account/profileLimits';
 import type { ProfileInput, Profile as PublicProfile } from '../../src/account/profileService';
 import { STOCK_LOOK } from '../../src/cards/avatars/stockAvatars';
 import { DEFAULT_THEME_ID, type ThemeId } from '../../src/ui/theme/themeIds';
@@ -54,7 +54,7 @@ export function createProfiles(store: Store, clock: Clock, changes: Changes) {
   function checkName(accountId: string, value: ProfileFields['name'], ownId?: string): string {
     const name = value?.trim();
     if (!name) throw refusal(400, 'profileNameIsRequired');
-    if (name.length > 50) throw refusal(400, 'profileNameMustBe50Characters');
+    if (name.length > MAX_PROFILE_NAME_LENGTH) throw refusal(400, 'profileNameMustBe50Characters');
     const taken = list(accountId).some(
       (profile) => profile.id !== ownId && profile.name.toLowerCase() === name.toLowerCase(),
     );

@@ -16,9 +16,10 @@ import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedSty
 import { accountFailureText } from '../failureText';
 import { useProfiles } from '../ProfileProvider';
 import { useParentalPin } from '../pin/ParentalPinProvider';
+import { MAX_PROFILE_NAME_LENGTH } from '../profileLimits';
 import type { Profile, ProfileInput } from '../profileService';
 import { DorbyColours, DorbyIcons } from './dorbyPickers';
-import { avatarFields, describeNameProblem, MAX_NAME_LENGTH, type ProfileDraft } from './profileDraft';
+import { avatarFields, describeNameProblem, type ProfileDraft } from './profileDraft';
 
 interface ProfileEditorProps {
   start: ProfileDraft;
@@ -129,12 +130,12 @@ export function ProfileEditor({ start, onClose, onUse }: ProfileEditorProps) {
             <FormField
               value={name}
               onChangeText={(text) => {
-                change({ name: text.slice(0, MAX_NAME_LENGTH) });
+                change({ name: text.slice(0, MAX_PROFILE_NAME_LENGTH) });
                 setNameProblem(undefined);
               }}
               onSubmitEditing={save}
               label={t('Profile name')}
-              maxLength={MAX_NAME_LENGTH}
+              maxLength={MAX_PROFILE_NAME_LENGTH}
               autoCorrect={false}
               autoComplete="off"
               invalid={nameProblem !== undefined}

@@ -4,8 +4,6 @@ import { t } from '#/i18n/messages';
 import { MAX_PROFILES } from '../profileLimits';
 import { PROFILE_DEFAULTS, type Profile, type ProfileInput } from '../profileService';
 
-export const MAX_NAME_LENGTH = 50;
-
 /** What the editor holds until it is saved. The avatar's colour and emoji follow from its image. */
 export interface ProfileDraft extends Omit<Required<ProfileInput>, 'avatarColor' | 'avatarIcon'> {
   /** Undefined while the profile is a new one. */

@@ -19,6 +19,7 @@ import { useBackStep } from '#/ui/navigation/useBackStep';
 import { spacing } from '#/ui/theme/layoutTokens';
 import { themed, useThemedStyles } from '#/ui/theme/useThemedStyles';
 import { authErrorMessage } from '../failureText';
+import { MAX_PROFILE_NAME_LENGTH } from '../profileLimits';
 import { type AuthForm, describeFormProblem, describeUsernameProblem } from './authFieldRules';
 import { ExplainedField } from './ExplainedField';
 import { noteTypedProfileName } from './emailVerification';
@@ -124,7 +125,7 @@ export function AuthScreen() {
               icon={User}
               autoCorrect={false}
               autoComplete="off"
-              maxLength={50}
+              maxLength={MAX_PROFILE_NAME_LENGTH}
               returnKeyType="next"
               onSubmitEditing={() => emailField.current?.focus()}
               explanation={t(
