@@ -129,7 +129,8 @@ test('a session that is revoked while the app runs ends when the account is next
 
 test('whoever signs out does not wait for a backend that keeps silent, and leaves nothing', async () => {
   const handlers = { 'POST /auth/refresh': renewed, 'POST /auth/logout': () => later<FakeAnswer>().promise };
-  const stored = { ...signedIn, media_server_watch_queue_v1_p1: ['film'], 'library_p1/1': ['film'] };
+  const kept = ['media_server_watch_queue_v1_p1', 'library_p1/1', 'simkl.libraryCache.p1'];
+  const stored = { ...signedIn, ...Object.fromEntries(kept.map((key) => [key, ['film']])) };
   const { state, storage, backend, secureStore, wipeMediaServerSecrets } = startApp(handlers, stored);
   await vi.advanceTimersByTimeAsync(0);
   await state().logout();

@@ -43,6 +43,8 @@ const PREFIXES = [
   'media_server_watch_queue_v1_',
   'media_server_alternates_v1_',
   'media_server_rejected_v1_',
+  'simkl.libraryCache.',
+  'pindle.libraryCache.',
 ];
 
 const isUserScoped = (key: string) => FIXED_KEYS.includes(key) || PREFIXES.some((prefix) => key.startsWith(prefix));
