@@ -1,7 +1,8 @@
 import { useState } from 'react';
+import { useProfilesStore } from '#/account/ProfileProvider';
+import { catalogService } from '#/addons/titles/catalogService';
 import { t } from '#/i18n/messages';
 import { seriesEpisodeCache } from '#/library/episodes/seriesEpisodeCache';
-import { seriesMarks } from '#/library/episodes/seriesMarks';
 import type { LibraryItem } from '#/library/items/libraryItem';
 import { useLibrary, useLibraryStore } from '#/library/LibraryProvider';
 import { isLibraryEntry } from '#/library/titles/libraryRows';
@@ -11,10 +12,12 @@ import { confirmation } from '#/ui/dialogs/confirmation';
 import { useDialog } from '#/ui/dialogs/DialogProvider';
 import { KinzoActionSheet, type SheetAction } from '#/ui/dialogs/KinzoActionSheet';
 import { BookmarkMinus, BookmarkPlus, Eye, EyeOff, Star, Trash2 } from '#/ui/icons/icons';
+import { markSeriesFromLibrary } from './markFromLibrary';
 
 /** What can be done with a title of the profile's own library. `item` is null while it is closed. */
 export function LibraryItemMenu({ item, onClose }: { item: LibraryItem | null; onClose: () => void }) {
   const library = useLibraryStore();
+  const profiles = useProfilesStore();
   const finished = useFinishedTitles();
   const { showDialog } = useDialog();
   const current = useLibrary((state) => item && (state.library.find(({ imdbId }) => imdbId === item.imdbId) ?? item));
@@ -35,13 +38,18 @@ export function LibraryItemMenu({ item, onClose }: { item: LibraryItem | null; o
   };
 
   const setWatched = (record: LibraryItem, type: 'movie' | 'series', watched: boolean) => {
-    const { imdbId, title, poster } = record;
-    const lists = library.getState();
-    if (type === 'movie') return lists.setWatched(imdbId, watched, type, record);
-    const episodes = seriesMarks(imdbId, watched, seriesEpisodeCache.peek(imdbId)?.videos ?? [], lists);
-    lists
-      .markSeries(record, watched, [{ imdbId, watched, episodes, title, ...(poster && { poster }) }])
-      .catch(() => showSystemToast(t('Could not update. Try again.')));
+    if (type === 'movie') return library.getState().setWatched(record.imdbId, watched, type, record);
+    const services = {
+      library: library.getState,
+      profileId: () => profiles.getState().activeProfile?.id,
+      knownEpisodes: (imdbId: string) => seriesEpisodeCache.peek(imdbId)?.videos ?? [],
+      async loadEpisodes(imdbId: string) {
+        // The list alone does not tell whether anyone could be asked.
+        await catalogService.getMetadataOrThrow('series', imdbId);
+        return seriesEpisodeCache.load(imdbId);
+      },
+    };
+    markSeriesFromLibrary(services, record, watched).catch(() => showSystemToast(t('Could not update. Try again.')));
   };
 
   const actionsFor = (record: LibraryItem): SheetAction[] => {

@@ -1,0 +1,52 @@
+import { seriesMarks } from '#/library/episodes/seriesMarks';
+import { historyItemKey } from '#/library/history/historyItem';
+import { idsOfIndex } from '#/library/history/watchedIndexRules';
+import type { LibraryState } from '#/library/holder/libraryStore';
+import type { LibraryItem } from '#/library/items/libraryItem';
+
+type Episodes = Parameters<typeof seriesMarks>[2];
+
+interface SeriesMarkServices {
+  library(): LibraryState;
+  profileId(): string | undefined;
+  knownEpisodes(imdbId: string): Episodes;
+  /** Fails when nobody could be asked. */
+  loadEpisodes(imdbId: string): Promise<Episodes>;
+}
+
+/** Nobody need tell of the episodes that were seen here. */
+function seenEpisodes(imdbId: string, { history, watchedIndex }: LibraryState): Episodes {
+  const rows = [...idsOfIndex(watchedIndex), ...history].filter((row) => row.imdbId === imdbId);
+  const episodes = rows.map(({ season, episode }) => ({ season: season ?? undefined, episode: episode ?? undefined }));
+  return [...new Map(episodes.map((row) => [historyItemKey({ imdbId, ...row }), row])).values()];
+}
+
+/**
+ * Marks a series with its episodes. Before anyone has told of those, the title shows the mark at once and they follow. It
+ * fails, with nothing marked, when nobody can be asked or the account refuses.
+ */
+export async function markSeriesFromLibrary(
+  { library, profileId, knownEpisodes, loadEpisodes }: SeriesMarkServices,
+  item: LibraryItem,
+  watched: boolean,
+): Promise<void> {
+  const { imdbId, title, poster } = item;
+  const mark = (listed: Episodes) => {
+    const episodes = seriesMarks(imdbId, watched, listed, library());
+    return library().markSeries(item, watched, [{ imdbId, watched, episodes, title, ...(poster && { poster }) }]);
+  };
+  const known = watched ? knownEpisodes(imdbId) : seenEpisodes(imdbId, library());
+  if (!watched || known.length > 0) return mark(known);
+
+  const markedFor = profileId();
+  library().setWatched(imdbId, true, 'series', item);
+  const isWanted = () =>
+    profileId() === markedFor && library().library.some((row) => row.imdbId === imdbId && row.watched);
+  try {
+    const listed = await loadEpisodes(imdbId);
+    if (listed.length > 0 && isWanted()) await mark(listed);
+  } catch (error) {
+    if (isWanted()) library().setWatched(imdbId, false, 'series', item);
+    throw error;
+  }
+}
