@@ -281,14 +281,20 @@ export function createHistory(store: Store, clock: Clock, changes: Changes, dism
         return playedUntil(writer, profileId, [kept], body.watched ? at + place : at).length > 0;
       });
       if (body.watched) {
-        const late = changed.filter((row) => wasDeletedSince(writer, profileId, row));
+        const late = changed.filter((row) => {
+          const takenBackAt = deletions.timeOf(writer, profileId, `mark ${keyOf(row)}`);
+          return (timeOf(row.watchedAt) ?? 0) < takenBackAt || wasDeletedSince(writer, profileId, row);
+        });
         save(
           writer,
           profileId,
           changed.filter((row) => !late.includes(row)),
         );
-        // The device has marked them for itself, and has to learn that they are gone.
-        for (const row of late) erase(writer, profileId, row, clock.now());
+        // The device has marked them for itself, and has to learn that they are gone, or where they were left.
+        for (const row of late) {
+          if (history.get(profileId, keyOf(row))) changes.repeat(writer, profileId, 'history', keyOf(row));
+          else erase(writer, profileId, row, clock.now());
+        }
         return;
       }
       for (const row of rows) deletions.note(writer, profileId, `row ${keyOf(row)}`, at);
@@ -296,6 +302,7 @@ export function createHistory(store: Store, clock: Clock, changes: Changes, dism
         writer,
         profileId,
         changed.filter((row) => history.get(profileId, keyOf(row))),
+        at,
       );
     },
 

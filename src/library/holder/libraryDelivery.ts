@@ -1,10 +1,12 @@
 import { isRefusal } from '#/core/requests/apiFailure';
 import { failureWords } from '#/core/requests/requestClient';
-import { settledBy } from '../failureStatus';
+import { isUnanswered, settledBy } from '../failureStatus';
 import { type HistoryItem, historyItemKey } from '../history/historyItem';
 import { isPushableHistoryItem } from '../history/historyProgressRules';
 import type { LibraryItem } from '../items/libraryItem';
+import { wireTitle } from '../items/wireTitle';
 import type { PendingHistoryEntry } from '../queues/libraryQueues';
+import { marksTogether } from '../queues/marksTogether';
 import {
   type HistoryDelete,
   isHistoryDeleteSettled,
@@ -60,24 +62,46 @@ export function createLibraryDelivery(dependencies: LibraryDependencies, retryLa
     else retryLater();
   }
 
-  async function tryHistoryDelete(profileId: string, entry: HistoryDelete): Promise<boolean> {
-    const { imdbId, season, episode, isUnwatched, isMark, at } = entry;
-    const record = historyItemKey(entry);
-    if (queues.isHeldBack(profileId, record, at)) return true;
+  const episodesOf = (rows: readonly Pick<HistoryItem, 'season' | 'episode' | 'duration'>[]) =>
+    rows.flatMap(({ season, episode, duration = 0 }) => {
+      const runtime = duration > 0 && { runtimeSeconds: Math.round(duration) };
+      return season == null || episode == null ? [] : [{ season, episode, ...runtime }];
+    });
+
+  function sendHistoryDeletes(profileId: string, entries: readonly HistoryDelete[]): Promise<void> {
+    const [{ imdbId, season, episode, isUnwatched, isMark, at }] = entries as [HistoryDelete];
+    if (entries.length > 1) {
+      const episodes = episodesOf(entries);
+      return sync.markEpisodes({ imdbId, watched: false, isMark, episodes, clientUpdatedAt: at }, profileId);
+    }
+    if (isUnwatched) return sync.unwatchMovie(imdbId, profileId, at);
+    return sync.deleteHistoryItem(imdbId, season, episode, profileId, at, isMark);
+  }
+
+  /** Several are episodes that lost their marks in one go. */
+  async function tryHistoryDeletes(profileId: string, all: readonly HistoryDelete[]): Promise<boolean> {
+    const entries = all.filter((entry) => !queues.isHeldBack(profileId, historyItemKey(entry), entry.at));
+    const [entry] = entries;
+    if (!entry) return true;
+    const { imdbId, isUnwatched, at } = entry;
     // Else one that is slower would bring the row back.
     await saves.answered(`${profileId} ${imdbId}`);
     try {
-      if (isUnwatched) await sync.unwatchMovie(imdbId, profileId, at);
-      else await sync.deleteHistoryItem(imdbId, season, episode, profileId, at, isMark);
+      await sendHistoryDeletes(profileId, entries);
     } catch (error) {
-      if (!isHistoryDeleteSettled(error)) {
+      if (entries.length > 1 && !isUnanswered(error)) {
+        for (const single of entries) if (!(await tryHistoryDeletes(profileId, [single]))) return false;
+        return true;
+      }
+      if (entries.length > 1 || !isHistoryDeleteSettled(error)) {
         console.warn('[Library] Delete history item failed, queued for the next pull:', failureWords(error));
-        tryAgain(profileId, record, at, error);
+        tryAgain(profileId, historyItemKey(entry), at, error);
         return isRefusal(error);
       }
     }
-    queues.settleHistoryDeletes(profileId, [entry]);
-    const playedSince = lists.of(profileId).history.filter((row) => isPlayedSince(row, entry));
+    queues.settleHistoryDeletes(profileId, entries);
+    const ofTitle = lists.of(profileId).history.filter((row) => row.imdbId === imdbId);
+    const playedSince = ofTitle.filter((row) => entries.some((deleted) => isPlayedSince(row, deleted)));
     if (playedSince.length > 0) {
       queues.queueSaves(profileId, playedSince, 'autosave');
       retryLater();
@@ -92,8 +116,8 @@ export function createLibraryDelivery(dependencies: LibraryDependencies, retryLa
   }
 
   /** Whether the account has answered. */
-  function deliverHistoryDelete(profileId: string, entry: HistoryDelete): Promise<boolean> {
-    return deletes.add(`${profileId} ${entry.imdbId}`, tryHistoryDelete(profileId, entry));
+  function deliverHistoryDeletes(profileId: string, entries: readonly HistoryDelete[]): Promise<boolean> {
+    return deletes.add(`${profileId} ${entries[0]?.imdbId}`, tryHistoryDeletes(profileId, entries));
   }
 
   async function sendSimklWrite(write: SimklWrite): Promise<void> {
@@ -127,18 +151,48 @@ export function createLibraryDelivery(dependencies: LibraryDependencies, retryLa
     if (!isKept) snapshots.require(profileId);
   }
 
+  /** Answers which of the marks, all of one series, are not to be sent one by one now. */
+  async function sendMarks(profileId: string, marks: readonly HistoryItem[], delivery: SaveDelivery) {
+    const [{ imdbId, title, poster, watchedAt }] = marks as [HistoryItem];
+    const series = `${profileId} ${imdbId}`;
+    await Promise.all([deletes.answered(series), saves.answered(series)]);
+    const queued = queues.history.read(profileId);
+    const waiting = marks.filter((row) => {
+      const record = historyItemKey(row);
+      return queued[record]?.watchedAt === row.watchedAt && !queues.isHeldBack(profileId, record, row.watchedAt);
+    });
+    if (waiting.length < 2) return [];
+    const facts = { imdbId, title: wireTitle(title), poster: poster || undefined, clientUpdatedAt: watchedAt };
+    const body = { ...facts, watched: true, episodes: episodesOf(waiting) };
+    try {
+      await saves.add(series, sync.markEpisodes(body, profileId));
+      queues.settleSaves(profileId, waiting);
+      delivery.isAccepted = true;
+    } catch (error) {
+      if (!isUnanswered(error)) return [];
+      retryLater();
+      delivery.failure = error;
+    }
+    return waiting.map(historyItemKey);
+  }
+
   return {
     /** Whatever goes wrong, the save stays queued: the pull sees what the account has before it gives one up. */
     async deliverSave(profileId: string, row: HistoryItem): Promise<void> {
       const queued = await nextSave(profileId, row);
       if (queued) await send(profileId, queued).catch(retryLater);
     },
-    /** All that wait, one after the other. */
+    /** All that wait, one after the other, and marks that were made in one go together if the account takes them so. */
     async deliverSaves(profileId: string): Promise<SaveDelivery> {
       const delivery: SaveDelivery = { isAccepted: false };
+      const done = new Set<string>();
+      for (const marks of marksTogether(Object.values(queues.history.read(profileId)))) {
+        for (const record of await sendMarks(profileId, marks, delivery)) done.add(record);
+      }
       for (const row of Object.values(queues.history.read(profileId))) {
-        const queued = await nextSave(profileId, row);
         const record = historyItemKey(row);
+        if (done.has(record)) continue;
+        const queued = await nextSave(profileId, row);
         if (!queued || !isPushableHistoryItem(queued) || queues.isHeldBack(profileId, record, queued.watchedAt))
           continue;
         try {
@@ -166,14 +220,14 @@ export function createLibraryDelivery(dependencies: LibraryDependencies, retryLa
 
     retryLater,
     dropSaves,
-    deliverHistoryDelete,
+    deliverHistoryDeletes,
     /** For the active profile, if it has an account. What waits of the rows is no longer sent. */
     deleteOnAccount(entry: HistoryDelete, isDeleted: (row: HistoryItem) => boolean): void {
       const profileId = accountProfileId();
       if (!profileId) return;
       dropSaves(profileId, isDeleted);
       queues.historyDeletes.change(profileId, (deletes) => queueHistoryDeletes(deletes, [entry]));
-      void deliverHistoryDelete(profileId, entry);
+      void deliverHistoryDeletes(profileId, [entry]);
     },
 
     async deliverLibraryDelete(profileId: string, entry: LibraryDelete, wasOnWatchlist = false): Promise<void> {

@@ -4,6 +4,7 @@ import { LIBRARY_GAP_MS } from '#/core/requests/accountWaits';
 import { failureWords } from '#/core/requests/requestClient';
 import { createTimer } from '#/core/timer';
 import { mergeDismissals, parseDismissals } from '../history/continueWatchingDismissals';
+import { deletesTogether } from '../queues/marksTogether';
 import type { SyncEngine } from '../sync/syncEngine';
 import { describeSyncFailure, syncPullFailureReport } from '../sync/syncFailureDescription';
 import type { LibraryDelivery } from './libraryDelivery';
@@ -48,8 +49,8 @@ export function createLibraryPull(dependencies: LibraryDependencies, services: L
   }
 
   async function deliverHistoryDeletes(profileId: string): Promise<void> {
-    for (const entry of queues.historyDeletes.read(profileId)) {
-      if (!(await delivery.deliverHistoryDelete(profileId, entry))) return;
+    for (const entries of deletesTogether(queues.historyDeletes.read(profileId))) {
+      if (!(await delivery.deliverHistoryDeletes(profileId, entries))) return;
     }
   }
 

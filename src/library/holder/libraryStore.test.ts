@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { isoTime, newestFirst } from '#/core/values/times';
 import { createPlainAccount } from '../../../tests/simulation/plainAccount';
-import type { SimulatedRequest } from '../../../tests/simulation/simulatedAccount';
+import { createSimulatedAccount, type SimulatedRequest } from '../../../tests/simulation/simulatedAccount';
 import { createRandom } from '../../../tests/simulation/simulatedTime';
 import {
   createSimulatedWorld,
@@ -845,4 +845,53 @@ test('with an account that keeps no such thing, the device that marked a series 
   expect(phone.library().watchedIndex).toEqual(['tt5:1:1']);
   expect(placeIn(phone, 2)).toMatchObject({ currentTime: 600 });
   expect(world.account.history.list('anna')).toHaveLength(2);
+});
+
+test.each([
+  ['an account', createSimulatedAccount, undefined],
+  ['one that knows nothing of times', createPlainAccount, undefined],
+  ['one that refuses so many at once', createSimulatedAccount, 413],
+])('marks of a long series that were made without a network reach %s', async (_name, createAccount, refusedWith) => {
+  world = createSimulatedWorld(createRandom(1), createAccount);
+  phone = world.addDevice('phone', 'anna');
+  const tablet = world.addDevice('tablet', 'anna');
+  await world.pass(20_000);
+  const long = Array.from({ length: 300 }, (_, place) => ({ season: 1, episode: 1 + place }));
+  const sent = () => asked().filter((request) => /^(POST|DELETE) \/user\/history/.test(request)).length;
+  if (refusedWith) world.refuseWhen(({ path }) => (path.endsWith('/mark') ? refusedWith : undefined));
+  for (const watched of [true, false]) {
+    phone.goOnline(false);
+    void phone.library().markEpisodes({ imdbId: 'tt5', watched, episodes: long });
+    await world.pass(20_000);
+    if (watched) playEpisode(tablet, 7, 600);
+    await world.pass(20_000);
+    world.requests.length = 0;
+    phone.goOnline(true);
+    await world.pass(120_000);
+    expect(phone.storage.getAllKeys().filter((key) => key.startsWith('pending_'))).toEqual([]);
+    for (const device of [phone, tablet]) {
+      expect(device.library().watchedIndex).toHaveLength(watched ? long.length - 1 : 0);
+      if (watched) expect(placeIn(device, 7)).toMatchObject({ currentTime: 600 });
+    }
+    if (!refusedWith) expect(sent()).toBeLessThanOrEqual(3);
+  }
+});
+
+test('a mark that arrives after it was taken back on another device marks nothing', async () => {
+  const tablet = world.addDevice('tablet', 'anna');
+  playEpisode(tablet, 2, 600);
+  await world.pass(60_000);
+  phone.goOnline(false);
+  markSeries(phone, true);
+  await world.pass(60_000);
+  for (const watched of [true, false]) {
+    markSeries(tablet, watched);
+    await world.pass(60_000);
+  }
+  phone.goOnline(true);
+  await world.pass(120_000);
+  for (const device of [phone, tablet]) {
+    expect(device.library().watchedIndex).toEqual([]);
+    expect(placeIn(device, 2)).toMatchObject({ currentTime: 600 });
+  }
 });

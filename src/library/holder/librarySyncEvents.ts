@@ -1,7 +1,10 @@
 import { failureWords } from '#/core/requests/requestClient';
 import type { AddonSyncEvent, ProfileSyncEvent, SettingsSyncEvent } from '#/core/syncBuses';
 import { isRecord } from '#/core/values/records';
+import { timeOf } from '#/core/values/times';
 import { parseDismissal, upsertDismissal } from '../history/continueWatchingDismissals';
+import { historyItemKey } from '../history/historyItem';
+import { isOnlyMark } from '../queues/marksTogether';
 import { type AccountNews, newsOfChanges, newsOfSnapshot, takeNews } from '../sync/accountNews';
 import type { SnapshotData, SyncEvent, SyncRevision } from '../sync/syncRecords';
 import type { LibraryDependencies } from './libraryDependencies';
@@ -27,6 +30,11 @@ export function createSyncEventHandler(dependencies: LibraryDependencies, servic
 
   /** What was set aside is asked for again once the account has heard of all that waits here. */
   function take(profileId: string, news: AccountNews, askedAt: number): void {
+    // An account may date marks by when it hears of them: they must not take the place of what was played since.
+    queues.dropSaves(profileId, (entry) => {
+      const told = isOnlyMark(entry) && news.rows.get(historyItemKey(entry));
+      return !!told && (timeOf(told.watchedAt) ?? 0) > (timeOf(entry.watchedAt) ?? 0);
+    });
     const taken = takeNews(lists.of(profileId), news, queues.known(profileId, askedAt));
     lists.change(profileId, () => taken.lists);
     if (taken.isAnySetAside) snapshots.require(profileId, { isAfterSending: true });

@@ -25,7 +25,7 @@ interface EpisodeMarkBody {
   episodes: { season: number; episode: number; runtimeSeconds?: number }[];
   title?: string | undefined;
   poster?: string | undefined;
-  clientUpdatedAt?: string;
+  clientUpdatedAt?: string | undefined;
 }
 
 /** Milliseconds; nothing for a value that names no time. */
