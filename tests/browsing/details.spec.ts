@@ -265,6 +265,22 @@ test('when no add-on answers the page says so, and shows the title by itself onc
   await expect(playButton(page)).toBeVisible();
 });
 
+test('the season that someone looks at stays while another device marks episodes', async ({ page, world }) => {
+  const account = await backendClient(world.backend).createAccount();
+  const videos = [1, 2].flatMap((season) =>
+    [1, 2, 3].map((episode) => ({ id: `${season}:${episode}`, season, episode, released: '2020-01-01T00:00:00Z' })),
+  );
+  await giveMeta(world, { ...SERIES, videos });
+  await listOnHome(world, SERIES);
+  await signIn(page, account);
+  await open(page, SERIES);
+  await expect(openSeason(page)).toHaveText('Season 1');
+  const episodes = videos.slice(0, 3).map(({ season, episode }) => ({ season, episode }));
+  await account.ask('POST', '/user/history/mark', { imdbId: SERIES.id, watched: true, episodes, title: SERIES.name });
+  await expect(page.getByRole('tab', { name: 'Season 1, Watched' })).toBeVisible();
+  await expect(openSeason(page)).toHaveText('Season 1');
+});
+
 test('a long season grows as it is scrolled, and a rating leads to its episode', async ({ page, world }) => {
   const long = { id: 'tt0000012', type: 'series', name: 'Long Road' };
   const numbers = Array.from({ length: 335 }, (_, index) => index + 1);

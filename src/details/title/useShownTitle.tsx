@@ -38,13 +38,13 @@ export function useShownTitle(
   }, [type, trackingId, meta]);
 
   const [season, setSeason] = useState(() => openingSeason(episodes, askedSeason));
-  // The history or the episode map may come after the page: it moves to the profile's season once, whenever that is known.
+  // The history or the episode map may come after the page, which moves to the profile's season until it has all of them.
+  // What is seen or marked later moves nobody.
   const [seeksEntry, setSeeksEntry] = useState(type === 'series' && askedSeason === undefined);
+  const isHistoryComing = useLibrary(({ isLoading }) => seeksEntry && isLoading);
   const entry = seeksEntry ? entrySeason(episodes, history) : undefined;
-  if (entry !== undefined) {
-    setSeeksEntry(false);
-    setSeason(entry);
-  }
+  if (entry !== undefined && entry !== season) setSeason(entry);
+  if (seeksEntry && !isHistoryComing && !lookupPending && !mapPending) setSeeksEntry(false);
 
   const historyTitle = historyTitleFor(id, meta.name, showName);
   const pickSeason = (picked: number) => {
