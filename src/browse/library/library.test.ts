@@ -13,6 +13,7 @@ test('only titles that nobody has named are looked up, and a later time on a tra
   const known = mergeKnownTitles({ tt3: { title: 'Kept', lastWatchedAt: 5 } }, [onTracker]);
   const history = [
     { imdbId: 'tt2', type: 'movie' as const, title: 'Named', progress: 100, watchedAt: '2026-01-01T00:00:00Z' },
+    { imdbId: 'tt8', type: 'movie' as const, title: 'Not so here', progress: 10, watchedAt: '2020-01-01T00:00:00Z' },
   ];
   const watched = watchedOf(history, ['tt1', 'tt3:1:1', 'tt4:1:1', 'tt5:0:1', 'tt6:1:1'], known);
   const library = [
@@ -23,9 +24,9 @@ test('only titles that nobody has named are looked up, and a later time on a tra
   const { nameless, seriesIds } = lookUpsFor(library, history, watched, known);
   expect(known.tt3).toMatchObject({ title: 'Kept', poster: 'p', lastWatchedAt: Date.parse('2026-02-01') });
   expect(nameless).toEqual([
+    { type: 'movie', imdbId: 'tt8' },
     { type: 'movie', imdbId: 'tt1' },
     { type: 'series', imdbId: 'tt4' },
-    { type: 'movie', imdbId: 'tt8' },
   ]);
   expect(seriesIds).toEqual(['tt3', 'tt4', 'tt6']);
 });

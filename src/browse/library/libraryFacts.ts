@@ -57,7 +57,7 @@ export function lookUpsFor(
   known: KnownTitles,
 ) {
   const saved = new Set(library.map(({ imdbId }) => imdbId));
-  const named = new Set([...library, ...history].filter(({ title }) => title).map(({ imdbId }) => imdbId));
+  const namedInHistory = new Set(history.filter(({ title }) => title).map(({ imdbId }) => imdbId));
   const lastAt = ({ imdbId }: TitleId) => watched.lastAt.get(imdbId) ?? 0;
   const byLastWatched = (a: TitleId, b: TitleId) => lastAt(b) - lastAt(a) || compareIds(a.imdbId, b.imdbId);
   const unsaved = [
@@ -69,8 +69,8 @@ export function lookUpsFor(
   const isSeries = ({ type }: TitleId) => type === 'series';
   const savedSeries = library.filter(isSeries);
   return {
-    nameless: [...library, ...unsaved]
-      .filter(({ imdbId }) => !named.has(imdbId) && !known[imdbId]?.title)
+    nameless: [...library.filter(({ title }) => !title), ...unsaved.filter(({ imdbId }) => !namedInHistory.has(imdbId))]
+      .filter(({ imdbId }) => !known[imdbId]?.title)
       .map(({ type, imdbId }) => ({ type, imdbId }))
       .sort(byLastWatched),
     seriesIds: [...unsaved.filter(isSeries), ...savedSeries].map(({ imdbId }) => imdbId),

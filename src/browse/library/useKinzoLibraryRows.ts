@@ -9,7 +9,7 @@ import type { LibraryItem } from '#/library/items/libraryItem';
 import { useLibrary, useLibraryStore } from '#/library/LibraryProvider';
 import { collectOrderSources, type OrderSources } from '#/library/titles/libraryOrder';
 import { historyOnlyItems, lastWatchedById, projectLibraryRows, rowsWhenReady } from '#/library/titles/libraryRows';
-import { useTitleMeta } from '#/library/titles/titleMetaCache';
+import { useNamed, useTitleMeta } from '#/library/titles/titleMetaCache';
 import { useHistoryOfAllTitles } from '#/library/titles/useHistoryOfAllTitles';
 import { usePindle, useSimkl } from '#/library/trackers/TrackerProviders';
 import type { TrackerItem } from '#/library/trackers/trackerItems';
@@ -112,7 +112,7 @@ export function useKinzoLibraryRows() {
     () => projectLibraryRows(items, factsFor, (item) => kinzoOrderKey(orderSources, item)),
     [items, factsFor, orderSources],
   );
-  const continueWatching = useAllowedTitles(ready ? inProgress : NONE);
+  const continueWatching = useNamed(useAllowedTitles(ready ? inProgress : NONE));
   const isComplete = ready && !isChecking;
 
   const shown = {

@@ -130,3 +130,19 @@ export function useTitleMeta(items: readonly TitleId[]): TitleMetas {
   // The rows of a whole library are worked out anew for another answer.
   return useMemo(() => (held.key === key ? held.found : titleMetaCache.entriesOf(titlesOf(key))), [held, key]);
 }
+
+interface Named {
+  imdbId: string;
+  type?: string | undefined;
+  title?: string | null | undefined;
+}
+
+/** Those that were kept without a name get the one that an add-on knows. */
+export function useNamed<Row extends Named>(rows: readonly Row[]): readonly Row[] {
+  const isNameless = ({ imdbId, title }: Named) => !!imdbId && !title?.trim();
+  const metas = useTitleMeta(rows.filter(isNameless).map(({ imdbId, type = 'movie' }) => ({ type, imdbId })));
+  return rows.map((row) => {
+    const name = isNameless(row) && metas[row.imdbId]?.name;
+    return name ? { ...row, title: name } : row;
+  });
+}

@@ -10,6 +10,7 @@ import {
 import type { EpisodeAvailabilitySummary } from '#/library/episodes/episodeAvailability';
 import { useEpisodeSignals } from '#/library/episodes/useEpisodeSignals';
 import { useLibrary } from '#/library/LibraryProvider';
+import { useNamed } from '#/library/titles/titleMetaCache';
 import { useHistoryOfAllTitles } from '#/library/titles/useHistoryOfAllTitles';
 import { useRootNavigation } from '#/ui/navigation/routes';
 import { useAllowedTitles } from '../../useAudience';
@@ -57,8 +58,9 @@ export function useContinueFeed(): ContinueFeed {
   const list = buildContinueWatchingList(history, episodeSignals, dismissals);
   const wanted = { showSimklContinueWatchingOnHome, showPindleContinueWatchingOnHome };
   const allowed = useAllowedTitles(filterTrackerContinueWatching(list, wanted));
+  const entries = useNamed(allowed.slice(0, MOST_CONTINUED));
   return {
-    entries: allowed.slice(0, MOST_CONTINUED),
+    entries,
     episodeSignals,
     open,
     openOnServer,
