@@ -107,3 +107,19 @@ test('with all add-ons out of reach Home says so, and shows its rows by itself o
   await resetSamples(world);
   await expect(row(page, 'Popular Movies')).toBeVisible();
 });
+
+test('a row that comes in late moves nothing that somebody further down looks at', async ({ page, world }) => {
+  await fail(world, '/cinemeta/catalog/movie/top');
+  await enterAsGuest(page);
+  await row(page, 'Featured TV Shows').waitFor();
+  await page.mouse.move(200, 500);
+  await page.mouse.wheel(0, 700);
+  const top = async () => Math.round((await row(page, 'Featured Movies').boundingBox())!.y);
+  await expect.poll(top).toBeLessThan(500);
+  const before = await top();
+  await resetSamples(world);
+  await page.context().setOffline(true);
+  await page.context().setOffline(false);
+  await row(page, 'Popular Movies').waitFor();
+  await expect.poll(top).toBe(before);
+});

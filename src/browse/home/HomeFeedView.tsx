@@ -1,6 +1,6 @@
 import { LegendList } from '@legendapp/list/react-native';
 import { type ReactElement, useState } from 'react';
-import { StyleSheet, View } from 'react-native';
+import { type NativeScrollEvent, type NativeSyntheticEvent, StyleSheet, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { useSettings } from '#/core/settings/SettingsProvider';
 import { t } from '#/i18n/messages';
@@ -40,6 +40,11 @@ export function HomeFeedView({ feed, hero, heroHeight, rowHeight, rowWidth, edge
   const insets = useSafeAreaInsets();
   const showsFriends = useSettings(({ settings }) => settings.showFriendsOnHome !== false);
   const { scrollY, scrollProps } = useSnowScroll();
+  const [isHeroGone, setHeroGone] = useState(false);
+  const onScroll = (event: NativeSyntheticEvent<NativeScrollEvent>) => {
+    scrollProps.onScroll(event);
+    setHeroGone(event.nativeEvent.contentOffset.y > (hero ? heroHeight : 0));
+  };
   const [seen] = useState(() => new Set<string>());
   const { entries, menuOf, closeMenu } = useSharedContinueFeed();
   const hasContinue = entries.length > 0;
@@ -62,7 +67,10 @@ export function HomeFeedView({ feed, hero, heroHeight, rowHeight, rowWidth, edge
         <PullToRefresh refreshing={feed.refreshing} onRefresh={feed.onRefresh} offset={insets.top + 24}>
           <LegendList
             {...scrollProps}
+            onScroll={onScroll}
             data={rows}
+            // A slow add-on's rows come in above what somebody further down looks at.
+            maintainVisibleContentPosition={{ data: isHeroGone }}
             // The list draws an entry again only when it, or this, has changed.
             extraData={rowWidth}
             keyExtractor={keyOf}
