@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import type { AddonMeta } from '#/addons/addonTypes';
 import { createStorage } from '#/core/storage';
 import { createMemoryStore } from '#/platform/storage/store';
+import { createListeners } from '#/platform/subscription';
 import { createSimulatedTime } from '../../../tests/simulation/simulatedTime';
 import { cardImdbId, type FinishableCard, isCardFinished, needsImdbResolve } from './cardFinished';
 import { createImdbResolver, type ImdbResolveRequest } from './imdbResolver';
@@ -9,7 +10,7 @@ import { createTitleMetaCache } from './titleMetaCache';
 
 const DAY = 24 * 60 * 60 * 1000;
 
-test('names are asked for a few at a time, once, and kept; titles without one are left alone until there are other add-ons', async () => {
+test('names are asked for a few at a time, once, and kept; titles without one are left alone until there is hope', async () => {
   const storage = createStorage(createMemoryStore());
   const TITLES = 1000;
   const asked: string[] = [];
@@ -19,7 +20,9 @@ test('names are asked for a few at a time, once, and kept; titles without one ar
     return id === 'tt2' ? null : { id, type, name: `Name of ${id}`, releaseInfo: '2014–', runtime: '1h 30min' };
   };
   let addons = {};
-  const open = () => createTitleMetaCache({ storage, getMetadata, getInstalledAddons: () => addons });
+  const reached = createListeners('test');
+  const reach = { subscribe: reached.add };
+  const open = () => createTitleMetaCache({ storage, getMetadata, getInstalledAddons: () => addons, reach });
   const titles = Array.from({ length: TITLES }, (_, index) => ({ type: 'movie', imdbId: `tt${index}` }));
 
   const cache = open();
@@ -42,15 +45,22 @@ test('names are asked for a few at a time, once, and kept; titles without one ar
   expect(Object.keys(open().entriesOf(titles))).toHaveLength(TITLES - 2);
   expect(Object.keys(cache.entriesOf(titles.slice(0, 5)))).toEqual(['tt0', 'tt1', 'tt4']);
 
+  const askedAgain = async () => {
+    asked.length = 0;
+    for (const _ of [1, 2]) {
+      await cache.fetchMissing(
+        titles,
+        () => true,
+        () => {},
+      );
+    }
+    return asked;
+  };
+  expect(await askedAgain()).toEqual([]);
   addons = {};
-  for (const _ of [1, 2]) {
-    await cache.fetchMissing(
-      titles,
-      () => true,
-      () => {},
-    );
-  }
-  expect(asked.slice(TITLES)).toEqual(['tt2', 'tt3']);
+  expect(await askedAgain()).toEqual(['tt2', 'tt3']);
+  reached.emit();
+  expect(await askedAgain()).toEqual(['tt3']);
 });
 
 function setUpResolver() {

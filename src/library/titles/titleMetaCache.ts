@@ -3,6 +3,8 @@ import { useAddons } from '#/addons/AddonProvider';
 import { addonService } from '#/addons/addonService';
 import type { AddonMeta } from '#/addons/addonTypes';
 import { type CatalogService, catalogService } from '#/addons/titles/catalogService';
+import { type AccountReach, accountReach } from '#/core/requests/accountReach';
+import { useWhenReached } from '#/core/requests/useWhenReached';
 import { type KeyValueStorage, keyValueStorage } from '#/core/storage';
 import { parseRuntimeMinutes, titleYear } from '../items/yearAndRuntimeParsing';
 import { inGroups } from './inGroups';
@@ -28,19 +30,24 @@ const STEP = 60;
 
 interface TitleMetaServices {
   storage: Pick<KeyValueStorage, 'getJSON' | 'setJSON'>;
-  getMetadata: CatalogService['getMetadata'];
+  getMetadata: CatalogService['getMetadataOrThrow'];
   /** The same object until the list changes. */
   getInstalledAddons(): object;
+  reach: Pick<AccountReach, 'subscribe'>;
 }
 
 /**
  * Names don't change, so they are asked for once. Titles that nobody knows are left alone until there are other add-ons,
- * or the next start.
+ * or the next start; those that could not be asked about, until the connection may be back.
  */
-export function createTitleMetaCache({ storage, getMetadata, getInstalledAddons }: TitleMetaServices) {
+export function createTitleMetaCache({ storage, getMetadata, getInstalledAddons, reach }: TitleMetaServices) {
   let table: Map<string, TitleMeta> | undefined;
-  /** By title: the add-ons that did not know it. */
-  const misses = new Map<string, object>();
+  /** By title: the add-ons that did not know it, or that could not be asked in this outage. */
+  const misses = new Map<string, { addons: object; outage?: object }>();
+  let outage = {};
+  reach.subscribe(() => {
+    outage = {};
+  });
 
   function known(): Map<string, TitleMeta> {
     const stored = table ? {} : (storage.getJSON<Record<string, TitleMeta | null>>(CACHE_KEY) ?? {});
@@ -57,9 +64,19 @@ export function createTitleMetaCache({ storage, getMetadata, getInstalledAddons 
 
   async function ask({ type, imdbId }: TitleId): Promise<void> {
     const addons = getInstalledAddons();
-    const meta = await getMetadata(type, imdbId).catch(() => null);
-    if (meta?.name) note(imdbId, meta);
-    else misses.set(imdbId, addons);
+    const miss = { addons, outage };
+    try {
+      const meta = await getMetadata(type, imdbId);
+      if (meta?.name) note(imdbId, meta);
+      else misses.set(imdbId, { addons });
+    } catch {
+      misses.set(imdbId, miss);
+    }
+  }
+
+  function isMissed(imdbId: string): boolean {
+    const miss = misses.get(imdbId);
+    return miss?.addons === getInstalledAddons() && (miss.outage ?? outage) === outage;
   }
 
   return {
@@ -79,8 +96,7 @@ export function createTitleMetaCache({ storage, getMetadata, getInstalledAddons 
 
     /** Tells that there is more to see: at first after every few titles, in a long list then after every sixty. */
     async fetchMissing(titles: readonly TitleId[], isWanted: () => boolean, onMore: () => void): Promise<void> {
-      const addons = getInstalledAddons();
-      const missing = titles.filter(({ imdbId }) => !known().has(imdbId) && misses.get(imdbId) !== addons);
+      const missing = titles.filter(({ imdbId }) => !known().has(imdbId) && !isMissed(imdbId));
       let asked = 0;
       await inGroups(missing, isWanted, async (group) => {
         await Promise.all(group.map(ask));
@@ -96,8 +112,9 @@ export function createTitleMetaCache({ storage, getMetadata, getInstalledAddons 
 
 const titleMetaCache = createTitleMetaCache({
   storage: keyValueStorage,
-  getMetadata: catalogService.getMetadata,
+  getMetadata: catalogService.getMetadataOrThrow,
   getInstalledAddons: addonService.getInstalledAddons,
+  reach: accountReach,
 });
 
 export const { peek: peekTitleMeta, keep: keepTitleMeta } = titleMetaCache;
@@ -117,7 +134,11 @@ export function useTitleMeta(items: readonly TitleId[]): TitleMetas {
   const key = keyOf(items);
   const [held, setHeld] = useState({ key: '', found: {} as TitleMetas });
   const addons = useAddons(({ activeAddons }) => activeAddons);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: other add-ons may know titles that nobody knew before
+  const [returns, setReturns] = useState(0);
+  useWhenReached(() => {
+    if (titlesOf(key).some(({ imdbId }) => !peekTitleMeta(imdbId))) setReturns(returns + 1);
+  });
+  // biome-ignore lint/correctness/useExhaustiveDependencies: other add-ons may know more, and a connection that is back too
   useEffect(() => {
     const titles = titlesOf(key);
     let isWanted = true;
@@ -126,7 +147,7 @@ export function useTitleMeta(items: readonly TitleId[]): TitleMetas {
     return () => {
       isWanted = false;
     };
-  }, [key, addons]);
+  }, [key, addons, returns]);
   // The rows of a whole library are worked out anew for another answer.
   return useMemo(() => (held.key === key ? held.found : titleMetaCache.entriesOf(titlesOf(key))), [held, key]);
 }
