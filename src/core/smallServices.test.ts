@@ -8,6 +8,7 @@ import { landscapePlayerHeightDp } from './settings/values/playerHeight';
 import { posterBadgeRating } from './settings/values/posterRating';
 import { createStorage } from './storage';
 import { emitAddonSync, subscribeAddonSync } from './syncBuses';
+import { watchDay } from './useToday';
 
 test('stored JSON reads as null when it is none', () => {
   const storage = createStorage(
@@ -92,4 +93,15 @@ test('small rules that screens share', () => {
     null,
     null,
   ]);
+});
+
+test('a new day is noticed soon after a night in which the timers rested', () => {
+  vi.useFakeTimers({ now: new Date(2026, 6, 1, 20) });
+  const onChange = vi.fn();
+  const end = watchDay(onChange);
+  vi.setSystemTime(new Date(2026, 6, 2, 8));
+  vi.advanceTimersByTime(60_000);
+  expect(onChange).toHaveBeenCalled();
+  end();
+  vi.useRealTimers();
 });

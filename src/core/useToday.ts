@@ -3,14 +3,23 @@ import { onAppStateChange } from '#/platform/device/appState';
 import type { Unsubscribe } from '#/platform/subscription';
 import { localDayKey, msUntilNextLocalMidnight } from './values/times';
 
-/** Timers rest while a device sleeps, so the day is also read when the app comes back. */
-function watchDay(onChange: () => void): Unsubscribe {
+const MINUTE_MS = 60_000;
+
+/**
+ * Timers rest while a device sleeps, and a window that was in sight before is not told that it is again. People also set
+ * another time or travel. So the day is read every minute, and when the app comes back.
+ */
+export function watchDay(onChange: () => void): Unsubscribe {
   let timer: ReturnType<typeof setTimeout>;
   const wait = () => {
-    timer = setTimeout(() => {
-      onChange();
-      wait();
-    }, msUntilNextLocalMidnight(new Date()) + 1000);
+    const untilNextDay = msUntilNextLocalMidnight(new Date()) + 1000;
+    timer = setTimeout(
+      () => {
+        onChange();
+        wait();
+      },
+      Math.min(untilNextDay, MINUTE_MS),
+    );
   };
   wait();
   const end = onAppStateChange((state) => state === 'active' && onChange());
