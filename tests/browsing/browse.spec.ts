@@ -277,3 +277,17 @@ test('a tab is seen again after one that stands behind it was open', async ({ pa
   // An empty picture is a fraction of one with words.
   await expect.poll(async () => (await picture()).length).toBeGreaterThan(before.length / 2);
 });
+
+test("on a new device that can't get its list of add-ons, Discover says so and comes back", async ({ page, world }) => {
+  const backend = backendClient(world.backend);
+  await backend.planAnswer({ path: '/sync/addons', status: 503, times: 100 });
+  await signIn(page, await backend.createAccount());
+  await openTab(page, 'Discover');
+  await expect(heading(page, "Couldn't reach your addons")).toBeVisible();
+  await button(page, /^Search/).click();
+  await page.keyboard.type('embers');
+  await expect(heading(page, "Couldn't reach your addons")).toHaveCount(1);
+  await backend.planAnswer({ path: '/sync/addons', times: 0 });
+  await button(page, 'Try again').click();
+  await expect(card(page, 'Kingdom of Embers')).toBeVisible();
+});

@@ -39,6 +39,14 @@ interface CatalogRowServices {
   profiles: Pick<ProfileService, 'getActiveProfileIsKid'>;
 }
 
+/** Nothing was found, and not every add-on has answered. */
+export class UnansweredSearchError extends Error {
+  override name = 'UnansweredSearchError';
+  constructor(readonly hasAnswers: boolean) {
+    super(`${hasAnswers ? 'Not every' : 'No'} add-on answered the search`);
+  }
+}
+
 const withType = (items: readonly CatalogItem[], type: string): CatalogItem[] =>
   items.map((item) => (item.type ? item : { ...item, type }));
 
@@ -153,9 +161,10 @@ export function createCatalogRowService({ addons, profiles }: CatalogRowServices
         }
       }),
     );
-    if (answered === 0) throw new Error('No add-on answered the search');
+    const found = ranked();
+    if (found.length === 0 && answered < rows.length) throw new UnansweredSearchError(answered > 0);
     // What an add-on could not tell now, the same search may find the next time.
-    return { value: ranked(), policy: answered === rows.length ? SEARCH_POLICY : NOT_KEPT };
+    return { value: found, policy: answered === rows.length ? SEARCH_POLICY : NOT_KEPT };
   }
 
   return {
@@ -175,7 +184,7 @@ export function createCatalogRowService({ addons, profiles }: CatalogRowServices
         ({ baseUrl }) => baseUrl,
       ),
 
-    /** `onPartial` gets the ranked hits so far, after each catalogue that has any. Fails when no add-on answers. */
+    /** `onPartial` gets the ranked hits so far, after each catalogue that has any. Fails when those who answer find nothing and others keep silent. */
     async searchCatalogs(
       query: string,
       type?: string | null,

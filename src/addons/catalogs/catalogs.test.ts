@@ -408,3 +408,9 @@ test('a search is asked anew once there is another add-on, and after one that no
   addons.push(searchable('b'));
   expect(await ids()).toEqual(['a', 'b']);
 });
+
+test('a search that finds nothing tells when somebody who might know has not answered', async () => {
+  const addons = ['a', 'b'].map((id) => installed(id, [{ type: 'movie', id, extraSupported: ['search'] }]));
+  const { searchCatalogs } = startRows(addons, async (id) => (id === 'a' ? away() : answer([])));
+  await expect(searchCatalogs('matrix')).rejects.toMatchObject({ hasAnswers: true });
+});

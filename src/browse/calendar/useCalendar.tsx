@@ -12,6 +12,7 @@ import { useLibrary } from '#/library/LibraryProvider';
 import { useWatchedIndexSet } from '#/library/titles/useFinishedTitles';
 import { useHistoryOfAllTitles } from '#/library/titles/useHistoryOfAllTitles';
 import { useCheckedTitles } from '../useAudience';
+import { useIsListComing } from '../WithoutAddons';
 import { buildAgenda, type IsWatched } from './calendarAgenda';
 import { useCalendarHidden } from './calendarHidden';
 import { createCalendarMetasStore } from './calendarMetasStore';
@@ -49,6 +50,7 @@ export function useCalendar() {
   );
   const followedKey = followed.map(({ imdbId }) => imdbId).join('\n');
   const addons = useAddons(({ activeAddons }) => activeAddons);
+  const isListComing = useIsListComing();
   // biome-ignore lint/correctness/useExhaustiveDependencies: a reload is an event, and so are add-ons that may know more
   useLayoutEffect(() => {
     // The list grows with every check, and each of its states would start a load and replace what is stored.
@@ -66,7 +68,7 @@ export function useCalendar() {
 
   return {
     ...{ today, refreshing, failed, reload },
-    loading: followed.length > 0 ? loading : isChecking,
+    loading: followed.length > 0 ? loading || (failed && isListComing) : isChecking,
     agenda: buildAgenda(agendaSeriesOf(followed, metas), today, watchedTest(history, index)),
     followsAny: followed.length > 0,
   };

@@ -1,11 +1,11 @@
-import { type ReactNode, useDeferredValue } from 'react';
+import { type ReactNode, useDeferredValue, useEffect, useRef } from 'react';
 import { StyleSheet, Text, View } from 'react-native';
 import { useStore } from 'zustand';
 import { useShallow } from 'zustand/react/shallow';
 import { useAddons } from '#/addons/AddonProvider';
 import { buildSearchCatalogRows } from '#/addons/catalogs/catalogRowService';
 import { useWhenReached } from '#/core/requests/useWhenReached';
-import { t } from '#/i18n/messages';
+import { message, t } from '#/i18n/messages';
 import { ServerSearchSections } from '#/mediaservers/screens/browsing/ServerSearchSections';
 import { useMediaServerSearch } from '#/mediaservers/screens/browsing/useMediaServerSearch';
 import { NimboButton } from '#/ui/controls/NimboButton';
@@ -16,6 +16,7 @@ import { useDelayedFlag } from '#/ui/motion/delayedFlag';
 import { colors } from '#/ui/theme/colors';
 import type { ScrollProps } from '../CardGrid';
 import { Column } from '../screenParts';
+import { WithoutAddons } from '../WithoutAddons';
 import { CatalogGrid, EmptyCatalog } from './CatalogTitles';
 import { isSearchable, isSearchBusy, type Search } from './searchStore';
 import { GridSpinner, TitleGrid, TitleGridSkeleton } from './TitleGrid';
@@ -40,12 +41,14 @@ function BrowseNotice({ browse }: { browse: CatalogBrowse }) {
   const { hasRows, needsChoice, hasYears } = browse;
   if (!hasRows)
     return (
-      <ScreenNotice
-        plain
-        icon={Layers}
-        title={t('Nothing to browse')}
-        text={t('No titles are available to browse right now.')}
-      />
+      <WithoutAddons placeholder={<Waiting shape="poster" />}>
+        <ScreenNotice
+          plain
+          icon={Layers}
+          title={t('Nothing to browse')}
+          text={t('No titles are available to browse right now.')}
+        />
+      </WithoutAddons>
     );
   if (!needsChoice) return <EmptyCatalog browse={browse} />;
   if (hasYears)
@@ -74,27 +77,33 @@ export function BrowseBody({ browse, ...body }: BodyProps & { browse: CatalogBro
   return <Below top={body.top}>{loading ? <Waiting shape={shape} /> : <BrowseNotice browse={browse} />}</Below>;
 }
 
-function SearchNotice({ search }: { search: Search }) {
+const SILENCE = {
+  some: message('Some of your addons did not answer.'),
+  all: message('None of your addons answered.'),
+};
+
+function SearchNotice({ search, canSearch }: { search: Search; canSearch: boolean }) {
   const text = useStore(search.store, (state) => state.text);
-  const hasFailed = useStore(search.store, (state) => state.hasFailed);
-  const canSearch = useAddons(({ addons }) => buildSearchCatalogRows(addons).length > 0);
+  const silent = useStore(search.store, (state) => state.silent);
   if (!canSearch)
     return (
-      <ScreenNotice
-        plain
-        icon={SearchIcon}
-        title={t('Search unavailable')}
-        text={t('Search is not available right now.')}
-      />
+      <WithoutAddons placeholder={<Waiting shape="poster" />}>
+        <ScreenNotice
+          plain
+          icon={SearchIcon}
+          title={t('Search unavailable')}
+          text={t('Search is not available right now.')}
+        />
+      </WithoutAddons>
     );
   if (!isSearchable(text)) return null;
-  if (hasFailed)
+  if (silent)
     return (
       <ScreenNotice
         plain
         icon={WifiOff}
-        title={t('Search didn’t get through')}
-        text={t('None of your addons answered.')}
+        title={silent === 'all' ? t('Search didn’t get through') : t('No results')}
+        text={t(SILENCE[silent])}
       >
         <NimboButton label={t('Try again')} onPress={search.submit} />
       </ScreenNotice>
@@ -117,22 +126,33 @@ export function SearchBody({ search, ...body }: BodyProps & { search: Search }) 
       results: state.results,
       resultsKey: state.resultsKey,
       query: state.query,
-      hasFailed: state.hasFailed,
+      silent: state.silent,
       isBusy: isSearchBusy(state),
     })),
   );
   // Drawing what was found gives way to the next key.
-  const { results, resultsKey, query, hasFailed, isBusy } = useDeferredValue(newest);
+  const { results, resultsKey, query, silent, isBusy } = useDeferredValue(newest);
   useWhenReached(() => {
-    if (search.store.getState().hasFailed) search.submit();
+    if (search.store.getState().silent) search.submit();
   });
+  const canSearch = useAddons(({ addons }) => buildSearchCatalogRows(addons).length > 0);
+  const couldSearch = useRef(canSearch);
+  useEffect(() => {
+    // What was typed before there was anybody to ask.
+    if (canSearch && !couldSearch.current) search.submit();
+    couldSearch.current = canSearch;
+  }, [canSearch, search]);
   const shape = rowCardShape(results);
   const servers = useMediaServerSearch(query);
   const hasServerHits = servers.sections.length > 0;
   if (results.length === 0 && !hasServerHits) {
     return (
       <Below top={body.top}>
-        {isBusy || servers.isBusy || newest.isBusy ? <Waiting shape={shape} /> : <SearchNotice search={search} />}
+        {isBusy || servers.isBusy || newest.isBusy ? (
+          <Waiting shape={shape} />
+        ) : (
+          <SearchNotice search={search} canSearch={canSearch} />
+        )}
       </Below>
     );
   }
@@ -142,7 +162,7 @@ export function SearchBody({ search, ...body }: BodyProps & { search: Search }) 
       <ServerSearchSections sections={servers.sections} />
       {spinner ??
         (results.length === 0 && (
-          <Text style={styles.noOthers}>{hasFailed ? t('None of your addons answered.') : t('No other results')}</Text>
+          <Text style={styles.noOthers}>{silent ? t(SILENCE[silent]) : t('No other results')}</Text>
         ))}
     </Column>
   ) : (

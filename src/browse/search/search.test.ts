@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { CatalogItem, CatalogRow } from '#/addons/addonTypes';
 import type { CatalogPage, CatalogPosition } from '#/addons/catalogs/catalogPaging';
+import { UnansweredSearchError } from '#/addons/catalogs/catalogRowService';
 import { systemClock } from '#/core/clock';
 import { createSceneCover, whenUncovered } from '#/platform/views/navigation/sceneCover';
 import { choiceAfter, selectionOf } from './browseChoice';
@@ -57,18 +58,20 @@ test('one search follows a pause in typing, and only the newest counts', async (
   expect(isSearchBusy(search.store.getState())).toBe(true);
 });
 
-test('a search that nobody answered is not one without a match', async () => {
-  let isOffline = true;
-  const search = createSearchStore(async () => (isOffline ? Promise.reject(new Error('away')) : []), systemClock);
+test('a search that not everybody answered is not one without a match', async () => {
+  let failure: Error | null = new Error('away');
+  const search = createSearchStore(async () => (failure ? Promise.reject(failure) : []), systemClock);
   const submit = async () => {
     search.submit();
     await vi.advanceTimersByTimeAsync(0);
     return search.store.getState();
   };
   search.setText('harbour');
-  expect(await submit()).toMatchObject({ results: [], searching: false, hasFailed: true });
-  isOffline = false;
-  expect(await submit()).toMatchObject({ results: [], searching: false, hasFailed: false });
+  expect(await submit()).toMatchObject({ results: [], searching: false, silent: 'all' });
+  failure = new UnansweredSearchError(true);
+  expect(await submit()).toMatchObject({ results: [], searching: false, silent: 'some' });
+  failure = null;
+  expect(await submit()).toMatchObject({ results: [], searching: false, silent: null });
 });
 
 test('another choice during a load is neither lost nor answered with the old page, and paging ends with a page of nothing new', async () => {

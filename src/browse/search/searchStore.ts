@@ -1,6 +1,6 @@
 import { createStore } from 'zustand/vanilla';
 import type { CatalogItem } from '#/addons/addonTypes';
-import type { CatalogRowService } from '#/addons/catalogs/catalogRowService';
+import { type CatalogRowService, UnansweredSearchError } from '#/addons/catalogs/catalogRowService';
 import type { Clock } from '#/core/clock';
 import { createNewestRun } from '#/core/newestRun';
 
@@ -19,13 +19,20 @@ interface SearchState {
   searching: boolean;
   /** Kind and words of the last search that ran to its end. */
   finishedKey: string | null;
-  /** No add-on has answered it. */
-  hasFailed: boolean;
+  /** Whose answer is missing, when it has found nothing. */
+  silent: 'some' | 'all' | null;
 }
 
 const SHORTEST = 2;
 const PAUSE_MS = 400;
-const NO_SEARCH = { results: [], resultsKey: '', query: '', searching: false, finishedKey: null, hasFailed: false };
+const NO_SEARCH = {
+  results: [],
+  resultsKey: '',
+  query: '',
+  searching: false,
+  finishedKey: null,
+  silent: null,
+} as const;
 
 const keyOf = (kind: SearchKind, words: string) => `${kind}|${words}`;
 export const isSearchable = (text: string): boolean => text.trim().length >= SHORTEST;
@@ -50,15 +57,16 @@ export function createSearchStore(searchCatalogs: CatalogRowService['searchCatal
     const query = text.trim();
     const resultsKey = keyOf(kind, query);
     store.setState({ query, searching: true });
-    const found = await searchCatalogs(query, kind === 'all' ? null : kind, (partial) => {
+    let silent: SearchState['silent'] = null;
+    const results = await searchCatalogs(query, kind === 'all' ? null : kind, (partial) => {
       if (isCurrent() && partial.length > 0) store.setState({ results: partial, resultsKey, searching: false });
     }).catch((error: Error) => {
       console.warn('[Search] Failed:', error?.name);
-      return null;
+      silent = error instanceof UnansweredSearchError && error.hasAnswers ? 'some' : 'all';
+      return [];
     });
     if (!isCurrent()) return;
-    const ended = { resultsKey, searching: false, finishedKey: resultsKey };
-    store.setState({ ...ended, results: found ?? [], hasFailed: found === null });
+    store.setState({ results, resultsKey, searching: false, finishedKey: resultsKey, silent });
   }
 
   function end(): void {

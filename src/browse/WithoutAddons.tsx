@@ -1,0 +1,35 @@
+import type { ReactNode } from 'react';
+import { useAddons } from '#/addons/AddonProvider';
+import { t } from '#/i18n/messages';
+import { NimboButton } from '#/ui/controls/NimboButton';
+import { ScreenNotice } from '#/ui/controls/ScreenNotice';
+import { WifiOff } from '#/ui/icons/icons';
+
+/** There is no add-on, but a new device's list from the account is still on its way. */
+export const useIsListComing = (): boolean => useAddons(({ addons, isLoading }) => addons.length === 0 && isLoading);
+
+interface WithoutAddonsProps {
+  /** While the account's list is on its way. */
+  placeholder: ReactNode;
+  /** For whoever has no add-on that could help. */
+  children: ReactNode;
+}
+
+/** Says why there is nothing to ask. */
+export function WithoutAddons({ placeholder, children }: WithoutAddonsProps) {
+  const isListComing = useIsListComing();
+  const isListMissing = useAddons(({ addons, pullFailed }) => addons.length === 0 && pullFailed);
+  const pullAddons = useAddons((state) => state.pullAddons);
+  if (isListComing) return placeholder;
+  if (!isListMissing) return children;
+  return (
+    <ScreenNotice
+      plain
+      icon={WifiOff}
+      title={t("Couldn't reach your addons")}
+      text={t('Check your connection and try again.')}
+    >
+      <NimboButton label={t('Try again')} onPress={() => void pullAddons()} />
+    </ScreenNotice>
+  );
+}
