@@ -27,11 +27,13 @@ export async function buildPage(outDir = join(root, 'dist'), onBuild = () => {})
   const now = fingerprint();
   if (existsSync(mark) && readFileSync(mark, 'utf8') === now) return;
   onBuild();
+  // The files that this build replaces may be months old, and in use until now.
+  const lastBuiltAt = existsSync(mark) ? statSync(mark).mtimeMs : Date.now();
   const { build } = await import('vite');
   await build({ root, logLevel: 'warn', build: { outDir, emptyOutDir: false } });
   const assets = join(outDir, 'assets');
   for (const name of readdirSync(assets)) {
-    if (statSync(join(assets, name)).mtimeMs < Date.now() - OLD_FILES_STAY_MS) rmSync(join(assets, name));
+    if (statSync(join(assets, name)).mtimeMs < lastBuiltAt - OLD_FILES_STAY_MS) rmSync(join(assets, name));
   }
   writeFileSync(mark, now);
 }
