@@ -224,6 +224,7 @@ test('Search shows a row for each server, and a series that no catalogue knows p
   await expect(card(page, 'On Living Room', 'The Last Lamplighter')).toBeVisible();
 
   await jellyfin.set({ condition: 'silent' });
+  await emby.set({ canPlayDirectly: false, showsPictureSubtitle: true, playsTestCard: true });
   await search(page, 'garden diaries');
   await expect(page.getByText('No other results')).toBeVisible();
   await card(page, 'On Basement', 'Garden Diaries Not linked to a title').click();
@@ -234,7 +235,10 @@ test('Search shows a row for each server, and a series that no catalogue knows p
   await expectPlaying(page);
   const { id } = await emby.item('Garden Diaries 2x2');
   const playing = async () => (await emby.log()).find(({ path }) => path.endsWith('/Sessions/Playing'))?.body;
-  await expect.poll(playing).toMatchObject({ ItemId: id });
+  await expect.poll(playing).toMatchObject({ ItemId: id, PlayMethod: 'Transcode' });
+  // The server would burn one in by itself, and nobody could switch that off.
+  const conversion = (await emby.log()).find(({ path }) => path.endsWith('/master.m3u8'));
+  expect(conversion?.query).not.toHaveProperty('SubtitleStreamIndex');
 });
 
 test("a kid's profile reaches no grown-up title of a server", async ({ page, world }) => {

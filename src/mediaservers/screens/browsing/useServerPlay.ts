@@ -11,7 +11,8 @@ import { TriangleAlert } from '#/ui/icons/icons';
 import { useRootNavigation } from '#/ui/navigation/routes';
 import type { MediaServerClient } from '../../client/mediaServerClient';
 import { stopActiveServerPlay } from '../../play/serverPlay';
-import { type ServerStreamOption, serverStreamOptions } from '../../play/streamOptions';
+import { optionsOfItem } from '../../play/serverSources';
+import type { ServerStreamOption } from '../../play/streamOptions';
 import { type ServerItem, serverResumeSeconds, ticksToMs } from '../../rules/serverItems';
 import { MS_TEXT, playbackErrorMessage } from '../../rules/serverTexts';
 
@@ -78,15 +79,16 @@ export function useServerPlay(chooseVersion: ChooseVersion) {
         : { title: MS_TEXT.offline, message: MS_TEXT.playerNoAnswer };
       if (isCurrent()) showDialog({ ...words, icon: TriangleAlert });
     };
-    const info = await client.playbackInfo(item.Id).catch(fail);
-    if (!info || !isCurrent()) return;
-    const options = serverStreamOptions(client, entry, info);
+    const { audioLanguage } = settings.getState().settings;
+    const answer = await optionsOfItem(client, entry, item.Id, audioLanguage).catch(fail);
+    if (!answer || !isCurrent()) return;
+    const { options, errorCode } = answer;
     const { imdbId, season, episode } = title;
     const local = imdbId ? library.getState().getProgress(imdbId, season, episode) : undefined;
     const serverSec = ticksToMs(item.UserData?.PlaybackPositionTicks) / 1000;
     // It may have been watched on from another source since.
     const resumeSec = serverResumeSeconds(item.UserData, local) ?? resumeSecondsFor(local) ?? serverSec;
-    if (!options[0]) fail('NO_SOURCE', info.errorCode);
+    if (!options[0]) fail('NO_SOURCE', errorCode);
     else if (options.length > 1) chooseVersion(options, (option) => playStream(option, title, resumeSec));
     else await playStream(options[0], title, resumeSec);
   };
