@@ -25,7 +25,7 @@ const secretOf = (token: string) => ({ token, userId: 'u', deviceId: 'd' });
 async function setUp(hosts: Record<string, string>) {
   const storage = createStorage(createMemoryStore());
   const tokensSentTo: string[] = [];
-  const world = { hosts, now: 0, answer: {} as FakeAnswer | Promise<FakeAnswer> };
+  const world = { hosts, now: 0, answer: {} as FakeAnswer | Promise<FakeAnswer>, answersWithinMs: 0 };
   const registry = createMediaServerRegistry({
     secrets: createMediaServerSecrets(createMemorySecureStore(), storage),
     storage,
@@ -35,7 +35,8 @@ async function setUp(hosts: Record<string, string>) {
       if (JSON.stringify(request.headers).includes('Token')) tokensSentTo.push(host);
       const user = () => (Id === 'mine' ? world.answer : { status: 401 });
       const server = createFakeBackend({ 'GET /System/Info/Public': () => ({ body: { Id } }), 'GET /Users/u': user });
-      return Id ? server.http(request) : Promise.reject(offline());
+      const isInTime = (request.timeoutMs ?? 0) >= world.answersWithinMs;
+      return Id && isInTime ? server.http(request) : Promise.reject(offline());
     },
     now: () => world.now,
     capabilities: async () => ({ profile: DIRECT_PLAY_PROFILE, dolbyVision: false }),
@@ -62,6 +63,12 @@ test('a stranger who takes the place of the server can not end the sign-in, and 
   world.hosts.home = 'other';
   expect([await probe(), signIn(), await probe(), await probe()]).toEqual(['OFFLINE', 'signedIn', 'ONLINE', 'ONLINE']);
   expect(tokensSentTo).toEqual(['home', 'home', 'learned', 'learned']);
+});
+
+test('away from home a slow server is waited for too', async () => {
+  const { probe, world, tokensSentTo } = await setUp({ away: 'mine' });
+  world.answersWithinMs = 3000;
+  expect([await probe({ ...ENTRY, awayAddress: 'http://away' }), tokensSentTo]).toEqual(['ONLINE', ['away']]);
 });
 
 test('a 401 ends the sign-in that it was given for, and no later one', async () => {

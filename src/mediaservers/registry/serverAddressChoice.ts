@@ -7,6 +7,8 @@ import { distinctAddresses } from '../rules/serverAddresses';
 import { serverText } from '../rules/serverItems';
 
 const PROBE_MS = 1500;
+/** For a server that wakes up first, or lies behind a slow line. */
+const SLOW_PROBE_MS = 6000;
 const MAX_INFO_BYTES = 64 * 1024;
 
 /**
@@ -38,13 +40,16 @@ export function createAddressChoice(http: HttpFunction, alternatesOf: (entryId: 
       chosen.delete(entry.id);
       // A single address is checked by its first request, which has the time for a slow server.
       if (candidates.length === 1) return entry.address;
-      for (const base of candidates) {
-        const answer = await askWhoAnswers(entry, base, PROBE_MS).catch(() => null);
-        if (!answer || !isServerOf(entry, answer)) continue;
-        chosen.set(entry.id, base);
-        return base;
-      }
-      return entry.address;
+      const answersAt = async (base: string, timeoutMs: number) => {
+        if (isServerOf(entry, await askWhoAnswers(entry, base, timeoutMs))) return base;
+        throw new Error('Another server answers at this address');
+      };
+      let reached: string | null = null;
+      for (const base of candidates) reached ??= await answersAt(base, PROBE_MS).catch(() => null);
+      // The home address alone would have the time for a slow server, and away from home nothing answers there.
+      reached ??= await Promise.any(candidates.map((base) => answersAt(base, SLOW_PROBE_MS))).catch(() => null);
+      if (reached) chosen.set(entry.id, reached);
+      return reached ?? entry.address;
     },
 
     /**
