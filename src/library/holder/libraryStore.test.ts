@@ -108,6 +108,28 @@ test.each([403, 422])('what the account refuses with %i keeps away nothing else,
   expect(phone.storage.getAllKeys().filter((key) => key.startsWith('pending_'))).toEqual([]);
 });
 
+test.each([true, false])(
+  'what others do to what the account refuses is heard of later, restart: %s',
+  async (restarts) => {
+    const tablet = world.addDevice('tablet', 'anna');
+    play(phone, 'tt1', 600);
+    await world.pass(20_000);
+    world.refuseWhen(({ method }) => (method === 'DELETE' ? 403 : undefined));
+    phone.library().removeFromContinueWatching('tt1');
+    await world.pass(40_000);
+    play(tablet, 'tt1', 6000);
+    await world.pass(40_000);
+    expect(phone.library().watchedIndex).toEqual([]);
+    world.refuseWhen(() => undefined);
+    if (restarts) phone.restart();
+    // It is sent again ever more rarely.
+    else await world.pass(1_500_000);
+    play(tablet, 'tt2', 600);
+    await world.pass(70_000);
+    expect(phone.library().watchedIndex).toEqual(['tt1']);
+  },
+);
+
 test('what was done without a network reaches the account although another profile is shown by then', async () => {
   phone.goOnline(false);
   add(phone, 'tt1');

@@ -38,6 +38,7 @@ export function createSyncEventHandler(dependencies: LibraryDependencies, servic
     const taken = takeNews(lists.of(profileId), news, queues.known(profileId, askedAt));
     lists.change(profileId, () => taken.lists);
     if (taken.isAnySetAside) snapshots.require(profileId, { isAfterSending: true });
+    else if (taken.isAnyPassedOver) snapshots.requireAfterRefusals(profileId);
   }
 
   function takeSettings(data: SyncEvent['data'], askedAt: number): Promise<void> | undefined {

@@ -6,8 +6,8 @@ const deltaReadyKey = (profileId: string) => `kinzo.sync.deltaReady.${profileId}
 
 interface Need {
   since: number;
-  /** Of what waits to be sent a snapshot decides nothing. */
-  isAfterSending: boolean;
+  /** What comes first: of what waits to be sent a snapshot decides nothing, nor of what the account refuses. */
+  after?: 'sending' | 'refusals' | undefined;
 }
 
 /**
@@ -21,13 +21,22 @@ export function createSnapshotNeed(
   /** Of this run of the app. One from an earlier run is only known as a profile that is not ready. */
   const needs = new Map<string, Need>();
   const isDeltaReady = (profileId: string) => storage.getItem(deltaReadyKey(profileId)) === '1';
-  const isNeeded = (profileId: string) =>
-    !isDeltaReady(profileId) && !(needs.get(profileId)?.isAfterSending && queues.isSending(profileId));
+  const isStill = (after: Need['after'], profileId: string) =>
+    (after === 'sending' && queues.isSending(profileId)) || (after === 'refusals' && queues.hasRefused(profileId));
+  const isNeeded = (profileId: string) => !isDeltaReady(profileId) && !isStill(needs.get(profileId)?.after, profileId);
 
   function require(profileId: string, { isAfterSending = false } = {}): void {
-    needs.set(profileId, { since: clock.now(), isAfterSending: isAfterSending && !isNeeded(profileId) });
+    const after = isAfterSending && !isNeeded(profileId) ? 'sending' : undefined;
+    needs.set(profileId, { since: clock.now(), after });
     storage.removeItem(deltaReadyKey(profileId));
     onNeed();
+  }
+
+  /** Nothing is asked because of it until the account takes what it refuses now, or the app starts again. */
+  function requireAfterRefusals(profileId: string): void {
+    if (!isDeltaReady(profileId)) return;
+    needs.set(profileId, { since: clock.now(), after: 'refusals' });
+    storage.removeItem(deltaReadyKey(profileId));
   }
 
   /** Unless another one became necessary after `askedAt`. */
@@ -38,9 +47,11 @@ export function createSnapshotNeed(
   return {
     isNeeded,
     /** Not needed yet, as something waits to be sent. */
-    isPending: (profileId: string) => !isDeltaReady(profileId) && !isNeeded(profileId),
+    isPending: (profileId: string) =>
+      !isDeltaReady(profileId) && needs.get(profileId)?.after === 'sending' && queues.isSending(profileId),
     satisfy,
     require,
+    requireAfterRefusals,
   };
 }
 

@@ -236,6 +236,7 @@ export function createLibraryQueues(storage: KeyValueStorage, clock: Clock) {
 
     /** Whether the account has not heard of all yet. Trackers do not count. */
     hasUnsent: (profileId: string) => waiting(profileId).length > 0,
+    hasRefused: (profileId: string) => waiting(profileId).some((record) => refusals.has(`${profileId} ${record}`)),
     /** Whether it is about to hear of something. */
     isSending: (profileId: string) => waiting(profileId).some((record) => !refusals.has(`${profileId} ${record}`)),
   };

@@ -85,19 +85,24 @@ const hasEdits = (title: LibraryItem, own: LibraryItem, marks: readonly LibraryM
 /**
  * The profile's lists once the account has been heard. Each record is as the account has it, whatever its time, unless
  * something was done to it here that the account did not know of: then it stays, and the account decides when it knows.
- * `isAnySetAside` tells that it said something else of such a record, which has to be asked for again.
+ * `isAnySetAside` tells that it said something else of such a record, which has to be asked for again; `isAnyPassedOver`
+ * the same of a record that it refuses.
  */
 export function takeNews(own: ProfileLists, { titles, rows }: AccountNews, known: KnownRecords) {
   const library = new Map(byId(own.library));
   const history = new Map(byKey(own.history));
   const watched = new Set(own.watchedIndex);
   let isAnySetAside = false;
+  let isAnyPassedOver = false;
 
   for (const [imdbId, told] of titles) {
-    if (known.isRefused(imdbId)) continue;
     const before = library.get(imdbId);
     const title = told && before ? withSeriesMark(told, before) : told;
     const isSame = title && before ? isSameTitle(title, before) : !title && !before;
+    if (known.isRefused(imdbId)) {
+      isAnyPassedOver ||= !isSame;
+      continue;
+    }
     const changed = known.changedMarks(imdbId);
     const marks = Object.keys(changed ?? {}) as LibraryMark[];
     if (!isSame && (!known.hasTitle(imdbId) || (changed && !title))) isAnySetAside = true;
@@ -109,10 +114,13 @@ export function takeNews(own: ProfileLists, { titles, rows }: AccountNews, known
     else if (before && mayBeGone(before)) library.delete(imdbId);
   }
   for (const [key, row] of rows) {
-    if (known.isRefused(key)) continue;
     const before = history.get(key);
     const watchedKey = watchedKeyOf(key);
     const isSame = row ? row.watchedAt === before?.watchedAt : !before && !watched.has(watchedKey);
+    if (known.isRefused(key)) {
+      isAnyPassedOver ||= !isSame;
+      continue;
+    }
     if (!isSame && !known.hasRow(key)) {
       // While something plays, this happens again and again.
       if (!row || !known.isReplacing(key, row.watchedAt)) isAnySetAside = true;
@@ -128,5 +136,5 @@ export function takeNews(own: ProfileLists, { titles, rows }: AccountNews, known
     history: newestFirst([...history.values()], ({ watchedAt }) => watchedAt),
     watchedIndex: [...watched].sort(),
   };
-  return { lists, isAnySetAside };
+  return { lists, isAnySetAside, isAnyPassedOver };
 }
