@@ -4,7 +4,7 @@ import { setDisk, useSmallDisk } from '../fullDisk';
 import { expect, test } from '../kinzo';
 import { signIn } from '../pages/enter';
 import { sampleTitles, watchPartOf } from '../pages/libraryPage';
-import { button, openTab } from '../pages/locators';
+import { button, field, openTab } from '../pages/locators';
 import { expectPlaying, offerSources, openTitle, pressPlay, sourceRow } from '../pages/playerPage';
 import { openSettings } from '../pages/settingsPage';
 
@@ -62,6 +62,30 @@ test('signing out of a kid’s profile takes the parental PIN, and a reload does
   await signOut('Sign out');
   await page.keyboard.type('1234');
   await expect(button(page, 'Continue without account')).toBeVisible();
+});
+
+test('a password that the browser has saved neither resets the PIN for a kid nor deletes the account', async ({
+  page,
+  world,
+}) => {
+  const account = await backendClient(world.backend).createAccount();
+  await account.ask('POST', '/profiles/pin', { pin: '1234' });
+  await account.ask('POST', '/profiles', { name: 'Tim', isKid: true });
+  await signIn(page, account, 'Tim');
+  await openSettings(page, 'Account');
+  await button(page, 'Delete account').click();
+  const question = page.getByRole('dialog', { name: 'Enter parental PIN' });
+  await expect(question).toBeVisible();
+
+  await button(question, /^Forgot PIN\?/).click();
+  const password = field(page, 'Account password');
+  // Browsers offer saved passwords in every field of that type, whatever it asks for.
+  await expect(password).toHaveJSProperty('type', 'text');
+  await expect(password).toHaveCSS('-webkit-text-security', 'disc');
+  await password.fill(account.password);
+  await button(page, 'Turn the PIN off').click();
+  await button(page, 'Delete account').click();
+  await expect(field(page, 'Enter your password to confirm')).toBeVisible();
 });
 
 test('a disk that fills up in the middle of a film neither ends it nor lets a kid out', async ({

@@ -1,6 +1,7 @@
 import { Text, View } from 'react-native';
 import { useStore } from 'zustand';
 import { t } from '#/i18n/messages';
+import { HIDDEN_TEXT } from '#/platform/views/viewStyles';
 import { ChoiceButton } from '#/ui/dialogs/ChoiceButton';
 import { FormField } from '#/ui/form/FormField';
 import { KeyRound, Trash2 } from '#/ui/icons/icons';
@@ -120,7 +121,8 @@ function Forgot({ manager, state: { password, call, error } }: StepProps) {
         onChangeText={manager.typePassword}
         onSubmitEditing={() => manager.goOnWithPassword('newPin')}
         label={t('Account password')}
-        secureTextEntry
+        // One that the browser fills in would prove nothing: a kid could press it.
+        style={HIDDEN_TEXT}
         autoCapitalize="none"
         autoCorrect={false}
         autoComplete="off"

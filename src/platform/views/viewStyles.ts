@@ -20,6 +20,9 @@ export const STICKY = { position: 'sticky' as ViewStyle['position'], top: -1, zI
 /** For a field whose frame shows the focus. */
 export const NO_FOCUS_LINE = { outlineStyle: 'none' as TextStyle['outlineStyle'] };
 
+/** Hides what is typed. In a field that a browser knows as one for passwords it offers those that it has saved. */
+export const HIDDEN_TEXT = { WebkitTextSecurity: 'disc' } as TextStyle;
+
 /** Props of a pressable that fills the screen: the mouse that lies on it is no reason to light it up. */
 export const UNLIT: object = { dataSet: { unlit: '' } };
 

@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import { StyleSheet, View } from 'react-native';
+import { useMayLeaveKidProfile } from '#/account/pin/useMayLeaveKidProfile';
 import { useMayLeaveAccount } from '#/account/useMayLeaveAccount';
 import { apiErrorMessage } from '#/core/requests/apiErrorMessage';
 import { useAuth } from '#/core/session/AuthProvider';
@@ -18,6 +19,7 @@ export function AccountActions() {
   const { showDialog } = useDialog();
   const { logout, logoutAll } = useAuth();
   const mayLeave = useMayLeaveAccount();
+  const mayLeaveKidProfile = useMayLeaveKidProfile();
   const clearHistory = useLibrary((state) => state.clearHistory);
   const [history, setHistory] = useState<'kept' | 'clearing' | 'cleared'>('kept');
   const [leaving, setLeaving] = useState<'here' | 'everywhere'>();
@@ -87,7 +89,10 @@ export function AccountActions() {
         kind="danger"
         icon={Trash2}
         label={t('Delete account')}
-        onPress={() => navigation.navigate('DeleteAccount')}
+        onPress={async () => {
+          // The browser may know the password that is asked for there.
+          if (await mayLeaveKidProfile()) navigation.navigate('DeleteAccount');
+        }}
       />
     </View>
   );
