@@ -62,7 +62,8 @@ export function createParties(clock: TimerClock, people: People) {
     const { room, member } = seatOf(userId) ?? {};
     if (!room || !member) return;
     const { connection } = member;
-    if (connection !== by) connection?.tell('room:closed', closedWords(room.code, 'youJoinedAnotherParty'));
+    if (connection !== by)
+      connection?.tell('room:closed', closedWords(room.code, 'youJoinedAnotherParty', !member.isHost));
     room.leave(userId);
   }
 
@@ -104,7 +105,7 @@ export function createParties(clock: TimerClock, people: People) {
     if ('error' in answer) {
       // A device that comes back to a room which it has lost, by a restart for one, heeds no refusal but this.
       const lost = answer.isSeatElsewhere ? 'youAreInAPartyOnAnother' : 'youAreNoLongerInThisParty';
-      from.tell('room:closed', closedWords(code, room ? lost : 'thisPartyIsNoLongerRunning'));
+      from.tell('room:closed', closedWords(code, room ? lost : 'thisPartyIsNoLongerRunning', room !== undefined));
     } else if ('room' in answer) {
       if (seatedAt.get(userId) !== code) leaveSeat(userId, from);
       seatedAt.set(userId, code);

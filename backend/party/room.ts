@@ -38,10 +38,10 @@ interface RoomServices {
 
 export type Room = ReturnType<typeof createRoom>;
 
-/** Why a device is in a room no more. */
-export function closedWords(code: string, key: RefusalKey) {
+/** Why a device is in a room no more, which may go on without it. */
+export function closedWords(code: string, key: RefusalKey, goesOn: boolean) {
   const { error: reason, messageKey } = wordsOf(key);
-  return { code, reason, messageKey };
+  return { code, reason, messageKey, goesOn };
 }
 
 /** One party: who is in it, who may come in, and what was said. Only its members hear anything of it. */
@@ -74,7 +74,6 @@ export function createRoom(code: string, hostId: string, wanted: NewRoom, { cloc
         if (!hears || hears(userId)) connection?.tell(event, ...payload);
       }
     };
-  const closedBecause = (key: RefusalKey) => closedWords(code, key);
   const host = to((id) => id === hostId);
   const guests = to((id) => id !== hostId);
   const listenersOf = (speaker: string) => to((id) => !people.isBlocked(id, speaker));
@@ -155,7 +154,7 @@ export function createRoom(code: string, hostId: string, wanted: NewRoom, { cloc
     if (known) {
       known.cancelGrace?.();
       if (known.connection !== connection) {
-        known.connection?.tell('room:closed', closedBecause('youJoinedThisPartyOnAnother'));
+        known.connection?.tell('room:closed', closedWords(code, 'youJoinedThisPartyOnAnother', true));
       }
       if (known.isHost) guests('room:host_reconnected');
       // A device whose user has gone elsewhere says so next.
@@ -189,8 +188,9 @@ export function createRoom(code: string, hostId: string, wanted: NewRoom, { cloc
   function close(reason: RefusalKey): void {
     cancelExpiry();
     playback.stop();
-    to()('room:closed', closedBecause(reason));
-    for (const userId of [...knocks.keys()]) endKnock(userId)?.tell('room:closed', closedBecause(reason));
+    const words = closedWords(code, reason, false);
+    to()('room:closed', words);
+    for (const userId of [...knocks.keys()]) endKnock(userId)?.tell('room:closed', words);
     for (const member of members.values()) member.cancelGrace?.();
     members.clear();
     onClosed();

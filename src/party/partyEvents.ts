@@ -24,7 +24,8 @@ interface PartyNotices {
   JOIN_ANSWERED: { code: string };
   /** The room whose host has still to let the user in. Null once that is settled. */
   KNOCKING: { code: string | null };
-  ROOM_CLOSED: { reason: string | undefined };
+  /** `goesOn`: only this device is out of it. */
+  ROOM_CLOSED: { reason: string | undefined; goesOn: boolean };
   KICKED: undefined;
   PARTICIPANT_JOINED: Heard<'room:participant_joined'>;
   PARTICIPANT_LEFT: Heard<'room:participant_left'>;

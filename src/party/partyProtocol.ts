@@ -215,7 +215,8 @@ export interface PartyClientEvents {
 export interface PartyServerEvents {
   'room:participant_joined'(member: PartyMember): void;
   'room:participant_left'(member: { userId: string; username: string }): void;
-  'room:closed'(room: { code: string; reason: string; messageKey?: string }): void;
+  /** `goesOn`: only this device is out of it. */
+  'room:closed'(room: { code: string; reason: string; messageKey?: string; goesOn?: boolean }): void;
   /** `ts` stands in where `hostTs` is missing. */
   'room:sync'(sample: { position: number; paused: boolean; hostTs?: number; ts?: number }): void;
   'room:play'(at: { position: number; ts: number; userId: string }): void;

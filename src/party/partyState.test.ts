@@ -318,7 +318,12 @@ test('a device that has died keeps nobody from going on with its party, and take
   guest.setNetwork(true);
   await pass(5000);
   expect([tablet, guest, host].map(({ state }) => state().isInParty)).toEqual([true, false, true]);
-  expect([tablet.shown, guest.shown]).toEqual([[], [expect.stringContaining('another device')]]);
+  expect([tablet.shown, guest.shown]).toEqual([
+    [],
+    [expect.stringMatching(/^You left the watch party: .*another device/)],
+  ]);
+  // The way back, should the user change again.
+  expect(guest.state().recentParty).toMatchObject({ code, ended: false });
 });
 
 test('a short gap in the host’s line lets no other device end the party unasked', async () => {

@@ -257,7 +257,9 @@ export function createWatchPartyStore(services: PartyStoreServices) {
       on('SEAT_TAKEN', ({ answer }) => services.askToGoOnHere(answer)),
       on('KNOCKING', ({ code }) => set({ knockingAt: code })),
       on('ROOM_LEFT', ({ wasHost }) => void exit('left', wasHost)),
-      on('ROOM_CLOSED', ({ reason }) => tell({ ...endedNotice(reason), ...exit('ended') })),
+      on('ROOM_CLOSED', ({ reason, goesOn }) =>
+        tell({ ...endedNotice(reason, goesOn), ...exit(goesOn ? 'left' : 'ended') }),
+      ),
       on('KICKED', () => {
         tell({
           ...exit('kicked'),

@@ -91,7 +91,7 @@ export function usePartyEntry() {
   // The code of a party that is over lets nobody in.
   useEffect(() => {
     const ends = [
-      watchPartyService.on('ROOM_CLOSED', () => setCode('')),
+      watchPartyService.on('ROOM_CLOSED', ({ goesOn }) => !goesOn && setCode('')),
       watchPartyService.on('ROOM_LEFT', ({ wasHost }) => wasHost && setCode('')),
     ];
     return () => {

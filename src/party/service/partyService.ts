@@ -123,9 +123,9 @@ export function createWatchPartyService(services: PartyServices) {
     matchKey = null;
   }
 
-  function closeRoom(reason: string | undefined): void {
+  function closeRoom(reason: string | undefined, goesOn = false): void {
     forgetRoom();
-    emit('ROOM_CLOSED', { reason });
+    emit('ROOM_CLOSED', { reason, goesOn });
   }
 
   function startWatchdog(): void {
@@ -247,12 +247,12 @@ export function createWatchPartyService(services: PartyServices) {
 
   const always: ServerListeners = {
     ...friendListeners(emit),
-    'room:closed'({ code, reason: message, messageKey }) {
+    'room:closed'({ code, reason: message, messageKey, goesOn }) {
       const reason = textOrNull(asRecord(localizeApiError({ message, messageKey })).message) ?? undefined;
       const [current, inParty] = [room?.code ?? null, room !== null];
       if (isRoomClosedForUs({ closedCode: code, currentCode: current, inParty })) {
         wpLog('room_closed', { reason, code });
-        closeRoom(reason);
+        closeRoom(reason, goesOn === true);
         return;
       }
       wpLog('room_closed_ignored', { code: code ?? null, current, inParty });

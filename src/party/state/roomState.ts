@@ -114,10 +114,10 @@ export const withUser = <User extends { userId: string }>(users: User[], user: U
 export const withoutUser = <User extends { userId: string }>(users: User[], id: string): User[] =>
   users.filter(({ userId }) => userId !== id);
 
-export function endedNotice(reason: string | undefined): Omit<PartyEndedNotice, 'place'> {
+export function endedNotice(reason: string | undefined, goesOn: boolean): Omit<PartyEndedNotice, 'place'> {
   const said = reason?.trim() || t('The host ended the watch party.');
   return {
-    title: t('Watch party ended'),
+    title: goesOn ? t('You left the watch party') : t('Watch party ended'),
     message: t('{value} Your place in what you were watching is saved.', {
       value: /[.!?]$/.test(said) ? said : `${said}.`,
     }),
