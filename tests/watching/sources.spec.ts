@@ -7,7 +7,7 @@ import { centreOf, tapAt } from '../pages/finger';
 import { button, described } from '../pages/locators';
 import { expectPlaying, openTitle, pauseAt, pressControl, pressPlay, sourceRow } from '../pages/playerPage';
 import { enterWith, planStreams } from '../pages/sourcesPage';
-import { planSample } from '../samples';
+import { planSample, resetSamples } from '../samples';
 
 const FILM = 'The Last Lamplighter';
 const CARD = '/films/test-card/card.mp4';
@@ -86,6 +86,26 @@ test('a link that is gone leads back to the list, with its row marked', async ({
   await sourceRow(page, 'A link that is gone').click();
   await expect(page.getByText('This link no longer works. Pick another source.')).toBeVisible();
   await expect(sourceRow(page, 'Link no longer works')).toContainText('A link that is gone');
+});
+
+test('a link that failed with the whole network is no dead one', async ({ page, world }) => {
+  const streams = [{ name: 'Card 1080p', url: world.samples + CARD }];
+  const offer = () => planStreams(world, 'cinemeta', { body: { streams } });
+  await offer();
+  await enterWith(page, world, ['cinemeta']);
+  await pressPlay(page, FILM);
+  await sourceRow(page, 'Card 1080p').waitFor();
+  await resetSamples(world);
+  const loginPage = { body: '<!doctype html>Sign in', headers: { 'content-type': 'text/html' }, times: 100 };
+  for (const path of [CARD, '/cinemeta/']) await planSample(world, { path, ...loginPage });
+  await sourceRow(page, 'Card 1080p').click();
+  await expect(page.getByText('One source did not respond.')).toBeVisible(PATIENCE);
+  await resetSamples(world);
+  await offer();
+  await button(page, 'Retry').click();
+  await sourceRow(page, 'Card 1080p').waitFor();
+  await expect(page.getByText('Link no longer works')).toHaveCount(0);
+  await expect(page.getByText('This link no longer works. Pick another source.')).toHaveCount(0);
 });
 
 test('offline the screen says so, and fills by itself when the connection is back', async ({ page, world }) => {

@@ -1,3 +1,4 @@
+import { useState } from 'react';
 import { Text, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import type { AddonStream } from '#/addons/addonTypes';
@@ -47,7 +48,12 @@ export function StreamsList({ streams, scan, gap, onScrolled }: StreamsListProps
 
   const hasOnlyTorrents = needsP2p(state);
   const rows = hasOnlyTorrents ? [] : shownRowsOf(state.scan, serverOptions);
-  const deadLinks = deadLinksOf(params);
+  const failedLinks = deadLinksOf(params);
+  // Where the add-ons are out of reach as well, it was the network that failed, or the login page of one.
+  const isOutage = state.scan.end?.kind === 'unreachable' || state.scan.end?.kind === 'offline';
+  const [excused, setExcused] = useState<typeof failedLinks>();
+  if (isOutage && excused !== failedLinks) setExcused(failedLinks);
+  const deadLinks = failedLinks === excused ? undefined : failedLinks;
   const isDead = ({ url }: AddonStream) => url !== undefined && deadLinks?.urls.includes(url);
   const best =
     rows.find((row) => !isDead(row) && !wasNoSharers(p2p, row)) ?? rows.find((row) => !isDead(row)) ?? rows[0];
