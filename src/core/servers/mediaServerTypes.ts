@@ -34,6 +34,8 @@ export interface ServerPlayRef {
   audioStreams: { index: number; label: string }[];
   /** Subtitles that are pictures. Only a conversion can show them. */
   imageSubtitleStreams: { index: number; label: string; language: string | null }[];
+  /** Of a file sent as it is: the sound to ask for should it have to be converted after all. Absent for the usual one. */
+  preferredAudioIndex?: number;
   /** What a conversion holds: one sound, and no picture subtitle unless it was asked for. */
   audioStreamIndex?: number;
   subtitleStreamIndex?: number;

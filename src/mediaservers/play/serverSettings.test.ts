@@ -82,6 +82,13 @@ test.each([
   },
 );
 
+test('a file sent as it is knows the sound to ask for should it have to be converted', async () => {
+  const { entry, client } = await link({ usualVoice: 'fre' });
+  const { id } = await turn<{ id: string }>('item', { name: 'Neon Harbor' });
+  const [option] = (await optionsOfItem(client, entry, id, 'en')).options;
+  expect(option?.mediaServer).toMatchObject({ method: 'direct', preferredAudioIndex: 1 });
+});
+
 test('films that the server groups into collections are listed all the same', async () => {
   const { client } = await link();
   const count = async () => (await client.items({ types: ['Movie'] })).total;

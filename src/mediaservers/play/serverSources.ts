@@ -54,7 +54,7 @@ export async function optionsOfItem(
   );
   return {
     // The first answer alone tells how many versions there are, and so how each is called.
-    options: serverStreamOptions(client, entry, first).map((option) => ({
+    options: serverStreamOptions(client, entry, first, {}, language).map((option) => ({
       ...(wished.get(option.mediaServer.mediaSourceId) ?? option),
       title: option.title,
     })),

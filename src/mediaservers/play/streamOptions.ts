@@ -1,5 +1,6 @@
 import type { AddonStream } from '#/addons/addonTypes';
 import type { MediaServerEntry, ServerPlayRef } from '#/core/servers/mediaServerTypes';
+import { presentFields } from '#/core/values/records';
 import { t } from '#/i18n/messages';
 import { canonicalSubtitleLanguage } from '#/subtitles/languages/languageLookup';
 import type { MediaServerClient, ServerPlaybackInfo } from '../client/mediaServerClient';
@@ -24,6 +25,7 @@ export function serverStreamOptions(
   entry: Pick<MediaServerEntry, 'id' | 'name'>,
   { sources, playSessionId }: ServerPlaybackInfo,
   asked: Asked = {},
+  language?: string,
 ): ServerStreamOption[] {
   return sources.flatMap((source) => {
     const isDirect = source.supportsDirectPlay;
@@ -43,6 +45,7 @@ export function serverStreamOptions(
         label,
         language,
       })),
+      ...(isDirect && presentFields({ preferredAudioIndex: preferredAudioIndex(source, language) })),
       ...(!isDirect && source.usualAudioIndex !== null && { audioStreamIndex: source.usualAudioIndex }),
       ...asked,
     };

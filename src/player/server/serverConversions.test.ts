@@ -19,7 +19,7 @@ function setUp(method: ServerPlayRef['method']) {
   const note = async (word: string) => void done.push(word);
   const conversions = createServerConversions({
     plays: {
-      convertedPlay: (_ref, { startMs }) => note(`ask ${startMs}`).then(() => answer.promise),
+      convertedPlay: (_ref, { startMs, audio }) => note(`ask ${startMs} sound ${audio}`).then(() => answer.promise),
       failServerPlay: () => note('fail'),
       stopActiveServerPlay: () => note('stop'),
     },
@@ -30,7 +30,7 @@ function setUp(method: ServerPlayRef['method']) {
     onSwitchFailed: () => note('dialog'),
     reportFailure: (_area, code) => note(code),
   });
-  const leave = conversions.follow({ method } as ServerPlayRef);
+  const leave = conversions.follow({ method, preferredAudioIndex: 1 } as ServerPlayRef);
   async function outcome() {
     await time.pass(60_000);
     return [done.join(', '), conversions.store.getState().message];
@@ -39,8 +39,8 @@ function setUp(method: ServerPlayRef['method']) {
 }
 
 test.each([
-  ['direct', [{ error }, { error: { ...error } }], CONVERSION, 'fail, ask 40000, stop, converted', null],
-  ['direct', [{ error }], null, 'fail, ask 40000, RETRY_FAILED', MS_TEXT.playerNoAnswer],
+  ['direct', [{ error }, { error: { ...error } }], CONVERSION, 'fail, ask 40000 sound 1, stop, converted', null],
+  ['direct', [{ error }], null, 'fail, ask 40000 sound 1, RETRY_FAILED', MS_TEXT.playerNoAnswer],
   ['direct', [{ loaded: true }, { loaded: false, error }], CONVERSION, '', null],
   ['direct', [], CONVERSION, '', null],
   ['transcode', [{ loaded: true }], CONVERSION, '', null],
@@ -57,7 +57,7 @@ test('a track that the server can not switch to leaves the play as it is', async
   const { switchServerTracks, answer, outcome } = setUp('direct');
   answer.resolve(null);
   await switchServerTracks({ audio: 2 });
-  expect(await outcome()).toEqual(['ask 40000, TRACK_SWITCH_FAILED, dialog', null]);
+  expect(await outcome()).toEqual(['ask 40000 sound 2, TRACK_SWITCH_FAILED, dialog', null]);
 });
 
 test('an answer that comes after the play was left brings nothing back', async () => {
@@ -65,5 +65,5 @@ test('an answer that comes after the play was left brings nothing back', async (
   void switchServerTracks({ audio: 2 });
   leave();
   answer.resolve(CONVERSION);
-  expect(await outcome()).toEqual(['ask 40000', null]);
+  expect(await outcome()).toEqual(['ask 40000 sound 2', null]);
 });

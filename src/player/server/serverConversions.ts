@@ -46,7 +46,7 @@ export function createServerConversions(services: ConversionServices) {
     const isCurrent = runs.begin();
     await plays.failServerPlay(ref);
     if (!isCurrent()) return;
-    await convert(ref, {}, isCurrent, () => {
+    await convert(ref, { audio: ref.preferredAudioIndex }, isCurrent, () => {
       reportFailure('playback', 'RETRY_FAILED', 'step=conversion_retry');
       store.setState({ message: MS_TEXT.playerNoAnswer });
     });
