@@ -26,9 +26,15 @@ export function upsertDismissal(list: Dismissals, dismissal: CwDismissal): Dismi
   return [dismissal, ...list.filter((other) => other !== known)];
 }
 
-/** Once the removal that it came with was taken back: the account never hears of it. */
-export const takeBackDismissal = (list: Dismissals, removedAt: string | undefined): Dismissals =>
-  list.filter(({ dismissedAt }) => dismissedAt !== removedAt);
+/**
+ * Once a removal that waited was taken back: the account never hears of it, nor of those whose place it took. An older one
+ * that the account knows comes back with the next answer.
+ */
+export const takeBackDismissal = (list: Dismissals, removed: { imdbId: string; at?: string } | undefined): Dismissals =>
+  list.filter(
+    ({ imdbId, dismissedAt }) =>
+      imdbId !== removed?.imdbId || (timeOf(dismissedAt) ?? 0) > (timeOf(removed.at) ?? Number.POSITIVE_INFINITY),
+  );
 
 export function parseDismissals(value: unknown): Dismissals {
   if (!Array.isArray(value)) return [];

@@ -74,7 +74,7 @@ export function createHistoryEdits(dependencies: LibraryDependencies, delivery: 
       const cancelled = isPushableHistoryItem(saved) && queues.cancelTitleDelete(accountId, saved);
       if (cancelled) {
         lists.change(profileId, ({ cwDismissals }) => ({
-          cwDismissals: takeBackDismissal(cwDismissals, cancelled.at),
+          cwDismissals: takeBackDismissal(cwDismissals, cancelled),
         }));
       }
       queues.queueSaves(accountId, [saved], updateSource);

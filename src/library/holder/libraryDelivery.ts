@@ -1,9 +1,11 @@
 import { isRefusal } from '#/core/requests/apiFailure';
 import { failureWords } from '#/core/requests/requestClient';
+import { timeOf } from '#/core/values/times';
 import { isUnanswered, settledBy } from '../failureStatus';
 import { type HistoryItem, historyItemKey } from '../history/historyItem';
 import { isPushableHistoryItem } from '../history/historyProgressRules';
 import type { LibraryItem } from '../items/libraryItem';
+import { libraryRowTime } from '../items/libraryRowRules';
 import { wireTitle } from '../items/wireTitle';
 import type { PendingHistoryEntry } from '../queues/libraryQueues';
 import { marksTogether } from '../queues/marksTogether';
@@ -211,9 +213,13 @@ export function createLibraryDelivery(dependencies: LibraryDependencies, retryLa
     },
 
     /** Whether an account that knows nothing of times may yet take back what the title's row says. */
-    isBeingTakenBack(profileId: string, { imdbId, isInLibrary, watched }: LibraryItem): boolean {
+    isBeingTakenBack(profileId: string, row: LibraryItem): boolean {
+      const { imdbId, isInLibrary, watched } = row;
       const isOfTitle = (entry: LibraryDelete | HistoryDelete) => entry.imdbId === imdbId;
-      const isRemoved = removals.has(`${profileId} ${imdbId}`) || queues.libraryDeletes.read(profileId).some(isOfTitle);
+      const removal = queues.libraryDeletes.read(profileId).find(isOfTitle);
+      // It may date what is left of a title by when it hears of the removal, and then drop what was said before.
+      if (removal && libraryRowTime(row) > (timeOf(removal.at) ?? 0)) return true;
+      const isRemoved = removal !== undefined || removals.has(`${profileId} ${imdbId}`);
       const isUnwatched = queues.historyDeletes.read(profileId).some((entry) => entry.isUnwatched && isOfTitle(entry));
       return (isRemoved && isInLibrary !== false) || (isUnwatched && watched === true);
     },
@@ -246,6 +252,8 @@ export function createLibraryDelivery(dependencies: LibraryDependencies, retryLa
         if (!isLibraryDeleteSettled(error)) return tryAgain(profileId, imdbId, at, error);
       }
       queues.settleRemoval(profileId, entry);
+      // What was said since has to be dated after what the account made of the title.
+      if (queues.isEdited(profileId, imdbId)) snapshots.require(profileId);
       sendEditsOf(profileId, imdbId);
     },
 

@@ -101,11 +101,12 @@ export function createLibraryEdits(dependencies: LibraryDependencies, push: Libr
         };
         return {
           library: [...library.filter((other) => other !== known), row],
-          cwDismissals: takeBackDismissal(cwDismissals, cancelled?.at),
+          cwDismissals: takeBackDismissal(cwDismissals, cancelled),
         };
       });
-      // The account still has it on the watchlist when its removal was not sent.
-      push.schedule(imdbId, { isInLibrary: at, ...((item.watchlist || cancelled) && { watchlist: at }) });
+      // The account still has it on the watchlist when its removal was not sent. Others may have put it there since.
+      const watchlist = item.watchlist ? at : cancelled?.at;
+      push.schedule(imdbId, { isInLibrary: at, ...(watchlist && { watchlist }) });
       if (mirror) mirrorWatchlist(imdbId, item.type, false);
     },
 

@@ -683,6 +683,58 @@ test('what is watched and saved again before its removal was sent is kept by an 
   }
 });
 
+test('a title that is saved again before its removal was sent stays where another device has planned it since', async () => {
+  const tablet = world.addDevice('tablet', 'anna');
+  add(phone, 'tt1');
+  await world.pass(40_000);
+  phone.goOnline(false);
+  phone.library().removeFromLibrary('tt1');
+  await world.pass(3000);
+  tablet.library().addToLibrary({ imdbId: 'tt1', type: 'movie', title: 'tt1', addedAt: '', watchlist: true });
+  await world.pass(3000);
+  add(phone, 'tt1');
+  phone.goOnline(true);
+  await world.pass(60_000);
+  for (const device of [phone, tablet]) expect(device.library().library).toMatchObject([{ watchlist: true }]);
+});
+
+test('an account that dates a removal by when it hears of it keeps what was marked since', async () => {
+  world = createSimulatedWorld(createRandom(1), createPlainAccount);
+  phone = world.addDevice('phone', 'anna');
+  add(phone, 'tt1');
+  phone.library().toggleFavorite('tt1');
+  await world.pass(40_000);
+  world.refuseWhen(({ method }) => (method === 'DELETE' ? 503 : undefined));
+  phone.library().removeFromLibrary('tt1');
+  await world.pass(3000);
+  phone.library().setWatched('tt1', true, 'movie');
+  let isRemoved = false;
+  world.refuseWhen(({ method, path }) => {
+    isRemoved ||= method === 'DELETE';
+    // Until then nothing else is heard, and from then on no news comes before the next edit is sent.
+    return (isRemoved ? /revisions|snapshot/ : /library$/).test(path) ? 503 : undefined;
+  });
+  await world.pass(60_000);
+  expect(isRemoved).toBe(true);
+  add(phone, 'tt2');
+  await world.pass(10_000);
+  world.refuseWhen(() => undefined);
+  await world.pass(120_000);
+  expect(world.account.library.get('anna', 'tt1')).toMatchObject({ isFavorite: true, watched: true });
+});
+
+test('a film that was taken off the list and played again before the account heard of it is dismissed nowhere', async () => {
+  play(phone, 'tt1', 600);
+  await world.pass(20_000);
+  phone.goOnline(false);
+  phone.library().removeFromContinueWatching('tt1');
+  await world.pass(3000);
+  // As the player does it at the end of a film.
+  phone.library().removeFromHistory('tt1');
+  play(phone, 'tt1', 6000);
+  expect(phone.library().cwDismissals).toEqual([]);
+});
+
 test('what is marked and saved again before the account has heard of the contrary stays so', async () => {
   const tablet = world.addDevice('tablet', 'anna');
   add(phone, 'tt1');
