@@ -129,6 +129,21 @@ test('Jellyfin: a film goes on from Home where the server left it, is reported, 
   await expect(page.getByText('Continue watching on your servers')).toBeHidden();
 });
 
+test('a server that restarts while its film plays keeps its titles on Home', async ({ page, world }) => {
+  const server = await cardServer(world, 'jellyfin');
+  await server.watch(FILM, 40);
+  await server.watch('Small Hours 1x2', 40);
+  await enterLinked(page, world, server);
+  await described(page, /left$/, FILM).click();
+  await expectPlaying(page);
+  await pauseAt(page, 60);
+  await server.set({ condition: 'starting' });
+  await pressControl(page, 'Close player');
+  const asked = async () => (await server.log()).filter(({ path, status }) => /Resume$/i.test(path) && status === 503);
+  await expect.poll(async () => (await asked()).length).toBeGreaterThan(1);
+  await expect(described(page, /left$/, 'Small Hours')).toBeVisible();
+});
+
 test('a silent server holds up no source of an add-on, and "none" is not said before it had its time', async ({
   page,
   world,

@@ -40,13 +40,16 @@ async function libraryRows(client: MediaServerClient, entry: MediaServerEntry, h
     const distinct = items.filter(({ id }, index) => items.findIndex((other) => other.id === id) === index);
     return [{ id: ids[row], title: `${entry.name}: ${view.name}`, type, ...source, items: distinct }];
   });
-  return (await Promise.all(rows.map((row) => row.catch(leftOut)))).flat();
+  return (await Promise.all(rows.map((row) => row.catch(keep([]))))).flat();
 }
 
-function leftOut(error: unknown): never[] {
-  reportMediaServerFailure('browse', error, 'step=home');
-  return [];
-}
+/** Of a load that fails. */
+const keep =
+  <Value>(earlier: Value) =>
+  (error: unknown): Value => {
+    reportMediaServerFailure('browse', error, 'step=home');
+    return earlier;
+  };
 
 function continueRow(servers: readonly ContinueLists[]): HomeRow {
   const continueItems = serverContinueEntries(servers).flatMap((entry) =>
@@ -66,7 +69,7 @@ function continueRow(servers: readonly ContinueLists[]): HomeRow {
 /**
  * Loads the servers' rows, and again when this device signs in to one or out of it, or has changed what one has in progress.
  * The servers are asked side by side and each one's rows are published as they come, so one that is off holds up no other.
- * What is hidden is not asked for.
+ * One that is off by then keeps what it had: nothing tells when it is back. What is hidden is not asked for.
  */
 export function followServerHomeRows(
   { profileId, entries }: ActiveMediaServers,
@@ -84,8 +87,8 @@ export function followServerHomeRows(
       void clientFor(profileId, entry).then(async (client) => {
         const wantsContinue = client && !hidden.includes(SERVER_CONTINUE_ROW_ID);
         const [lists, rows] = await Promise.all([
-          wantsContinue ? loadContinueLists(client, entry.id).then((one) => [one], leftOut) : [],
-          client ? libraryRows(client, entry, hidden).catch(leftOut) : [],
+          wantsContinue ? loadContinueLists(client, entry.id).then((one) => [one], keep(server.lists)) : [],
+          client ? libraryRows(client, entry, hidden).catch(keep(server.rows)) : [],
         ]);
         if (!isCurrent()) return;
         Object.assign(server, { lists, rows });
