@@ -25,6 +25,8 @@ const ADDONS = ['one', 'two', 'three'];
 /** Whose the add-ons are. */
 export const ACCOUNT = 'account';
 const DURATION = 6000;
+/** What people say of a title itself. */
+const TITLE_SUBJECTS = ['saved', 'watchlist', 'favourite', 'watched'];
 /** Nobody can tell which of two devices was first. Episodes that are marked at once are dated a moment after each other. */
 const SAME_MOMENT_MS = 50;
 
@@ -157,7 +159,12 @@ export function createPeople(
     const profileId = ownerOf(device);
     const at = device.now();
     device.library().removeFromContinueWatching(id);
-    if (device.profileId() === GUEST_PROFILE_ID) touch(device, [`${id} saved`, `${id} favourite`, `${id} watched`]);
+    // The account hears of it as of a removal from the library.
+    if (device.profileId() === GUEST_PROFILE_ID)
+      touch(
+        device,
+        TITLE_SUBJECTS.map((subject) => `${id} ${subject}`),
+      );
     note(device, `off ${id}`, `takes ${id} off the list`, () =>
       account.history
         .list(profileId)
@@ -273,8 +280,8 @@ export function createPeople(
 
   /** Whether one of several devices that changed the title's marks has sent those of the others too, as it knew them. */
   function isOverwritten(subject: string): boolean {
-    const title = /^\S+ tt\d+ (?=saved|watchlist|favourite|watched)/.exec(subject)?.[0];
-    if (!title) return false;
+    const [title = '', name = ''] = subject.split(/(?<= tt\d+ )/);
+    if (!TITLE_SUBJECTS.includes(name)) return false;
     const all = [...actions].flatMap(([other, done]) => (other.startsWith(title) ? done : []));
     const ids = new Set(all.map(({ deviceId }) => deviceId));
     return ids.size > 1 && devices.some((device) => device.sendsWholeTitles && ids.has(device.id));

@@ -210,14 +210,20 @@ export function createHistoryEdits(dependencies: LibraryDependencies, delivery: 
       const changed = timesOf(() => true);
       const startedAt = Date.parse(dates.removalTime(EVERY_TITLE, changed));
       const isLater = (row: HistoryItem) => (timeOf(row.watchedAt) ?? 0) > startedAt;
-      if (accountId) await sync.clearHistory(accountId, isoTime(startedAt));
-      lists.change(profileId, (current) => {
-        const history = current.history.filter(isLater);
-        return { history, watchedIndex: watchedIndexOf(history) };
+      const clearHere = () => {
+        lists.change(profileId, (current) => {
+          const history = current.history.filter(isLater);
+          return { history, watchedIndex: watchedIndexOf(history) };
+        });
+        if (profileId) queues.dropSaves(profileId, (entry) => !isLater(entry));
+      };
+      if (!accountId) return clearHere();
+      await delivery.clearHistory(accountId, async () => {
+        await sync.clearHistory(accountId, isoTime(startedAt));
+        clearHere();
       });
-      if (profileId) queues.dropSaves(profileId, (entry) => !isLater(entry));
       // What was watched meanwhile may have been cut from the history already, and is known by the account alone.
-      if (accountId) snapshots.require(accountId);
+      snapshots.require(accountId);
     },
 
     getProgress(imdbId: string, season?: number, episode?: number): HistoryItem | undefined {

@@ -18,6 +18,7 @@ import {
 import { isLibraryDeleteSettled, type LibraryDelete } from '../queues/pendingLibraryDeletes';
 import { isSimklWriteSettled, queueSimklWrite, type SimklWrite, settleSimklWrite } from '../queues/simklWriteQueue';
 import { isHistoryNotAppliedError } from '../sync/historyWriteCheck';
+import { EVERY_TITLE } from './editClock';
 import type { LibraryDependencies } from './libraryDependencies';
 
 interface SaveDelivery {
@@ -34,6 +35,8 @@ function createUnanswered() {
   return {
     has: (title: string) => requests.has(title),
     answered: async (title: string) => void (await requests.get(title)),
+    allAnswered: (profileId: string) =>
+      Promise.all([...requests].filter(([title]) => title.startsWith(`${profileId} `)).map(([, request]) => request)),
     add<Answer>(title: string, request: Promise<Answer>): Promise<Answer> {
       const all = Promise.allSettled([requests.get(title), request]);
       requests.set(title, all);
@@ -52,6 +55,9 @@ export function createLibraryDelivery(dependencies: LibraryDependencies, retryLa
   const deletes = createUnanswered();
   const saves = createUnanswered();
   const removals = createUnanswered();
+  /** A save that arrives before them might go with what they are about. */
+  const deletesAnswered = (profileId: string, imdbId: string) =>
+    Promise.all([imdbId, EVERY_TITLE].map((title) => deletes.answered(`${profileId} ${title}`)));
 
   /** What was said of it since has waited for that. */
   function sendEditsOf(profileId: string, imdbId: string): void {
@@ -143,7 +149,7 @@ export function createLibraryDelivery(dependencies: LibraryDependencies, retryLa
 
   /** What waits of a row once no deletion of its title is under way, which might take it along. It may be gone by then. */
   async function nextSave(profileId: string, row: HistoryItem) {
-    await deletes.answered(`${profileId} ${row.imdbId}`);
+    await deletesAnswered(profileId, row.imdbId);
     return queues.history.read(profileId)[historyItemKey(row)];
   }
 
@@ -157,7 +163,7 @@ export function createLibraryDelivery(dependencies: LibraryDependencies, retryLa
   async function sendMarks(profileId: string, marks: readonly HistoryItem[], delivery: SaveDelivery) {
     const [{ imdbId, title, poster, watchedAt }] = marks as [HistoryItem];
     const series = `${profileId} ${imdbId}`;
-    await Promise.all([deletes.answered(series), saves.answered(series)]);
+    await Promise.all([deletesAnswered(profileId, imdbId), saves.answered(series)]);
     const queued = queues.history.read(profileId);
     const waiting = marks.filter((row) => {
       const record = historyItemKey(row);
@@ -235,6 +241,10 @@ export function createLibraryDelivery(dependencies: LibraryDependencies, retryLa
       queues.historyDeletes.change(profileId, (deletes) => queueHistoryDeletes(deletes, [entry]));
       void deliverHistoryDeletes(profileId, [entry]);
     },
+
+    /** Saves that are under way come first, else they would bring their rows back, and all others after it. */
+    clearHistory: (profileId: string, clear: () => Promise<void>): Promise<void> =>
+      deletes.add(`${profileId} ${EVERY_TITLE}`, saves.allAnswered(profileId).then(clear)),
 
     async deliverLibraryDelete(profileId: string, entry: LibraryDelete, wasOnWatchlist = false): Promise<void> {
       const { imdbId, at, unsent } = entry;

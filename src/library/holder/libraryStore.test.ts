@@ -735,6 +735,24 @@ test('a film that was taken off the list and played again before the account hea
   expect(phone.library().cwDismissals).toEqual([]);
 });
 
+test('clearing the history takes along what is on its way to an account that knows no dates, and nothing later', async () => {
+  world = createSimulatedWorld(createRandom(1), createPlainAccount);
+  phone = world.addDevice('phone', 'anna');
+  await world.pass(20_000);
+  world.setNetwork({ ...RELIABLE, slow: 1 });
+  for (const imdbId of ['tt1', 'tt2', 'tt3']) play(phone, imdbId, 600);
+  await world.pass(1000);
+  void phone.library().clearHistory();
+  await world.pass(1000);
+  for (const imdbId of ['tt3', 'tt4']) play(phone, imdbId, 900);
+  await world.pass(300_000);
+  for (const rows of [phone.library().history, world.account.history.list('anna')])
+    expect(rows.map(({ imdbId, currentTime }) => [imdbId, currentTime]).sort()).toEqual([
+      ['tt3', 900],
+      ['tt4', 900],
+    ]);
+});
+
 test('what is marked and saved again before the account has heard of the contrary stays so', async () => {
   const tablet = world.addDevice('tablet', 'anna');
   add(phone, 'tt1');
