@@ -89,6 +89,12 @@ test('every row takes the width of a window that was turned', async ({ page, wor
   }
 });
 
+test('a description with room for one line only begins and ends on the screen', async ({ page }) => {
+  await page.setViewportSize({ width: 360, height: 500 });
+  await enterAsGuest(page);
+  await expect(page.getByText(/^Under the desert lies a machine/)).toBeInViewport({ ratio: 1 });
+});
+
 test('the row of an add-on that fails is absent, and the others are there', async ({ page, world }) => {
   await fail(world, '/cinemeta/catalog/series/top');
   await enterAsGuest(page);

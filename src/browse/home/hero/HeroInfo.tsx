@@ -195,6 +195,8 @@ const themedStyles = themed((colors) => ({
   },
   fact: { color: '#ffffff', fontSize: BADGE.fontSize, fontWeight: BADGE.fontWeight },
   description: {
+    // Without a width of its own, a description that has room for one line only runs out of both sides.
+    width: '100%',
     maxWidth: 464,
     // The dots of a text that is cut off hang over its last line.
     paddingHorizontal: 12,
