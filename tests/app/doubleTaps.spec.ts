@@ -58,6 +58,17 @@ test('on a slow phone a tap that waited presses nothing on the page that has com
   await expect(sourceRow(page, 'KITE')).toBeVisible();
 });
 
+test('a double tap on Download starts it once, and tells what became of it', async ({ page }) => {
+  await enterAsGuest(page);
+  await pressPlay(page, FILM);
+  await expect(sourceRow(page, 'KITE')).toBeVisible();
+  await button(page, 'Download').first().dblclick();
+  await expect(page.getByRole('heading', { name: 'Saving offline' })).toBeVisible();
+  await button(page, 'OK').click();
+  await expect(page.getByRole('dialog')).toHaveCount(0);
+  await expect(button(page, /Open Downloads$/)).toBeVisible();
+});
+
 test('at the side of a film a double tap jumps, also where the controls come up', async ({ page }) => {
   await page.setViewportSize({ width: 915, height: 412 });
   await enterAsGuest(page);

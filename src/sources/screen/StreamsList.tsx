@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useRef, useState } from 'react';
 import { Text, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import type { AddonStream } from '#/addons/addonTypes';
@@ -67,10 +67,22 @@ export function StreamsList({ streams, scan, gap, onScrolled }: StreamsListProps
       : pickStatus === 'saved-source-off' &&
         t('Your last source is a P2P stream, and those are turned off. Pick it to turn them on, or another one.');
 
-  const onOpenDownloads = () => navigation.navigate('Downloads');
-  const onDownload = async (row: AddonStream, index: number) => {
+  // The second of two quick taps comes while the first one starts the download, and is no wish for anything else.
+  const isStarting = useRef(false);
+  const start = async (row: AddonStream, index: number) => {
     const network = await fetchNetworkState();
-    showNotice(await downloadFromList(row, index, { params, settings, network, downloads: downloads.getState() }));
+    return downloadFromList(row, index, { params, settings, network, downloads: downloads.getState() });
+  };
+  const onDownload = async (row: AddonStream, index: number) => {
+    if (isStarting.current) return;
+    isStarting.current = true;
+    const notice = await start(row, index).finally(() => {
+      isStarting.current = false;
+    });
+    showNotice(notice);
+  };
+  const onOpenDownloads = () => {
+    if (!isStarting.current) navigation.navigate('Downloads');
   };
   const playOffline = async () => {
     const saved = await downloads.getState().getExistingDownload(key);
