@@ -1,10 +1,17 @@
+import { CINEMETA_BASE_URL } from '#/core/constants';
 import { reportOperationFailure } from '#/core/reports/telemetry';
 import { type KeyValueStorage, keyValueStorage } from '#/core/storage';
 import type { AddonManifest, CatalogItem, InstalledAddon } from './addonTypes';
 import type { CatalogExtraValues } from './catalogs/catalogRows';
 import { createInstalledAddons } from './list/installedAddons';
-import { parseManifestPayload } from './list/manifestParsing';
-import { type AddonHttp, createAddonHttp } from './protocol/addonHttp';
+import { isValidStoredManifest, parseManifestPayload } from './list/manifestParsing';
+import {
+  type AddonHttp,
+  AddonRequestFailure,
+  addonFailureDetail,
+  createAddonHttp,
+  describeAddonFailure,
+} from './protocol/addonHttp';
 import { buildAddonCatalogEntries, createCatalogRequest } from './protocol/catalogRequest';
 import { getGeoCountry } from './protocol/geoCountry';
 import { createMetaRequest, declaresMetaType, hasMetaAddon } from './protocol/metaRequest';
@@ -22,10 +29,26 @@ interface AddonServiceServices extends StreamQueryServices {
 
 /** The installed add-ons, and everything that they are asked for. */
 export function createAddonService({ storage, http, ...reporting }: AddonServiceServices) {
+  const limits = { timeoutMs: MANIFEST_TIMEOUT_MS, maxBytes: MAX_MANIFEST_BYTES };
+
+  /** Whether the network lets nobody through, as one does that wants a login first. */
+  async function isNetworkClosed(): Promise<boolean> {
+    try {
+      return typeof (await http(`${CINEMETA_BASE_URL}/manifest.json`, limits)).data === 'string';
+    } catch (error) {
+      // A service that is busy or that nobody knows says nothing of the network.
+      return ['network', 'timeout', '511'].includes(describeAddonFailure(error)) && addonFailureDetail(error) !== 'dns';
+    }
+  }
+
   /** Every failure reaches the caller, who has words for it. */
   async function fetchManifest(manifestUrl: string): Promise<AddonManifest> {
-    const limits = { timeoutMs: MANIFEST_TIMEOUT_MS, maxBytes: MAX_MANIFEST_BYTES };
-    return parseManifestPayload((await http(manifestUrl, limits)).data);
+    const { data } = await http(manifestUrl, limits);
+    // A page is a wrong link, or the login page of a network, which answers in every host's place.
+    if (typeof data === 'string' && !isValidStoredManifest(data) && (await isNetworkClosed())) {
+      throw new AddonRequestFailure('network', undefined);
+    }
+    return parseManifestPayload(data);
   }
 
   const installed = createInstalledAddons(storage, fetchManifest);

@@ -1,5 +1,6 @@
 import type { RequestListener, ServerResponse } from 'node:http';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { CINEMETA_BASE_URL } from '#/core/constants';
 import { PlaybackBreadcrumbs } from '#/core/reports/breadcrumbs';
 import { createStorage } from '#/core/storage';
 import type { HttpFunction } from '#/platform/http';
@@ -64,6 +65,8 @@ const HABITS: Record<string, RequestListener> = {
 
 let host: string;
 let service: AddonService;
+/** How the public add-on behaves. */
+let publicHabit = 'good';
 const reportFailure = vi.fn();
 const wait = setTimeout;
 
@@ -72,7 +75,8 @@ let answersDue = 0;
 const countedRequest: HttpFunction = (request) => {
   if (request.url.includes('/silent/')) return httpRequest(request);
   answersDue += 1;
-  return httpRequest(request).finally(() => {
+  const url = request.url.replace(CINEMETA_BASE_URL, `${host}/${publicHabit}`);
+  return httpRequest({ ...request, url }).finally(() => {
     answersDue -= 1;
   });
 };
@@ -127,6 +131,17 @@ test.each([
 ])('installing one that is %s is refused in its own words', async (name, message) => {
   const failure = await hasten(service.fetchManifest(`${host}/${name}/manifest.json`).catch((error) => error));
   expect(addonInstallMessage(addonInstallFailure(failure))).toBe(message);
+});
+
+test.each([
+  ['page', 'network'],
+  ['redirects', 'network'],
+  ['broken', 'manifest_invalid'],
+])('a page in the place of an add-on, while the public one is %s, is called %s', async (habit, code) => {
+  publicHabit = habit;
+  const failure = await hasten(service.fetchManifest(`${host}/page/manifest.json`).catch((error) => error));
+  publicHabit = 'good';
+  expect(addonInstallFailure(failure)).toBe(code);
 });
 
 test('a search for sources tells of each add-on what became of it, and the good one is not held up', async () => {
