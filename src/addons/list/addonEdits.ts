@@ -37,7 +37,10 @@ function put(list: readonly InstalledAddon[], { kind, manifestUrl, manifest: giv
   const manifest = seed ? { ...given, seededAs: seed.id } : given;
   if (old) {
     const isIdFree = hasId && !list.some((addon) => addon !== old && addon.id === given.id);
-    const replaced = { ...old, id: isIdFree ? given.id : old.id, manifestUrl, manifest };
+    const id = isIdFree ? given.id : old.id;
+    const earlierIds = [...new Set([...(old.manifest.earlierIds ?? []), old.id])].filter((one) => one !== id);
+    const noted = earlierIds.length > 0 ? { ...manifest, earlierIds } : manifest;
+    const replaced = { ...old, id, manifestUrl, manifest: noted };
     return list.map((addon) => (addon === old ? replaced : addon));
   }
   const added: InstalledAddon = {

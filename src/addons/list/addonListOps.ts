@@ -32,9 +32,18 @@ export function collapseDuplicateAddons(list: InstalledAddon[]): InstalledAddon[
   return kept.length === list.length ? list : renumbered(kept);
 }
 
+/** Whatever a profile may have switched the add-on off by. An earlier id counts until another add-on goes by it. */
+export function switchIdsOf({ id, manifest }: InstalledAddon, list: readonly InstalledAddon[]): string[] {
+  const earlier = manifest.earlierIds ?? [];
+  return [id, ...earlier.filter((one) => !list.some((other) => other.id === one))];
+}
+
+export const isSwitchedOff = (addon: InstalledAddon, list: readonly InstalledAddon[], disabledIds: readonly string[]) =>
+  switchIdsOf(addon, list).some((id) => disabledIds.includes(id));
+
 /** The list as one profile sees it. It is the very same list when the profile switched nothing off. */
-export function withProfileSwitches(list: InstalledAddon[], disabledIds: readonly string[] | undefined) {
-  const isOff = (addon: InstalledAddon) => addon.enabled && disabledIds?.includes(addon.id);
+export function withProfileSwitches(list: InstalledAddon[], disabledIds: readonly string[]) {
+  const isOff = (addon: InstalledAddon) => addon.enabled && isSwitchedOff(addon, list, disabledIds);
   return list.some(isOff) ? list.map((addon) => (isOff(addon) ? { ...addon, enabled: false } : addon)) : list;
 }
 

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { createStorage } from '#/core/storage';
 import { createMemoryStore } from '#/platform/storage/store';
 import type { AddonManifest, InstalledAddon } from '../addonTypes';
+import { exportAddons } from '../screens/importExport/addonExport';
 import type { AddonEdit } from './addonEdits';
 import { DEFAULT_ADDON_SEEDS } from './defaultAddonSeeds';
 import { createInstalledAddons } from './installedAddons';
@@ -63,6 +64,20 @@ test('the active profile has switches of its own', () => {
   expect(list.getInstalledAddons().map(({ enabled }) => enabled)).toEqual([false, true]);
   storage.removeItem('activeProfileId');
   expect(list.getActiveAddons()).toBe(list.getInstalledAddons());
+});
+
+test('a profile’s switch holds when an update changes the id of the add-on', () => {
+  const address = 'https://two.test/manifest.json';
+  const state = () => list.getActiveAddons().find(({ manifestUrl }) => manifestUrl === address);
+  storage.setItem('activeProfileId', 'kid');
+  for (const id of ['renamed', 'renamed-again', 'two', 'renamed']) {
+    edit({ kind: 'update', manifestUrl: address, manifest: { id }, at: '' });
+    expect(state()).toMatchObject({ id, enabled: false });
+  }
+  expect(exportAddons(list.getInstalledAddons(), 'json')).not.toMatch(/two"|again/);
+  install('https://new.test/manifest.json', { id: 'two' });
+  expect(state()?.enabled).toBe(true);
+  storage.removeItem('activeProfileId');
 });
 
 test('a stored list that makes no sense is read as far as it does', () => {

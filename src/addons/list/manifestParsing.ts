@@ -24,6 +24,7 @@ const FIELDS: FieldKinds = {
     genres: texts,
   }),
   idPrefixes: texts,
+  earlierIds: texts,
   behaviorHints: recordOf({}),
 };
 

@@ -28,7 +28,7 @@ interface AddonRowProps {
   onToggleExpanded: (id: string) => void;
   onToggleEnabled: (id: string, isOn: boolean) => void;
   onToggleCapability: (id: string, capability: string) => void;
-  onToggleProfile: (id: string, isOn: boolean) => void;
+  onToggleProfile: (item: InstalledAddon, isOn: boolean) => void;
   /** `button` is what was pressed. */
   onMove: (id: string, step: -1 | 1, button: unknown) => void;
   onConfigure: (item: InstalledAddon) => void;
@@ -157,7 +157,7 @@ function Panel({
               <KinzoSwitch
                 label={t('{name} on for this profile', { name })}
                 value={!offForThisProfile}
-                onChange={(isOn) => on.onToggleProfile(id, isOn)}
+                onChange={(isOn) => on.onToggleProfile(item, isOn)}
               />
             </View>
           )}

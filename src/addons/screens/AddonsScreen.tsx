@@ -148,7 +148,7 @@ export function AddonsScreen() {
                 index={index}
                 count={addons.length}
                 expanded={addon.id === list.expandedId}
-                offForThisProfile={list.offIds.includes(addon.id)}
+                offForThisProfile={list.isOffForProfile(addon)}
                 hasMultipleProfiles={list.hasMultipleProfiles}
                 updating={updates.isUpdatingAll || addon.id === updates.updatingId}
                 trackingConsent={consents.consentOf(addon)}

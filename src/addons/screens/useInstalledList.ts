@@ -10,6 +10,7 @@ import { useAddons } from '../AddonProvider';
 import { addonService } from '../addonService';
 import type { InstalledAddon } from '../addonTypes';
 import { moveInList } from '../links/addonCapabilities';
+import { isSwitchedOff, switchIdsOf } from '../list/addonListOps';
 import { addonAddress, getAddonBaseUrl } from '../protocol/addonAddress';
 
 const isDefaultMissing = (addons: readonly InstalledAddon[]) => addonService.getMissingDefaultSeeds(addons).length > 0;
@@ -25,15 +26,16 @@ export function useInstalledList() {
 
   return {
     hasMultipleProfiles,
-    offIds,
+    isOffForProfile: (addon: InstalledAddon) => isSwitchedOff(addon, addons, offIds),
     expandedId,
     isDefaultMissing: isDefaultMissing(addons),
 
     toggleExpanded: (id: string) => setExpandedId((current) => (current === id ? undefined : id)),
 
-    toggleProfile(id: string, isOn: boolean): void {
-      const others = offIds.filter((one) => one !== id);
-      updateSettings({ disabledAddonIds: isOn ? others : [...others, id] });
+    toggleProfile(addon: InstalledAddon, isOn: boolean): void {
+      const ids = switchIdsOf(addon, addons);
+      const others = offIds.filter((one) => !ids.includes(one));
+      updateSettings({ disabledAddonIds: isOn ? others : [...others, addon.id] });
     },
 
     move(id: string, step: -1 | 1): void {

@@ -5,7 +5,7 @@ export type ExportFormat = 'urls' | 'json';
 /** The list as other apps of the standard add-on format read and write it. Switches stay behind. */
 export function exportAddons(addons: readonly InstalledAddon[], format: ExportFormat): string {
   if (format === 'urls') return addons.map(({ manifestUrl }) => manifestUrl).join('\n');
-  const entries = addons.map(({ manifestUrl, manifest: { seededAs: _, ...manifest } }) => ({
+  const entries = addons.map(({ manifestUrl, manifest: { seededAs: _, earlierIds: __, ...manifest } }) => ({
     transportUrl: manifestUrl,
     transportName: 'HTTP',
     manifest,
