@@ -359,4 +359,8 @@ test("audio is the saved one, else the profile's language; the viewer's stays ac
   const missing = open({ initialAudioTrackId: 'audio:jpn' });
   missing.voices('fre', 'ita', 'eng');
   expect([missing.state().selectedAudioTrackId, missing.savedChoices()]).toEqual(['2', { audioTrackId: 'audio:jpn' }]);
+
+  const foreign = open();
+  foreign.voices('jpn', 'fre VFF', "eng Director's Commentary");
+  expect(foreign.state().selectedAudioTrackId).toBeNull();
 });

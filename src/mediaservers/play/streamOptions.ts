@@ -2,6 +2,7 @@ import type { AddonStream } from '#/addons/addonTypes';
 import type { MediaServerEntry, ServerPlayRef } from '#/core/servers/mediaServerTypes';
 import { presentFields } from '#/core/values/records';
 import { t } from '#/i18n/messages';
+import { isCommentary } from '#/subtitles/choice/embeddedTrackKind';
 import { canonicalSubtitleLanguage } from '#/subtitles/languages/languageLookup';
 import type { MediaServerClient, ServerPlaybackInfo } from '../client/mediaServerClient';
 import type { ServerMediaSource } from '../client/mediaSources';
@@ -15,7 +16,9 @@ type Asked = Pick<ServerPlayRef, 'audioStreamIndex' | 'subtitleStreamIndex'>;
 export function preferredAudioIndex(source: ServerMediaSource, language: string | undefined): number | undefined {
   const wanted = canonicalSubtitleLanguage(language);
   if (!wanted) return undefined;
-  const index = source.audioStreams.find((stream) => canonicalSubtitleLanguage(stream.language) === wanted)?.index;
+  const index = source.audioStreams.find(
+    ({ language: spoken, label }) => canonicalSubtitleLanguage(spoken) === wanted && !isCommentary(label),
+  )?.index;
   return index === source.usualAudioIndex ? undefined : index;
 }
 

@@ -1,6 +1,7 @@
 import { normLangCode } from '../languages/languageLookup';
 import type { PlayerAudioTrack } from '../trackTypes';
 import { type ChosenTracks, findSavedTrack } from './chosenTracks';
+import { isCommentary } from './embeddedTrackKind';
 
 export interface AudioChoice {
   /** Null leaves the choice to the video view. */
@@ -26,10 +27,14 @@ function languageOf({ language, title }: PlayerAudioTrack): string | undefined {
   return [title.trim().split(/[\s([,/-]/)[0], title].map(normLangCode).find((code) => /^[a-z]{2}$/.test(code));
 }
 
-/** Null when what plays is right already, or nothing is better. */
+/**
+ * Null when what plays is right already, or nothing is better. In a foreign film the makers' commentary is often all that
+ * there is in the viewer's language.
+ */
 function autoSelectAudioTrack(tracks: readonly PlayerAudioTrack[], audioLanguage: string): string | null {
   const wanted = normLangCode(audioLanguage);
-  const fits = (track: PlayerAudioTrack) => track.supported && languageOf(track) === wanted;
+  const fits = (track: PlayerAudioTrack) =>
+    track.supported && languageOf(track) === wanted && !isCommentary(track.title);
   const current = tracks.find((track) => track.selected) ?? tracks[0];
   return current && !fits(current) ? (tracks.find(fits)?.id ?? null) : null;
 }

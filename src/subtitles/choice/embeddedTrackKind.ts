@@ -20,12 +20,15 @@ const SIGNS_WORDS = wordPattern(`signs, sign, songs, song, schilder, panneaux, c
 const FORCED_WORDS = wordPattern(`forced, forcé, forcés, forzados, forzado, forzati, forzato, erzwungen, forçadas,
   forçados, wymuszone, принудительные, pakotettu, tvungen, geforceerd`);
 const COMMENTARY_WORDS = wordPattern(`commentary, kommentar, commentaire, comentario, comentarios, commento, komentarz,
-  комментарий, комментарии, commentaar, audio description, audio-description`);
+  комментарий, комментарии, commentaar, audio description, audio-description, audiodescription`);
 export const FULL_DIALOG_WORDS = wordPattern('full, dialog, dialogue');
+
+/** Speaks over the film: its makers, or somebody who says what is seen. */
+export const isCommentary = (title: string): boolean => COMMENTARY_WORDS.test(title);
 
 function subtitleTitleWordKind(text: string): EmbeddedSubtitleKind | undefined {
   if (FORCED_WORDS.test(text)) return 'forced';
-  if (COMMENTARY_WORDS.test(text)) return 'commentary';
+  if (isCommentary(text)) return 'commentary';
   return SIGNS_WORDS.test(text) && !FULL_DIALOG_WORDS.test(text) ? 'signs' : undefined;
 }
 
