@@ -1,4 +1,4 @@
-import { subtitleLanguageIso1 } from '#/subtitles/languages/languageLookup';
+import { getLanguageNativeName, subtitleLanguageIso1 } from '#/subtitles/languages/languageLookup';
 
 const COUNTRIES_OF_LANGUAGE = {
   ...{ en: 'GB US AU CA', hi: 'IN', ru: 'RU', uk: 'UA', pt: 'PT BR', es: 'ES MX AR', fr: 'FR', de: 'DE', it: 'IT' },
@@ -55,9 +55,11 @@ const SUBTITLES = new RegExp(
 const FLAGS_AND_WORDS = /[\u{1f1e6}-\u{1f1ff}]{2}|\w+/gu;
 
 const MULTI = /\b(?:dual(?:[-. ]?audio)?|multi(?:[-. ]?(?:audio|lang))?)\b/i;
-const DUBBED = /\b(?:dub|dubbed|mvo|dvo|avo)\b/i;
+const DUBBED = /\b(?:dub|dubbed)\b/i;
 const ORIGINAL = /\b(?:original|orig)\b/i;
 const CYRILLIC = /[\u0400-\u04ff]/;
+/** How releases from there say that one, two or more voices speak over the film. */
+const VOICE_OVER = /\b(?:mvo|dvo|avo)\b/i;
 
 function detectAudioLanguages(text: string): Set<string> {
   const signs = text.toLowerCase().match(FLAGS_AND_WORDS) ?? [];
@@ -69,11 +71,20 @@ function preferredCode(preferred: string | undefined): string {
   return subtitleLanguageIso1(given) ?? given.split(/[-_]/)[0]!;
 }
 
+/** By any name or code of the language. Those of two letters are words too often: "no", "it". */
+const isNamed = (language: string, text: string): boolean =>
+  (text.match(/\p{L}[\p{L}\p{M}]{2,}/gu) ?? []).some((word) => subtitleLanguageIso1(word) === language);
+
+function hintsAtOtherSound(text: string, wanted: string): boolean {
+  if (detectAudioLanguages(text.replace(SUBTITLES, ' ')).size > 0) return true;
+  if (MULTI.test(text)) return false;
+  if (CYRILLIC.test(text) || VOICE_OVER.test(text)) return !CYRILLIC.test(getLanguageNativeName(wanted));
+  return DUBBED.test(text);
+}
+
 /** Whether the text says that the sound is in other languages only. One that says nothing is taken to fit. */
 export function isForeignOnlyAudio(text: string, preferred: string | undefined): boolean {
   const wanted = preferredCode(preferred);
-  const languages = detectAudioLanguages(text);
-  if (languages.has(wanted) || (wanted === 'en' && ORIGINAL.test(text))) return false;
-  if (detectAudioLanguages(text.replace(SUBTITLES, ' ')).size > 0) return true;
-  return !MULTI.test(text) && (DUBBED.test(text) || CYRILLIC.test(text));
+  if (detectAudioLanguages(text).has(wanted) || (wanted === 'en' && ORIGINAL.test(text))) return false;
+  return hintsAtOtherSound(text, wanted) && !isNamed(wanted, text);
 }
