@@ -145,7 +145,8 @@ export function createCatalogRowService({ addons, profiles }: CatalogRowServices
     isKid: boolean,
     onPartial: ((items: CatalogItem[]) => void) | undefined,
   ): Promise<Loaded<CatalogItem[]>> {
-    const dropUnmatched = rows.map(({ type }) => !isMovieOrSeriesType(type));
+    // An anime is found by its Japanese name and listed by the English one, or the other way round.
+    const dropUnmatched = rows.map(({ type }) => !isMovieOrSeriesType(type) && type !== 'anime');
     const lists: CatalogItem[][] = rows.map(() => []);
     const ranked = () => rankSearchResults(query, lists, dropUnmatched);
     let answered = 0;

@@ -169,6 +169,10 @@ test('better matches come first, and a film that two add-ons know comes once', (
   expect(matches('the office', names.toReversed())).toEqual(names.slice(0, 4));
   expect(matches('Amelie', ['Amelie II', 'Amélie'])).toEqual(['Amélie', 'Amelie II']);
   expect(matches('fast & furious', ['Fast & Furious 6', 'Fast and Furious'])[0]).toBe('Fast and Furious');
+  expect(matches('जवान', ['अन्य', 'जवान'])).toEqual(['जवान']);
+  expect(matches('اخبار', ['مباشر', 'أَخبار', 'Al Jazeera'])).toEqual(['أَخبار', 'Al Jazeera']);
+  expect(matches('lodz', ['TV Kraków', 'TV Łódź', 'Ł'])).toEqual(['TV Łódź']);
+  expect(matches('24', ['BBC', 'France 24'])).toEqual(['France 24']);
   expect(matches('fice', ['Cheers', 'Office', 'The Fice Files'])).toEqual(['The Fice Files', 'Office']);
 
   const item = (id: string, name: string, more: object = {}): CatalogItem => ({ id, name, ...more });
@@ -180,6 +184,10 @@ test('better matches come first, and a film that two add-ons know comes once', (
   const ids = (query: string) => rankSearchResults(query, lists, [false, false, true]).map(({ id }) => id);
   expect(ids('matrix')).toEqual(['own:7', 'own:8', 'ch2', 'tt2', 'x1']);
   expect(ids('матрица')).toEqual(['x1', 'own:7', 'ch1', 'own:8', 'ch2', 'tt2']);
+  const seasons = ['鬼滅の刃', '鬼滅の刃 遊郭編'].map((name, at) =>
+    item(`kitsu:${at}`, name, { imdb_id: 'tt9335498' }),
+  );
+  expect(rankSearchResults('鬼滅', [seasons])).toEqual(seasons);
 });
 
 const answer = (ids: string[], hints = {}, more: object = {}): CatalogAnswer => ({
@@ -407,6 +415,12 @@ test('a search is asked anew once there is another add-on, and after one that no
   expect(await ids()).toEqual(['a']);
   addons.push(searchable('b'));
   expect(await ids()).toEqual(['a', 'b']);
+});
+
+test('an anime that is listed by its other name is found', async () => {
+  const addons = ['anime', 'tv'].map((type) => installed(type, [{ type, id: type, extraSupported: ['search'] }]));
+  const { searchCatalogs } = startRows(addons, (id) => answer([`進撃の巨人 ${id}`]));
+  expect((await searchCatalogs('attack on titan')).map(({ id }) => id)).toEqual(['進撃の巨人 anime']);
 });
 
 test('a search that finds nothing tells when somebody who might know has not answered', async () => {

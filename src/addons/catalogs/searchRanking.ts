@@ -1,15 +1,19 @@
 import type { CatalogItem } from '../addonTypes';
 
-const withoutAccents = (text: string): string => text.normalize('NFKD').replace(/[\u0300-\u036f]/g, '');
+/** Accents, and the vowels of Arabic and Hebrew: titles are typed without them. */
+const LEFT_OUT = /[\u0300-\u036f\u0591-\u05c7\u0610-\u061a\u0640\u064b-\u065f\u0670]/g;
+/** Letters that many keyboards don't have. */
+const TYPED_AS: Record<string, string> = { ß: 'ss', æ: 'ae', œ: 'oe', ø: 'o', ł: 'l', đ: 'd', ð: 'd', þ: 'th', ı: 'i' };
 
-/** Letters and digits of the Latin script alone, in lower case, with single blanks between the words. */
+/** Letters and digits of any script, in lower case, with single blanks between the words. */
 function normalizeTitle(title: string): string {
-  // Most titles have no accents, and there are thousands to compare.
-  const plain = /[^ -~]/.test(title) ? withoutAccents(title) : title;
+  // Most titles have nothing of it, and there are thousands to compare.
+  const plain = /[^ -~]/.test(title) ? title.normalize('NFKD').replace(LEFT_OUT, '') : title;
   return plain
     .toLowerCase()
     .replaceAll('&', ' and ')
-    .replace(/[^a-z\d]+/g, ' ')
+    .replace(/[ßæœøłđðþı]/g, (letter) => TYPED_AS[letter]!)
+    .replace(/[^\p{L}\p{M}\p{N}]+/gu, ' ')
     .trim();
 }
 
@@ -39,6 +43,9 @@ function tierOf(query: Wording, title: string): MatchTier {
   return compact.includes(query.compact) ? 4 : 5;
 }
 
+const hasLatin = (normalized: string): boolean => /[a-z]/.test(normalized);
+const isOtherScript = (normalized: string): boolean => /\p{L}/u.test(normalized) && !hasLatin(normalized);
+
 const IMDB_ID = /^tt\d+$/;
 
 /** The same film is often listed by several add-ons, under ids of their own. */
@@ -52,7 +59,7 @@ function imdbKey({ id, imdb_id }: CatalogItem, title: string): string | undefine
  * catalogue before the second hits of any. A title is listed once, in its best place.
  *
  * `dropUnmatched` says for each list whether titles without a match are left out: channel lists often answer a search
- * with everything they have. In a script that can't be compared here, every hit counts.
+ * with everything they have. What was typed in another script may well find a name in Latin letters.
  */
 export function rankSearchResults(
   query: string,
@@ -61,11 +68,13 @@ export function rankSearchResults(
 ): CatalogItem[] {
   const normalized = normalizeTitle(query);
   const wanted = normalized ? wordingOf(normalized) : undefined;
+  const findsTranslations = isOtherScript(normalized);
   const hits = lists.flatMap((list, listIndex) =>
     list.flatMap((item, position) => {
       const title = normalizeTitle(item.name ?? '');
       const tier = wanted ? tierOf(wanted, title) : 0;
-      const isLeftOut = !item.id || (tier === 5 && dropUnmatched[listIndex]);
+      const isUnmatched = tier === 5 && !(findsTranslations && hasLatin(title));
+      const isLeftOut = !item.id || (isUnmatched && dropUnmatched[listIndex]);
       return isLeftOut ? [] : [{ item, title, tier, position, listIndex }];
     }),
   );
