@@ -18,6 +18,9 @@ import { metaList } from '../titles/metaLists';
 /** A list of names, or one text with commas between them. */
 const names: FieldKind = (value) => (Array.isArray(value) ? texts(value) : text(value) ? metaList(value) : undefined);
 
+/** "7,8" in half of the world. */
+const rating: FieldKind = (value) => (text(value) as string | undefined)?.replace(',', '.');
+
 const TITLE_FIELDS: FieldKinds = {
   id: text,
   type: text,
@@ -31,7 +34,7 @@ const TITLE_FIELDS: FieldKinds = {
   year: textOrNumber,
   released: text,
   runtime: text,
-  imdbRating: text,
+  imdbRating: rating,
   imdb_id: text,
   links: recordsOf({ name: text, category: text, url: textAlone }),
   behaviorHints: recordOf({}),

@@ -5,6 +5,7 @@ import { createMemoryStore } from '#/platform/storage/store';
 import { createAddonService } from '../addonService';
 import type { AddonStream, InstalledAddon } from '../addonTypes';
 import { addonAddress, compactAddonUrl, getAddonBaseUrl, pathStep } from './addonAddress';
+import { readItems } from './addonAnswers';
 import { createAddonHttp } from './addonHttp';
 import {
   cacheDecision,
@@ -337,6 +338,11 @@ test('a catalogue is asked by the address that add-ons expect', async () => {
     'https://a.test/catalog/movie/top/genre=Sci-Fi&skip=0.json?key=1',
   ]);
   expect(vi.mocked(console.warn).mock.calls.flat().join(' ')).not.toContain('key');
+});
+
+test('a rating is read as it is written elsewhere', () => {
+  const ratings = readItems([{ imdbRating: '7,8' }, { imdbRating: 7.8 }]).map(({ imdbRating }) => imdbRating);
+  expect(ratings).toEqual(['7.8', '7.8']);
 });
 
 test('an add-on of plain files has its titles, and says in its own way that it has no sources', async () => {
