@@ -34,7 +34,7 @@ export const fileLineOf = ({ title, description, behaviorHints }: AddonStream): 
 export const normalizeReleaseName = (text: string | null | undefined): string =>
   (text ?? '')
     .toLowerCase()
-    .replace(/(?:%20|[^a-z\d])+/g, ' ')
+    .replace(/(?:%20|[^\p{L}\p{M}\p{N}])+/gu, ' ')
     .trim();
 
 /** Whether a listed stream is the one that plays: by its address, its torrent or its name. */

@@ -26,7 +26,7 @@ export function resumeTitleChoice(
   audioLanguage: string,
 ): AddonStream | undefined {
   const wanted = normalizeReleaseName(hint);
-  // Of a name in another script nothing is left, and nothing would be found in every row.
+  // Of a name that is all signs nothing is left, and nothing would be found in every row.
   if (!wanted) return rows.find((row) => releaseTitleOf(row) === hint);
   const namesOf = (row: AddonStream) => [releaseTitleOf(row), row.name, row.title].map(normalizeReleaseName);
   const exact = rows.find((row) => namesOf(row).includes(wanted));
