@@ -169,6 +169,23 @@ test('signing out first sends what waits, and says what would be lost when it ca
   expect(settings?.autoPlay).toBe(true);
 });
 
+test('what is done after the session was ended elsewhere reaches the account with the next sign-in', async ({
+  page,
+  world,
+}) => {
+  const backend = backendClient(world.backend);
+  const account = await backend.createAccount();
+  await signInToHome(page, account);
+  await backend.endSessions(account.email);
+  await saveFromHome(page, 'The Quiet Machine');
+  await page.reload();
+  await expect(page.getByRole('alert')).toHaveText('Session ended, please sign in again');
+  await signInToHome(page, account);
+  const { ask, profileId } = await backend.signIn(account.email, account.password);
+  const saved = async () => (await ask('GET', `/sync/snapshot?profileId=${profileId}`)).data.library.length;
+  await expect.poll(saved).toBe(1);
+});
+
 test('a guest whose new account ends before it is confirmed is told so, and goes on as a guest', async ({
   page,
   world,

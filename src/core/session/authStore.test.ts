@@ -127,6 +127,28 @@ test('a session that is revoked while the app runs ends when the account is next
   expect(state().wasSessionEnded).toBe(false);
 });
 
+test.each([
+  ['its user', anna, '["film"]'],
+  ['somebody else', ben, null],
+  ['a guest', null, null],
+])('what an ended session could not send waits for the next sign-in, and %s finds it so', async (_, next, expected) => {
+  const unsent = { pending_library_dirty_p1: ['tt1'], settings_p1: { errorReportingEnabled: false } };
+  const handlers = { 'POST /auth/refresh': () => ({ status: 401 }), 'POST /auth/login': session(next ?? anna) };
+  const { state, storage, wipeMediaServerSecrets } = startApp(handlers, { ...signedIn, ...unsent });
+  await vi.advanceTimersByTimeAsync(0);
+  expect([state().user, state().wasSessionEnded, storage.getItem('library_p1')]).toEqual([null, true, '["film"]']);
+  expect(storage.getJSON('settings')).toMatchObject({ errorReportingEnabled: false });
+  expect(wipeMediaServerSecrets).toHaveBeenCalledOnce();
+  if (next) await state().login(credentials);
+  else state().continueWithoutAccount();
+  expect([storage.getItem('library_p1'), storage.getItem('pending_library_dirty_p1') !== null]).toEqual([
+    expected,
+    expected !== null,
+  ]);
+  await state().logout();
+  expect(storage.getItem('library_p1')).toBeNull();
+});
+
 test('whoever signs out does not wait for a backend that keeps silent, and leaves nothing', async () => {
   const handlers = { 'POST /auth/refresh': renewed, 'POST /auth/logout': () => later<FakeAnswer>().promise };
   const kept = ['media_server_watch_queue_v1_p1', 'library_p1/1', 'simkl.libraryCache.p1'];

@@ -16,7 +16,7 @@ import {
 } from './authService';
 import { createGuestSession } from './guestSession';
 import { isAuthError } from './tokenStore';
-import { clearUserScopedStorage } from './userScopedKeys';
+import { clearUserScopedStorage, keepUnsentChanges, takeUnsentChanges } from './userScopedKeys';
 
 export interface AuthState {
   user: AccountUser | null;
@@ -58,7 +58,8 @@ const isSameName = (one: string, other: string): boolean => one.toLowerCase() ==
  * a session that was ended elsewhere does not end a film.
  *
  * Whenever the account changes, all that belonged to the former user goes. An answer about the account that was asked
- * for before such a change is dropped.
+ * for before such a change is dropped. Only what a session that was ended elsewhere could no longer send stays until
+ * somebody enters: its user had no chance to send it first, and signs in again.
  *
  * A guest stays one, with everything they gathered, until the address of their new account is confirmed: it may be a
  * mistyped one. And they are one again when they leave the account before its first profile could take all that over;
@@ -117,7 +118,8 @@ export function createAuthStore(services: AuthStoreServices) {
 
   async function login(credentials: Credentials): Promise<AccountUser> {
     const { user } = await enterAccount((isWanted) => auth.login(credentials, isWanted));
-    if (!guest.isGuest() || (isConfirmed(user) && !guest.isOwnAccount(user.email))) leaveNothing();
+    const isOwnGuest = guest.isGuest() && (!isConfirmed(user) || guest.isOwnAccount(user.email));
+    if (!isOwnGuest && !takeUnsentChanges(storage, user.id)) leaveNothing();
     holdUser(user);
     return user;
   }
@@ -155,11 +157,15 @@ export function createAuthStore(services: AuthStoreServices) {
   }
 
   async function signOut<Result>(operation: () => Promise<Result>, wasSessionEnded = false): Promise<Result> {
+    const { user } = store.getState();
     const result = await changeAccount(operation);
     if (guest.isAdoptionPending()) {
       clearUserScopedStorage(storage, true);
       guest.enter();
-    } else if (!guest.isGuest()) leaveNothing();
+    } else if (!guest.isGuest()) {
+      if (wasSessionEnded && user && keepUnsentChanges(storage, user.id)) void wipeMediaServerSecrets();
+      else leaveNothing();
+    }
     show(null, wasSessionEnded);
     return result;
   }
@@ -210,8 +216,11 @@ export function createAuthStore(services: AuthStoreServices) {
       },
       continueWithoutAccount() {
         entry = null;
+        const { user } = store.getState();
+        // What has waited for somebody else.
+        if (!user && !guest.isGuest()) wipe();
         guest.enter();
-        show(store.getState().user);
+        show(user);
       },
       login,
       register,

@@ -4,6 +4,9 @@ import type { KeyValueStorage } from '#/core/storage';
 import { asRecord } from '#/core/values/records';
 import { GUEST_PROFILE_ID } from './guestProfile';
 
+/** Whose changes wait for the next sign-in. */
+const WAITING_FOR_KEY = 'unsentChangesOf';
+
 /** What belongs to the signed-in user. Everything else stays with the device, caches and the language among it. */
 const FIXED_KEYS = [
   'activeProfileId',
@@ -17,6 +20,7 @@ const FIXED_KEYS = [
   'installedAddons',
   'addonsListUpdatedAt',
   'addonsListUnsent',
+  WAITING_FOR_KEY,
   'kinzo.sync.lastSyncAt',
   'kinzo.sync.datedAhead',
 ];
@@ -47,7 +51,16 @@ const PREFIXES = [
   'pindle.libraryCache.',
 ];
 
-const isUserScoped = (key: string) => FIXED_KEYS.includes(key) || PREFIXES.some((prefix) => key.startsWith(prefix));
+/** What lies under these has not reached the account. */
+const UNSENT = ['addonsListUnsent', 'settings_unsent_', 'pending_history_', 'pending_library_'];
+
+/** How far a profile had come with the account's changes. */
+const PROGRESS = ['kinzo.sync.revisionCursor.', 'kinzo.sync.deltaReady.'];
+
+const startsWithAny = (prefixes: readonly string[]) => (key: string) =>
+  prefixes.some((prefix) => key.startsWith(prefix));
+
+const isUserScoped = (key: string) => FIXED_KEYS.includes(key) || startsWithAny(PREFIXES)(key);
 
 /** What belongs to one profile names it last; long lists are kept in parts, whose numbers follow. */
 const isOfProfile = (key: string, profileId: string) =>
@@ -64,9 +77,29 @@ export function clearUserScopedStorage(storage: KeyValueStorage, keepGuestData =
   const isReportingOff = hasReportingOff(storage);
   const isKept = (key: string) => keepGuestData && (GUEST_KEYS.includes(key) || isOfProfile(key, GUEST_PROFILE_ID));
   for (const key of storage.getAllKeys()) if (isUserScoped(key) && !isKept(key)) storage.removeItem(key);
-  // Whoever does not want this device to report errors need not say so again after the next sign-in.
-  if (isReportingOff) storage.setJSON(settingsKey(null), { ...DEFAULT_SETTINGS, errorReportingEnabled: false });
+  if (isReportingOff) keepReportingOff(storage);
 }
+
+/** For a user who did not sign out themselves. Whether there are any, and all that is theirs has to stay. */
+export function keepUnsentChanges(storage: KeyValueStorage, userId: string): boolean {
+  if (!storage.getAllKeys().some(startsWithAny(UNSENT))) return false;
+  // Until they are back, the account may have been put back to an older copy: all of it is read anew.
+  for (const key of storage.getAllKeys().filter(startsWithAny(PROGRESS))) storage.removeItem(key);
+  if (hasReportingOff(storage)) keepReportingOff(storage);
+  storage.setItem(WAITING_FOR_KEY, userId);
+  return true;
+}
+
+/** Whether what is stored has waited for this user. */
+export function takeUnsentChanges(storage: KeyValueStorage, userId: string): boolean {
+  const isTheirs = storage.getItem(WAITING_FOR_KEY) === userId;
+  if (isTheirs) storage.removeItem(WAITING_FOR_KEY);
+  return isTheirs;
+}
+
+/** Whoever does not want this device to report errors need not say so again after the next sign-in. */
+const keepReportingOff = (storage: KeyValueStorage) =>
+  storage.setJSON(settingsKey(null), { ...DEFAULT_SETTINGS, errorReportingEnabled: false });
 
 /** Where no profile has chosen, it holds what was chosen before the last sign-out. */
 function hasReportingOff(storage: KeyValueStorage): boolean {
