@@ -8,14 +8,14 @@ import { promisify } from 'node:util';
 import type { Page } from '@playwright/test';
 import { findProgram } from '../../server/findProgram.mjs';
 import type { Device } from '../../src/dev/DevicePage';
-import { backendClient } from '../backend';
+import { type AccountDevice, backendClient } from '../backend';
 import { type DownloadHost, startDownloadHost } from '../hosts/downloadHost';
 import { expect, FILM_S, test as withFilms } from '../hosts/films';
 import { startCompanion } from '../hosts/ownCompanion';
 import { expectAccessible } from '../pages/accessibility';
 import { addAddons } from '../pages/addonsPage';
 import { enterAsGuest, signIn } from '../pages/enter';
-import { button, described, press } from '../pages/locators';
+import { button, described, field, press } from '../pages/locators';
 import { expectPlaying, openTitle, pauseAt, pressPlay, showControls } from '../pages/playerPage';
 import { openSettings } from '../pages/settingsPage';
 import { pictureTime, teachClock } from '../pages/videoPage';
@@ -182,22 +182,31 @@ test('a download outlives its page and the companion, and its file is missed whe
   await expect(row).toContainText('Source no longer available. Pick another one.');
 });
 
-test('a profile that is deleted on another device takes what it saved off the disk', async ({
-  page,
-  computer,
-  world,
-}) => {
-  const account = await backendClient(world.backend).createAccount();
-  const { profile } = await account.ask('POST', '/profiles', { name: 'Ben' });
-  await computer.enterWith(BYTES, 'mp4', () => signIn(page, account, 'Ben'));
-  await pressPlay(page, FILM.title);
-  await saveSource(page);
-  await expect(button(page, 'Play offline')).toBeVisible();
-  const saved = async () => readdir(await computer.folder(profile.id.replaceAll('-', '_')));
-  expect(await saved()).toEqual([`${FILM.id}__.mp4`]);
-  await account.ask('DELETE', `/profiles/${profile.id}`);
-  await expect.poll(saved).toEqual([]);
-});
+const ways: Record<string, (page: Page, account: AccountDevice, profileId: string) => Promise<unknown>> = {
+  'a profile that is deleted on another device': (_, account, profileId) =>
+    account.ask('DELETE', `/profiles/${profileId}`),
+  async 'an account that is deleted here'(page, { password }) {
+    await openSettings(page, 'Account', 'Delete account');
+    await field(page, 'Enter your password to confirm').fill(password);
+    await field(page, 'Type DELETE to confirm').fill('DELETE');
+    await press(page, 'Delete My Account');
+  },
+};
+for (const [what, remove] of Object.entries(ways)) {
+  test(`${what} takes what it saved off the disk`, async ({ page, computer, world }) => {
+    const account = await backendClient(world.backend).createAccount();
+    const { profile } = await account.ask('POST', '/profiles', { name: 'Ben' });
+    await computer.enterWith(BYTES, 'mp4', () => signIn(page, account, 'Ben'));
+    await pressPlay(page, FILM.title);
+    await saveSource(page);
+    await expect(button(page, 'Play offline')).toBeVisible();
+    const saved = async () => readdir(await computer.folder(profile.id.replaceAll('-', '_')));
+    expect(await saved()).toEqual([`${FILM.id}__.mp4`]);
+    await page.goto('/');
+    await remove(page, account, profile.id);
+    await expect.poll(saved).toEqual([]);
+  });
+}
 
 test('a full disk and a page in place of the film each say so, and leave no file', async ({ page, computer }) => {
   const host = await computer.enterWith(BYTES);

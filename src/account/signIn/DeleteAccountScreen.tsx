@@ -11,6 +11,8 @@ import { withAlpha } from '#/ui/theme/colors';
 import { radius, spacing } from '#/ui/theme/layoutTokens';
 import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
 import { accountFailureText, answerBody } from '../failureText';
+import { useProfiles } from '../ProfileProvider';
+import { notifyProfileDeleted } from '../profileLost';
 
 const CONFIRMATION = 'DELETE';
 
@@ -19,6 +21,7 @@ export function DeleteAccountScreen() {
   const { error: danger } = useThemeColors();
   const insets = useSafeAreaInsets();
   const { logout } = useAuth();
+  const { profiles } = useProfiles();
   const [password, setPassword] = useState('');
   const [confirmation, setConfirmation] = useState('');
   const [isDeleting, setDeleting] = useState(false);
@@ -34,6 +37,7 @@ export function DeleteAccountScreen() {
     setError(undefined);
     try {
       await authService.deleteAccount(password);
+      for (const { id } of profiles) notifyProfileDeleted(id);
       // The app's shell leads on from here.
       await logout();
     } catch (failure) {
