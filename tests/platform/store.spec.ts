@@ -82,7 +82,9 @@ test('the tab opened last has the store, and the other one can take it back', as
   const second = await openDevicePage(context);
   await expect(first.getByText('Kinzo has moved to another tab.')).toBeVisible();
   await second.evaluate(() => device.keyValueStore.set('list', 'from the second tab'));
+  const loadedAnew = first.waitForEvent('domcontentloaded');
   await first.getByRole('button', { name: 'Go on here' }).click();
+  await loadedAnew;
   await expect(first.getByRole('heading', { name: 'Device' })).toBeVisible();
   expect(await read(first, 'list')).toBe('from the second tab');
   await expect(second.getByText('Kinzo has moved to another tab.')).toBeVisible();
@@ -122,9 +124,12 @@ for (const [state, notice] of [
     await expect(page.getByText(notice)).toBeVisible();
     expect(await page.evaluate(() => device.secureStore.get('token'))).toBe('fresh');
     expect(await page.evaluate(() => device.secureStore.get('session'))).toBe('kept');
-    await setDisk(page, 'free');
     // The next page starts when this one has saved all that it held back.
-    const next = await openDevicePage(context);
+    const next = await context.newPage();
+    await next.goto('/dev.html?page=device');
+    await expect(next.getByText('Keep that tab open')).toBeVisible();
+    await setDisk(page, 'free');
+    await expect(next.getByRole('heading', { name: 'Device' })).toBeVisible();
     expect(await read(next, 'list')).toBe('on a full disk');
     expect(await next.evaluate(() => device.secureStore.get('token'))).toBe('fresh');
   });

@@ -1,5 +1,8 @@
 const LOCK = 'kinzo-store';
-const SILENT_AFTER_MS = 3000;
+const PATIENCE_MS = 3000;
+
+/** What pages tell each other: one wants the app, and the one that has it hands it over as soon as all is saved. */
+type Message = 'wanted' | 'saving';
 
 /** Words in the place of the app, with at most one thing to do. Answers how to take them away again. */
 export function showNotice(text: string, action?: { label: string; run: () => void }): () => void {
@@ -23,15 +26,12 @@ function restHere(): void {
 async function untilWantedHere(): Promise<void> {
   if (!history.state?.rests) return;
   history.replaceState({ ...history.state, rests: false }, '');
-  await new Promise<void>((resolve) => {
-    const close = showNotice('Kinzo has moved to another tab.', {
-      label: 'Go on here',
-      run() {
-        close();
-        resolve();
-      },
-    });
+  showNotice('Kinzo has moved to another tab.', {
+    label: 'Go on here',
+    // Kinzo may have been updated since this page was loaded, and the new version has written to the store.
+    run: () => location.reload(),
   });
+  await new Promise(() => {});
 }
 
 /**
@@ -43,17 +43,28 @@ async function untilWantedHere(): Promise<void> {
 export async function becomeOnlyPage(finish: () => Promise<void>): Promise<void> {
   await untilWantedHere();
   const others = new BroadcastChannel(LOCK);
-  // A tab that hangs can't hand the app over; only the user can end it.
+  const tell = (message: Message) => others.postMessage(message);
+  let isAnswered = false;
+  others.onmessage = ({ data }: MessageEvent<Message>) => {
+    isAnswered ||= data === 'saving';
+  };
   let closeNotice = () => {};
   const timer = setTimeout(() => {
     closeNotice = showNotice(
-      'Kinzo is open in another tab that does not answer. Close that tab, and Kinzo starts here.',
+      isAnswered
+        ? 'Kinzo is open in another tab and can’t save everything there yet. Keep that tab open: once there is room on the disk, Kinzo starts here.'
+        : // One that hangs can't hand the app over; only the user can end it.
+          'Kinzo is open in another tab that does not answer. Close that tab, and Kinzo starts here.',
     );
-  }, SILENT_AFTER_MS);
+  }, PATIENCE_MS);
   try {
     await new Promise<void>((resolve, reject) => {
       const held = navigator.locks.request(LOCK, async () => {
-        others.onmessage = () => void finish().then(restHere);
+        others.onmessage = ({ data }: MessageEvent<Message>) => {
+          if (data !== 'wanted') return;
+          tell('saving');
+          void finish().then(restHere);
+        };
         // Whoever waits by now was opened later, and asked before this page could answer.
         const { pending = [] } = await navigator.locks.query();
         if (pending.some(({ name }) => name === LOCK)) restHere();
@@ -61,7 +72,7 @@ export async function becomeOnlyPage(finish: () => Promise<void>): Promise<void>
         await new Promise(() => {});
       });
       held.catch(reject);
-      others.postMessage('wanted');
+      tell('wanted');
     });
   } finally {
     clearTimeout(timer);
