@@ -46,6 +46,13 @@ export function createChanges(store: Store, clock: Clock, sockets: LiveSockets) 
     return highest;
   }
 
+  /** From the clock: put back to an older copy of its data, the backend gives no number that a device has heard before. */
+  function next(accountId: string): number {
+    const revision = Math.max(highest(accountId) + 1, clock.now());
+    latest.set(accountId, revision);
+    return revision;
+  }
+
   const keyOf = (profileId: string | null, resource: Resource, resourceId: string) =>
     `${profileId ?? ''}|${resource}|${resourceId}`;
 
@@ -56,11 +63,9 @@ export function createChanges(store: Store, clock: Clock, sockets: LiveSockets) 
       { accountId, deviceId }: Writer,
       change: Pick<Revision, 'profileId' | 'resource' | 'resourceId'> & { deleted?: boolean; changedAt?: number },
     ) {
-      const revision = highest(accountId) + 1;
-      latest.set(accountId, revision);
       const { profileId, resource, resourceId, deleted = false, changedAt = clock.now() } = change;
       revisions.set(accountId, keyOf(profileId, resource, resourceId), {
-        revision,
+        revision: next(accountId),
         profileId,
         resource,
         resourceId,
@@ -75,9 +80,7 @@ export function createChanges(store: Store, clock: Clock, sockets: LiveSockets) 
       const key = keyOf(profileId, resource, resourceId);
       const last = revisions.get(accountId, key);
       if (!last) return;
-      const revision = highest(accountId) + 1;
-      latest.set(accountId, revision);
-      revisions.set(accountId, key, { ...last, revision });
+      revisions.set(accountId, key, { ...last, revision: next(accountId) });
     },
 
     /**

@@ -11,11 +11,11 @@ const tablet = { accountId: 'account', deviceId: 'tablet' };
 const row = (at: number, more: object = {}) =>
   ({ imdbId: 'tt1', type: 'movie', title: 'tt1', addedAt: iso(0), updatedAt: iso(at), ...more }) as const;
 
-function setUp() {
+function setUp(startedAt = 30) {
   const store = createStore();
-  const clock = { now: () => minute(30) };
+  const clock = { now: () => minute(startedAt) };
   const changes = createChanges(store, clock, { send: () => {} } as never);
-  return { store, library: createLibrary(store, clock, changes, createDismissals(store, clock, changes)) };
+  return { store, changes, library: createLibrary(store, clock, changes, createDismissals(store, clock, changes)) };
 }
 
 test('of each mark the later change stands, in whatever order they arrive and though the title was gone in between', () => {
@@ -46,4 +46,18 @@ test.each([
   expect(library.get('anna', 'tt1')).toBeNull();
   save(15);
   expect(library.get('anna', 'tt1')).toMatchObject({ isInLibrary: true });
+});
+
+test('a device that knew more than the copy to which the data was put back hears of all that follows', () => {
+  const { changes: lost, library: lostLibrary } = setUp(30);
+  for (const imdbId of ['tt1', 'tt2', 'tt3']) lostLibrary.push(phone, 'anna', [row(20, { imdbId })]);
+  const known = lost.highest('account');
+  const { changes, library } = setUp(40);
+  for (const imdbId of ['tt4', 'tt5', 'tt6', 'tt7']) library.push(tablet, 'anna', [row(35, { imdbId })]);
+  expect(changes.since('account', 'anna', known).map(({ resourceId }) => resourceId)).toEqual([
+    'tt4',
+    'tt5',
+    'tt6',
+    'tt7',
+  ]);
 });
