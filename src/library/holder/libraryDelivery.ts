@@ -5,7 +5,7 @@ import { isUnanswered, settledBy } from '../failureStatus';
 import { type HistoryItem, historyItemKey } from '../history/historyItem';
 import { isPushableHistoryItem } from '../history/historyProgressRules';
 import type { LibraryItem } from '../items/libraryItem';
-import { libraryRowTime } from '../items/libraryRowRules';
+import { libraryRowTime, touchLibraryRow } from '../items/libraryRowRules';
 import { wireTitle } from '../items/wireTitle';
 import type { PendingHistoryEntry } from '../queues/libraryQueues';
 import { marksTogether } from '../queues/marksTogether';
@@ -51,7 +51,7 @@ function createUnanswered() {
  * know nothing of when a deletion was made, and take along what was done since: that is sent once more.
  */
 export function createLibraryDelivery(dependencies: LibraryDependencies, retryLater: () => void) {
-  const { lists, queues, snapshots, sync, listeners, accountProfileId } = dependencies;
+  const { lists, queues, snapshots, sync, listeners, dates, accountProfileId } = dependencies;
   const deletes = createUnanswered();
   const saves = createUnanswered();
   const removals = createUnanswered();
@@ -62,6 +62,15 @@ export function createLibraryDelivery(dependencies: LibraryDependencies, retryLa
   /** What was said of it since has waited for that. */
   function sendEditsOf(profileId: string, imdbId: string): void {
     if (queues.isEdited(profileId, imdbId)) retryLater();
+  }
+
+  /** The account may have dated what is left of the title by now. When each mark was changed stays known besides. */
+  function dateAfterRemoval(profileId: string, imdbId: string): void {
+    lists.change(profileId, ({ library }) => ({
+      library: library.map((row) =>
+        row.imdbId === imdbId ? touchLibraryRow(row, dates.editTime(imdbId, [libraryRowTime(row)])) : row,
+      ),
+    }));
   }
 
   /** What the account refuses calls for no other try by itself, and holds up nothing else. */
@@ -262,8 +271,7 @@ export function createLibraryDelivery(dependencies: LibraryDependencies, retryLa
         if (!isLibraryDeleteSettled(error)) return tryAgain(profileId, imdbId, at, error);
       }
       queues.settleRemoval(profileId, entry);
-      // What was said since has to be dated after what the account made of the title.
-      if (queues.isEdited(profileId, imdbId)) snapshots.require(profileId);
+      if (queues.isEdited(profileId, imdbId)) dateAfterRemoval(profileId, imdbId);
       sendEditsOf(profileId, imdbId);
     },
 
