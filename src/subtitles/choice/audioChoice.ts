@@ -29,14 +29,16 @@ function languageOf({ language, title }: PlayerAudioTrack): string | undefined {
 
 /**
  * Null when what plays is right already, or nothing is better. In a foreign film the makers' commentary is often all that
- * there is in the viewer's language.
+ * there is in the viewer's language. The view takes it then, as it knows languages alone, and the film's own sound is better.
  */
 function autoSelectAudioTrack(tracks: readonly PlayerAudioTrack[], audioLanguage: string): string | null {
   const wanted = normLangCode(audioLanguage);
-  const fits = (track: PlayerAudioTrack) =>
-    track.supported && languageOf(track) === wanted && !isCommentary(track.title);
+  const ofFilm = tracks.filter((track) => track.supported && !isCommentary(track.title));
+  const inLanguage = ofFilm.filter((track) => languageOf(track) === wanted);
   const current = tracks.find((track) => track.selected) ?? tracks[0];
-  return current && !fits(current) ? (tracks.find(fits)?.id ?? null) : null;
+  if (!current || inLanguage.includes(current)) return null;
+  const own = isCommentary(current.title) ? (ofFilm.find((track) => track.isDefault) ?? ofFilm[0]) : undefined;
+  return (inLanguage[0] ?? own)?.id ?? null;
 }
 
 export function audioForTracks(
