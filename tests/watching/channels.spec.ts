@@ -40,6 +40,8 @@ async function watchChannel(page: Page, world: World, engine?: string): Promise<
     await expect(button(page, /^Test Card/)).toBeInViewport({ timeout: 500 });
   }).toPass();
   await pressPlay(page, 'Test Card');
+  await sourceRow(page, 'Test Card').waitFor();
+  await expect(button(page, 'Download')).toBeHidden();
   await sourceRow(page, 'Test Card').click();
   await expectPlaying(page);
 }

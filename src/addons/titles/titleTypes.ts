@@ -13,9 +13,12 @@ export function metaTypeCandidates(type: string | null | undefined, isDeclared: 
 export const usesChannelLayout = (type: string, meta: Pick<AddonMeta, 'videos'> | null | undefined): boolean =>
   !isMovieOrSeriesType(type) && !meta?.videos?.length;
 
+/** Add-ons give their live channels this type. */
+export const isLiveTvType = (type: string | null | undefined): boolean => type?.trim().toLowerCase() === 'tv';
+
 export function detailsTypeLabel(type: string | null | undefined): string {
   const name = (type ?? '').trim();
   if (type === 'movie') return t('Movie');
   if (!name || type === 'series') return t('Series');
-  return name.toLowerCase() === 'tv' ? t('TV') : name.charAt(0).toUpperCase() + name.slice(1);
+  return isLiveTvType(name) ? t('TV') : name.charAt(0).toUpperCase() + name.slice(1);
 }

@@ -3,6 +3,7 @@ import { Text, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import type { AddonStream } from '#/addons/addonTypes';
 import { emptyResultTitle } from '#/addons/streams/streamAvailability';
+import { isLiveTvType } from '#/addons/titles/titleTypes';
 import { fetchNetworkState } from '#/core/network';
 import { useStoreInSight } from '#/core/useStoreInSight';
 import { useDownloads, useDownloadsStore } from '#/downloads/DownloadProvider';
@@ -44,7 +45,9 @@ export function StreamsList({ streams, scan, gap, onScrolled }: StreamsListProps
   const downloads = useDownloadsStore();
   const key = downloadKeyOf(params);
   const record = useDownloads(({ getDownload }) => getDownload(key));
-  const canDownload = useDownloads(({ downloadsAvailable }) => downloadsAvailable) && settings.downloadsEnabled;
+  const hasDownloads = useDownloads(({ downloadsAvailable }) => downloadsAvailable) && settings.downloadsEnabled;
+  // Many channels come as one file without an end, which would fill the disk. What was recorded of one is an episode.
+  const canDownload = hasDownloads && !(isLiveTvType(params.type) && !params.episodeId);
 
   const hasOnlyTorrents = needsP2p(state);
   const rows = hasOnlyTorrents ? [] : shownRowsOf(state.scan, serverOptions);
