@@ -1,7 +1,8 @@
 import { randomBytes } from 'node:crypto';
-import { mkdtemp, rm } from 'node:fs/promises';
+import { existsSync } from 'node:fs';
+import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { Hono } from 'hono';
 import { afterAll, expect, test, vi } from 'vitest';
 import WebTorrent, { type Torrent } from 'webtorrent';
@@ -26,6 +27,13 @@ const { server: trackerServer, address: tracker } = await serve(
   }),
   0,
 );
+
+const neverUsed = 2 ** 22 + 1;
+const leftovers = [process.pid, neverUsed, process.ppid].map((pid) => join(home, 'torrents', `${pid}`, '99'));
+for (const path of leftovers) {
+  await mkdir(dirname(path), { recursive: true });
+  await writeFile(path, 'pieces');
+}
 
 let address = '';
 const torrents = createTorrents(home, () => address, 1000);
@@ -81,6 +89,10 @@ test('a film plays while it comes in, from wherever one seeks, in no more room t
   expect(await ask('clear')).toBe(-1);
   await ask('close', { id });
   expect((await fetch(url)).status).toBe(404);
+});
+
+test('what companions left that were killed is gone, also in a container, where all have one number', () => {
+  expect(leftovers.map(existsSync)).toEqual([false, false, true]);
 });
 
 test('whoever comes back soon finds the film where it was, also when its sharers are gone', async () => {

@@ -53,7 +53,7 @@ export function createTorrents(home: string, ownAddress: () => string, patienceM
   let restTimer: NodeJS.Timeout | undefined;
   let count = 0;
   let changes: Promise<unknown> = Promise.resolve();
-  removeLeftovers(folder);
+  const hasTidied = removeLeftovers(folder);
 
   /** Streams open and end one at a time: the engine refuses a torrent that it has not quite let go of. */
   function inTurn<Result>(change: () => Promise<Result>): Promise<Result> {
@@ -99,6 +99,7 @@ export function createTorrents(home: string, ownAddress: () => string, patienceM
       clearTimeout(known.timer);
       kept = null;
     } else await clearKept();
+    await hasTidied;
     await mkdir(ownFolder, { recursive: true, mode: 0o700 });
     const { bavail, bsize } = await statfs(ownFolder);
     const maxBytes = Math.min(cacheBytes, bavail * bsize * MOST_OF_THE_DISK);
@@ -205,14 +206,20 @@ export function createTorrents(home: string, ownAddress: () => string, patienceM
   };
 }
 
+function isOfAnother(pid: number): boolean {
+  // In a container the companion has the same number at every start.
+  if (pid === process.pid) return false;
+  try {
+    process.kill(pid, 0);
+    return true;
+  } catch (error) {
+    return (error as NodeJS.ErrnoException).code !== 'ESRCH';
+  }
+}
+
 /** Companions that were killed leave their pieces behind, each in a folder named after its process. */
 async function removeLeftovers(folder: string): Promise<void> {
   for (const name of await readdir(folder).catch(() => [])) {
-    try {
-      process.kill(Number(name), 0);
-    } catch (error) {
-      if ((error as NodeJS.ErrnoException).code !== 'ESRCH') continue;
-      await rm(join(folder, name), { recursive: true, force: true }).catch(() => {});
-    }
+    if (!isOfAnother(Number(name))) await rm(join(folder, name), { recursive: true, force: true }).catch(() => {});
   }
 }
