@@ -272,8 +272,9 @@ export function createParties(clock: TimerClock, people: People) {
       presence.arrive(connection);
       return {
         receive: (event: unknown, ...values: unknown[]) => receive(connection, event, values),
-        /** Whoever signs out leaves at once; a lost connection is waited for. */
-        end(how: 'closed' | 'lost'): void {
+        /** Whoever signs out leaves at once; a lost connection is waited for. One that fell silent may have died earlier. */
+        end(how: 'closed' | 'lost' | 'silent'): void {
+          if (how !== 'silent') rooms.get(seatedAt.get(userId) ?? '')?.noteHeard(connection);
           const seat = seatOf(userId);
           if (how === 'closed' && seat?.member.connection === connection) seat.room.leave(userId);
           else seat?.room.lose(connection);

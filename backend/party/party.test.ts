@@ -166,6 +166,23 @@ test('a removed guest has to knock again, and can be invited back', async () => 
   }
 });
 
+test('a removal that was told on a dead line holds for the next, and whoever has heard it can join again', async () => {
+  const { host, guest, code } = await playingRoom();
+  const next = await guest.account.connect('party');
+  sockets.push(next);
+  await host.send('room:kick', { userId: guest.id });
+  const refused = { messageKey: 'api.errors.youWereRemovedFromThisParty' };
+  expect(await next.emitWithAck('room:join', { code })).toMatchObject(refused);
+  expect(await next.emitWithAck('room:join', { code })).toHaveProperty('room');
+
+  await host.send('room:kick', { userId: guest.id });
+  for (const socket of [next, guest.socket]) socket.close();
+  await vi.waitFor(async () => expect(await host.news()).toContainEqual(['friend:offline', { userId: guest.id }]));
+  const reloaded = await guest.account.connect('party');
+  sockets.push(reloaded);
+  expect(await reloaded.emitWithAck('room:join', { code })).toHaveProperty('room');
+});
+
 test('a link that is followed after the party says that it has ended', async () => {
   const host = await arrive();
   const code = await open(host);

@@ -92,7 +92,8 @@ export function createParty(needs: Needs) {
       friends.markActive(userId);
       socket.onAny(receive);
       socket.on('disconnect', (reason) => {
-        end(reason.endsWith('namespace disconnect') ? 'closed' : 'lost');
+        const isOver = reason.endsWith('namespace disconnect');
+        end(isOver ? 'closed' : reason === 'ping timeout' ? 'silent' : 'lost');
         // The store is closing too.
         if (reason !== 'server shutting down') friends.markActive(userId);
       });

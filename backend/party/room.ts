@@ -52,8 +52,11 @@ export function createRoom(code: string, hostId: string, wanted: NewRoom, { cloc
   const knocks = new Map<string, { connection: Connection; cancel(): void }>();
   /** Those who need not knock. */
   const admitted = new Set([hostId]);
-  /** Their devices come back by themselves, and must hear of it in place of getting the seat again. */
-  const removedWhileAway = new Set<string>();
+  /**
+   * Who was removed, and the line on which they were told, if there was one. It may have died unnoticed: a device that
+   * comes back by itself on another must hear of it in place of getting the seat again.
+   */
+  const removed = new Map<string, Connection | null>();
   let messages: WireChatMessage[] = [];
   let source: WireSource | undefined =
     tags || durationSec ? { ...(tags && { tags }), ...(durationSec && { durationSec }) } : undefined;
@@ -209,7 +212,7 @@ export function createRoom(code: string, hostId: string, wanted: NewRoom, { cloc
     member: (userId: string) => members.get(userId),
     admit(userId: string): void {
       admitted.add(userId);
-      removedWhileAway.delete(userId);
+      removed.delete(userId);
     },
     objectionTo,
     withdrawKnock,
@@ -218,7 +221,9 @@ export function createRoom(code: string, hostId: string, wanted: NewRoom, { cloc
 
     /** Whoever is let in gets a seat, unless something else speaks against that. */
     join(connection: Connection, objection?: RoomRefusal): RoomJoinAnswer {
-      if (removedWhileAway.delete(connection.userId)) {
+      const toldOn = removed.get(connection.userId);
+      removed.delete(connection.userId);
+      if (toldOn !== undefined && toldOn !== connection) {
         connection.tell('room:kicked');
         return wordsOf('youWereRemovedFromThisParty');
       }
@@ -262,9 +267,13 @@ export function createRoom(code: string, hostId: string, wanted: NewRoom, { cloc
       const member = members.get(userId);
       if (!member || member.isHost) return;
       admitted.delete(userId);
-      if (member.connection) member.connection.tell('room:kicked');
-      else removedWhileAway.add(userId);
+      member.connection?.tell('room:kicked');
+      removed.set(userId, member.connection);
       leave(userId);
+    },
+    /** The device has closed the line itself, and so has heard all that was told on it. */
+    noteHeard(connection: Connection): void {
+      if (removed.get(connection.userId) === connection) removed.delete(connection.userId);
     },
 
     chat: say,
