@@ -23,9 +23,13 @@ const keyOf = ({ type, imdbId }: ListedTitle) => `${type ?? 'movie'}|${imdbId}`;
 
 /**
  * Lists that come from a library, a tracker or the backend are not filtered as catalogues are. On a kid's profile a
- * title of theirs shows only once it has been looked up and is not blocked; one without an id never does.
+ * title of theirs shows only once it has been looked up and is not blocked; one without an id never does. What other
+ * people have named must also have been found: it may come from an add-on that this device does not have.
  */
-export function useCheckedTitles<Title extends ListedTitle>(titles: readonly Title[]) {
+export function useCheckedTitles<Title extends ListedTitle>(
+  titles: readonly Title[],
+  namedBy: 'user' | 'others' = 'user',
+) {
   const isKid = useProfiles(({ activeProfile }) => activeProfile?.isKid ?? false);
   const [blocked, setBlocked] = useState<ReadonlyMap<string, boolean>>(new Map());
   const candidates = isKid ? titles.filter(seemsSafe) : [];
@@ -39,13 +43,17 @@ export function useCheckedTitles<Title extends ListedTitle>(titles: readonly Tit
     void mapWithConcurrency(unchecked, AT_A_TIME, async (key) => {
       if (!isCurrent) return;
       const bar = key.indexOf('|');
-      const isBlocked = await catalogService.isKidBlocked(key.slice(0, bar), key.slice(bar + 1));
+      const title = [key.slice(0, bar), key.slice(bar + 1)] as const;
+      const isBlocked =
+        namedBy === 'others'
+          ? !(await catalogService.getMetadata(...title))
+          : await catalogService.isKidBlocked(...title);
       if (isCurrent) setBlocked((known) => new Map(known).set(key, isBlocked));
     });
     return () => {
       isCurrent = false;
     };
-  }, [wanted]);
+  }, [wanted, namedBy]);
 
   return {
     allowed: isKid ? candidates.filter((title) => blocked.get(keyOf(title)) === false) : titles,
@@ -54,8 +62,10 @@ export function useCheckedTitles<Title extends ListedTitle>(titles: readonly Tit
   };
 }
 
-export const useAllowedTitles = <Title extends ListedTitle>(titles: readonly Title[]): readonly Title[] =>
-  useCheckedTitles(titles).allowed;
+export const useAllowedTitles = <Title extends ListedTitle>(
+  titles: readonly Title[],
+  namedBy?: 'others',
+): readonly Title[] => useCheckedTitles(titles, namedBy).allowed;
 
 /** For cards that come from elsewhere than a catalogue. */
 export function useAllowedItems(items: readonly CatalogItem[]): CatalogItem[] {

@@ -3,6 +3,7 @@ import { backendClient } from '../backend';
 import { expect } from '../kinzo';
 import { expectAccessible } from '../pages/accessibility';
 import { signIn } from '../pages/enter';
+import { sampleTitles } from '../pages/libraryPage';
 import { button } from '../pages/locators';
 import {
   expectPlaying,
@@ -239,6 +240,30 @@ test('a kid’s profile is turned away from the party of a grown-up title', asyn
   await expect(page.getByText('The Quiet Machine')).toHaveCount(0);
   await expect(tab(anna, 'Room (1)')).toBeVisible();
   await anna.close();
+
+  await page.goto(`/party/${code}`);
+  await expect(dialog(page, `Join party ${code}?`)).toContainText('Join this Watch Party?');
+});
+
+test('a kid sees nothing of what a friend watches from an add-on that only the friend has', async ({ page, world }) => {
+  const backend = backendClient(world.backend);
+  const [friend, family] = await Promise.all([backend.createAccount(), backend.createAccount()]);
+  await friend.ask('POST', '/friends/request', { username: family.user.username });
+  await family.ask('POST', '/friends/request', { username: friend.user.username });
+  await family.ask('POST', '/profiles', { name: 'Tim', isKid: true });
+  const devices = await Promise.all([1, 2].map(() => friend.connect('party')));
+  await signIn(page, family, 'Tim');
+  await button(page, 'Friends').click();
+
+  const [forKids] = await sampleTitles(world, 'Pip and the Cloud Whale');
+  devices[0]!.emit('activity:update', { imdbId: 'only-there', mediaType: 'movie', title: 'Midnight Club' });
+  const lookUps = async () => (await fetch(`${world.samples}/test/requests`)).text();
+  await expect.poll(lookUps).toContain('only-there');
+  devices[1]!.emit('activity:update', { ...forKids, mediaType: 'movie' });
+  // A friend's card opens with the first title that may be seen.
+  await expect(page.getByTestId('friend-card')).toContainText('Pip and the Cloud Whale');
+  await expect(page.getByText('Midnight Club')).toHaveCount(0);
+  for (const device of devices) device.close();
 });
 
 test('a child can’t end the party on another device of the family, and a grown-up is asked first', async ({

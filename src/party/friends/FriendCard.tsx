@@ -45,7 +45,10 @@ export function FriendCard({ shown, actions, onMore }: FriendCardProps) {
   const styles = useThemedStyles(themedStyles);
   const { friend, isOnline } = shown;
   const isKid = useProfiles((state) => state.isKidMode);
-  const activities = useAllowedTitles(shown.activities.map((activity) => ({ ...activity, type: activity.mediaType })));
+  const activities = useAllowedTitles(
+    shown.activities.map((activity) => ({ ...activity, type: activity.mediaType })),
+    'others',
+  );
   const { username, hostedParty } = friend;
   const isInParty = useWatchParty((party) => party.isInParty);
   const isMember = useWatchParty(({ participants }) => participants.some(({ userId }) => userId === friend.userId));

@@ -16,7 +16,7 @@ export function useShownInvites(): PartyInvite[] {
     title: invite.mediaTitle,
     invite,
   }));
-  return useAllowedTitles(titles).map(({ invite }) => invite);
+  return useAllowedTitles(titles, 'others').map(({ invite }) => invite);
 }
 
 /** The party that the user was in last. Its end may have been told while there was no connection, or to friends only. */

@@ -1,3 +1,4 @@
+import { profileService } from '#/account/profileService';
 import { apiClient } from '#/core/requests/apiClient';
 import { storage } from '#/core/storage';
 import { textsIn } from '#/core/values/records';
@@ -11,6 +12,7 @@ import {
   clipboardOfferKey,
   decideClipboardOffer,
   findShareLinkInText,
+  type PartyPreview,
   parseFriendPreview,
   parsePartyPreview,
   partyConfirmCopy,
@@ -41,7 +43,11 @@ const fetchPreview = <Preview>(kind: ShareLink['kind'], code: string, parse: (bo
   );
 
 export const shareLinkService = {
-  fetchPartyPreview: (code: string) => fetchPreview('party', code, parsePartyPreview),
+  /** It has no id by which a title could be checked, so on a kid's profile it has no title either. */
+  async fetchPartyPreview(code: string): Promise<PartyPreview | null> {
+    const preview = await fetchPreview('party', code, parsePartyPreview);
+    return preview && profileService.getActiveProfileIsKid() ? { ...preview, title: null } : preview;
+  },
   fetchFriendPreview: (code: string) => fetchPreview('friend', code, parseFriendPreview),
 
   /** Opens the share sheet. A device without one copies the text, and the user is told so. */
