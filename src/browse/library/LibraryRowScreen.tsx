@@ -16,6 +16,7 @@ import { KinzoDropdown } from '#/ui/dialogs/KinzoDropdown';
 import { ArrowDownUp, Film, Layers } from '#/ui/icons/icons';
 import type { CardSize } from '#/ui/layout/cardShape';
 import { useResponsiveLayout } from '#/ui/layout/useResponsiveLayout';
+import { useTextHeight } from '#/ui/layout/useTextHeight';
 import { useRouteParams } from '#/ui/navigation/routes';
 import { colors } from '#/ui/theme/colors';
 import { FestiveScope } from '#/ui/winter/FestiveScope';
@@ -112,6 +113,7 @@ function RowGrid<Item>({ entries, isComplete, renderCard }: RowGridProps<Item>) 
   const { title } = useRouteParams<'LibraryRow'>();
   const { columns } = useResponsiveLayout();
   const size = useLibraryCardSize();
+  const textHeight = useTextHeight(LIBRARY_TEXT_HEIGHT);
   const [sort, setSort] = useState<ViewAllSort>('default');
   const [type, setType] = useState('all');
   const arranged = arrangeViewAll(entries, sort, type);
@@ -155,7 +157,7 @@ function RowGrid<Item>({ entries, isComplete, renderCard }: RowGridProps<Item>) 
           columns={columns}
           cardWidth={size.width}
           gap={LIBRARY_GAP}
-          rowHeight={size.height + LIBRARY_TEXT_HEIGHT + drawnUnits(14)}
+          rowHeight={size.height + textHeight + drawnUnits(14)}
           renderCard={({ item }) => renderCard(item, size)}
         />
       )}

@@ -13,6 +13,7 @@ import { focusInsets } from '#/platform/views/viewStyles';
 import type { CardSize } from '#/ui/layout/cardShape';
 import { tabBarClearance } from '#/ui/layout/tabBarSize';
 import { useResponsiveLayout } from '#/ui/layout/useResponsiveLayout';
+import { useTextHeight } from '#/ui/layout/useTextHeight';
 import { NimboSkeleton } from '#/ui/motion/skeletons';
 import { useRootNavigation } from '#/ui/navigation/routes';
 import { colors } from '#/ui/theme/colors';
@@ -132,6 +133,7 @@ export function PaneRow<Item>({
 }: PaneRowProps<Item>) {
   const navigation = useRootNavigation();
   const size = useLibraryCardSize();
+  const textHeight = useTextHeight(LIBRARY_TEXT_HEIGHT);
   const available = useResponsiveLayout().contentMaxWidth - 2 * LIBRARY_EDGE;
   const hasMore = items.length > visibleCardCount(available, size.width, LIBRARY_GAP);
   return (
@@ -149,7 +151,7 @@ export function PaneRow<Item>({
         items={items}
         keyOf={keyOf}
         cardWidth={size.width}
-        height={size.height + LIBRARY_TEXT_HEIGHT}
+        height={size.height + textHeight}
         pictureHeight={size.height}
         gap={LIBRARY_GAP}
         edgePadding={LIBRARY_EDGE}

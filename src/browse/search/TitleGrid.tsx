@@ -8,6 +8,7 @@ import { t } from '#/i18n/messages';
 import { useCardFinished } from '#/library/titles/useCardFinished';
 import { gridColumnsFor, type PosterShape, posterHeightFor } from '#/ui/layout/cardShape';
 import { useResponsiveLayout } from '#/ui/layout/useResponsiveLayout';
+import { useTextHeight } from '#/ui/layout/useTextHeight';
 import { PosterGridSkeleton } from '#/ui/motion/skeletons';
 import { useRootNavigation } from '#/ui/navigation/routes';
 import { useThemeColors } from '#/ui/theme/useThemedStyles';
@@ -46,6 +47,7 @@ export interface TitleGridProps
 export function TitleGrid({ shape, withRatings = false, ...grid }: TitleGridProps) {
   const navigation = useRootNavigation();
   const { columns, cardWidth } = useGridGeometry(shape);
+  const textHeight = useTextHeight(CARD_TEXT_HEIGHT);
   const showRating = useSettings(({ settings }) => withRatings && settings.showRatingsOnPosters);
   const isFinished = useCardFinished(grid.items);
   const open = useSteadyCallback((item: CatalogItem) => {
@@ -59,7 +61,7 @@ export function TitleGrid({ shape, withRatings = false, ...grid }: TitleGridProp
       columns={columns}
       cardWidth={cardWidth}
       gap={GAP}
-      rowHeight={posterHeightFor(cardWidth, shape) + CARD_TEXT_HEIGHT + drawnUnits(8)}
+      rowHeight={posterHeightFor(cardWidth, shape) + textHeight + drawnUnits(8)}
       renderCard={(item) => (
         <MediaCardComponent
           item={item}

@@ -7,6 +7,7 @@ import { useCardLayout } from '#/cards/useCardLayout';
 import { useSteadyCallback } from '#/cards/useSteadyCallback';
 import { t } from '#/i18n/messages';
 import type { EpisodeAvailabilitySummary } from '#/library/episodes/episodeAvailability';
+import { useTextHeight } from '#/ui/layout/useTextHeight';
 import { BackdropContinueCard } from './BackdropContinueCard';
 import { ContinueCardFrame } from './ContinueCard';
 import { type ContinueEntry, type ContinueLayout, continueCardData, continueCardSize } from './continueCardData';
@@ -65,6 +66,7 @@ export default function ContinueWatchingRow({
 }: ContinueWatchingRowProps) {
   const layout = Object.hasOwn(LAYOUTS, wanted) ? wanted : 'default';
   const size = continueCardSize(layout, useCardLayout());
+  const textHeight = useTextHeight(LAYOUTS[layout].textHeight);
   const press = useSteadyCallback(onPress);
   const longPress = useSteadyCallback((entry: ContinueEntry) => onLongPress?.(entry));
   const edge = drawnUnits(edgePadding);
@@ -78,7 +80,7 @@ export default function ContinueWatchingRow({
         leadKey={items[0]?.imdbId}
         keyOf={({ imdbId, type }, place) => imdbId || `${type}:${place}`}
         cardWidth={size.width}
-        height={size.height + LAYOUTS[layout].textHeight}
+        height={size.height + textHeight}
         pictureHeight={size.height}
         gap={GAP}
         edgePadding={edge}

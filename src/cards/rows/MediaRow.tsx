@@ -7,6 +7,7 @@ import { useSteadyCallback } from '#/cards/useSteadyCallback';
 import { useSettings } from '#/core/settings/SettingsProvider';
 import { useCardFinished } from '#/library/titles/useCardFinished';
 import { rowCardShape } from '#/ui/layout/cardShape';
+import { useTextHeight } from '#/ui/layout/useTextHeight';
 import { CardStrip } from './CardStrip';
 import MediaCardComponent, { CARD_TEXT_HEIGHT, cardKey } from './MediaCardComponent';
 import { MEDIA_ROW_EDGE, MEDIA_ROW_GAP, mediaCardSize } from './mediaCardSize';
@@ -48,6 +49,7 @@ export default function MediaRow({
   const showRating = useSettings((state) => state.settings.showRatingsOnPosters);
   const shape = rowCardShape(items);
   const size = mediaCardSize(useCardLayout(), shape);
+  const textHeight = useTextHeight(CARD_TEXT_HEIGHT);
   const press = useSteadyCallback(onItemPress);
   const longPress = useSteadyCallback((item: CatalogItem) => onItemLongPress?.(item));
   if (items.length === 0) return null;
@@ -65,7 +67,7 @@ export default function MediaRow({
         items={items}
         keyOf={cardKey}
         cardWidth={size.width}
-        height={size.height + CARD_TEXT_HEIGHT}
+        height={size.height + textHeight}
         pictureHeight={size.height}
         gap={GAP}
         edgePadding={edgePadding}

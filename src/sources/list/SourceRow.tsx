@@ -1,5 +1,5 @@
 import { memo, type ReactNode } from 'react';
-import { Pressable, type StyleProp, StyleSheet, Text, View, type ViewStyle } from 'react-native';
+import { Pressable, type StyleProp, StyleSheet, Text, useWindowDimensions, View, type ViewStyle } from 'react-native';
 import type { AddonStream } from '#/addons/addonTypes';
 import { inAppVideoId } from '#/addons/protocol/addonProtocolHelpers';
 import { type BadgeRuleset, customBadgesFor } from '#/core/settings/values/badgeRules';
@@ -152,8 +152,10 @@ interface SourceTagsProps extends Pick<SourceRowProps, 'stream' | 'badgeRuleset'
 function SourceTags({ stream, badgeRuleset, showsP2p, isExternal }: SourceTagsProps) {
   const info = getParsedStreamInfo(stream);
   const custom = badgeRuleset ? customBadgesFor(getStreamSearchText(stream), badgeRuleset) : null;
+  // Two rows at most. A style sheet leaves heights as they are on a tablet, where the tags are larger.
+  const maxHeight = Math.round((14 + 30 * useWindowDimensions().fontScale) * TABLET_UI_SCALE);
   return (
-    <View style={tagStyles.tags}>
+    <View style={[tagStyles.tags, { maxHeight }]}>
       {showsP2p && <FormatPill label={t('P2P')} style={pills.atmos} />}
       {isExternal && <IconTag icon={ExternalLink} label={t('External')} look={pills.amber} />}
       {custom ? (
@@ -188,8 +190,6 @@ const tagStyles = StyleSheet.create({
     flexWrap: 'wrap',
     alignItems: 'center',
     gap: 5,
-    // Two rows at most. They grow with their text on a tablet, where a style sheet leaves heights as they are.
-    maxHeight: Math.round(44 * TABLET_UI_SCALE),
     marginTop: 6,
     overflow: 'hidden',
   },

@@ -57,13 +57,14 @@ export function TabletLayout({ header, filterRow, renderList }: LayoutProps) {
 function SourcesSynopsis({ text, width, maxHeight }: { text: string; width: number; maxHeight: number }) {
   const cuts = sentencePrefixes(text.slice(0, LONGEST_SYNOPSIS));
   const [heights, setHeights] = useState<Record<number, number>>({});
-  const rows = Math.floor(maxHeight / LINE_HEIGHT);
+  const lineHeight = LINE_HEIGHT * useWindowDimensions().fontScale;
+  const rows = Math.floor(maxHeight / lineHeight);
   const isMeasured = cuts.every((_, place) => place in heights);
   const shown = cuts.findLast((_, place) => heights[place]! <= maxHeight) ?? cuts[0];
   return (
     <View style={{ width }}>
       {isMeasured && rows >= 1 && (
-        <Text selectable style={[styles.synopsis, LINES, styles.shown, { maxHeight: rows * LINE_HEIGHT }]}>
+        <Text selectable style={[styles.synopsis, LINES, styles.shown, { maxHeight: rows * lineHeight }]}>
           {shown}
         </Text>
       )}

@@ -6,6 +6,7 @@ import { radius } from '#/ui/theme/layoutTokens';
 import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
 import type { Icon } from '../icons/drawnIcon';
 import { Check, ChevronDown } from '../icons/icons';
+import { useTextHeight } from '../layout/useTextHeight';
 import { NimboOverlay } from '../overlay/NimboOverlay';
 import { type Anchor, dropdownGeometry } from './dropdownGeometry';
 import { startsRun } from './runs';
@@ -54,7 +55,7 @@ export function KinzoDropdown({
 }: KinzoDropdownProps) {
   const styles = useThemedStyles(themedStyles);
   const { textSecondary, primary } = useThemeColors();
-  const { width, height, fontScale } = useWindowDimensions();
+  const { width, height } = useWindowDimensions();
   const pill = useRef<ComponentRef<typeof View>>(null);
   const menuId = useId();
   // The toolkit hands it on, but its types do not know it.
@@ -91,7 +92,7 @@ export function KinzoDropdown({
 
   const headings = options.filter((_, index) => startsRun(options, index, 'group')).length;
   const expectedHeight =
-    (options.length * ROW_HEIGHT + headings * HEADING_HEIGHT) * Math.max(1, fontScale) +
+    useTextHeight(options.length * ROW_HEIGHT + headings * HEADING_HEIGHT) +
     2 * (LIST_PADDING + BORDER) +
     LIST_GAP * Math.max(0, options.length + headings - 1);
   const leastWidth = Math.max(minWidth, (place.anchor?.w ?? 0) + MARK_ROOM);
