@@ -542,7 +542,7 @@ test('a removed title stays out while its removal waits, and in an answer that w
 test('when the account no longer knows where the device stood, titles that are not sent yet stay', async () => {
   world.refuseWhen(({ path }) => (path === '/sync/library' ? 503 : undefined));
   add(phone, 'tt1');
-  phone.storage.setItem('kinzo.sync.revisionCursor.anna', '999');
+  phone.storage.setItem('kinzo.sync.revisionCursor.anna', String(Number.MAX_SAFE_INTEGER));
   await world.pass(40_000);
   expect(asked()).toContain('GET /sync/snapshot');
   expect(phone.library().isInLibrary('tt1')).toBe(true);
@@ -751,6 +751,24 @@ test('clearing the history takes along what is on its way to an account that kno
       ['tt3', 900],
       ['tt4', 900],
     ]);
+});
+
+test('an episode that is marked while its deletion waits stays marked on an account that knows no dates', async () => {
+  world = createSimulatedWorld(createRandom(1), createPlainAccount);
+  phone = world.addDevice('phone', 'anna');
+  playEpisode(phone, 2, 600);
+  await world.pass(20_000);
+  world.refuseWhen(({ method }) => (method === 'DELETE' ? 503 : undefined));
+  phone.library().removeFromHistory('tt5', 1, 2);
+  await world.pass(3000);
+  void phone.library().markEpisodes({ imdbId: 'tt5', watched: true, episodes: episodes.slice(1, 2) });
+  await world.pass(3000);
+  // Sent now, it would take the mark along.
+  expect(phone.storage.getAllKeys().filter((key) => key.startsWith('pending_'))).toEqual([]);
+  world.refuseWhen(() => undefined);
+  await world.pass(120_000);
+  expect(phone.library().watchedIndex).toEqual(['tt5:1:2']);
+  expect(world.account.history.list('anna')).toMatchObject([{ episode: 2, progress: 100 }]);
 });
 
 test('what is marked and saved again before the account has heard of the contrary stays so', async () => {

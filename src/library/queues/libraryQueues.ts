@@ -14,6 +14,7 @@ import {
   parseHistoryDeletes,
   settleHistoryDeletes,
   titleDeleteOf,
+  withoutOvertaken,
 } from './pendingHistoryDeletes';
 import { type LibraryDelete, parseLibraryDeletes, settlePendingDelete } from './pendingLibraryDeletes';
 import { parseSimklQueue, type SimklWriteQueue } from './simklWriteQueue';
@@ -113,6 +114,7 @@ export function createLibraryQueues(storage: KeyValueStorage, clock: Clock) {
 
     /** Only the answers to these very saves settle them: a later one of a row still has to be sent. */
     settleSaves(profileId: string, rows: readonly HistoryItem[]): void {
+      historyDeletes.change(profileId, (deletes) => withoutOvertaken(deletes, rows));
       history.change(profileId, (entries) => {
         const left = { ...entries };
         for (const row of rows) {

@@ -61,6 +61,16 @@ export function cancelTitleDelete(deletes: Deletes, entry: HistoryDelete, row: H
   );
 }
 
+/** Without those of episodes that the account has a later save of: one that knows nothing of times would drop it. */
+export const withoutOvertaken = (deletes: Deletes, saved: readonly HistoryItem[]): Deletes => {
+  const savedAt = new Map(saved.map((row) => [historyItemKey(row), timeOf(row.watchedAt) ?? 0]));
+  const isOvertaken = (entry: HistoryDelete) =>
+    entry.episode !== undefined &&
+    !entry.isMark &&
+    (savedAt.get(historyItemKey(entry)) ?? 0) > (timeOf(entry.at) ?? Number.POSITIVE_INFINITY);
+  return deletes.some(isOvertaken) ? deletes.filter((entry) => !isOvertaken(entry)) : deletes;
+};
+
 /** The keys under which a deletion of the row may be queued: the row's own, and those of its season and title. */
 export function keysCovering(rowKey: string): string[] {
   const [, imdbId = '', season = '', episode = ''] = /^(.*):(\d*):(\d*)$/.exec(rowKey) ?? [];
