@@ -223,6 +223,7 @@ test('from a film to its cast, their titles and back; a trailer opens on the vid
 test('titles that the backend knows nothing of have a whole page without empty sections', async ({ page, world }) => {
   const known = { id: 'tt0000011', type: 'movie', name: 'Far Shore' };
   const bare = { id: 'other:1', type: 'series', name: 'Only a Name' };
+  const clips = { id: 'other:2', type: 'series', name: 'Clips' };
   await giveMeta(world, {
     ...known,
     year: '1999',
@@ -231,7 +232,9 @@ test('titles that the backend knows nothing of have a whole page without empty s
     description: 'Waves and wind. '.repeat(40),
   });
   await giveMeta(world, bare);
-  await listOnHome(world, known, bare);
+  const still = { title: 'First Clip', thumbnail: `${world.samples}/artwork/poster/medium/tt9910001/img` };
+  await giveMeta(world, { ...clips, videos: [{ id: 'other:2:a', ...still }] });
+  await listOnHome(world, known, bare, clips);
   await enterAsGuest(page);
 
   await open(page, known);
@@ -249,6 +252,14 @@ test('titles that the backend knows nothing of have a whole page without empty s
   await expect(page.getByRole('progressbar')).toHaveCount(0);
   await button(page, 'Start a Watch Party').click();
   await expect(page.getByRole('dialog', { name: 'Sign in to start a party' })).toBeVisible();
+  await button(page, 'Cancel').click();
+  await button(page, 'Go back').click();
+
+  // Nothing could mark it as seen, so its picture would stay blurred for good.
+  await open(page, clips);
+  const picture = button(page, /First Clip/).locator('img');
+  await expect(picture).toBeVisible();
+  await expect(picture).toHaveCSS('filter', 'none');
 });
 
 test('when no add-on answers the page says so, and shows the title by itself once they are back', async ({
