@@ -1,12 +1,26 @@
-import type { ReactNode } from 'react';
+import type { ComponentProps, ReactNode } from 'react';
 import { useAddons } from '#/addons/AddonProvider';
 import { t } from '#/i18n/messages';
 import { NimboButton } from '#/ui/controls/NimboButton';
 import { ScreenNotice } from '#/ui/controls/ScreenNotice';
 import { WifiOff } from '#/ui/icons/icons';
+import { useRootNavigation } from '#/ui/navigation/routes';
 
 /** There is no add-on, but a new device's list from the account is still on its way. */
 export const useIsListComing = (): boolean => useAddons(({ addons, isLoading }) => addons.length === 0 && isLoading);
+
+/** Leads to where what is missing comes from. */
+export function AddonsButton({ style }: Pick<ComponentProps<typeof NimboButton>, 'style'>) {
+  const navigation = useRootNavigation();
+  const hasAddons = useAddons(({ addons }) => addons.length > 0);
+  return (
+    <NimboButton
+      label={hasAddons ? t('Manage addons') : t('Add addon')}
+      onPress={() => navigation.navigate('Addons', hasAddons ? undefined : { focusAdd: true })}
+      style={style}
+    />
+  );
+}
 
 interface WithoutAddonsProps {
   /** While the account's list is on its way. */

@@ -227,6 +227,8 @@ test('a guest after an account has the default add-ons, and is told when none is
   await press(page, 'Go back');
   await openTab(page, 'Home');
   await expect(heading(page, 'No catalog is switched on')).toBeVisible();
+  await openTab(page, 'Discover');
+  await expect(heading(page, 'Nothing to browse')).toBeVisible();
   await press(page, 'Manage addons');
   await expect(page.getByRole('switch', { name: 'Turn Cinemeta on' })).toBeVisible();
 });

@@ -15,6 +15,7 @@ import { NimboSkeleton } from '#/ui/motion/skeletons';
 import { useRootNavigation } from '#/ui/navigation/routes';
 import { radius } from '#/ui/theme/layoutTokens';
 import { useThemeColors } from '#/ui/theme/useThemedStyles';
+import { AddonsButton } from '../WithoutAddons';
 import { compactHeroHeight } from './CompactHero';
 import { heroGeometry } from './hero/heroLayers';
 import { homeRowWidth } from './homeRowWidth';
@@ -36,7 +37,6 @@ export function HomeFailure({ onRetry }: { onRetry: () => void }) {
 
 /** Everything on Home comes from add-ons: none is installed, or those that are have no catalogue that is on. */
 export function HomeWithoutAddons() {
-  const navigation = useRootNavigation();
   const hasAddons = useAddons(({ addons }) => addons.length > 0);
   return (
     <ScreenNotice
@@ -48,11 +48,7 @@ export function HomeWithoutAddons() {
           : t('Films and series come in with addons. Add one, and its catalogs stand here.')
       }
     >
-      <NimboButton
-        label={hasAddons ? t('Manage addons') : t('Add addon')}
-        onPress={() => navigation.navigate('Addons', hasAddons ? undefined : { focusAdd: true })}
-        style={styles.button}
-      />
+      <AddonsButton style={styles.button} />
     </ScreenNotice>
   );
 }

@@ -16,7 +16,7 @@ import { useDelayedFlag } from '#/ui/motion/delayedFlag';
 import { colors } from '#/ui/theme/colors';
 import type { ScrollProps } from '../CardGrid';
 import { Column } from '../screenParts';
-import { WithoutAddons } from '../WithoutAddons';
+import { AddonsButton, WithoutAddons } from '../WithoutAddons';
 import { CatalogGrid, EmptyCatalog } from './CatalogTitles';
 import { isSearchable, isSearchBusy, type Search } from './searchStore';
 import { GridSpinner, TitleGrid, TitleGridSkeleton } from './TitleGrid';
@@ -47,7 +47,9 @@ function BrowseNotice({ browse }: { browse: CatalogBrowse }) {
           icon={Layers}
           title={t('Nothing to browse')}
           text={t('No titles are available to browse right now.')}
-        />
+        >
+          <AddonsButton />
+        </ScreenNotice>
       </WithoutAddons>
     );
   if (!needsChoice) return <EmptyCatalog browse={browse} />;
@@ -93,7 +95,9 @@ function SearchNotice({ search, canSearch }: { search: Search; canSearch: boolea
           icon={SearchIcon}
           title={t('Search unavailable')}
           text={t('Search is not available right now.')}
-        />
+        >
+          <AddonsButton />
+        </ScreenNotice>
       </WithoutAddons>
     );
   if (!isSearchable(text)) return null;
