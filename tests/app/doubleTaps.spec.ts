@@ -3,7 +3,7 @@ import { expect, test } from '../kinzo';
 import { enterAsGuest, signIn } from '../pages/enter';
 import { centreOf, doubleTap, slowDown } from '../pages/finger';
 import { button } from '../pages/locators';
-import { expectPlaying, film, pressPlay, seekTrack, showControls, sourceRow } from '../pages/playerPage';
+import { expectPlaying, film, openTitle, pressPlay, seekTrack, showControls, sourceRow } from '../pages/playerPage';
 import { openSettings } from '../pages/settingsPage';
 
 const FILM = 'The Last Lamplighter';
@@ -56,6 +56,16 @@ test('on a slow phone a tap that waited presses nothing on the page that has com
   await doubleTap(page, place, () => play.waitFor());
   await play.tap();
   await expect(sourceRow(page, 'KITE')).toBeVisible();
+});
+
+test('a double tap on a title’s Library button saves it, and does not take it out again', async ({ page }) => {
+  await enterAsGuest(page);
+  await openTitle(page, FILM);
+  const saved = button(page, /Remove from Library/);
+  await doubleTap(page, await centreOf(button(page, /Add to Library/)), () => saved.waitFor());
+  await page.goBack();
+  await page.getByRole('tab', { name: 'Library' }).tap();
+  await expect(button(page, new RegExp(`^${FILM}`))).toBeVisible();
 });
 
 test('a double tap on Download starts it once, and tells what became of it', async ({ page }) => {

@@ -1,3 +1,6 @@
+import { type ComponentRef, useLayoutEffect, useRef } from 'react';
+import type { View } from 'react-native';
+import { ignoreEarlyPresses } from '#/platform/input/earlyPresses';
 import { labelWith } from '#/ui/controls/labelWith';
 import { NimboPressable } from '#/ui/controls/NimboPressable';
 import type { Icon } from '#/ui/icons/drawnIcon';
@@ -21,9 +24,18 @@ export function ActionPill({ icon: PillIcon, text, label, isOn = false, disabled
   const styles = useThemedStyles(themedStyles);
   const colors = useThemeColors();
   const { hasFreeLine } = useDetailsLayout();
+  const pill = useRef<ComponentRef<typeof View>>(null);
+  const wasOn = useRef(isOn);
+  // The second tap of two would take back what the first one did.
+  useLayoutEffect(() => {
+    if (wasOn.current === isOn) return undefined;
+    wasOn.current = isOn;
+    return ignoreEarlyPresses(pill.current);
+  }, [isOn]);
   const color = isOn ? colors.primary : colors.text;
   return (
     <NimboPressable
+      ref={pill}
       role="button"
       aria-label={labelWith(text, label)}
       haptic="selection"
