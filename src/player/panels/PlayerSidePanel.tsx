@@ -46,6 +46,8 @@ interface PlayerSidePanelProps {
 
 export const SIDE_PANEL_PADDING = 14;
 const LARGEST_INLINE_FONT_SCALE = 1.25;
+/** In a narrower panel the actions' words would be cut beside the rest of the header. */
+const LEAST_INLINE_WIDTH = 260;
 
 /** The panel at the far edge that everything opening over the film stands in. The film plays on behind it. */
 export function PlayerSidePanel({
@@ -74,7 +76,7 @@ export function PlayerSidePanel({
   const compact = keyboardHeight > 0;
   const edge = compact ? 4 : PLAYER_SIDE_PANEL_GAP;
   const panelWidth = playerSidePanelWidthFor(width, height);
-  const actionsInline = fontScale <= LARGEST_INLINE_FONT_SCALE;
+  const actionsInline = fontScale <= LARGEST_INLINE_FONT_SCALE && panelWidth >= LEAST_INLINE_WIDTH;
 
   return (
     <NimboOverlay
