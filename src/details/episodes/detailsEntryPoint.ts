@@ -11,7 +11,10 @@ interface EntryPoint {
 
 type EpisodeRow = HistoryItem & { season: number; episode: number };
 
-/** Where someone stands in a series: in the episode they left last, else after the furthest they finished. */
+/**
+ * Where someone stands in a series: in the episode they left last, else after the furthest they finished, whether or not
+ * there is such an episode.
+ */
 export function detailsEntryPoint(history: readonly HistoryItem[], imdbId: string | null): EntryPoint | null {
   const rows = history.filter(
     (row): row is EpisodeRow =>
@@ -22,7 +25,8 @@ export function detailsEntryPoint(history: readonly HistoryItem[], imdbId: strin
   if (latest) return { season: latest.season, episode: latest.episode };
 
   const furthest = rows.filter(isWatchedRow).sort(bySeasonAndEpisode).at(-1);
-  if (!furthest || furthest.isSeriesFinale || furthest.nextEp === null) return null;
+  if (!furthest) return null;
+  // A row that says that nothing follows is as old as its date: many add-ons list an episode only once it is out.
   return {
     season: furthest.nextSeas ?? furthest.season,
     episode: furthest.nextEp ?? furthest.episode + 1,

@@ -13,7 +13,14 @@ import {
 } from './episodeLabels';
 import { markOffers, markRequests, wholeSeries } from './episodeMarks';
 import { createSeasonFactsLoader } from './seasonFacts';
-import { entrySeason, episodeProgress, openingSeason, seasonPillScrollX, titleEpisodes } from './titleEpisodes';
+import {
+  entrySeason,
+  entryVideo,
+  episodeProgress,
+  openingSeason,
+  seasonPillScrollX,
+  titleEpisodes,
+} from './titleEpisodes';
 
 const SHOW = 'tt1000001';
 const row = (season: number, episode: number, progress: number, more: Partial<HistoryItem> = {}): HistoryItem => ({
@@ -71,7 +78,6 @@ test('seasons: their order, the one to open on, and its place in the strip', () 
 test.each([
   ['after the furthest finished', [row(1, 8, 100), row(1, 2, 100)], { season: 1, episode: 9 }],
   ['where its row says', [row(1, 8, 100, { nextSeas: 2, nextEp: 1 })], { season: 2, episode: 1 }],
-  ['nowhere after the last', [row(1, 8, 100, { nextEp: null })], null],
   ['nowhere for rows of a film', [row(1, 1, 40, { type: 'movie' })], null],
   [
     'in the episode left last',
@@ -110,6 +116,14 @@ test.each([
     expect(entrySeason(episodes, [row(1, 1, 100)])).toBe(season);
   },
 );
+
+test('an episode that was the last one listed is followed by the one that has come since', () => {
+  const listed = [row(1, 1, 0), row(2, 1, 0), row(2, 2, 0)].map(({ season, episode }) => ({ id: '', season, episode }));
+  const last = row(2, 1, 100, { nextEp: null, nextSeas: null, isSeriesFinale: true });
+  const entered = (videos: typeof listed) =>
+    entryVideo(titleEpisodes(videos, { catalogId: SHOW, titleImdbId: SHOW }), [last])?.episode;
+  expect([entered(listed.slice(0, 2)), entered(listed)]).toEqual([undefined, 2]);
+});
 
 test("marks are written in IMDb's numbers, each with the episode after it", () => {
   const progress = episodeProgress([], new Set([`${SHOW}:4:1`]));
