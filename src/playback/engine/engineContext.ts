@@ -40,7 +40,7 @@ export interface EngineServices {
   log(line: string): void;
 }
 
-export type TimerName = 'second' | 'startup' | 'finalError' | 'resumeSeek' | 'seekPush';
+export type TimerName = 'second' | 'startup' | 'finalError' | 'resumeSeek' | 'seekPush' | 'standsAtEnd';
 
 /** What the engine's parts share. They read the cells and the input anew after every change and every wait. */
 export interface EngineContext {

@@ -23,7 +23,7 @@ const START_S = 0.25;
 const RESUMABLE_S = 1;
 const AT_END_S = 1.5;
 /** After so many seconds of playing, a film is where the viewer wants it. A jump of no more is no change of place. */
-const SETTLING_S = 10;
+export const SETTLING_S = 10;
 const RECEIVING_MS = 3000;
 const MAX_EXTRAPOLATION_MS = 1000;
 

@@ -50,7 +50,10 @@ export function createNativeEvents(engine: EngineContext, { progress, reports, e
       progress.onSeek();
     },
     onBuffer: ({ nativeEvent }) => engine.change(afterBuffer(engine.cells, nativeEvent.isBuffering, engine.now())),
-    onEnd: () => engine.change(afterEnd(engine.cells)),
+    onEnd() {
+      engine.change(afterEnd(engine.cells));
+      progress.onEnd();
+    },
     onError: ({ nativeEvent }) => errors.handlePlaybackError(nativeEvent.error),
     onBandwidthUpdate: ({ nativeEvent }) => engine.change(afterBandwidth(nativeEvent.bitrate, engine.now())),
     onDecoderInit: ({ nativeEvent }) =>

@@ -117,6 +117,17 @@ describe('finishing', () => {
     expect(world.library).toContainEqual(['watched', 'tt0000001']);
   });
 
+  test('whoever seeks into the last seconds and stays at the end has finished', async () => {
+    const { world, pass, send } = scriptedPlayback({ resumeTime: 3000 });
+    await pass(6);
+    send({ type: 'seek', time: FILM_S - 5 });
+    await pass(8);
+    expect(world.library).toEqual([]);
+    await pass(10);
+    expect(world.library).toContainEqual(['watched', 'tt0000001']);
+    expect(world.saves.at(-1)).toMatchObject({ progress: 100 });
+  });
+
   test('whoever skips the credits right after a seek has finished', async () => {
     const { world, pass, send, state } = scriptedPlayback({ resumeTime: 3000 });
     await pass(6);

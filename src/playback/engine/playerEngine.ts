@@ -288,7 +288,7 @@ export function createPlayerEngine(firstInput: PlayerEngineInput, services: Engi
       isOpen = false;
       attempt.end();
       // A seek of the last second is still sent to the account.
-      cancel('second', 'startup', 'finalError', 'resumeSeek');
+      cancel('second', 'startup', 'finalError', 'resumeSeek', 'standsAtEnd');
       keepAwake(false);
       for (const end of ends) end();
     };

@@ -2,7 +2,7 @@ import { isSecretUrl } from '#/core/servers/secretBases';
 import type { HistoryUpdateSource } from '#/library/history/historyItem';
 import { isSaveablePlaybackProgress, MIN_HISTORY_DURATION_SECONDS } from '#/library/history/historyProgressRules';
 import type { EngineContext } from '../engine/engineContext';
-import { isLive, playingLink } from '../engine/engineTransitions';
+import { isLive, playingLink, SETTLING_S } from '../engine/engineTransitions';
 import { createFinishedMarks } from './finishedMarks';
 import { isTitlePosition, positionRow, progressAt, sourceFields, titleLength, trackedVideo } from './historyRow';
 import { isAlreadyAtResume, resumeTargetForSource } from './resumeRules';
@@ -104,6 +104,14 @@ export function createProgressSaving(engine: EngineContext) {
     if (position !== undefined) saveProgress('seek', { position });
   }
 
+  function onProgress(): void {
+    if (engine.cells.error) return;
+    noteFinished();
+    reportNowPlayingIfDue();
+    autosaveIfDue();
+    markIfFinished();
+  }
+
   return {
     saveFinal: () => saveProgress('exit'),
     /** At a pause, and when the app goes out of sight. */
@@ -116,12 +124,14 @@ export function createProgressSaving(engine: EngineContext) {
       resume(loadedAt);
       saveSourceSwitch();
     },
-    onProgress(): void {
-      if (engine.cells.error) return;
-      noteFinished();
-      reportNowPlayingIfDue();
-      autosaveIfDue();
-      markIfFinished();
+    onProgress,
+    /** After a seek into its last seconds a film can't play on for long enough. Whoever has slipped is back by then. */
+    onEnd(): void {
+      engine.after('standsAtEnd', SETTLING_S * 1000, () => {
+        if (!engine.cells.ended) return;
+        engine.change({ settledFrom: 0 });
+        onProgress();
+      });
     },
     /** Someone who looks for a scene seeks many times; the account hears of the last. */
     onSeek(): void {
