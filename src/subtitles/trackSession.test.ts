@@ -31,6 +31,8 @@ function createApp() {
   const crumbs: string[] = [];
   const reports: string[] = [];
   const searches: unknown[] = [];
+  /** The streams that were looked into beside the player. */
+  const probed: string[] = [];
   const stored = new Map<string, unknown>();
   const storage = {
     getJSON: <Value>(key: string) => (stored.get(key) ?? null) as Value,
@@ -38,11 +40,14 @@ function createApp() {
   };
   const services: TrackServices = {
     clock,
-    probe: (url) => ({
-      size: Promise.resolve(9),
-      hash: () => (url.includes('slow') ? new Promise(() => {}) : Promise.resolve('hash')),
-      mkvCues: async () => ({ counts: new Map([[7, 120]]), times: new Map([[7, cueTimesOf(video)]]) }),
-    }),
+    probe(url) {
+      probed.push(url);
+      return {
+        size: Promise.resolve(9),
+        hash: () => (url.includes('slow') ? new Promise(() => {}) : Promise.resolve('hash')),
+        mkvCues: async () => ({ counts: new Map([[7, 120]]), times: new Map([[7, cueTimesOf(video)]]) }),
+      };
+    },
     async search({ extras }) {
       searches.push(extras);
       await wait(clock, SEARCH_MS);
@@ -94,7 +99,7 @@ function createApp() {
       },
     };
   }
-  return { open, pass, crumbs, reports, searches };
+  return { open, pass, crumbs, reports, searches, probed };
 }
 
 test("without tracks of its own a film gets an add-on's subtitle, which keeps time between the reports", async () => {
@@ -326,6 +331,13 @@ test('another source is searched for anew, and late answers for the old one are 
     { videoHash: 'hash', videoSize: '9', filename: 'a.mkv' },
     { videoSize: '9', filename: 'b.mp4' },
   ]);
+});
+
+test.each(['exo', 'mpv'] as const)('on %s the host of a live channel is asked by the player alone', async (engine) => {
+  const { open, pass, probed, searches } = createApp();
+  open({ engine, type: 'tv' });
+  await pass(SEARCH_MS);
+  expect([searches.length, probed]).toEqual([1, []]);
 });
 
 test('empty text right after a change of track is held back for a moment', async () => {

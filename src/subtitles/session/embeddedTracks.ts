@@ -1,3 +1,4 @@
+import { isLiveTvType } from '#/addons/titles/titleTypes';
 import type { VideoEvents, VideoTextTrack } from '#/platform/video/videoView';
 import { playerSubtitleTrack } from '../choice/playerTracks';
 import type { CueTimes, MkvCueIndex } from '../search/mkvCues';
@@ -36,8 +37,8 @@ export function createEmbeddedTracks({ clock, probe }: TrackServices, onChange: 
     onChange();
   }
 
-  async function readIndex({ stream }: TrackInput, signal: AbortSignal) {
-    const index = await probe(stream.url, stream.headers ?? {}).mkvCues();
+  async function readIndex({ stream, type }: TrackInput, signal: AbortSignal) {
+    const index = isLiveTvType(type) ? null : await probe(stream.url, stream.headers ?? {}).mkvCues();
     if (signal.aborted) return;
     known.index = index;
     settle();

@@ -1,3 +1,4 @@
+import { isLiveTvType } from '#/addons/titles/titleTypes';
 import { withinBudget } from '#/core/clock';
 import { effectiveSecondarySubtitleLanguage } from '../choice/subtitleRanking';
 import { subtitleExtras } from '../search/subtitleRequest';
@@ -33,10 +34,11 @@ export function createOnlineSearch({ clock, probe, search }: TrackServices, onCh
     const own = mediaServerSubtitles(input.mediaServer, stream.headers ?? {});
     list = { entries: own, found: null, isFinished: !id, hadHash: null };
     if (!id) return;
-    const facts = probe(stream.url, stream.headers ?? {});
+    // A channel has neither size nor hash, and its host may allow no connection beside the player's.
+    const facts = isLiveTvType(input.type) ? null : probe(stream.url, stream.headers ?? {});
     const [knownSize, computedHash] = await Promise.all([
-      withinBudget(facts.size, PROBE_BUDGET_MS, clock),
-      hints?.videoHash ? null : withinBudget(facts.hash(hints?.videoSize), PROBE_BUDGET_MS, clock),
+      facts && withinBudget(facts.size, PROBE_BUDGET_MS, clock),
+      facts && !hints?.videoHash ? withinBudget(facts.hash(hints?.videoSize), PROBE_BUDGET_MS, clock) : null,
     ]);
     if (signal.aborted) return;
     const extras = subtitleExtras({ url: stream.url, hints, knownSize, computedHash });
