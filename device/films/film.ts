@@ -42,6 +42,8 @@ export class Film {
   readonly expectsPlaylist: boolean;
   /** Whether the page has said so, or the host how many bytes there are. */
   hasEnd: boolean;
+  /** Whether the host has sent anything of the film itself. */
+  hasBegun = false;
   contents: Promise<FilmContents> | undefined;
   /** The film's first bytes, once there are enough to know it by. */
   beginning: Buffer | undefined;

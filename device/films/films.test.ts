@@ -85,6 +85,26 @@ test('a part says how long the film is, though its host does not', async () => {
   expect([await rangeOf('bytes=4-'), await rangeOf('bytes=4-9')]).toEqual(['bytes 4-9/10', 'bytes 4-9/*']);
 });
 
+test.each([
+  ['a channel', {}, [200, 200]],
+  ['a film', { 'content-length': 4 }, [200, 403]],
+])('%s that is refused right after it was sent', async (_, headers, expected) => {
+  let requests = 0;
+  const host = await startHost((_request, answer) => {
+    requests += 1;
+    if (requests === 2) answer.writeHead(403).end();
+    else answer.writeHead(200, { 'accept-ranges': 'none', ...headers }).end('film');
+  });
+  const address = await openFilm(`${host}/55`);
+  const statuses: number[] = [];
+  for (const _turn of expected) {
+    const answer = await fetch(address);
+    statuses.push(answer.status);
+    await answer.text();
+  }
+  expect(statuses).toEqual(expected);
+});
+
 test('a host that is still at work on a film is not silent', async () => {
   let answerAll = () => {};
   const host = await startHost((_, answer) => {

@@ -21,6 +21,9 @@ const MAX_RETRIES = 5;
 const PROCESSING_BYTES = 'HTTP/1.1 102 Processing\r\n\r\n'.length;
 /** In a row; ffmpeg follows no more either. */
 const MAX_REDIRECTS = 8;
+/** Many hosts of channels allow one connection, and take seconds to notice that the last one has ended. */
+const UNTIL_FREE_MS = [500, 1000, 2000, 3000];
+const BUSY = new Set([401, 403, 409, 423, 429, 458, 503, 509]);
 const PEEK_MS = 5000;
 const TRY_PART_MS = 3000;
 /** Tells one film from every other, and a channel from what it was a while ago. */
@@ -56,7 +59,10 @@ export async function answerPart(context: Context, film: Film, request: PartRequ
     if (!request.signal.aborted) note({ cause: reason, message });
     return new Response(null, { status: 502 });
   };
-  const asked = await ask(film, request, mark ? undefined : request.range).catch(outsideFailure);
+  const isChannel = isFilm && !mark && film.hasBegun && !film.hasEnd;
+  const asked = await (isChannel ? askOnceFree : ask)(film, request, mark ? undefined : request.range).catch(
+    outsideFailure,
+  );
   if (asked instanceof Error) return lost(asked);
   const answer = isFilm && !mark ? await asFirstPart(film, request, withWholeLength(request, asked)) : asked;
   const { status, headers, body: raw } = answer;
@@ -83,6 +89,7 @@ export async function answerPart(context: Context, film: Film, request: PartRequ
     return new Response(null, { status });
   }
   film.traffic.answered(address);
+  if (isFilm) film.hasBegun = true;
   if (isFilm && headers['content-length']) film.hasEnd = true;
   // A page that a host hands out in a film's place would otherwise run as one of Kinzo's own, if somebody opened it.
   const guarded = { 'cache-control': 'no-store', 'content-security-policy': 'sandbox' };
@@ -122,6 +129,16 @@ function ask(film: Film, request: PartRequest, range: string | undefined): Promi
   if (range) headers.range = range;
   const onProcessing = () => film.traffic.add(PROCESSING_BYTES);
   return askOutside({ url: address, method, headers, plain: true, redirect: 'manual', signal, onProcessing });
+}
+
+async function askOnceFree(film: Film, request: PartRequest, range: string | undefined): Promise<OutsideAnswer> {
+  for (const ms of UNTIL_FREE_MS) {
+    const answer = await ask(film, request, range);
+    if (!BUSY.has(answer.status)) return answer;
+    answer.body.destroy();
+    await wait(ms, undefined, { signal: request.signal });
+  }
+  return ask(film, request, range);
 }
 
 /** Browsers take no part of a film whose length its host leaves open, though one without an end reaches to the film's. */
