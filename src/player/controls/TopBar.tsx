@@ -12,6 +12,8 @@ import { ControlButton } from './ControlButton';
 import { playbackEndAt, playerClock } from './playerClock';
 
 const MINUTE_MS = 60_000;
+/** Of the button that closes the player. */
+const BAR_HEIGHT = 44;
 
 export interface TopBarProps {
   playback: Playback;
@@ -38,9 +40,11 @@ export function TopBar({ playback, title, episodeLine, onClose }: TopBarProps) {
       </View>
       <View style={styles.facts}>
         <PartyBadges />
-        {engine === 'exo' && <Badge text={t('Exo')} dotColor={colors.primary} />}
-        {engine === 'mpv' && <Badge text={t('MPV')} dotColor={colors.segCredits} />}
-        <Clock playback={playback} />
+        <View style={styles.engineAndClock}>
+          {engine === 'exo' && <Badge text={t('Exo')} dotColor={colors.primary} />}
+          {engine === 'mpv' && <Badge text={t('MPV')} dotColor={colors.segCredits} />}
+          <Clock playback={playback} />
+        </View>
       </View>
     </View>
   );
@@ -82,19 +86,46 @@ function Clock({ playback }: { playback: Playback }) {
   });
   return (
     <View style={styles.clock}>
-      <Text style={styles.time}>{playerClock(now)}</Text>
-      {end && <Text style={styles.end}>{t('Ends at {playerClock}', { playerClock: end })}</Text>}
+      <Text numberOfLines={1} style={styles.time}>
+        {playerClock(now)}
+      </Text>
+      {end && (
+        <Text numberOfLines={1} style={styles.end}>
+          {t('Ends at {playerClock}', { playerClock: end })}
+        </Text>
+      )}
     </View>
   );
 }
 
 const styles = StyleSheet.create({
   bar: { flexDirection: 'row', alignItems: 'center', gap: 8, pointerEvents: 'box-none' },
-  titles: { flex: 1, pointerEvents: 'none' },
+  titles: { flexGrow: 1, flexShrink: 1, pointerEvents: 'none' },
   title: { color: '#fff', fontSize: 17, fontWeight: '800' },
   episode: { color: 'rgba(255, 255, 255, 0.75)', fontSize: 13, fontWeight: '600' },
-  facts: { flexDirection: 'row', alignItems: 'center', gap: 10, paddingEnd: 8, pointerEvents: 'none' },
-  clock: { alignItems: 'flex-end' },
+  // They give way before a long title does, down to the width of their widest part.
+  facts: {
+    flexShrink: 1000,
+    minWidth: 'auto',
+    flexDirection: 'row',
+    alignItems: 'center',
+    gap: 10,
+    paddingEnd: 8,
+    pointerEvents: 'none',
+  },
+  // The engine goes below the clock where the title needs its place, and moves nothing else.
+  engineAndClock: {
+    flexShrink: 1,
+    minWidth: 'auto',
+    height: BAR_HEIGHT,
+    flexDirection: 'row',
+    flexWrap: 'wrap-reverse',
+    alignContent: 'flex-end',
+    alignItems: 'center',
+    justifyContent: 'flex-end',
+    columnGap: 10,
+  },
+  clock: { minHeight: BAR_HEIGHT, alignItems: 'flex-end', justifyContent: 'center' },
   time: { color: '#fff', fontSize: 15, fontWeight: '700', fontVariant: ['tabular-nums'] },
   end: { color: 'rgba(255, 255, 255, 0.75)', fontSize: 11, fontWeight: '600' },
 });
