@@ -14,6 +14,7 @@ import {
   isHistoryDeleteSettled,
   isPlayedSince,
   queueHistoryDeletes,
+  stillDue,
 } from '../queues/pendingHistoryDeletes';
 import { isLibraryDeleteSettled, type LibraryDelete } from '../queues/pendingLibraryDeletes';
 import { isSimklWriteSettled, queueSimklWrite, type SimklWrite, settleSimklWrite } from '../queues/simklWriteQueue';
@@ -97,12 +98,14 @@ export function createLibraryDelivery(dependencies: LibraryDependencies, retryLa
 
   /** Several are episodes that lost their marks in one go. */
   async function tryHistoryDeletes(profileId: string, all: readonly HistoryDelete[]): Promise<boolean> {
-    const entries = all.filter((entry) => !queues.isHeldBack(profileId, historyItemKey(entry), entry.at));
+    // Else one that is slower would bring the row back.
+    await saves.answered(`${profileId} ${all[0]?.imdbId}`);
+    const entries = stillDue(queues.historyDeletes.read(profileId), all).filter(
+      (entry) => !queues.isHeldBack(profileId, historyItemKey(entry), entry.at),
+    );
     const [entry] = entries;
     if (!entry) return true;
     const { imdbId, isUnwatched, at } = entry;
-    // Else one that is slower would bring the row back.
-    await saves.answered(`${profileId} ${imdbId}`);
     try {
       await sendHistoryDeletes(profileId, entries);
     } catch (error) {

@@ -47,6 +47,12 @@ export function settleHistoryDeletes(deletes: Deletes, entries: Deletes): Delete
   );
 }
 
+/** Without those of episodes of which the account has got a later mark since they were read. */
+export function stillDue(deletes: Deletes, entries: Deletes): Deletes {
+  const queued = new Set(deletes.map((entry) => `${keyOf(entry)} ${entry.at}`));
+  return entries.filter((entry) => entry.episode === undefined || queued.has(`${keyOf(entry)} ${entry.at}`));
+}
+
 /** The deletion of the title that the row belongs to. */
 export const titleDeleteOf = (deletes: Deletes, { imdbId }: HistoryItem): HistoryDelete | undefined =>
   deletes.find((entry) => keyOf(entry) === keyOf({ imdbId }));
