@@ -13,9 +13,14 @@ const row = (at: number, more: object = {}) =>
 
 function setUp(startedAt = 30) {
   const store = createStore();
-  const clock = { now: () => minute(startedAt) };
+  const clock = { minutes: startedAt, now: () => minute(clock.minutes) };
   const changes = createChanges(store, clock, { send: () => {} } as never);
-  return { store, changes, library: createLibrary(store, clock, changes, createDismissals(store, clock, changes)) };
+  return {
+    store,
+    clock,
+    changes,
+    library: createLibrary(store, clock, changes, createDismissals(store, clock, changes)),
+  };
 }
 
 test('of each mark the later change stands, in whatever order they arrive and though the title was gone in between', () => {
@@ -46,6 +51,14 @@ test.each([
   expect(library.get('anna', 'tt1')).toBeNull();
   save(15);
   expect(library.get('anna', 'tt1')).toMatchObject({ isInLibrary: true });
+});
+
+test('an older app by a clock that is ahead is not undone by an earlier request of its own that was slow', () => {
+  const { clock, library } = setUp(30);
+  library.push(phone, 'anna', [row(35, { isFavorite: true })]);
+  clock.minutes = 36;
+  library.push(phone, 'anna', [row(34)]);
+  expect(library.get('anna', 'tt1')).toMatchObject({ isFavorite: true });
 });
 
 test('a device that knew more than the copy to which the data was put back hears of all that follows', () => {

@@ -116,7 +116,7 @@ export function createLibrary(store: Store, clock: Clock, changes: Changes, dism
   /** When a device that does not date its marks said all of this. */
   function wholeTitleAt(writer: Writer, profileId: string, sent: LibraryRow): number {
     const at = changeTime(sent);
-    const heardAt = changes.changedAt(writer.accountId, profileId, 'library', sent.imdbId);
+    const heardAt = changes.heardAt(writer, profileId, 'library', sent.imdbId);
     return heardAt < at && at <= clock.now() ? lastWordAt(writer, profileId, sent.imdbId, at) : at;
   }
 

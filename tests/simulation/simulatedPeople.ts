@@ -27,8 +27,11 @@ export const ACCOUNT = 'account';
 const DURATION = 6000;
 /** What people say of a title itself. */
 const TITLE_SUBJECTS = ['saved', 'watchlist', 'favourite', 'watched'];
-/** Nobody can tell which of two devices was first. Episodes that are marked at once are dated a moment after each other. */
-const SAME_MOMENT_MS = 50;
+/**
+ * Nobody can tell which of two devices was first. Episodes that are marked at once are dated a moment after each other, and
+ * what is done to them right then a second later.
+ */
+const SAME_MOMENT_MS = 1050;
 
 /** Not every account keeps more. */
 const isSameSecond = (a: string, b: string) => a.slice(0, 19) === b.slice(0, 19);

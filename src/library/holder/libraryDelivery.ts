@@ -57,8 +57,11 @@ export function createLibraryDelivery(dependencies: LibraryDependencies, retryLa
   const saves = createUnanswered();
   const removals = createUnanswered();
   /** A save that arrives before them might go with what they are about. */
-  const deletesAnswered = (profileId: string, imdbId: string) =>
-    Promise.all([imdbId, EVERY_TITLE].map((title) => deletes.answered(`${profileId} ${title}`)));
+  async function deletesAnswered(profileId: string, imdbId: string): Promise<void> {
+    const titles = [imdbId, EVERY_TITLE].map((title) => `${profileId} ${title}`);
+    // The next one may be on its way by then.
+    while (titles.some(deletes.has)) await Promise.all(titles.map(deletes.answered));
+  }
 
   /** What was said of it since has waited for that. */
   function sendEditsOf(profileId: string, imdbId: string): void {
