@@ -103,8 +103,11 @@ test('a session that was ended elsewhere leaves nothing for whoever comes next',
   const left = texts.filter((text) =>
     [account.profileId, account.email, 'tt0000001'].some((one) => text.includes(one)),
   );
-  // Only the colours of each profile wait for its next sign-in.
-  expect(left).toEqual([expect.stringMatching(/^kinzo\.theme\./)]);
+  // Only the colours of each profile wait for its next sign-in, and which profiles there were, for the films they saved.
+  expect(left.sort()).toEqual([
+    expect.stringMatching(/^kinzo\.theme\./),
+    expect.stringMatching(/^profileIdsByAccount: [^:]*:\["[^"]*"\]}$/),
+  ]);
 });
 
 test('what a guest chose is there after a restart and goes along into the account they make', async ({

@@ -45,6 +45,8 @@ test('the add-ons count up, 4K stands first, and what is played is in Continue W
   await expect(rows(page)).toHaveCount(2);
   await button(page, 'Back').click();
   await button(page, 'Go back').click();
+  // Home stands where it was left, and the row has come in above.
+  await page.mouse.wheel(0, -10_000);
   await expect(described(page, /left$/, FILM)).toBeAttached();
 });
 
