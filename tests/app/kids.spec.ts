@@ -1,7 +1,7 @@
 import type { Page } from '@playwright/test';
 import { backendClient } from '../backend';
 import { setDisk, useSmallDisk } from '../fullDisk';
-import { expect, test } from '../kinzo';
+import { expect, test, type World } from '../kinzo';
 import { signIn } from '../pages/enter';
 import { sampleTitles, watchPartOf } from '../pages/libraryPage';
 import { button, field, openTab } from '../pages/locators';
@@ -39,14 +39,20 @@ test('a kid is offered no grown-up title to go on with, among similar ones or on
   await expect(cardIn(page, 'Known for', GROWN_UP)).toHaveCount(0);
 });
 
-test('signing out of a kid’s profile takes the parental PIN, and a reload does not answer for it', async ({
-  page,
-  world,
-}) => {
+/** On the kid's profile of a family that has a parental PIN. */
+async function enterAsKidWithPin(page: Page, world: World) {
   const account = await backendClient(world.backend).createAccount();
   await account.ask('POST', '/profiles/pin', { pin: '1234' });
   await account.ask('POST', '/profiles', { name: 'Tim', isKid: true });
   await signIn(page, account, 'Tim');
+  return account;
+}
+
+test('signing out of a kid’s profile takes the parental PIN, and a reload does not answer for it', async ({
+  page,
+  world,
+}) => {
+  await enterAsKidWithPin(page, world);
   const question = page.getByRole('dialog', { name: 'Enter parental PIN' });
   const signOut = async (label: string) => {
     await openSettings(page, 'Account');
@@ -68,10 +74,7 @@ test('a password that the browser has saved neither resets the PIN for a kid nor
   page,
   world,
 }) => {
-  const account = await backendClient(world.backend).createAccount();
-  await account.ask('POST', '/profiles/pin', { pin: '1234' });
-  await account.ask('POST', '/profiles', { name: 'Tim', isKid: true });
-  await signIn(page, account, 'Tim');
+  const account = await enterAsKidWithPin(page, world);
   await openSettings(page, 'Account');
   await button(page, 'Delete account').click();
   const question = page.getByRole('dialog', { name: 'Enter parental PIN' });
@@ -94,10 +97,7 @@ test('a disk that fills up in the middle of a film neither ends it nor lets a ki
   world,
 }) => {
   await useSmallDisk(context);
-  const account = await backendClient(world.backend).createAccount();
-  await account.ask('POST', '/profiles/pin', { pin: '1234' });
-  await account.ask('POST', '/profiles', { name: 'Tim', isKid: true });
-  await signIn(page, account, 'Tim');
+  await enterAsKidWithPin(page, world);
   await offerSources(world, { 'Test card': '/films/test-card/card.mp4' });
   await pressPlay(page, FOR_KIDS);
   await sourceRow(page, 'Test card').click();
