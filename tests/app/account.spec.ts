@@ -169,17 +169,23 @@ test('signing out first sends what waits, and says what would be lost when it ca
   expect(settings?.autoPlay).toBe(true);
 });
 
-test('what is done after the session was ended elsewhere reaches the account with the next sign-in', async ({
+test('what is done after the session was ended elsewhere reaches the account with the next sign-in, and nobody else deletes it unasked', async ({
   page,
   world,
 }) => {
   const backend = backendClient(world.backend);
-  const account = await backend.createAccount();
+  const [account, other] = [await backend.createAccount(), await backend.createAccount()];
   await signInToHome(page, account);
   await backend.endSessions(account.email);
   await saveFromHome(page, 'The Quiet Machine');
   await page.reload();
   await expect(page.getByRole('alert')).toHaveText('Session ended, please sign in again');
+  const question = page.getByRole('dialog', { name: /^Continue and lose changes\?/ });
+  await fill(page, { Email: other.email, Password: other.password });
+  for (const entrance of ['Sign In', 'Continue without account']) {
+    await press(page, entrance);
+    await press(question, 'Cancel');
+  }
   await signInToHome(page, account);
   const { ask, profileId } = await backend.signIn(account.email, account.password);
   const saved = async () => (await ask('GET', `/sync/snapshot?profileId=${profileId}`)).data.library.length;

@@ -13,7 +13,7 @@ import { useDialog } from '#/ui/dialogs/DialogProvider';
 import { FIELD_HEIGHT, FormField } from '#/ui/form/FormField';
 import { FormNotice } from '#/ui/form/FormNotice';
 import { FormScreen } from '#/ui/form/FormScreen';
-import { Mail, TriangleAlert, User } from '#/ui/icons/icons';
+import { CloudOff, Mail, TriangleAlert, User } from '#/ui/icons/icons';
 import { type RootRoute, useRootNavigation, useRouteParams } from '#/ui/navigation/routes';
 import { useBackStep } from '#/ui/navigation/useBackStep';
 import { spacing } from '#/ui/theme/layoutTokens';
@@ -28,7 +28,7 @@ import { PasswordField } from './PasswordField';
 export function AuthScreen() {
   const styles = useThemedStyles(themedStyles);
   const navigation = useRootNavigation();
-  const { login, register, withdrawSignIn, continueWithoutAccount, wasSessionEnded } = useAuth();
+  const { login, register, withdrawSignIn, continueWithoutAccount, wasSessionEnded, wouldLoseUnsent } = useAuth();
   const { showDialog } = useDialog();
   const { mode, email = '', username = '', profileName = '' } = useRouteParams<'Auth'>() ?? {};
   const [isNewAccount, setNewAccount] = useState(mode === 'signup');
@@ -72,13 +72,29 @@ export function AuthScreen() {
     setBusy(false);
   };
 
+  /** Without an address for whoever enters without an account, or with a new one. */
+  const askBeforeLoss = (email: string | undefined, goOn: () => void) => {
+    if (!wouldLoseUnsent(email)) return goOn();
+    const question = {
+      title: t('Continue and lose changes?'),
+      message: t(
+        'The latest changes on this device have not reached the account that was signed in here. They are sent when you sign in to it again, and deleted if you continue.',
+      ),
+      icon: CloudOff,
+    };
+    showDialog(confirmation(question, t('Continue'), goOn));
+  };
+
   const submit = () => {
     if (isBusy) return;
     const problem = describeFormProblem(form, isNewAccount);
     setError(problem);
     if (problem) return;
-    const mayLose = guestSession.isGuest() && !guestSession.isOwnAccount(form.email.trim());
-    if (isNewAccount || !mayLose || !guestSession.hasGathered()) return void send();
+    const email = form.email.trim();
+    const mayLose = guestSession.isGuest() && !guestSession.isOwnAccount(email);
+    if (isNewAccount || !mayLose || !guestSession.hasGathered()) {
+      return askBeforeLoss(isNewAccount ? undefined : email, () => void send());
+    }
     const question = {
       title: t('Replace what you have here?'),
       message: t(
@@ -193,10 +209,12 @@ export function AuthScreen() {
       <NimboButton
         kind="secondary"
         label={t('Continue without account')}
-        onPress={() => {
-          continueWithoutAccount();
-          enter('MainTabs');
-        }}
+        onPress={() =>
+          askBeforeLoss(undefined, () => {
+            continueWithoutAccount();
+            enter('MainTabs');
+          })
+        }
         style={styles.button}
       />
       <Text style={styles.note}>{t('An account syncs your library across devices.')}</Text>

@@ -11,7 +11,7 @@ import { createTokenRefresh } from './tokenRefresh';
 import { createTokenStore } from './tokenStore';
 
 const anna = { id: 'a', email: 'anna@kinzo.test', username: 'anna', emailVerified: true };
-const ben = { ...anna, id: 'b', username: 'ben' };
+const ben = { ...anna, id: 'b', email: 'ben@kinzo.test', username: 'ben' };
 const credentials = { email: 'ben@kinzo.test', password: 'secret' };
 
 const tokens = (name: string) => ({ accessToken: `access-${name}`, refreshToken: `refresh-${name}` });
@@ -139,12 +139,14 @@ test.each([
   expect([state().user, state().wasSessionEnded, storage.getItem('library_p1')]).toEqual([null, true, '["film"]']);
   expect(storage.getJSON('settings')).toMatchObject({ errorReportingEnabled: false });
   expect(wipeMediaServerSecrets).toHaveBeenCalledOnce();
+  expect(state().wouldLoseUnsent(next?.email.toUpperCase())).toBe(expected === null);
   if (next) await state().login(credentials);
   else state().continueWithoutAccount();
   expect([storage.getItem('library_p1'), storage.getItem('pending_library_dirty_p1') !== null]).toEqual([
     expected,
     expected !== null,
   ]);
+  expect(state().wouldLoseUnsent()).toBe(false);
   await state().logout();
   expect(storage.getItem('library_p1')).toBeNull();
 });

@@ -16,7 +16,7 @@ import {
 } from './authService';
 import { createGuestSession } from './guestSession';
 import { isAuthError } from './tokenStore';
-import { clearUserScopedStorage, keepUnsentChanges, takeUnsentChanges } from './userScopedKeys';
+import { clearUserScopedStorage, hasUnsentOfOthers, keepUnsentChanges, takeUnsentChanges } from './userScopedKeys';
 
 export interface AuthState {
   user: AccountUser | null;
@@ -26,6 +26,8 @@ export interface AuthState {
   isLoading: boolean;
   /** It was not the user who signed out, and nobody has entered since. */
   wasSessionEnded: boolean;
+  /** What an ended session could not send is deleted when a guest, a new account or the one of this address enters. */
+  wouldLoseUnsent(email?: string): boolean;
   continueWithoutAccount(): void;
   /** Whoever has left the form no longer waits for an answer. One that comes all the same changes nothing. */
   withdrawSignIn(): void;
@@ -163,7 +165,7 @@ export function createAuthStore(services: AuthStoreServices) {
       clearUserScopedStorage(storage, true);
       guest.enter();
     } else if (!guest.isGuest()) {
-      if (wasSessionEnded && user && keepUnsentChanges(storage, user.id)) void wipeMediaServerSecrets();
+      if (wasSessionEnded && user && keepUnsentChanges(storage, user)) void wipeMediaServerSecrets();
       else leaveNothing();
     }
     show(null, wasSessionEnded);
@@ -211,6 +213,7 @@ export function createAuthStore(services: AuthStoreServices) {
       isGuest: user === null && guest.isGuest(),
       isLoading: true,
       wasSessionEnded: false,
+      wouldLoseUnsent: (email) => hasUnsentOfOthers(storage, email),
       withdrawSignIn() {
         entry = null;
       },

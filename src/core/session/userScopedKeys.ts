@@ -80,19 +80,32 @@ export function clearUserScopedStorage(storage: KeyValueStorage, keepGuestData =
   if (isReportingOff) keepReportingOff(storage);
 }
 
+interface Owner {
+  id: string;
+  email: string;
+}
+
 /** For a user who did not sign out themselves. Whether there are any, and all that is theirs has to stay. */
-export function keepUnsentChanges(storage: KeyValueStorage, userId: string): boolean {
+export function keepUnsentChanges(storage: KeyValueStorage, { id, email }: Owner): boolean {
   if (!storage.getAllKeys().some(startsWithAny(UNSENT))) return false;
   // Until they are back, the account may have been put back to an older copy: all of it is read anew.
   for (const key of storage.getAllKeys().filter(startsWithAny(PROGRESS))) storage.removeItem(key);
   if (hasReportingOff(storage)) keepReportingOff(storage);
-  storage.setItem(WAITING_FOR_KEY, userId);
+  storage.setJSON(WAITING_FOR_KEY, { id, email } satisfies Owner);
   return true;
+}
+
+const ownerOfUnsent = (storage: KeyValueStorage) => storage.getJSON<Owner>(WAITING_FOR_KEY);
+
+/** Whether changes wait for somebody else than whoever has this address. */
+export function hasUnsentOfOthers(storage: KeyValueStorage, email?: string): boolean {
+  const owner = ownerOfUnsent(storage);
+  return owner !== null && owner.email.toLowerCase() !== email?.toLowerCase();
 }
 
 /** Whether what is stored has waited for this user. */
 export function takeUnsentChanges(storage: KeyValueStorage, userId: string): boolean {
-  const isTheirs = storage.getItem(WAITING_FOR_KEY) === userId;
+  const isTheirs = ownerOfUnsent(storage)?.id === userId;
   if (isTheirs) storage.removeItem(WAITING_FOR_KEY);
   return isTheirs;
 }
