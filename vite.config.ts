@@ -8,6 +8,9 @@ import { withoutRequires } from './scripts/bundling/withoutRequires.ts';
 import { root } from './scripts/processes.mjs';
 import { textsToIds } from './scripts/texts/textIds.mjs';
 
+/** By content alone: ad blockers stop what is called "share", "analytics" or "tracker", and its screen would never load. */
+const FILE_NAME = 'assets/[hash:12]';
+
 const EXTENSIONS = ['.web.tsx', '.web.ts', '.web.js', '.tsx', '.ts', '.mjs', '.js', '.json'];
 
 export default defineConfig(({ mode }) => ({
@@ -42,10 +45,15 @@ export default defineConfig(({ mode }) => ({
     outDir: 'dist',
     emptyOutDir: true,
     chunkSizeWarningLimit: 3000,
+    manifest: true,
     rolldownOptions: {
       checks: { pluginTimings: false },
       input: process.env.KINZO_DEV_PAGES ? ['index.html', 'dev.html'] : ['index.html'],
       output: {
+        hashCharacters: 'hex',
+        entryFileNames: `${FILE_NAME}.js`,
+        chunkFileNames: `${FILE_NAME}.js`,
+        assetFileNames: `${FILE_NAME}[extname]`,
         codeSplitting: {
           includeDependenciesRecursively: false,
           groups: [{ name: startFiles() }],

@@ -22,6 +22,12 @@ function fingerprint() {
   return hash.digest('hex');
 }
 
+/** What became of the modules that the page at this address loads one by one: their own names are not in the files'. */
+export async function builtFiles(app) {
+  const answer = await fetch(`${app}/.vite/manifest.json`);
+  return new Map(Object.entries(await answer.json()).map(([module, { file }]) => [module, `${app}/${file}`]));
+}
+
 export async function buildPage(outDir = join(root, 'dist'), onBuild = () => {}) {
   const mark = join(outDir, 'built-from');
   const now = fingerprint();

@@ -1,4 +1,5 @@
 import { gzipSync } from 'node:zlib';
+import { builtFiles } from '../build.mjs';
 
 /** All that a first visit fetches from the companion, up to Home's code; pictures and fonts as they are. */
 export default async ({ app, browser }) => {
@@ -9,7 +10,7 @@ export default async ({ app, browser }) => {
     const isText = /javascript|css|html|json|svg/.test(answer.headers()['content-type'] ?? '');
     sizes.push(answer.body().then((body) => (isText ? gzipSync(body) : body).length));
   });
-  const home = page.waitForResponse(/\/assets\/home-/);
+  const home = page.waitForResponse((await builtFiles(app)).get('src/browse/home/HomeScreen.tsx'));
   await page.goto(app, { waitUntil: 'networkidle' });
   await home;
   const total = (await Promise.all(sizes)).reduce((sum, size) => sum + size, 0);

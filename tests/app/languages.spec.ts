@@ -1,9 +1,10 @@
 import { execFile } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdtemp, readdir, rm } from 'node:fs/promises';
+import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
-import { basename, join } from 'node:path';
+import { join } from 'node:path';
 import { promisify } from 'node:util';
+import { builtFiles } from '../../scripts/build.mjs';
 import { startCompanion } from '../hosts/ownCompanion';
 import { test as base, expect } from '../kinzo';
 import { enterAsGuest } from '../pages/enter';
@@ -29,11 +30,18 @@ const test = base.extend({
   ],
 });
 
-test('Arabic turns the page, is there at the next start, and no other language is fetched', async ({ page }) => {
-  const languages = (await readdir('src/i18n/catalogs')).map((file) => basename(file, '.json'));
-  const catalogFile = new RegExp(`/assets/(${['en-XA', 'ar-XB', ...languages].join('|')})-[\\w-]{8}\\.js$`);
+test('Arabic turns the page, is there at the next start, and no other language is fetched', async ({
+  page,
+  baseURL,
+}) => {
+  const catalogOf = new Map(
+    [...(await builtFiles(baseURL))].flatMap(([module, address]) => {
+      const language = /catalogs\/([\w-]+)(\.json)?$/.exec(module)?.[1];
+      return language ? [[address, language]] : [];
+    }),
+  );
   const fetched = new Set<string | undefined>();
-  page.on('request', (request) => fetched.add(catalogFile.exec(request.url())?.[1]));
+  page.on('request', (request) => fetched.add(catalogOf.get(request.url())));
 
   async function expectArabic(): Promise<void> {
     const home = page.getByRole('tab', { name: 'الرئيسية' });

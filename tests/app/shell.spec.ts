@@ -1,4 +1,5 @@
 import type { Page } from '@playwright/test';
+import { builtFiles } from '../../scripts/build.mjs';
 import { backendClient } from '../backend';
 import { expect, test } from '../kinzo';
 import { enterAsGuest, signIn } from '../pages/enter';
@@ -6,6 +7,7 @@ import { enterAsGuest, signIn } from '../pages/enter';
 const sizes = { phone: { width: 412, height: 915 }, tablet: { width: 1280, height: 800 } };
 const splash = (page: Page) => page.getByLabel('Kinzo');
 const tab = (page: Page, name: string) => page.getByRole('tab', { name });
+const codeOf = async (app: string, module: string): Promise<string> => (await builtFiles(app)).get(`src/${module}`)!;
 const isShown = (page: Page, name: string) => expect(tab(page, name)).toHaveAttribute('aria-selected', 'true');
 
 /** The app looks after its session and profiles again when the network is back. */
@@ -115,14 +117,14 @@ test('Escape closes what is open and leaves no tab, and a guest comes back from 
   await expect(page.getByRole('heading', { name: 'Welcome back' })).toBeVisible();
 });
 
-test('the brand covers the start until the first screen can be drawn', async ({ page }) => {
+test('the brand covers the start until the first screen can be drawn', async ({ page, baseURL }) => {
   await enterAsGuest(page);
   await isShown(page, 'Home');
   let release = () => {};
   const held = new Promise<void>((resolve) => {
     release = resolve;
   });
-  await page.route(/HomeScreen.*\.js/, (route) => held.then(() => route.continue()));
+  await page.route(await codeOf(baseURL, 'browse/home/HomeScreen.tsx'), (route) => held.then(() => route.continue()));
   await page.reload({ waitUntil: 'commit' });
   await expect(splash(page)).toBeVisible();
   await expect(tab(page, 'Home')).toHaveCount(0);
@@ -189,7 +191,11 @@ test('a profile deleted on another device leads to the choice of who is watching
   await expect(page.getByRole('heading', { name: "Who's watching?" })).toBeVisible();
 });
 
-test('so does one that is found deleted in the very moment in which Home is first drawn', async ({ page, world }) => {
+test('so does one that is found deleted in the very moment in which Home is first drawn', async ({
+  page,
+  world,
+  baseURL,
+}) => {
   const account = await backendClient(world.backend).createAccount();
   const { profile } = await account.ask('POST', '/profiles', { name: 'Kid', isKid: true });
   await signIn(page, account, 'Kid');
@@ -215,7 +221,9 @@ test('so does one that is found deleted in the very moment in which Home is firs
     };
   });
   const answered = page.waitForEvent('console', (message) => message.text() === 'The profiles have come');
-  await page.route(/HomeScreen.*\.js/, (route) => answered.then(() => route.continue()));
+  await page.route(await codeOf(baseURL, 'browse/home/HomeScreen.tsx'), (route) =>
+    answered.then(() => route.continue()),
+  );
   await page.goto('/');
   await answered;
   await page
@@ -238,8 +246,8 @@ test('a session that was ended elsewhere leads to the sign-in screen and nowhere
   await expect(page.getByRole('button', { name: 'Continue without account' })).toBeVisible();
 });
 
-test('a screen whose code cannot be had says so, and comes when the app is started anew', async ({ page }) => {
-  const code = /AuthScreen.*\.js/;
+test('a screen whose code cannot be had says so, and comes when the app is started anew', async ({ page, baseURL }) => {
+  const code = await codeOf(baseURL, 'account/signIn/AuthScreen.tsx');
   await page.route(code, (route) => route.abort());
   await page.goto('/');
   await expect(page.getByRole('alert')).toContainText('Something went wrong');
@@ -248,9 +256,9 @@ test('a screen whose code cannot be had says so, and comes when the app is start
   await expect(page.getByRole('button', { name: 'Continue without account' })).toBeVisible();
 });
 
-test('whoever opened a screen whose code cannot be had gets back from it', async ({ page }) => {
+test('whoever opened a screen whose code cannot be had gets back from it', async ({ page, baseURL }) => {
   await enterAsGuest(page);
-  await page.route(/LicensesScreen.*\.js/, (route) => route.abort());
+  await page.route(await codeOf(baseURL, 'settings/about/LicensesScreen.tsx'), (route) => route.abort());
   await tab(page, 'Settings').click();
   await page.getByRole('button', { name: /^About/ }).click();
   await page.getByRole('button', { name: 'Open-source licenses' }).click();
