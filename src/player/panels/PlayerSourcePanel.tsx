@@ -2,7 +2,6 @@ import { useEffect, useEffectEvent } from 'react';
 import { StyleSheet, View } from 'react-native';
 import type { AddonStream } from '#/addons/addonTypes';
 import { inAppVideoId } from '#/addons/protocol/addonProtocolHelpers';
-import { streamMatchesCurrentSource } from '#/addons/streams/sourceIdentity';
 import { sessionBreadcrumbs } from '#/core/reports/breadcrumbs';
 import { reportOperationFailure } from '#/core/reports/telemetry';
 import { useStoreInSight } from '#/core/useStoreInSight';
@@ -16,7 +15,7 @@ import { P2pConnectingOverlay } from '#/sources/p2p/P2pConnectingOverlay';
 import { useP2pPick } from '#/sources/p2p/useP2pPick';
 import { reportUnplayablePick } from '#/sources/playAttempts';
 import { type ScanEnd, scanEndMessage } from '#/sources/search/scanRules';
-import { shownRowsOf } from '#/sources/search/sourceScan';
+import { hasNewAddon, isListOld, shownRowsOf } from '#/sources/search/sourceScan';
 import { useSourceScan } from '#/sources/search/useSourceScan';
 import { useDialog } from '#/ui/dialogs/DialogProvider';
 import { ExternalLink, TriangleAlert } from '#/ui/icons/icons';
@@ -24,6 +23,7 @@ import type { PlayerRouteParams } from '#/ui/navigation/routes';
 import { episodeStreamId, playingTitle, routeIdentity } from '../playerRoute';
 import type { CurrentSource } from '../playerSource';
 import { PlayerSidePanel, SIDE_PANEL_PADDING } from './PlayerSidePanel';
+import { playingRowTest } from './playingRow';
 
 interface PlayerSourcePanelProps {
   visible: boolean;
@@ -43,7 +43,7 @@ function reportScanEnd({ kind, failures }: ScanEnd, asked: readonly unknown[]): 
   reportOperationFailure('addon', 'source_panel', { type, code: type });
 }
 
-/** The other sources of what plays. They are asked for at the first opening, and kept while the player lives. */
+/** The other sources of what plays. They are asked for at the first opening, and again at one that comes much later. */
 export function PlayerSourcePanel({
   visible,
   offline,
@@ -58,17 +58,20 @@ export function PlayerSourcePanel({
   const scan = useSourceScan();
   const state = useStoreInSight(scan.store, (scanned) => (visible ? scanned : null));
   const rows = state ? shownRowsOf(state) : [];
+  const isPlaying = playingRowTest(state?.orderedRows ?? [], current);
 
   function search(): void {
     const titleId = routeIdentity(route).contentId ?? '';
     const type = route.type || 'movie';
     const names = [route.title, route.episodeTitle];
-    void scan.start({ titleId, names, type, videoId: episodeStreamId(route) ?? titleId }, reportScanEnd);
+    const videoId = episodeStreamId(route) ?? titleId;
+    void scan.start({ titleId, names, type, videoId, keepsRows: true }, reportScanEnd);
   }
 
   const searchIfDue = useEffectEvent(() => {
-    const { askedIds, end } = scan.store.getState();
-    if (!askedIds?.length || (end?.kind === 'offline' && !offline)) search();
+    const last = scan.store.getState();
+    const isOutdated = isListOld(last, Date.now()) || hasNewAddon(last);
+    if (!last.askedIds?.length || isOutdated || (last.end?.kind === 'offline' && !offline)) search();
   });
   const hasAddons = Boolean(state?.streamAddons.length);
   // biome-ignore lint/correctness/useExhaustiveDependencies: a first add-on and a connection that is back are events
@@ -122,13 +125,7 @@ export function PlayerSourcePanel({
             variant="panel"
             rows={rows}
             rowProps={(stream, index) => ({
-              isCurrent: streamMatchesCurrentSource(
-                stream,
-                current.uri,
-                current.infoHash,
-                current.fileIdx,
-                current.releaseTitle,
-              ),
+              isCurrent: isPlaying(stream),
               currentLabel: t('Playing'),
               onPress: (_, isCurrent) => (isCurrent ? onClose() : void choose(stream, index)),
             })}

@@ -4,6 +4,7 @@ import type { StreamsRouteParams } from '#/ui/navigation/routes';
 import { offersP2p } from '../p2p/p2pService';
 import { allTorrentOnly } from '../ranking/streamOrdering';
 import { scanEndMessage } from '../search/scanRules';
+import { hasNewAddon, isListOld } from '../search/sourceScan';
 import { failedBefore, searchKeyOf } from '../streamsRoute';
 import { type AutoPick, advanceRow, autoPick, expectsPick, type PickFacts } from './autoPicks';
 
@@ -40,24 +41,26 @@ export type Step =
  * 1. Another title is entered.
  * 2. Nothing happens under another screen, or while a row is being opened.
  * 3. The player has come back: to the next row after failed ones, from the list that stands, or else to a new search.
+ *    A list that has grown old is refreshed first, as its links may have expired.
  * 4. An add-on that the last search did not know is asked, unless a pick was made already.
  * 5. A search that reached nobody is run again when the connection comes back.
  * 6. The automatic pick, until one was made.
  */
-export function nextStep(facts: ScreenFacts): Step | null {
+export function nextStep(facts: ScreenFacts, now: number): Step | null {
   const { params, handledParams, scan, pickStatus } = facts;
   if (!handledParams || searchKeyOf(params) !== searchKeyOf(handledParams)) return { kind: 'enter' };
   if (!facts.isFocused || facts.opening) return null;
 
   const failed = failedBefore(params);
   if (params !== handledParams && !failed) return { kind: 'search', reason: 'reopen' };
+  if (isListOld(scan, now)) return { kind: 'search', reason: 'refresh' };
   if (failed && failed !== facts.handledAdvance) {
     return scan.scanning ? null : { kind: 'advance', failed, row: advanceRow(facts, failed) };
   }
 
-  const { askedIds } = scan;
-  const hasNewAddon = askedIds !== null && scan.streamAddons.some(({ id }) => !askedIds.includes(id));
-  if (hasNewAddon && (pickStatus !== 'made' || askedIds.length === 0)) return { kind: 'search', reason: 'open' };
+  if (hasNewAddon(scan) && (pickStatus !== 'made' || scan.askedIds?.length === 0)) {
+    return { kind: 'search', reason: 'open' };
+  }
 
   const reachedNobody = scan.end?.kind === 'offline' || scan.end?.kind === 'unreachable';
   if (facts.cameOnline && reachedNobody) return { kind: 'search', reason: 'online' };

@@ -12,6 +12,7 @@ import { OWN_LAYER } from '#/platform/views/viewStyles';
 import { NimboSkeleton } from '#/ui/motion/skeletons';
 import { colors } from '#/ui/theme/colors';
 import { radius } from '#/ui/theme/layoutTokens';
+import { hasJustArrived, rowKey } from '../search/rowHistory';
 import type { SourceScan } from '../search/sourceScan';
 import type { ListVariant } from './AddonLoadChip';
 import { NoStreamSourceState } from './EmptyStates';
@@ -43,22 +44,13 @@ interface SourceListProps {
   onScrolled?: (offset: number) => void;
 }
 
-// Nothing in a stream names it for certain: two files of one torrent, or two copies of one row, look the same.
-const rowKeys = new WeakMap<AddonStream, string>();
-let lastRowKey = 0;
-
-function keyOf(stream: AddonStream): string {
-  if (!rowKeys.has(stream)) rowKeys.set(stream, String(++lastRowKey));
-  return rowKeys.get(stream)!;
-}
-
 /** How often the rows at the top have changed places. */
 function useMovesAtTop(rows: readonly AddonStream[], isScrolled: boolean): number {
-  const [top, setTop] = useState<{ rows: readonly AddonStream[]; moves: number }>({ rows: [], moves: 0 });
-  const now = rows.slice(0, MOST_IN_SIGHT);
-  const haveMoved = top.rows.some((row, place) => row !== now[place]);
-  if (haveMoved || now.length !== top.rows.length) {
-    setTop({ rows: now, moves: haveMoved && !isScrolled ? top.moves + 1 : top.moves });
+  const [top, setTop] = useState<{ keys: readonly string[]; moves: number }>({ keys: [], moves: 0 });
+  const now = rows.slice(0, MOST_IN_SIGHT).map(rowKey);
+  const haveMoved = top.keys.some((key, place) => key !== now[place]);
+  if (haveMoved || now.length !== top.keys.length) {
+    setTop({ keys: now, moves: haveMoved && !isScrolled ? top.moves + 1 : top.moves });
   }
   return top.moves;
 }
@@ -100,7 +92,7 @@ export function SourceList({
       stream={item}
       index={index}
       badgeRuleset={badgeRuleset}
-      fadeIn={scan.hasJustArrived(item)}
+      fadeIn={hasJustArrived(item)}
       containerStyle={styles.row}
       {...rowProps(item, index)}
     />
@@ -111,7 +103,7 @@ export function SourceList({
       ref={list}
       data={rows}
       extraData={renderItem}
-      keyExtractor={keyOf}
+      keyExtractor={rowKey}
       renderItem={renderItem}
       recycleItems
       estimatedItemSize={116}

@@ -14,6 +14,7 @@ import { needsP2p, showsCover } from '../autoPicks/nextStep';
 import { rememberBingeGroup } from '../bingeGroups';
 import { createP2pPick } from '../p2p/p2pPick';
 import { computeMatchToken } from '../partySource';
+import { rowKey } from '../search/rowHistory';
 import { createSourceScan, shownRowsOf } from '../search/sourceScan';
 import type { SourceNotice } from '../sourceNotices';
 import { createStreamsStore } from './streamsStore';
@@ -285,6 +286,18 @@ describe('back from the player', () => {
     expect([screen.searches.length, screen.players.length, screen.isCovered()]).toEqual([1, 2, false]);
   });
 
+  test('after hours the list is asked for anew before the next source opens from it', async () => {
+    const screen = openScreen();
+    await screen.answerAll([row('1', { url: 'http://1?old' }), row('2', { url: 'http://2?old' })]);
+    await screen.tap('1');
+    const now = vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 8 * 3_600_000);
+    await screen.back({ launch: { kind: 'nextSource', failed: { urls: ['http://1?old'], keys: [] } } });
+    expect([screen.searches.length, screen.names(), screen.opened()]).toEqual([2, ['1', '2'], ['1?old']]);
+    await screen.answerAll([row('1', { url: 'http://1?new' }), row('2', { url: 'http://2?new' })]);
+    now.mockRestore();
+    expect(screen.opened()).toEqual(['1?old', '1?new']);
+  });
+
   test('a release that is looked for again is taken from the new answers, not from the old', async () => {
     const screen = openScreen();
     await screen.answerAll([row('old', { infoHash: A })]);
@@ -327,6 +340,20 @@ describe('searching again', () => {
     await screen.answer('a', [row('a2')]);
     await screen.answer('b', 'fails');
     expect(screen.names()).toEqual(['a2', 'b1']);
+  });
+
+  test('what an add-on lists again is the same row under its new address, and one that was removed lists nothing', async () => {
+    const screen = openScreen();
+    const listed = () => shownRowsOf(screen.state().scan).map((one) => `${one.url} ${rowKey(one)}`);
+    const offer = (token: string) => ['1080p', '720p'].map((name) => row(name, { url: `http://${name}?${token}` }));
+    await screen.answer('a', offer('old'));
+    await screen.answer('b', [row('480p')]);
+    const before = listed();
+    screen.streams.refresh();
+    await screen.answer('a', offer('new'));
+    expect(listed()).toEqual(before.map((one) => one.replace('old', 'new')));
+    screen.addons.setState(({ activeAddons }) => ({ activeAddons: activeAddons.slice(1) }));
+    expect(screen.names()).toEqual(['480p']);
   });
 
   test('over a refresh the media servers are asked too, and keep what they had until they answer', async () => {

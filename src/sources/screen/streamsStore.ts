@@ -251,7 +251,7 @@ export function createStreamsStore(firstParams: StreamsRouteParams, dependencies
         endPlayAttempt('needs_debrid');
         reportUnplayablePick('all');
       }
-      for (let step = nextStep(getState()); step; step = nextStep(getState())) carryOut(step);
+      for (let step = nextStep(getState(), Date.now()); step; step = nextStep(getState(), Date.now())) carryOut(step);
     } finally {
       isSettling = false;
     }

@@ -10,6 +10,7 @@ import type { ProfileSettings } from '#/core/settings/profileSettings';
 import type { Unsubscribe } from '#/platform/subscription';
 import { bingeGroupFor } from '../bingeGroups';
 import { orderStreams } from '../ranking/streamOrdering';
+import { noteArrival } from './rowHistory';
 import {
   type AddonAnswers,
   type AddonFailure,
@@ -19,8 +20,8 @@ import {
   streamScanEnd,
 } from './scanRules';
 
-/** A row that is drawn so soon after it came fades in. */
-const FRESH_MS = 800;
+/** Many links last an hour, and one that is chosen from an old list has to play to the end of the film. */
+const LIST_LIFE_MS = 15 * 60_000;
 
 interface ScanProgress {
   /** True from the start, before anything is asked. */
@@ -49,6 +50,14 @@ export interface ScanState extends ScanProgress {
 
 export const activeFilter = ({ loadStates, chosenAddonId }: ScanState): string | null =>
   loadStates.find(({ id, state }) => id === chosenAddonId && state === 'ready')?.id ?? null;
+
+/** Whether to ask again before anything is chosen from it. */
+export const isListOld = ({ startedAt }: Pick<ScanState, 'startedAt'>, now: number): boolean =>
+  startedAt !== null && now - startedAt > LIST_LIFE_MS;
+
+/** Whether there is an add-on that the last search did not know. */
+export const hasNewAddon = ({ askedIds, streamAddons }: ScanState): boolean =>
+  askedIds !== null && streamAddons.some(({ id }) => !askedIds.includes(id));
 
 /** `leading` stands above the add-ons' rows, unless the viewer wants to see one add-on alone. */
 export function shownRowsOf(scan: ScanState, leading: readonly AddonStream[] = []): readonly AddonStream[] {
@@ -94,13 +103,16 @@ const NOT_STARTED: ScanProgress = {
 /** Asks all add-ons for a title's sources, and keeps their answers in order as they come. The newest search wins. */
 export function createSourceScan({ addons, settings, readNetwork, p2pAvailable }: ScanDependencies) {
   const runs = createNewestRun();
-  const arrivals = new WeakMap<AddonStream, number>();
   let titleId = '';
 
   function listing(progress: ScanProgress) {
     const { previousRows, streamRows, askedIds, answers, startedAt } = progress;
     const streamAddons = getStreamAddons(addons.getState().activeAddons);
-    const orderedRows = orderStreams(sourcesRefreshMerge(previousRows, streamRows, askedIds ?? [], answers), {
+    // One may have been removed since, here or on another device.
+    const activeIds = new Set<string | undefined>(streamAddons.map(({ id }) => id));
+    const rows = sourcesRefreshMerge(previousRows, streamRows, askedIds ?? [], answers);
+    const activeRows = rows.filter(({ addonId }) => activeIds.has(addonId));
+    const orderedRows = orderStreams(activeRows, {
       ...settings.getState().settings,
       addons: addons.getState().addons,
       activeBingeGroup: bingeGroupFor(titleId),
@@ -128,8 +140,7 @@ export function createSourceScan({ addons, settings, readNetwork, p2pAvailable }
       (streams) => {
         const rows = streams.map((stream) => ({ ...stream, foundFor }));
         arrived = arrived.concat(rows);
-        const now = Date.now();
-        for (const row of rows) arrivals.set(row, now);
+        noteArrival(rows, getState().previousRows, Date.now());
       },
       (_name, word, manifestId) => failures.push({ word, manifestId }),
       (addonId, outcome) => {
@@ -173,8 +184,6 @@ export function createSourceScan({ addons, settings, readNetwork, p2pAvailable }
     },
 
     chooseAddon: (chosenAddonId: string | null): void => setState({ chosenAddonId }),
-
-    hasJustArrived: (row: AddonStream): boolean => Date.now() - (arrivals.get(row) ?? 0) <= FRESH_MS,
 
     /** Follows the add-ons and the settings. Its end drops whatever is still to come. */
     connect(): Unsubscribe {

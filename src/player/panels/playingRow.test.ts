@@ -1,0 +1,22 @@
+import { expect, test } from 'vitest';
+import type { AddonStream } from '#/addons/addonTypes';
+import { playingRowTest } from './playingRow';
+
+const row = (filename: string, more: AddonStream = {}): AddonStream => ({
+  ...{ addonId: 'a', name: 'Reel 1080p', url: `http://${filename}?new` },
+  behaviorHints: { filename },
+  ...more,
+});
+const playing = {
+  ...{ uri: 'http://one?old', infoHash: undefined, fileIdx: undefined, addonId: 'a' },
+  releaseTitle: 'Reel 1080p',
+  streamHints: { filename: 'one' },
+};
+
+test.each<[string, AddonStream[], boolean[]]>([
+  ['by its address alone where that is listed', [row('one', { url: playing.uri }), row('one')], [true, false]],
+  ['by its words under a new address', [row('one'), row('two'), row('one', { addonId: 'b' })], [true, false, false]],
+  ['not by words that two rows share', [row('one'), row('one', { url: 'http://x' })], [false, false]],
+])('what plays is known %s', (_case, rows, expected) => {
+  expect(rows.map(playingRowTest(rows, playing))).toEqual(expected);
+});

@@ -1,0 +1,25 @@
+import type { AddonStream } from '#/addons/addonTypes';
+import { releaseTitleOf, streamMatchesCurrentSource } from '#/addons/streams/sourceIdentity';
+import { wasListedAt } from '#/sources/search/rowHistory';
+import { streamFileHints } from '#/subtitles/search/subtitleRequest';
+import type { CurrentSource } from '../playerSource';
+
+type Playing = Pick<CurrentSource, 'uri' | 'infoHash' | 'fileIdx' | 'releaseTitle' | 'addonId' | 'streamHints'>;
+
+/**
+ * Tells which listed rows are the source that plays. Where each search brings new addresses it is known by its add-on's
+ * words, as long as they fit one row alone: a row that is marked can't be chosen.
+ */
+export function playingRowTest(rows: readonly AddonStream[], playing: Playing): (row: AddonStream) => boolean {
+  const { uri, infoHash, fileIdx, releaseTitle, addonId, streamHints } = playing;
+  const isSame = (row: AddonStream) =>
+    streamMatchesCurrentSource(row, uri, infoHash, fileIdx, releaseTitle) || wasListedAt(row, uri);
+  if (!releaseTitle || rows.some(isSame)) return isSame;
+  const alike = rows.filter(
+    (row) =>
+      row.addonId === addonId &&
+      releaseTitleOf(row) === releaseTitle &&
+      streamFileHints(row.behaviorHints)?.filename === streamHints?.filename,
+  );
+  return (row) => alike.length === 1 && row === alike[0];
+}
