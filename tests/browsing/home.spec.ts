@@ -114,6 +114,22 @@ test('with all add-ons out of reach Home says so, and shows its rows by itself o
   await expect(row(page, 'Popular Movies')).toBeVisible();
 });
 
+test('what was being watched stands while no add-on can be reached, beside the words that say so', async ({
+  page,
+  world,
+}) => {
+  for (const addon of ['cinemeta', 'lantern']) await fail(world, `/${addon}/catalog`);
+  await enterHavingWatched(page, world);
+  await expect(row(page, 'Continue Watching')).toBeVisible();
+  const notice = page.getByRole('heading', { name: "Couldn't reach your addons" });
+  await press(page, 'Try again');
+  await expect(notice).toBeVisible();
+  await expect(row(page, 'Continue Watching')).toBeVisible();
+  await resetSamples(world);
+  await expect(row(page, 'Popular Movies')).toBeVisible();
+  await expect(notice).toHaveCount(0);
+});
+
 test('a row that comes in late moves nothing that somebody further down looks at', async ({ page, world }) => {
   await fail(world, '/cinemeta/catalog/movie/top');
   await enterAsGuest(page);

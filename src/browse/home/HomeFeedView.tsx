@@ -16,7 +16,7 @@ import { useSnowScroll, WinterSnow } from '#/ui/winter/WinterSnow';
 import { ContinueMenu } from './continue/ContinueMenu';
 import { useSharedContinueFeed } from './continue/useContinueFeed';
 import { ContinueRow, RowPlace, TitleRow } from './HomeRows';
-import { HomeWithoutTitles } from './HomeStates';
+import { HomeWithoutTitles, WithoutAddonRows } from './HomeStates';
 import type { HomeListEntry } from './homeFeed';
 import type { HomeFeed } from './useHomeData';
 
@@ -87,6 +87,7 @@ export function HomeFeedView({ feed, hero, heroHeight, rowHeight, rowWidth, edge
               </View>
             }
             ListEmptyComponent={hero ? null : <HomeWithoutTitles />}
+            ListFooterComponent={feed.hasAddonTitles ? null : <WithoutAddonRows feed={feed} />}
             renderItem={({ item, index }: { item: HomeListEntry; index: number }) => (
               <RowPlace id={keyOf(item)} index={index} seen={seen} width={rowWidth}>
                 {typeof item === 'string' ? (

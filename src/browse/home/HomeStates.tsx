@@ -19,18 +19,26 @@ import { AddonsButton } from '../WithoutAddons';
 import { compactHeroHeight } from './CompactHero';
 import { heroGeometry } from './hero/heroLayers';
 import { homeRowWidth } from './homeRowWidth';
+import type { HomeFeed } from './useHomeData';
 
-/** There is nothing to show, and nobody who could be asked. */
-export function HomeFailure({ onRetry }: { onRetry: () => void }) {
+interface HomeFailureProps {
+  onRetry: () => void;
+  busy?: boolean;
+  plain?: boolean;
+}
+
+/** No add-on could be reached. */
+export function HomeFailure({ onRetry, busy = false, plain = false }: HomeFailureProps) {
   return (
     <ScreenNotice
+      plain={plain}
       icon={WifiOff}
       title={t("Couldn't reach your addons")}
       text={t(
         'Your rows are still there. Kinzo just could not load them right now, usually because the connection dropped.',
       )}
     >
-      <NimboButton label={t('Try again')} onPress={onRetry} style={styles.button} />
+      <NimboButton label={t('Try again')} busy={busy} onPress={onRetry} style={styles.button} />
     </ScreenNotice>
   );
 }
@@ -69,12 +77,25 @@ export function HomeWithoutTitles() {
   );
 }
 
-/** The hero and the first rows while they load, as large as they will be: nothing jumps when they come. */
-export function HomeSkeleton() {
-  const { darkBackground } = useThemeColors();
-  const layout = useResponsiveLayout();
-  const { width, height, isTablet } = layout;
-  const rowWidth = homeRowWidth(layout);
+/** Stands below what Home has without the add-ons, while they give it no rows. */
+export function WithoutAddonRows({ feed }: { feed: HomeFeed }) {
+  if (feed.isLoading) {
+    return (
+      <View role="progressbar" aria-label={t('Loading')}>
+        <SkeletonRows />
+      </View>
+    );
+  }
+  if (!feed.loadFailed) return null;
+  return (
+    <View style={styles.notice}>
+      <HomeFailure plain busy={feed.refreshing} onRetry={feed.onRefresh} />
+    </View>
+  );
+}
+
+function SkeletonRows() {
+  const rowWidth = homeRowWidth(useResponsiveLayout());
   const card = mediaCardSize(useCardLayout(), 'poster');
   const shown = Math.ceil(rowWidth / (card.width + drawnUnits(MEDIA_ROW_GAP)));
   const posters = (
@@ -85,18 +106,27 @@ export function HomeSkeleton() {
     </View>
   );
   return (
+    <View style={[styles.rows, { maxWidth: rowWidth }]}>
+      <NimboSkeleton width={132} height={16} borderRadius={radius.sm} />
+      {posters}
+      <NimboSkeleton width={172} height={16} borderRadius={radius.sm} style={styles.later} />
+      {posters}
+    </View>
+  );
+}
+
+/** The hero and the first rows while they load, as large as they will be: nothing jumps when they come. */
+export function HomeSkeleton() {
+  const { darkBackground } = useThemeColors();
+  const { width, height, isTablet } = useResponsiveLayout();
+  return (
     <View role="progressbar" aria-label={t('Loading')} style={styles.screen}>
       <NimboIn distance={10}>
         <LoadingHeroBase
           height={isTablet ? compactHeroHeight(width, height) : heroGeometry(width, height).height}
           background={darkBackground}
         />
-        <View style={[styles.rows, { maxWidth: rowWidth }]}>
-          <NimboSkeleton width={132} height={16} borderRadius={radius.sm} />
-          {posters}
-          <NimboSkeleton width={172} height={16} borderRadius={radius.sm} style={styles.later} />
-          {posters}
-        </View>
+        <SkeletonRows />
       </NimboIn>
       <NimboAurora intensity={0.7} />
     </View>

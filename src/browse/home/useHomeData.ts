@@ -25,6 +25,8 @@ export interface HomeFeed {
   heroEnrichPending: boolean;
   /** What stands below it, from top to bottom. */
   listData: HomeListEntry[];
+  /** Any catalogue, also one that is hidden, has given something to show. */
+  hasAddonTitles: boolean;
   isLoading: boolean;
   /** No add-on could be reached. */
   loadFailed: boolean;
@@ -127,6 +129,7 @@ export function useHomeData(ownContinue: readonly ContinueWatchingItem[]): HomeF
     heroEnrich: entries,
     heroEnrichPending: isPending,
     listData: homeListData([...catalogHomeRows(rows, items), ...serverRows], { homeRowOrder, hiddenHomeRows }),
+    hasAddonTitles: Object.values(items).some((titles) => titles.length > 0),
     isLoading: catalogs.isLoading,
     loadFailed: catalogs.loadFailed,
     hasNoCatalogs: rows.length === 0,
