@@ -50,6 +50,7 @@ test('a series waits at its unfinished episode or the next that is out, and not 
   }));
   const titles = ['tt1', 'tt2', 'tt3'].map((id) => ({ id, episodes, genres: ['Drama'] }) as KnownTitle);
   const history = [row('tt1', 1, 40), row('tt2', 1, 100), row('tt3', 1, 100), row('tt3', 2, 100)];
+  history.push({ ...row('tt3', 0, 100), isMark: true });
   expect(insightsReport({ ...facts, range: 'year', timeZone: 'UTC', history, titles })).toMatchObject({
     windowDays: 62,
     completedEpisodes: 3,

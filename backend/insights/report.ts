@@ -112,7 +112,10 @@ export function insightsReport(facts: ReportFacts) {
   );
   const [peak] = blocks.keys();
   const [longest] = ranked(parts, ({ viewing }) => [viewing]);
-  const finished = history.filter((row) => isWatched(row) && isInWindow(localTime(timeOf(row.watchedAt) ?? 0).day));
+  // A mark tells that something was seen, not when.
+  const finished = history.filter(
+    (row) => isWatched(row) && !row.isMark && isInWindow(localTime(timeOf(row.watchedAt) ?? 0).day),
+  );
   const genres = new Map(titles.map((title) => [title.id, title.genres]));
 
   return {

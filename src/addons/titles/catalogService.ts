@@ -4,12 +4,12 @@ import { cinemetaClient, type PublicClient } from '#/core/requests/publicClients
 import { RequestFailure } from '#/core/requests/requestClient';
 import { isRecord, recordsIn } from '#/core/values/records';
 import { type AddonService, addonService } from '../addonService';
-import type { AddonMeta, CatalogItem } from '../addonTypes';
+import type { AddonMeta, CacheHints, CatalogItem } from '../addonTypes';
 import { checkedFields, number, recordOf, recordsOf, text, textAlone } from '../checkedFields';
 import { createHintedCache, type Loaded } from '../hintedCache';
 import { pathStep, UnaddressableError } from '../protocol/addonAddress';
 import { readItems, readMeta } from '../protocol/addonAnswers';
-import { cachePolicy } from '../protocol/addonProtocolHelpers';
+import { type CachePolicy, cachePolicy } from '../protocol/addonProtocolHelpers';
 import { type ResolveOutcome, resolveWithRetry } from '../protocol/resolveWithRetry';
 import { isKidSafeMeta } from './kidSafe';
 import { normalizeMetaLists } from './metaLists';
@@ -17,6 +17,8 @@ import { isMovieOrSeriesType, metaTypeCandidates } from './titleTypes';
 
 const MOST_METAS = 150;
 const DEFAULT_TTL = 300;
+/** A series without episodes may be an add-on's slip. Those who ask together share it; whoever comes back asks anew. */
+const HOLLOW_POLICY = { ttl: 5, staleRevalidate: 0, staleError: DEFAULT_TTL };
 const MOST_ENRICHED = 50;
 
 export interface CastMember {
@@ -59,6 +61,9 @@ interface CatalogServiceServices {
   profiles: Pick<ProfileService, 'getActiveProfileIsKid'>;
 }
 
+const policyOf = (type: string, { videos }: AddonMeta, hints?: CacheHints): CachePolicy =>
+  type === 'series' && !videos?.length ? HOLLOW_POLICY : cachePolicy(hints, DEFAULT_TTL);
+
 const isImdbId = (id: string) => /^tt\d+$/.test(id);
 
 const CAST_FIELDS = { id: number, name: text, character: text, profileUrl: textAlone };
@@ -97,16 +102,13 @@ export function createCatalogService({ addons, publicMeta, api, profiles }: Cata
     for (const candidate of metaTypeCandidates(type, !isUsual && addons.declaresMetaType(type))) {
       const meta = await addons.resolveMeta(candidate, id).catch(noteFailure);
       if (!meta) continue;
-      // A series without episodes may be an add-on's slip: its own word how long that holds does not count.
-      const isHollow = type === 'series' && !meta.videos?.length;
-      const hints = isHollow ? undefined : addons.metaCacheHints(meta);
-      return { value: normalizeMetaLists(meta), policy: cachePolicy(hints, DEFAULT_TTL) };
+      return { value: normalizeMetaLists(meta), policy: policyOf(type, meta, addons.metaCacheHints(meta)) };
     }
     const meta = isUsual ? await askPublicAddon(type, id).catch(noteFailure) : null;
     // Whoever asks right after a change of the list shares this load, and means the add-ons that are there now.
     if (!meta && asked !== addons.getInstalledAddons()) return loadMeta(type, id);
     if (!meta && failures.length > 0) throw failures[0];
-    return meta && { value: normalizeMetaLists(meta), policy: cachePolicy(undefined, DEFAULT_TTL) };
+    return meta && { value: normalizeMetaLists(meta), policy: policyOf(type, meta) };
   }
 
   const keyOf = (type: string, id: string) => `${type}:${id}`;

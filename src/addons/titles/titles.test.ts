@@ -115,13 +115,13 @@ test('a title is kept for its time, and for longer while nobody knows better', a
   expect([peekCachedMeta('movie', 'tt0'), peekCachedMeta('movie', 'tt1')?.id]).toEqual([undefined, 'tt1']);
 });
 
-test('a series without episodes is asked for again in minutes, however long its add-on says that this holds', async () => {
+test('a series without episodes is asked for again in seconds, however long its add-on says that this holds', async () => {
   const { getMetadata, world } = start();
   const hints = { cacheMaxAge: 86_400 };
   world.addons = (_, id) => meta(id, { hints, videos: [] });
   await getMetadata('series', 'tt1');
   world.addons = (_, id) => meta(id, { hints, videos: [{ id: 'tt1:1:1' }] });
-  await vi.advanceTimersByTimeAsync(600_000);
+  await vi.advanceTimersByTimeAsync(10_000);
   expect((await getMetadata('series', 'tt1'))?.videos).toHaveLength(1);
 });
 
