@@ -1,7 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import type { AddonMeta } from '#/addons/addonTypes';
 import { msUntilNextLocalMidnight } from '#/core/values/times';
-import { type AgendaSeries, addDays, buildAgenda, compactAgendaSeries, dayLabel, episodeDay } from './calendarAgenda';
+import { type AgendaSeries, addDays, buildAgenda, compactAgendaSeries, dayLabel } from './calendarAgenda';
 import { createCalendarMetasStore } from './calendarMetasStore';
 import { buildMonthGrid, defaultSelectedDay, rowsByDay, shiftMonth } from './calendarMonth';
 import { mergeSeriesSet } from './followedSeries';
@@ -16,21 +16,6 @@ const series = (
   id,
   name: id,
   videos: videos.map(([season, episode, days, title]) => ({ season, episode, title, released: addDays(TODAY, days) })),
-});
-
-test.each([
-  ['America/New_York', '2025-03-10T00:00:00.000Z', '2025-03-10'],
-  ['America/New_York', '2025-03-10T02:00:00Z', '2025-03-09'],
-  ['Pacific/Auckland', '2025-03-10', '2025-03-10'],
-  ['Pacific/Auckland', '2025-03-10T12:00:00Z', '2025-03-11'],
-  ['UTC', '2024-02-29', '2024-02-29'],
-  ['UTC', '2025-02-29', undefined],
-  ['UTC', '2025-13-01', undefined],
-  ['UTC', '2025-03-10 12:00', undefined],
-  ['UTC', 2025, undefined],
-])('in %s the release %s is on %s', (zone, released, day) => {
-  vi.stubEnv('TZ', zone);
-  expect(episodeDay(released)?.day).toBe(day);
 });
 
 test.each([

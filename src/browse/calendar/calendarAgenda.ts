@@ -1,4 +1,4 @@
-import { localDayKey } from '#/core/values/times';
+import { releaseDay } from '#/core/values/times';
 import { formatLocale } from '#/i18n/localeState';
 import { t } from '#/i18n/messages';
 
@@ -56,15 +56,6 @@ export const addDays = (day: string, days: number): string =>
 /** No change of clocks moves noon into another day. */
 export const noonOf = (day: string): Date => new Date(`${day}T12:00:00`);
 
-/** Midnight UTC is how add-ons write a date without a time, so it stays on its day in every time zone. */
-export function episodeDay(released: unknown): { day: string; timeMs: number | null } | null {
-  const text = typeof released === 'string' ? released.trim() : '';
-  const [, day] = /^(\d{4}-\d\d-\d\d)(?:T00:00:00(?:\.0+)?Z)?$/.exec(text) ?? [];
-  if (day) return Number.isFinite(Date.parse(day)) && addDays(day, 0) === day ? { day, timeMs: null } : null;
-  const timeMs = /^\d{4}-\d\d-\d\dT/.test(text) ? Date.parse(text) : Number.NaN;
-  return Number.isFinite(timeMs) ? { day: localDayKey(new Date(timeMs)), timeMs } : null;
-}
-
 function formatEpisodes(seasonNumber: number, episodes: readonly number[]): string {
   const season = String(seasonNumber);
   const [first = 0] = episodes;
@@ -102,7 +93,7 @@ function rowsOf(series: AgendaSeries, today: string, isWatched: IsWatched): Agen
   const groups = new Map<string, { day: string; videos: Numbered[]; times: number[] }>();
   for (const video of videosOf(series).filter(isNumbered)) {
     seasons.set(video.season, (seasons.get(video.season) ?? new Set<number>()).add(video.episode));
-    const release = episodeDay(video.released);
+    const release = releaseDay(video.released);
     if (!release || release.day < from || release.day > until) continue;
     const key = `${series.id}|${release.day}|${video.season}`;
     const group = groups.get(key) ?? { day: release.day, videos: [], times: [] };
@@ -151,7 +142,7 @@ export function compactAgendaSeries(series: AgendaSeries, today: string): Agenda
   const from = addDays(today, -AGENDA_CACHE_PAST_DAYS);
   const all = videosOf(series).filter((video) => Number.isFinite(video?.season));
   const kept = new Set(
-    all.filter(({ released }) => (episodeDay(released)?.day ?? '') >= from).map(({ season }) => season),
+    all.filter(({ released }) => (releaseDay(released)?.day ?? '') >= from).map(({ season }) => season),
   );
   const videos = all
     .filter(({ season }) => kept.has(season))

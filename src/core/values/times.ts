@@ -29,6 +29,21 @@ export function localDayKey(date: Date): string {
   return `${date.getFullYear()}-${twoDigits(date.getMonth() + 1)}-${twoDigits(date.getDate())}`;
 }
 
+/**
+ * The viewer's day on which something comes out, and the time if it has one. Midnight UTC is how add-ons write a date
+ * without a time, so it stays on its day in every time zone.
+ */
+export function releaseDay(released: unknown): { day: string; timeMs: number | null } | null {
+  const text = typeof released === 'string' ? released.trim() : '';
+  const [, day] = /^(\d{4}-\d\d-\d\d)(?:T00:00:00(?:\.0+)?Z)?$/.exec(text) ?? [];
+  if (day) {
+    const at = timeOf(day);
+    return at !== undefined && isoTime(at).startsWith(day) ? { day, timeMs: null } : null;
+  }
+  const timeMs = /^\d{4}-\d\d-\d\dT/.test(text) ? timeOf(text) : undefined;
+  return timeMs === undefined ? null : { day: localDayKey(new Date(timeMs)), timeMs };
+}
+
 export function msUntilNextLocalMidnight(now: Date): number {
   const midnight = new Date(now.getFullYear(), now.getMonth(), now.getDate() + 1);
   return Math.max(1000, midnight.getTime() - now.getTime());

@@ -1,5 +1,5 @@
 import { numberOf } from '#/core/values/numbers';
-import { timeOf } from '#/core/values/times';
+import { localDayKey, releaseDay, timeOf } from '#/core/values/times';
 import { SHORT_MONTHS, SHORT_WEEKDAYS } from '#/i18n/localNames';
 import { t } from '#/i18n/messages';
 import type { HistoryItem } from '#/library/history/historyItem';
@@ -68,17 +68,17 @@ export function episodeRuntimeLabel(minutes?: number | null): string | null {
 
 export const isUnaired = (date: string | null | undefined, now: number): boolean => (timeOf(date) ?? now) > now;
 
-/** "3 Oct", "3 Oct 2023", and "Fri 3 Oct" for a day to come. In UTC: catalogues write a day as its midnight there. */
+/** "3 Oct", "3 Oct 2023", and "Fri 3 Oct" for a day to come: the same day as in the calendar. */
 export function episodeDateLabel(date: string | null | undefined, now: number): string | null {
   const at = timeOf(date);
   if (at === undefined) return null;
-  const day = new Date(at);
+  const day = new Date(releaseDay(date)?.day ?? localDayKey(new Date(at)));
   const year = day.getUTCFullYear();
   const words = [
     at > now && SHORT_WEEKDAYS[day.getUTCDay()],
     day.getUTCDate(),
     SHORT_MONTHS[day.getUTCMonth()],
-    year !== new Date(now).getUTCFullYear() && year,
+    year !== new Date(now).getFullYear() && year,
   ];
   return words.filter(Boolean).join(' ');
 }

@@ -56,9 +56,11 @@ test.each([
 });
 
 test('the small facts of a row', () => {
+  vi.stubEnv('TZ', 'Asia/Tokyo');
   const now = Date.parse('2025-09-01T12:00:00Z');
-  const days = ['2025-08-03', '2023-10-03T00:00:00Z', '2025-10-03', 'soon'];
+  const days = ['2025-08-03', '2023-10-03T00:00:00Z', '2025-10-02T15:30:00Z', 'soon'];
   expect(days.map((day) => episodeDateLabel(day, now))).toEqual(['3 Aug', '3 Oct 2023', 'Fri 3 Oct', null]);
+  vi.unstubAllEnvs();
   expect([45, 60, 95, 0].map(episodeRuntimeLabel)).toEqual(['45m', '1h', '1h 35m', null]);
   expect([episodeRatingLabel(7.84, 5), episodeRatingLabel(7.84, 4)]).toEqual(['7.8', null]);
 });
