@@ -195,6 +195,8 @@ export interface CatalogExtra {
 /** One catalogue of one add-on. */
 export interface AddonCatalogEntry {
   addonId: string;
+  /** Under which other ids it was known. */
+  earlierIds: string[];
   addonName: string;
   baseUrl: string;
   catalog: ManifestCatalog;
@@ -204,6 +206,8 @@ export interface AddonCatalogEntry {
 /** A catalogue that the app can show as a row. */
 export interface CatalogRow {
   key: string;
+  /** From before its add-on changed its id. */
+  earlierKeys: string[];
   addonId: string;
   addonName: string;
   baseUrl: string;

@@ -64,19 +64,21 @@ export function buildCatalogRows(
   allowed: readonly string[] = ['skip'],
 ): CatalogRow[] {
   const rows = new Map<string, CatalogRow>();
-  for (const { addonId, addonName, baseUrl, catalog, extras } of entries) {
+  for (const { addonId, earlierIds, addonName, baseUrl, catalog, extras } of entries) {
     if (typeof catalog?.id !== 'string' || typeof catalog.type !== 'string') continue;
-    const key = catalogRowKey(addonId, catalog.type, catalog.id);
+    const { type, id } = catalog;
+    const key = catalogRowKey(addonId, type, id);
     if (rows.has(key) || !canServeCatalog(extras, allowed)) continue;
     const takes = (wanted: string) => extras.some(({ name }) => name === wanted);
     rows.set(key, {
       key,
+      earlierKeys: earlierIds.map((earlier) => catalogRowKey(earlier, type, id)),
       addonId,
       addonName,
       baseUrl,
-      type: catalog.type,
-      catalogId: catalog.id,
-      title: catalogRowTitle(catalog.type, catalog),
+      type,
+      catalogId: id,
+      title: catalogRowTitle(type, catalog),
       extras,
       genreOptions: extras.find(({ name }) => name === 'genre')?.options ?? [],
       supportsGenre: takes('genre'),
@@ -87,6 +89,10 @@ export function buildCatalogRows(
   }
   return [...rows.values()];
 }
+
+/** Stored row ids as they are now: an add-on's new version may go by another id. */
+export const presentRowIds = (ids: readonly string[], rows: readonly CatalogRow[]): string[] =>
+  ids.map((id) => rows.find(({ earlierKeys }) => earlierKeys.includes(id))?.key ?? id);
 
 /** Whose rows say where they come from: with one add-on nobody needs to know, and the public one goes without saying. */
 export function catalogAddonLabelIds(rows: readonly { addonId: string }[]): Set<string> {

@@ -17,7 +17,13 @@ import {
   buildSearchCatalogRows,
   createCatalogRowService,
 } from './catalogRowService';
-import { buildExtraSegment, catalogAddonLabelIds, catalogRowTitle, normalizeCatalogExtras } from './catalogRows';
+import {
+  buildExtraSegment,
+  catalogAddonLabelIds,
+  catalogRowTitle,
+  normalizeCatalogExtras,
+  presentRowIds,
+} from './catalogRows';
 import { rankSearchResults } from './searchRanking';
 
 const installed = (id: string, catalogs: unknown[], more: Partial<InstalledAddon> = {}): InstalledAddon => ({
@@ -61,6 +67,14 @@ test('catalogues become rows where their required extras can be filled in', () =
   expect(normalizeCatalogExtras({ type: 'movie', id: 'x', extra: [{ name: 'genre' }], genres: ['War'] })).toEqual([
     { name: 'genre', isRequired: false, options: ['War'] },
   ]);
+});
+
+test('rows keep their places on Home under a new id of their add-on, unless another goes by the old one', () => {
+  const renamed = installed('v2', [{ type: 'movie', id: 'x' }]);
+  renamed.manifest.earlierIds = ['v1'];
+  const stored = ['catalog:v1:movie:x', 'continue', 'catalog:v1:movie:gone'];
+  expect(presentRowIds(stored, buildHomeCatalogRows([renamed]))).toEqual(['catalog:v2:movie:x', ...stored.slice(1)]);
+  expect(presentRowIds(stored, buildHomeCatalogRows([renamed, installed('v1', [])]))).toEqual(stored);
 });
 
 test('titles of rows and types', () => {

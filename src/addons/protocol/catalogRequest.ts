@@ -1,6 +1,6 @@
 import type { AddonCatalogEntry, CacheHints, CatalogItem, InstalledAddon } from '../addonTypes';
 import { buildExtraSegment, type CatalogExtraValues, normalizeCatalogExtras } from '../catalogs/catalogRows';
-import { inSortOrder, isCapabilityDisabled } from '../list/addonListOps';
+import { inSortOrder, isCapabilityDisabled, switchIdsOf } from '../list/addonListOps';
 import { DEFAULT_ADDON_SEEDS } from '../list/defaultAddonSeeds';
 import { addonAddress, compactAddonUrl, getAddonBaseUrl, pathStep } from './addonAddress';
 import { type AddonHttp, AddonRequestFailure, describeAddonFailure } from './addonHttp';
@@ -76,13 +76,15 @@ export function buildAddonCatalogEntries(addons: readonly InstalledAddon[]): Add
   const serving = addons.filter(
     (addon) => addon.enabled && !isCapabilityDisabled(addon, 'catalog') && servesCatalogs(addon),
   );
-  return inSortOrder(serving).flatMap((addon) =>
-    catalogsOf(addon).map((catalog) => ({
+  return inSortOrder(serving).flatMap((addon) => {
+    const earlierIds = switchIdsOf(addon, addons).slice(1);
+    return catalogsOf(addon).map((catalog) => ({
       addonId: addon.id,
+      earlierIds,
       addonName: addon.manifest.name ?? '',
       baseUrl: getAddonBaseUrl(addon.manifestUrl),
       catalog,
       extras: normalizeCatalogExtras(catalog),
-    })),
-  );
+    }));
+  });
 }

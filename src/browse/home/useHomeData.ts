@@ -3,6 +3,7 @@ import { useStore } from 'zustand';
 import { useAddons, useAddonsStore } from '#/addons/AddonProvider';
 import type { CatalogItem } from '#/addons/addonTypes';
 import { buildHomeCatalogRows, catalogRowService } from '#/addons/catalogs/catalogRowService';
+import { presentRowIds } from '#/addons/catalogs/catalogRows';
 import { catalogService } from '#/addons/titles/catalogService';
 import { retryFailedArt } from '#/cards/artwork/artEnv';
 import type { HomeRow } from '#/cards/rows/homeRow';
@@ -120,8 +121,14 @@ export function useHomeData(ownContinue: readonly ContinueWatchingItem[]): HomeF
   const serverRows = useServerRows(refreshes, ownContinue);
   const catalogs = useCatalogRows();
   const { rows, items } = catalogs;
-  const homeRowOrder = useSettings(({ settings }) => settings.homeRowOrder);
-  const hiddenHomeRows = useSettings(({ settings }) => settings.hiddenHomeRows);
+  const homeRowOrder = presentRowIds(
+    useSettings(({ settings }) => settings.homeRowOrder),
+    rows,
+  );
+  const hiddenHomeRows = presentRowIds(
+    useSettings(({ settings }) => settings.hiddenHomeRows),
+    rows,
+  );
   const featured = featuredItems(rows, items);
   const { entries, isPending } = useHeroEnrichment(featured);
   return {

@@ -2,6 +2,7 @@ import { type ComponentRef, useRef } from 'react';
 import { type GestureResponderEvent, Pressable, ScrollView, StyleSheet, Text, View } from 'react-native';
 import { useAddons } from '#/addons/AddonProvider';
 import { buildHomeCatalogRows } from '#/addons/catalogs/catalogRowService';
+import { presentRowIds } from '#/addons/catalogs/catalogRows';
 import { useSettings } from '#/core/settings/SettingsProvider';
 import {
   homeRowLabel,
@@ -32,8 +33,8 @@ export function HomeRowOrderEditor() {
   };
   const sources = new Map(catalogs.map(({ key, addonName }) => [key, addonName]));
   const known = [...STATIC_HOME_ROW_IDS, ...Object.keys(titles)];
-  const order = normalizeHomeRowOrder(settings.homeRowOrder, known);
-  const hidden = normalizeHiddenHomeRows(settings.hiddenHomeRows, known);
+  const order = normalizeHomeRowOrder(presentRowIds(settings.homeRowOrder, catalogs), known);
+  const hidden = normalizeHiddenHomeRows(presentRowIds(settings.hiddenHomeRows, catalogs), known);
   const scroller = useRef<ComponentRef<typeof ScrollView>>(null);
   const holdPlace = useHeldPlace(scroller);
   const move = (id: string, step: -1 | 1, { currentTarget }: GestureResponderEvent) => {
