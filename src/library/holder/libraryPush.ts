@@ -1,13 +1,16 @@
 import { SYNC_DEBOUNCE_MS } from '#/core/requests/accountWaits';
 import { failureWords } from '#/core/requests/requestClient';
 import type { Unsubscribe } from '#/platform/subscription';
-import type { LibraryItem } from '../items/libraryItem';
-import type { ChangedMarks } from '../items/libraryMarks';
+import type { ChangedMarks, EditedTitle } from '../items/libraryMarks';
 import { applyLibraryRenames } from '../items/libraryRowRules';
 import type { LibraryPushReply } from '../sync/libraryPushReplies';
 import type { LibraryDelivery } from './libraryDelivery';
 import type { LibraryDependencies } from './libraryDependencies';
 import type { LibraryPull } from './libraryPull';
+
+/** By title, what was edited of it. Only where that is not known, the row's time tells: news of other devices moves it too. */
+const editsOf = (titles: readonly EditedTitle[]) =>
+  new Map(titles.map((row) => [row.imdbId, row.changed ? JSON.stringify([row.changed, row.title]) : row.updatedAt]));
 
 /** Sends the titles that were edited, a moment after the last edit. */
 export function createLibraryPush(
@@ -35,15 +38,15 @@ export function createLibraryPush(
     const sent = titles.filter(({ imdbId }) => !left.has(imdbId));
     const undone = sent.filter((row) => delivery.isBeingTakenBack(profileId, row));
     const reply = await sync.pushLibrary(sent, profileId);
-    const timesOf = (titles: readonly LibraryItem[]) => new Map(titles.map((row) => [row.imdbId, row.updatedAt]));
-    const [before, now] = [timesOf(sent), timesOf(lists.of(profileId).library)];
     for (const imdbId of reply?.refused ?? []) {
-      queues.noteRefusal(profileId, imdbId, before.get(imdbId));
+      queues.noteRefusal(profileId, imdbId, sent.find((row) => row.imdbId === imdbId)?.updatedAt);
       left.add(imdbId);
     }
     for (const { imdbId } of undone) left.add(imdbId);
+    const [before, now] = [editsOf(sent), editsOf(queues.editedTitles(profileId, lists.of(profileId).library))];
     // One that was edited meanwhile has to be sent again.
-    const isSettled = (imdbId: string) => !left.has(imdbId) && before.get(imdbId) === now.get(imdbId);
+    const isSettled = (imdbId: string) =>
+      !left.has(imdbId) && (!now.has(imdbId) || before.get(imdbId) === now.get(imdbId));
     queues.settleEdits(profileId, new Set(edited.filter(isSettled)));
     applyReply(profileId, reply);
   }
