@@ -1,28 +1,40 @@
 import { metahubPosterUrl } from '#/cards/artwork/imageAddresses';
 import type { HomeRow } from '#/cards/rows/homeRow';
+import { systemClock } from '#/core/clock';
 import { createNewestRun } from '#/core/newestRun';
 import { reportMediaServerFailure } from '#/core/reports/telemetry';
 import type { ActiveMediaServers } from '#/core/servers/activeMediaServers';
 import type { MediaServerEntry } from '#/core/servers/mediaServerTypes';
+import { createTimer } from '#/core/timer';
 import { t } from '#/i18n/messages';
 import type { Unsubscribe } from '#/platform/subscription';
 import type { MediaServerClient } from '../client/mediaServerClient';
+import { statusOf } from '../client/mediaServerError';
 import { withResolvedImdb } from '../play/serverImdb';
 import { progressNotices } from '../progressNotices';
 import { mediaServerRegistry, signInKey } from '../registry/mediaServerRegistry';
 import { imdbOfServerItem } from '../rules/serverItems';
+import type { MediaServerStatus } from '../rules/serverStatus';
 import { loadContinueLists } from './continueLists';
 import { type ContinueLists, continueItemOf, serverContinueEntries } from './serverContinue';
 import { mediaServerHomeRowIds, SERVER_CONTINUE_ROW_ID } from './serverRowIds';
 
 const ROW_LENGTH = 18;
+const RETRY_MS = 30_000;
+/** It may be back any time. */
+const AWAY: readonly MediaServerStatus[] = ['OFFLINE', 'STARTING'];
 const LIBRARY_ROWS = [
   { row: 'movies', collectionType: 'movies', itemType: 'Movie', type: 'movie' },
   { row: 'shows', collectionType: 'tvshows', itemType: 'Series', type: 'series' },
 ] as const;
 
 /** The newest titles of the first library of each kind. Their posters are the public ones: a server's need its token. */
-async function libraryRows(client: MediaServerClient, entry: MediaServerEntry, hidden: readonly string[]) {
+async function libraryRows(
+  client: MediaServerClient,
+  entry: MediaServerEntry,
+  hidden: readonly string[],
+  onFailure: (error: unknown) => void,
+) {
   const ids = mediaServerHomeRowIds(entry.id);
   const wanted = LIBRARY_ROWS.filter(({ row }) => !hidden.includes(ids[row]));
   const views = wanted.length > 0 ? await client.views() : [];
@@ -40,16 +52,12 @@ async function libraryRows(client: MediaServerClient, entry: MediaServerEntry, h
     const distinct = items.filter(({ id }, index) => items.findIndex((other) => other.id === id) === index);
     return [{ id: ids[row], title: `${entry.name}: ${view.name}`, type, ...source, items: distinct }];
   });
-  return (await Promise.all(rows.map((row) => row.catch(keep([]))))).flat();
-}
-
-/** Of a load that fails. */
-const keep =
-  <Value>(earlier: Value) =>
-  (error: unknown): Value => {
-    reportMediaServerFailure('browse', error, 'step=home');
-    return earlier;
+  const orNone = (error: unknown) => {
+    onFailure(error);
+    return [];
   };
+  return (await Promise.all(rows.map((row) => row.catch(orNone)))).flat();
+}
 
 function continueRow(servers: readonly ContinueLists[]): HomeRow {
   const continueItems = serverContinueEntries(servers).flatMap((entry) =>
@@ -66,47 +74,84 @@ function continueRow(servers: readonly ContinueLists[]): HomeRow {
   };
 }
 
+interface ServerHomeRows {
+  /** Asks every server anew. */
+  reload(): void;
+  end: Unsubscribe;
+}
+
 /**
  * Loads the servers' rows, and again when this device signs in to one or out of it, or has changed what one has in progress.
  * The servers are asked side by side and each one's rows are published as they come, so one that is off holds up no other.
- * One that is off by then keeps what it had: nothing tells when it is back. What is hidden is not asked for.
+ * It keeps what it had, and is asked again from time to time as long as somebody sees the rows. What is hidden is not asked for.
  */
 export function followServerHomeRows(
   { profileId, entries }: ActiveMediaServers,
   hidden: readonly string[],
   publish: (rows: HomeRow[]) => void,
-): Unsubscribe {
+  whenSeen: () => Promise<void>,
+): ServerHomeRows {
   const { store, clientFor } = mediaServerRegistry;
-  const runs = createNewestRun();
-  const held = entries.map((entry) => ({ entry, lists: [] as ContinueLists[], rows: [] as HomeRow[] }));
+  const held = entries.map((entry) => ({
+    entry,
+    lists: [] as ContinueLists[],
+    rows: [] as HomeRow[],
+    isAway: false,
+    runs: createNewestRun(),
+    retry: createTimer(systemClock),
+  }));
 
-  function load(): void {
+  async function loadServer(server: (typeof held)[number]): Promise<void> {
+    const { entry, runs, retry, isAway: wasAway } = server;
     const isCurrent = runs.begin();
-    for (const server of held) {
-      const { entry } = server;
-      void clientFor(profileId, entry).then(async (client) => {
-        const wantsContinue = client && !hidden.includes(SERVER_CONTINUE_ROW_ID);
-        const [lists, rows] = await Promise.all([
-          wantsContinue ? loadContinueLists(client, entry.id).then((one) => [one], keep(server.lists)) : [],
-          client ? libraryRows(client, entry, hidden).catch(keep(server.rows)) : [],
-        ]);
-        if (!isCurrent()) return;
-        Object.assign(server, { lists, rows });
-        publish([continueRow(held.flatMap((one) => one.lists)), ...held.flatMap((one) => one.rows)]);
-      });
-    }
+    retry.cancel();
+    let isAway = false;
+    const noteFailure = (error: unknown) => {
+      const isOff = AWAY.includes(statusOf(error));
+      if (!isOff || !(wasAway || isAway)) reportMediaServerFailure('browse', error, 'step=home');
+      isAway ||= isOff;
+    };
+    const keep =
+      <Value>(earlier: Value) =>
+      (error: unknown): Value => {
+        noteFailure(error);
+        return earlier;
+      };
+    const client = await clientFor(profileId, entry);
+    const wantsContinue = client && !hidden.includes(SERVER_CONTINUE_ROW_ID);
+    const [lists, rows] = await Promise.all([
+      wantsContinue ? loadContinueLists(client, entry.id).then((one) => [one], keep(server.lists)) : [],
+      client ? libraryRows(client, entry, hidden, noteFailure).catch(keep(server.rows)) : [],
+    ]);
+    if (!isCurrent()) return;
+    Object.assign(server, { lists, rows, isAway });
+    publish([continueRow(held.flatMap((one) => one.lists)), ...held.flatMap((one) => one.rows)]);
+    if (!isAway) return;
+    retry.start(RETRY_MS, async () => {
+      await whenSeen();
+      if (isCurrent()) void loadServer(server);
+    });
   }
 
+  const reload = () => {
+    for (const server of held) void loadServer(server);
+  };
   const keys = entries.map(({ id }) => signInKey(profileId, id));
-  const end = store.subscribe(({ signIns }, { signIns: before }) => {
+  const endSignIns = store.subscribe(({ signIns }, { signIns: before }) => {
     // The first look for a sign-in is this load's own.
-    if (keys.some((key) => before[key] && signIns[key] !== before[key])) load();
+    if (keys.some((key) => before[key] && signIns[key] !== before[key])) reload();
   });
-  const endNotices = progressNotices.add(load);
-  load();
-  return () => {
-    end();
-    endNotices();
-    runs.end();
+  const endNotices = progressNotices.add(reload);
+  reload();
+  return {
+    reload,
+    end() {
+      endSignIns();
+      endNotices();
+      for (const { runs, retry } of held) {
+        runs.end();
+        retry.cancel();
+      }
+    },
   };
 }

@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react';
+import { use, useEffect, useRef, useState } from 'react';
 import { useProfiles } from '#/account/ProfileProvider';
 import type { HomeRow } from '#/cards/rows/homeRow';
 import { shownServers } from '#/core/servers/mediaServerEntries';
@@ -6,6 +6,7 @@ import type { MediaServerEntry } from '#/core/servers/mediaServerTypes';
 import { useSettings } from '#/core/settings/SettingsProvider';
 import { useLoaded } from '#/core/useLoaded';
 import { t } from '#/i18n/messages';
+import { SceneCoverContext, whenUncovered } from '#/platform/views/navigation/sceneCover';
 import { mediaServerHomeRowIds, SERVER_CONTINUE_ROW_ID } from './serverRowIds';
 
 const NO_ROWS: readonly HomeRow[] = [];
@@ -24,12 +25,25 @@ export function useMediaServerHomeRows(refreshes: number): readonly HomeRow[] {
   const rowsModule = useLoaded(wanted && 'rows', loadRowsModule);
   const [loaded, setLoaded] = useState<{ profileId: string | null; rows: readonly HomeRow[] }>();
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a refresh asks again for the same rows
+  const cover = use(SceneCoverContext);
+  const reload = useRef(() => {});
+
   useEffect(() => {
-    if (!wanted) return;
+    if (!wanted || !rowsModule) return;
     const [entries, hidden] = JSON.parse(wanted) as [MediaServerEntry[], string[]];
-    return rowsModule?.followServerHomeRows({ profileId, entries }, hidden, (rows) => setLoaded({ profileId, rows }));
-  }, [rowsModule, profileId, wanted, refreshes]);
+    const publish = (rows: HomeRow[]) => setLoaded({ profileId, rows });
+    const following = rowsModule.followServerHomeRows({ profileId, entries }, hidden, publish, () =>
+      whenUncovered(cover),
+    );
+    reload.current = following.reload;
+    return () => {
+      reload.current = () => {};
+      following.end();
+    };
+  }, [rowsModule, profileId, wanted, cover]);
+  useEffect(() => {
+    if (refreshes > 0) reload.current();
+  }, [refreshes]);
 
   return wanted && loaded?.profileId === profileId ? loaded.rows : NO_ROWS;
 }

@@ -1,0 +1,55 @@
+import { expect, test, vi } from 'vitest';
+import type { HomeRow } from '#/cards/rows/homeRow';
+import type { MediaServerEntry } from '#/core/servers/mediaServerTypes';
+import type { MediaServerClient } from '../client/mediaServerClient';
+import { MediaServerError } from '../client/mediaServerError';
+import { mediaServerRegistry } from '../registry/mediaServerRegistry';
+import type { ServerItem } from '../rules/serverItems';
+import { followServerHomeRows } from './serverHomeRows';
+import { mediaServerHomeRowIds } from './serverRowIds';
+
+test('a server that was off at the start has its row once it is back and Home is seen, and keeps it when it goes', async () => {
+  vi.useFakeTimers();
+  let isOff = true;
+  let asked = 0;
+  const film: ServerItem = { Id: 'a', Type: 'Movie', Name: 'Film', ProviderIds: { Imdb: 'tt1' } };
+  const client = {
+    async resume() {
+      asked += 1;
+      if (isOff) throw new MediaServerError('OFFLINE');
+      return [film];
+    },
+    nextUp: async () => [],
+  };
+  vi.spyOn(mediaServerRegistry, 'clientFor').mockResolvedValue(client as unknown as MediaServerClient);
+  const { movies, shows } = mediaServerHomeRowIds('e');
+  let rows: HomeRow[] = [];
+  const titles = () => rows.flatMap(({ continueItems = [] }) => continueItems.map(({ title }) => title));
+  let show = () => {};
+  const seen = new Promise<void>((resolve) => {
+    show = resolve;
+  });
+  const { reload, end } = followServerHomeRows(
+    { profileId: 'p', entries: [{ id: 'e' } as MediaServerEntry] },
+    [movies, shows],
+    (published) => {
+      rows = published;
+    },
+    () => seen,
+  );
+  await vi.advanceTimersByTimeAsync(600_000);
+  expect([asked, titles()]).toEqual([1, []]);
+  show();
+  isOff = false;
+  await vi.advanceTimersByTimeAsync(0);
+  expect([asked, titles()]).toEqual([2, ['Film']]);
+
+  isOff = true;
+  reload();
+  await vi.advanceTimersByTimeAsync(0);
+  expect(titles()).toEqual(['Film']);
+  end();
+  await vi.advanceTimersByTimeAsync(600_000);
+  expect(asked).toBe(3);
+  vi.useRealTimers();
+});
