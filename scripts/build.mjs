@@ -22,10 +22,10 @@ function fingerprint() {
   return hash.digest('hex');
 }
 
-/** What became of the modules that the page at this address loads one by one: their own names are not in the files'. */
+/** The addresses of the files of a served page, by the names that the bundler had for them. */
 export async function builtFiles(app) {
   const answer = await fetch(`${app}/.vite/manifest.json`);
-  return new Map(Object.entries(await answer.json()).map(([module, { file }]) => [module, `${app}/${file}`]));
+  return new Map(Object.values(await answer.json()).map(({ name, file }) => [name, `${app}/${file}`]));
 }
 
 export async function buildPage(outDir = join(root, 'dist'), onBuild = () => {}) {

@@ -10,7 +10,7 @@ export default async ({ app, browser }) => {
     const isText = /javascript|css|html|json|svg/.test(answer.headers()['content-type'] ?? '');
     sizes.push(answer.body().then((body) => (isText ? gzipSync(body) : body).length));
   });
-  const home = page.waitForResponse((await builtFiles(app)).get('src/browse/home/HomeScreen.tsx'));
+  const home = page.waitForResponse((await builtFiles(app)).get('home'));
   await page.goto(app, { waitUntil: 'networkidle' });
   await home;
   const total = (await Promise.all(sizes)).reduce((sum, size) => sum + size, 0);

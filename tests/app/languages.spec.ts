@@ -1,8 +1,8 @@
 import { execFile } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdtemp, rm } from 'node:fs/promises';
+import { mkdtemp, readdir, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import { promisify } from 'node:util';
 import { builtFiles } from '../../scripts/build.mjs';
 import { startCompanion } from '../hosts/ownCompanion';
@@ -34,14 +34,11 @@ test('Arabic turns the page, is there at the next start, and no other language i
   page,
   baseURL,
 }) => {
-  const catalogOf = new Map(
-    [...(await builtFiles(baseURL))].flatMap(([module, address]) => {
-      const language = /catalogs\/([\w-]+)(\.json)?$/.exec(module)?.[1];
-      return language ? [[address, language]] : [];
-    }),
-  );
+  const languages = (await readdir('src/i18n/catalogs')).map((file) => basename(file, '.json'));
+  const files = await builtFiles(baseURL);
+  const catalogs = new Map(['en-XA', 'ar-XB', ...languages].map((language) => [files.get(language), language]));
   const fetched = new Set<string | undefined>();
-  page.on('request', (request) => fetched.add(catalogOf.get(request.url())));
+  page.on('request', (request) => fetched.add(catalogs.get(request.url())));
 
   async function expectArabic(): Promise<void> {
     const home = page.getByRole('tab', { name: 'الرئيسية' });

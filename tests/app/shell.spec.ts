@@ -7,7 +7,7 @@ import { enterAsGuest, signIn } from '../pages/enter';
 const sizes = { phone: { width: 412, height: 915 }, tablet: { width: 1280, height: 800 } };
 const splash = (page: Page) => page.getByLabel('Kinzo');
 const tab = (page: Page, name: string) => page.getByRole('tab', { name });
-const codeOf = async (app: string, module: string): Promise<string> => (await builtFiles(app)).get(`src/${module}`)!;
+const codeOf = async (app: string, screen: string): Promise<string> => (await builtFiles(app)).get(screen)!;
 const isShown = (page: Page, name: string) => expect(tab(page, name)).toHaveAttribute('aria-selected', 'true');
 
 /** The app looks after its session and profiles again when the network is back. */
@@ -124,7 +124,7 @@ test('the brand covers the start until the first screen can be drawn', async ({ 
   const held = new Promise<void>((resolve) => {
     release = resolve;
   });
-  await page.route(await codeOf(baseURL, 'browse/home/HomeScreen.tsx'), (route) => held.then(() => route.continue()));
+  await page.route(await codeOf(baseURL, 'HomeScreen'), (route) => held.then(() => route.continue()));
   await page.reload({ waitUntil: 'commit' });
   await expect(splash(page)).toBeVisible();
   await expect(tab(page, 'Home')).toHaveCount(0);
@@ -221,9 +221,7 @@ test('so does one that is found deleted in the very moment in which Home is firs
     };
   });
   const answered = page.waitForEvent('console', (message) => message.text() === 'The profiles have come');
-  await page.route(await codeOf(baseURL, 'browse/home/HomeScreen.tsx'), (route) =>
-    answered.then(() => route.continue()),
-  );
+  await page.route(await codeOf(baseURL, 'HomeScreen'), (route) => answered.then(() => route.continue()));
   await page.goto('/');
   await answered;
   await page
@@ -247,7 +245,7 @@ test('a session that was ended elsewhere leads to the sign-in screen and nowhere
 });
 
 test('a screen whose code cannot be had says so, and comes when the app is started anew', async ({ page, baseURL }) => {
-  const code = await codeOf(baseURL, 'account/signIn/AuthScreen.tsx');
+  const code = await codeOf(baseURL, 'AuthScreen');
   await page.route(code, (route) => route.abort());
   await page.goto('/');
   await expect(page.getByRole('alert')).toContainText('Something went wrong');
@@ -258,7 +256,7 @@ test('a screen whose code cannot be had says so, and comes when the app is start
 
 test('whoever opened a screen whose code cannot be had gets back from it', async ({ page, baseURL }) => {
   await enterAsGuest(page);
-  await page.route(await codeOf(baseURL, 'settings/about/LicensesScreen.tsx'), (route) => route.abort());
+  await page.route(await codeOf(baseURL, 'LicensesScreen'), (route) => route.abort());
   await tab(page, 'Settings').click();
   await page.getByRole('button', { name: /^About/ }).click();
   await page.getByRole('button', { name: 'Open-source licenses' }).click();
