@@ -1,4 +1,5 @@
 import type { SettingName } from './settingNames';
+import { createListeners, type Unsubscribe } from './subscription';
 
 interface Launch {
   /** Where the companion's own addresses begin. */
@@ -29,6 +30,28 @@ export function deviceAddress(path: string): string {
   return launch.device + path;
 }
 
+const LOOK_AGAIN_MS = 1000;
+
+const reachChanged = createListeners<[boolean]>('companion');
+let isInReach = true;
+
+function noteReach(next: boolean): void {
+  if (next === isInReach) return;
+  isInReach = next;
+  reachChanged.emit(next);
+}
+
+/** Told whether the companion runs, now and after every change. That it has ended shows with the next request. */
+export function watchCompanion(listener: (isInReach: boolean) => void): Unsubscribe {
+  const end = reachChanged.add(listener);
+  const clock = setInterval(() => isInReach || renewLaunch().catch(() => {}), LOOK_AGAIN_MS);
+  listener(isInReach);
+  return () => {
+    clearInterval(clock);
+    end();
+  };
+}
+
 let renewal: Promise<void> | null = null;
 
 /** Reads the secret of the companion's present start out of the page as it is served now. */
@@ -38,6 +61,11 @@ function renewLaunch(): Promise<void> {
     .then((page) => {
       const element = new DOMParser().parseFromString(page, 'text/html').getElementById('launch');
       launch = parseLaunch(element?.textContent) ?? launch;
+      noteReach(true);
+    })
+    .catch((error: unknown) => {
+      noteReach(false);
+      throw error;
     })
     .finally(() => {
       renewal = null;
@@ -63,7 +91,9 @@ async function askOnce(path: string, init: RequestInit): Promise<DeviceAnswer> {
     open = false;
   };
   try {
-    return { response: await fetch(lane + deviceAddress(path), { method: 'POST', ...init }), done };
+    const response = await fetch(lane + deviceAddress(path), { method: 'POST', ...init });
+    noteReach(true);
+    return { response, done };
   } catch (error) {
     done();
     throw error;

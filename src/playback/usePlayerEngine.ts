@@ -9,6 +9,7 @@ import { useStoreInSight } from '#/core/useStoreInSight';
 import { useLibraryStore } from '#/library/LibraryProvider';
 import { onAppStateChange } from '#/platform/device/appState';
 import { holdAwake, releaseAwake } from '#/platform/device/keepAwake';
+import { watchCompanion } from '#/platform/launch';
 import { createTrackSession } from '#/subtitles/trackSession';
 import type { EngineServices } from './engine/engineContext';
 import { createPlayerEngine } from './engine/playerEngine';
@@ -34,6 +35,7 @@ const SERVICES: Omit<EngineServices, 'library' | 'activeProfileId'> = {
   reportPlaybackError,
   reportPlaybackStarted,
   watchNetwork,
+  watchCompanion,
   onAppStateChange,
   holdKeepAwake() {
     // The next episode's player opens before the last one has closed, so each hold has a tag of its own.

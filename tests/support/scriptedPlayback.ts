@@ -75,6 +75,7 @@ export function scriptedPlayback(first: InputChanges = {}, host: Host = () => 'p
     screenHolds: 0,
   };
   let tellNetwork = (_state: NetworkState) => {};
+  let tellCompanion = (_isInReach: boolean) => {};
   let tellAppState = (_state: string) => {};
   const ignore = () => {};
   const tracks = createStore(() => ({}) as TrackState);
@@ -112,6 +113,10 @@ export function scriptedPlayback(first: InputChanges = {}, host: Host = () => 'p
     reportPlaybackStarted: (engine) => void world.starts.push(engine),
     watchNetwork(listener) {
       tellNetwork = listener;
+      return ignore;
+    },
+    watchCompanion(listener) {
+      tellCompanion = listener;
       return ignore;
     },
     onAppStateChange(listener) {
@@ -201,6 +206,7 @@ export function scriptedPlayback(first: InputChanges = {}, host: Host = () => 'p
       setInput(input);
     },
     setNetwork: (isConnected: boolean, isWifi = true) => tellNetwork({ isConnected, isWifi }),
+    setCompanion: (isInReach: boolean) => tellCompanion(isInReach),
     goToBackground: () => tellAppState('background'),
     close() {
       stopView();

@@ -1,6 +1,7 @@
 import type { Page } from '@playwright/test';
 import { type AccountDevice, backendClient } from '../backend';
 import { type FilmHost, LONG_FILM_S, startFilmHost } from '../hosts/filmHost';
+import { startCompanion } from '../hosts/ownCompanion';
 import { test as base, expect, type World } from '../kinzo';
 import { signIn } from '../pages/enter';
 import { described } from '../pages/locators';
@@ -224,6 +225,29 @@ test('a film whose host is gone says what it waits for, and goes on by itself on
   Object.assign(host.state, { isDown: false, silentFrom: Number.POSITIVE_INFINITY });
   await expectPlayingFrom(page, stoppedAt);
   await expect(tryNow).toBeHidden();
+});
+
+test('a film waits for a companion that has ended, and opens no other source', async ({
+  browser,
+  world,
+  host,
+}, info) => {
+  Object.assign(host.state, { files: THREE, silentFrom: 0 });
+  const env = { KINZO_HOME: info.outputPath('home'), KINZO_STAND_INS: world.standIns };
+  const first = await startCompanion({ ...env, KINZO_PORT: '0' });
+  const page = await browser.newPage({ baseURL: first.address });
+  await signIn(page, await createViewer(world, host, BY_ITSELF));
+  await pressPlayOnTitlePage(page);
+  await expect.poll(() => host.state.fileRequests.length).toBeGreaterThan(0);
+  first.child.kill('SIGKILL');
+  await expect(page.getByRole('progressbar', { name: 'Waiting for connection' })).toBeVisible();
+
+  host.state.silentFrom = Number.POSITIVE_INFINITY;
+  const second = await startCompanion({ ...env, KINZO_PORT: new URL(first.address).port });
+  await expectPlayingFrom(page, 0);
+  expect([...new Set(host.state.fileRequests)]).toEqual(THREE.slice(0, 1));
+  await page.close();
+  second.child.kill();
 });
 
 test('the second engine takes over a Matroska film with AC-3 by itself, at the same position', async ({

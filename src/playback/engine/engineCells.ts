@@ -19,6 +19,7 @@ interface ScreenCells {
   aspectMode: AspectMode;
   switchCoverHeld: boolean;
   network: NetworkState;
+  hasCompanion: boolean;
   /** Found for an address that had run out; it serves again should the viewer come back to that source. */
   freshLink: (StreamLink & { forUrl: string }) | null;
   resumeGuard: number | undefined;
@@ -145,6 +146,7 @@ export const firstCells = (input: PlayerEngineInput, now: number): EngineCells =
   aspectMode: 'fit',
   switchCoverHeld: false,
   network: ASSUMED_NETWORK,
+  hasCompanion: true,
   freshLink: null,
   resumeGuard: initialResumeGuard(input.resumeTime),
   lengthFloor: 0,

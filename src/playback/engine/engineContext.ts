@@ -34,6 +34,8 @@ export interface EngineServices {
   reportPlaybackError(report: PlaybackErrorReport): void;
   reportPlaybackStarted(engine: string, source: string, extra: Record<string, unknown>): void;
   watchNetwork(listener: (state: NetworkState) => void): Unsubscribe;
+  /** Every film comes through the companion, also one that is saved on this computer. */
+  watchCompanion(listener: (isInReach: boolean) => void): Unsubscribe;
   onAppStateChange(listener: (state: string) => void): Unsubscribe;
   /** Keeps the screen on until the answer is called. */
   holdKeepAwake(): Unsubscribe;

@@ -51,8 +51,8 @@ export const playingLink = ({ freshLink }: EngineCells, stream: PrimaryStream): 
 export const playingUrl = (cells: EngineCells, stream: PrimaryStream): string => playingLink(cells, stream).url;
 
 /** A file on the device needs no network, so nothing waits for one. */
-export const isOnline = (cells: EngineCells, { url }: PrimaryStream): boolean =>
-  cells.network.isConnected || isFileUrl(url);
+export const isOnline = ({ network, hasCompanion }: EngineCells, { url }: PrimaryStream): boolean =>
+  hasCompanion && (network.isConnected || isFileUrl(url));
 
 export function viewSource(cells: EngineCells, input: PlayerEngineInput): VideoSource {
   const { session, mediaServer, type } = input;

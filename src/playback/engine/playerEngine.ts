@@ -47,7 +47,7 @@ const shownCells = (cells: EngineCells) => ({
   duration: cells.duration,
   resuming: resumeGuardBlocksSave(cells.resumeGuard, cells.time),
   hasRenderedFrame: cells.hasRenderedFrame,
-  offline: !cells.network.isConnected,
+  offline: !cells.network.isConnected || !cells.hasCompanion,
   switchCoverHeld: cells.switchCoverHeld,
   buffering: cells.buffering,
   isLive: isLive(cells),
@@ -270,6 +270,13 @@ export function createPlayerEngine(firstInput: PlayerEngineInput, services: Engi
     errors.onNetworkChange();
   }
 
+  function followCompanion(hasCompanion: boolean): void {
+    if (hasCompanion === engine.cells.hasCompanion) return;
+    log(`the companion ${hasCompanion ? 'answers again' : 'does not answer'}`);
+    change({ hasCompanion });
+    errors.onNetworkChange();
+  }
+
   /** Starts its timers and listeners. The answer ends them, and reports how the film was left. */
   function open(): Unsubscribe {
     isOpen = true;
@@ -278,6 +285,7 @@ export function createPlayerEngine(firstInput: PlayerEngineInput, services: Engi
       tracks.store.subscribe(followTracks),
       tracks.open(),
       services.watchNetwork(followNetwork),
+      services.watchCompanion(followCompanion),
       services.onAppStateChange((state) => state === 'background' && progress.onInterrupted('exit')),
     ];
     everySecond();

@@ -284,6 +284,25 @@ describe('a film that stops', () => {
     expect(Math.round(state().time)).toBe(playedSeconds + 602);
   });
 
+  test.each([
+    ['a source', FILM_URL, 0],
+    ['a source that has begun', FILM_URL, 10],
+    ['a download', 'file:///downloads/film.mkv', 0],
+  ])('because the companion has ended leaves %s for no other, and goes on', async (_, uri, playedSeconds) => {
+    const sourceFacts = { ...FOURTH_PICK_OF_APP, failedBefore: 0 };
+    const { world, pass, state, setCompanion } = scriptedPlayback({ session: sessionOf({ uri }), sourceFacts });
+    await pass(playedSeconds);
+    setCompanion(false);
+    world.host = () => LOST;
+    await pass(100);
+    expect(state()).toMatchObject({ offline: true, buffering: true, error: null });
+    world.host = () => 'plays';
+    setCompanion(true);
+    await pass(3);
+    expect([state(), world.reports]).toMatchObject([{ offline: false, buffering: false, error: null }, []]);
+    expect(state().time).toBeGreaterThan(playedSeconds);
+  });
+
   test('by a pause is left alone, offline too', async () => {
     const { world, pass, send, store, setNetwork } = await running();
     send({ type: 'pause' });

@@ -101,6 +101,8 @@ export async function openFilm(request: FilmRequest): Promise<OpenFilm> {
       if (ending.signal.aborted) return;
       // The companion has gone, and its films with it. Whoever asks why nothing comes any more learns of a lost connection.
       film.traffic = { ...film.traffic, rate: 0, failure: { cause: 'reset', isFilm: true, loadMs: 0 } };
+      // Nothing else may ask the companion for a while, and `watchCompanion` tells only what a request has met.
+      film.askTraffic();
     });
   return film;
 }
