@@ -5,11 +5,14 @@ import type { AddonStream } from '../addonTypes';
 const SEPARATORS = /[[\]()<>{}【】〔〕「」『』｛｝《》（）、，。：；！？·・／｜]/g;
 const INVISIBLE = /\u200b|\u200c|\u200d|\ufeff/g;
 
+/** "GB", "GiB", "ГБ" and the French "Go", which is also a word: "Ready 2 Go". */
+const UNIT = '(?:[TGMK]i?b|[ТГМК]и?б|(?<=\\d[.,]\\d+\\s*)[GM]o|(?<=\\d{3}\\s*)Mo)';
+const UNIT_END = '(?![a-zа-яё\\d_])';
 // A number is read from its first digit only, or a long run of digits would be tried once from each of them.
-const AMOUNT = '(?<!\\d)(\\d{1,3}(?:,\\d{3})+\\.\\d+|\\d+(?:[.,]\\d+)?)\\s*([TGMK])i?b';
-const EVERY_SIZE = new RegExp(`${AMOUNT}\\b(?!/s)`, 'gi');
+const AMOUNT = `(?<!\\d)(\\d{1,3}(?:(?:,\\d{3})+\\.|(?:\\.\\d{3})+,)\\d+|\\d+(?:[.,]\\d+)?)\\s*(${UNIT})`;
+const EVERY_SIZE = new RegExp(`${AMOUNT}${UNIT_END}(?!/[sс])`, 'gi');
 /** "5.1 MB/s" and "7.1 Mbps" are no sound. */
-const EVERY_SIZE_OR_SPEED = new RegExp(`${AMOUNT}(?:ps|it)?\\b`, 'gi');
+const EVERY_SIZE_OR_SPEED = new RegExp(`${AMOUNT}(?:ps|it|ит)?${UNIT_END}`, 'gi');
 
 /** How many people share, like or rate something: "3.4k" is no 4K, "2160 seeds" no picture and "7.1/10" no sound. */
 const EVERY_COUNT = new RegExp(
@@ -41,7 +44,7 @@ const GAP = '[^\\p{L}\\p{N}\\n]';
 /** What a line may begin with all the same: a site, a group in brackets, a year, an episode's number, or signs. */
 const BEFORE_NAME = `(?:www\\.\\S+\\s)?(?:\\[[^\\]\\n]*\\]|(?:\\d{4}|s\\d+${GAP}?e\\d+|\\d+x\\d+)(?=${GAP})|(?![[👤👥🌱💾📦])${GAP})*`;
 /** A count or a size: "9 seeds" is not about the film "9". */
-const AFTER_COUNT = '[\\d.,]* *(?:[tgmk]i?b|seed|peer|👤|👥|🌱)';
+const AFTER_COUNT = `[\\d.,]* *(?:${UNIT}|seed|peer|👤|👥|🌱)`;
 
 /**
  * Without a film's own name, where a line begins with it: "The Italian Clockmaker" tells nothing of the sound. Further on
@@ -202,6 +205,8 @@ export function parseHdrFormat(text: string): HdrFormat {
 const BEFORE_PACK = /\b(?:pack|season|total)(?:\s+size)?[\s:]*$/i;
 const AFTER_PACK = /^[\s(]*(?:pack|total)\b/i;
 
+const CYRILLIC_UNITS: Record<string, string> = { Т: 'T', Г: 'G', М: 'M', К: 'K' };
+
 /** The first size that the text names for the file, with a decimal point and the unit in upper case. */
 export function writtenSize(text: string): { amount: string; unit: string } | undefined {
   const sizes = [...text.matchAll(EVERY_SIZE)];
@@ -211,8 +216,12 @@ export function writtenSize(text: string): { amount: string; unit: string } | un
   );
   const [, amount, unit] = ofFile ?? sizes[0] ?? [];
   if (!amount || !unit) return undefined;
-  // With both signs the comma parts thousands.
-  return { amount: amount.replaceAll(',', amount.includes('.') ? '' : '.'), unit: `${unit.toUpperCase()}B` };
+  const letter = unit.charAt(0).toUpperCase();
+  return {
+    // Of several signs only the last one is the decimal point.
+    amount: amount.replace(/[.,](?=.*[.,])/g, '').replace(',', '.'),
+    unit: `${CYRILLIC_UNITS[letter] ?? letter}B`,
+  };
 }
 
 const MIB_PER_UNIT: Record<string, number> = { TB: 1024 ** 2, GB: 1024, MB: 1, KB: 1 / 1024 };
@@ -227,7 +236,7 @@ export function parseSizeMb(text: string): number | null {
 const COUNT = '(?:(\\d+(?:[.,]\\d+)?)k(?![a-z\\d])|(\\d{1,3}(?:[,.]\\d{3})+(?!\\d)|\\d+))';
 /** In "12 seeds 9 peers" and "12 seeds 4K" the count stands before the word; in "2022 seeds 12" a year does. */
 const SEEDERS_AFTER_MARK = new RegExp(
-  `(?:(?:👤|👥|🌱) *:?|seed(?:er)?s? *:|(?<!(?<!(?:19|20)\\d)\\d *)seed(?:er)?s?)\\s*(?!\\d[\\d.,]*\\s*[TGMK]i?B\\b)${COUNT}`,
+  `(?:(?:👤|👥|🌱) *:?|seed(?:er)?s? *:|(?<!(?<!(?:19|20)\\d)\\d *)seed(?:er)?s?)\\s*(?!\\d[\\d.,]*\\s*${UNIT}${UNIT_END})${COUNT}`,
   'i',
 );
 const SEEDERS_BEFORE_MARK = new RegExp(`(?<![\\d,.])${COUNT}\\s*(?:👤|👥|🌱|seed(?:er)?s?\\b)`, 'i');
