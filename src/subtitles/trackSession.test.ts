@@ -23,10 +23,11 @@ const FILES = {
 };
 const [ENGLISH, FRENCH, LATE, FAST, BRAZILIAN] = [0, 1, 2, 3, 5];
 const SEARCH_MS = 500;
+const SLOW_MS = 14_000;
 const LOAD_MS = 200;
 
-/** One run of the app, in which the player can be opened several times. */
-function createApp() {
+/** One run of the app, in which the player can be opened several times. One add-on may be slow to bring its language. */
+function createApp(slowLanguage?: string) {
   const { clock, pass } = createSimulatedTime(0);
   const crumbs: string[] = [];
   const reports: string[] = [];
@@ -48,10 +49,15 @@ function createApp() {
         mkvCues: async () => ({ counts: new Map([[7, 120]]), times: new Map([[7, cueTimesOf(video)]]) }),
       };
     },
-    async search({ extras }) {
+    async search({ extras, onFound }) {
       searches.push(extras);
       await wait(clock, SEARCH_MS);
-      return Object.keys(FILES).map((code) => ({ id: `a:${code}`, languageCode: code }) as OnlineSubtitle);
+      const found = Object.keys(FILES).map((code) => ({ id: `a:${code}`, languageCode: code }) as OnlineSubtitle);
+      if (slowLanguage) {
+        onFound?.(found.filter(({ languageCode }) => languageCode !== slowLanguage));
+        await wait(clock, SLOW_MS);
+      }
+      return found;
     },
     async load({ languageCode }) {
       await wait(clock, LOAD_MS);
@@ -158,6 +164,26 @@ test.each([
   expect(inUse()).toBe(afterSearch);
   // All embedded tracks share one offset.
   expect(player.state().subtitleOffset).toBe(initialSubtitleId === 'embedded:ger' ? 2 : offset);
+});
+
+test.each([
+  ['a subtitle that is being read stays', 'fre', null, 'eng', 'eng'],
+  ['what was missing altogether is taken', 'eng', null, undefined, 'eng'],
+  ['a saved file is waited for', 'fre', 'addon:a:fre', undefined, 'fre'],
+  ['a saved language is not', 'fre', 'addon:fre', 'eng', 'eng'],
+])('a slow add-on holds the others back no longer: %s', async (_case, slow, initialSubtitleId, early, late) => {
+  const { open, pass } = createApp(slow);
+  const player = open({ initialSubtitleId, settings: { ...DEFAULT_SETTINGS, subtitleLanguage: slow } });
+  const inUse = () => {
+    const { onlineSubtitles, activeOnlineSubIdx } = player.state();
+    return onlineSubtitles[activeOnlineSubIdx ?? -1]?.languageCode;
+  };
+  await pass(SEARCH_MS);
+  expect(player.state().onlineSubtitles).toHaveLength(5);
+  await pass(3000);
+  expect(inUse()).toBe(early);
+  await pass(SLOW_MS);
+  expect([inUse(), player.state().onlineSubtitles.length]).toEqual([late, 6]);
 });
 
 test('off by default chooses nothing and remembers nothing', async () => {

@@ -65,7 +65,7 @@ export function createTrackSession(firstInput: TrackInput, services: TrackServic
     trackStateOf(input, audio, choice, {
       audioTracks,
       subtitleTracks: embedded.tracks(),
-      onlineSubtitles: search.list().entries,
+      onlineSubtitles: search.entries(),
       activeCue,
       subtitleSyncActive: sync.cues() !== undefined,
       subtitleSyncNoticeId: sync.noticeId(),
@@ -105,16 +105,10 @@ export function createTrackSession(firstInput: TrackInput, services: TrackServic
     const { settings, engine, stream } = input;
     search.follow(input);
     embedded.follow(input);
-    const { entries: addons, isFinished: isSearchFinished } = search.list();
-    choice = withRestored(withOnlineList(choice, addons), findText, addons);
+    const online = search.offer(choice.selection.kind !== 'none');
+    choice = withRestored(withOnlineList(choice, online.entries), findText, online);
     const { duration } = playback;
-    choice = automaticChoice.follow(choice, {
-      embedded: embedded.tracks(),
-      addons,
-      settings,
-      duration,
-      isSearchFinished,
-    });
+    choice = automaticChoice.follow(choice, { embedded: embedded.tracks(), online, settings, duration });
 
     const { selection } = choice;
     const entry = selection.kind === 'online' ? selection.entry : undefined;
@@ -179,7 +173,7 @@ export function createTrackSession(firstInput: TrackInput, services: TrackServic
         break;
       }
       case 'selectOnlineSubtitle': {
-        const entry = search.list().entries[command.idx];
+        const entry = search.entries()[command.idx];
         if (entry) choice = chosenByViewer(choice, { kind: 'online', entry });
         break;
       }

@@ -116,7 +116,7 @@ export function TracksPanel(props: TracksPanelProps) {
           key={opening.count}
           {...choices}
           automatic={automaticSubtitleKey(tracks, settings, tracks.duration)}
-          onSelect={(key) => apply(subtitleChange(key, server))}
+          onSelect={(key) => apply(subtitleChange(key, server, playback.store.getState()))}
         />
       }
       headerActions={<Segmented label={t('Subtitle view')} chips={views} chosen={subView} onChoose={setSubtitleView} />}
@@ -127,7 +127,7 @@ export function TracksPanel(props: TracksPanelProps) {
         <SubtitleList
           key={opening.count}
           {...choices}
-          onSelect={(key) => choose(subtitleChange(key, server))}
+          onSelect={(key) => choose(subtitleChange(key, server, playback.store.getState()))}
           syncActive={tracks.syncActive}
           onUndoSync={() => playback.sendCommand({ type: 'undoSubtitleSync' })}
         />

@@ -21,7 +21,7 @@ const tracks: PanelTracks = {
   selectedAudioTrackId: '0',
   subtitleTracks: [track(0, 'fre'), track(1, 'eng', true), track(2, 'eng'), track(3, 'ger')],
   selectedSubtitleId: '2',
-  onlineSubtitles: [{ languageCode: 'eng' } as OnlineSubtitle],
+  onlineSubtitles: [{ id: 'a:1', languageCode: 'eng' } as OnlineSubtitle],
   activeOnlineSubIdx: null,
 };
 
@@ -35,7 +35,7 @@ const conversion = {
 
 test("the server's subtitles come first, then the file's by language with text before pictures, then the add-ons'", () => {
   const keys = (server: ServerPlayRef) => subtitleEntries(tracks, server, ['de', 'en'], 600).map(({ key }) => key);
-  const own = ['embedded:3', 'embedded:2', 'embedded:1', 'embedded:0', 'online:0'];
+  const own = ['embedded:3', 'embedded:2', 'embedded:1', 'embedded:0', 'online:a:1'];
   expect(keys(conversion)).toEqual(['server-sub:5', ...own]);
   expect(keys({ ...conversion, method: 'direct' })).toEqual(own);
 });
@@ -68,7 +68,7 @@ test.each([
   [subtitleChange, 'server-sub:5', conversion, { server: { audio: 2, subtitle: 5 } }],
   [subtitleChange, 'off', conversion, { server: { audio: 2 }, command: { type: 'selectSubtitle', id: null } }],
   [subtitleChange, 'embedded:3', undefined, { command: { type: 'selectSubtitle', id: '3' } }],
-  [subtitleChange, 'online:0', undefined, { command: { type: 'selectOnlineSubtitle', idx: 0 } }],
+  [subtitleChange, 'online:a:1', undefined, { command: { type: 'selectOnlineSubtitle', idx: 0 } }],
 ])('choice %#: %o', (change, key, server, asked) => {
-  expect(change(key, server)).toEqual(asked);
+  expect(change(key, server, tracks)).toEqual(asked);
 });

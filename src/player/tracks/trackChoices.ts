@@ -98,9 +98,9 @@ export function subtitleEntries(
     });
   return [
     ...[...burnable, ...embedded].map((entry, order) => ({ ...entry, source: 'embedded' as const, order })),
-    ...onlineSubtitles.map(({ languageCode, language, label, sourceAddonName }, order) => ({
+    ...onlineSubtitles.map(({ id, languageCode, language, label, sourceAddonName }, order) => ({
       ...PLAIN,
-      key: `online:${order}`,
+      key: `online:${id}`,
       source: 'online' as const,
       languageCode,
       language,
@@ -120,18 +120,23 @@ export function automaticSubtitleKey(
   const offer = { ...subtitleOffer({ embedded, addons }, settings, duration), offByDefault: false };
   const decision = decideStartSubtitle(offer);
   if (decision.kind === 'none') return null;
-  return decision.kind === 'embedded' ? `embedded:${decision.track.id}` : `online:${decision.index}`;
+  return decision.kind === 'embedded' ? `embedded:${decision.track.id}` : `online:${decision.entry.id}`;
 }
 
 /** Null while subtitles are off, or nothing is chosen yet. */
-export function selectedSubtitleKey({ activeOnlineSubIdx, selectedSubtitleId }: PanelTracks, server: Server) {
+export function selectedSubtitleKey(tracks: PanelTracks, server: Server) {
+  const { onlineSubtitles, activeOnlineSubIdx, selectedSubtitleId } = tracks;
   const burnedIn = conversionOf(server)?.subtitleStreamIndex;
   if (burnedIn != null) return `server-sub:${burnedIn}`;
-  if (activeOnlineSubIdx !== null) return `online:${activeOnlineSubIdx}`;
+  if (activeOnlineSubIdx !== null) return `online:${onlineSubtitles[activeOnlineSubIdx]?.id}`;
   return selectedSubtitleId === null || selectedSubtitleId === OFF_KEY ? null : `embedded:${selectedSubtitleId}`;
 }
 
-export function subtitleChange(key: string, server: Server): TrackChange {
+export function subtitleChange(
+  key: string,
+  server: Server,
+  { onlineSubtitles }: Pick<PanelTracks, 'onlineSubtitles'>,
+): TrackChange {
   const audio = server?.audioStreamIndex ?? undefined;
   const toBurn = idAfter('server-sub:', key);
   if (toBurn !== undefined) return { server: { audio, subtitle: Number(toBurn) } };
@@ -139,7 +144,7 @@ export function subtitleChange(key: string, server: Server): TrackChange {
   const command: TrackCommand =
     online === undefined
       ? { type: 'selectSubtitle', id: idAfter('embedded:', key) ?? null }
-      : { type: 'selectOnlineSubtitle', idx: Number(online) };
+      : { type: 'selectOnlineSubtitle', idx: onlineSubtitles.findIndex(({ id }) => id === online) };
   // What is burned into the picture goes only with a new conversion.
   return conversionOf(server)?.subtitleStreamIndex == null ? { command } : { command, server: { audio } };
 }

@@ -50,13 +50,23 @@ export const chosenByViewer = (choice: SubtitleChoice, selection: SubtitleSelect
   toRestore: null,
 });
 
+/** The subtitles from outside the file, as far as the add-ons have answered. */
+export interface OnlineOffer {
+  entries: readonly OnlineSubtitle[];
+  /** Those that the app may choose from by itself: one that is being read must not give way to what comes later. */
+  choosable: readonly OnlineSubtitle[];
+  /** All have answered, or those that are slower than the first had their time. */
+  isSettled: boolean;
+  isFinished: boolean;
+}
+
 /** Finds the video's own track that a saved choice means. */
 type FindTrack = (saved: string) => PlayerSubtitleTrack | undefined;
 
 function findSaved(
   saved: string,
   findTrack: FindTrack,
-  online: readonly OnlineSubtitle[],
+  { entries, choosable }: Pick<OnlineOffer, 'entries' | 'choosable'>,
 ): SubtitleSelection | undefined {
   if (!saved.startsWith('addon:')) {
     const track = findTrack(saved);
@@ -66,26 +76,29 @@ function findSaved(
   // Another episode has other files, of which the language alone is known. Older versions stored it bare.
   const key = saved.replace(/^addon:/, '');
   const entry =
-    online.find(({ id }) => id === saved || id === key) ??
-    online.find(({ languageCode }) => languageCode === key) ??
-    online.find(({ languageCode }) => subtitleLanguageMatches(languageCode, key));
+    entries.find(({ id }) => id === saved || id === key) ??
+    choosable.find(({ languageCode }) => languageCode === key) ??
+    choosable.find(({ languageCode }) => subtitleLanguageMatches(languageCode, key));
   return entry && { kind: 'online', entry };
 }
 
 /** Takes up the choice of the last time once it is on offer, also in the place of an automatic one. */
-export function withRestored(
-  choice: SubtitleChoice,
-  findTrack: FindTrack,
-  online: readonly OnlineSubtitle[],
-): SubtitleChoice {
-  const selection = choice.toRestore && findSaved(choice.toRestore, findTrack, online);
+export function withRestored(choice: SubtitleChoice, findTrack: FindTrack, offer: OnlineOffer): SubtitleChoice {
+  const selection = choice.toRestore && findSaved(choice.toRestore, findTrack, offer);
   if (!selection) return choice;
   return withOffset({ ...choice, selection, origin: 'restored', toRestore: null }, choice.offset.value);
 }
 
-/** A saved online subtitle is waited for, so that no other one flashes up before it. */
-export const autoSubtitleMayChoose = ({ origin, toRestore }: SubtitleChoice, isSearchFinished: boolean): boolean =>
-  (origin === 'none' || origin === 'auto') && (isSearchFinished || !toRestore?.startsWith('addon:'));
+/** A saved online subtitle is waited for, so that no other one flashes up before it. Its add-on may be the slowest. */
+function maySavedStillCome(saved: string, { entries, isSettled, isFinished }: OnlineOffer): boolean {
+  if (!saved.startsWith('addon:') || isFinished) return false;
+  const namesFile = saved.indexOf(':') < saved.lastIndexOf(':');
+  const hasAnswered = entries.some(({ sourceAddonId }) => saved.startsWith(`addon:${sourceAddonId}:`));
+  return !isSettled || (namesFile && !hasAnswered);
+}
+
+export const autoSubtitleMayChoose = ({ origin, toRestore }: SubtitleChoice, offer: OnlineOffer): boolean =>
+  (origin === 'none' || origin === 'auto') && !maySavedStillCome(toRestore ?? '', offer);
 
 export const isAutoPicked = ({ origin }: SubtitleChoice): boolean => origin === 'auto' || origin === 'off-by-default';
 

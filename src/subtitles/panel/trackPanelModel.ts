@@ -15,7 +15,7 @@ export const OFF_KEY = 'off';
 const AUDIO_LANGUAGE_CHIPS_ABOVE = 6;
 
 export interface SubtitlePanelEntry extends LanguageFacts {
-  /** "embedded:", "server-sub:" or "online:", and the track's id or place. */
+  /** "embedded:", "server-sub:" or "online:", and the track's id. */
   key: string;
   source: 'embedded' | 'online';
   addonName?: string | null;

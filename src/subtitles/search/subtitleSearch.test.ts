@@ -32,7 +32,7 @@ test('add-ons keep their order, wanted languages lead within each, and a failure
   const english = Array.from({ length: 7 }, (_, id) => ({ id, url: 'u', lang: 'ENG' }));
   const answers: Record<string, unknown[]> = {
     first: [...english, null, { lang: 'fre' }, { url: 'u', lang: 3 }, { url: 'u', lang: 'fre', m: 'h' }],
-    second: [{ id: 'x', url: 'u', lang: 'fr' }],
+    second: ['fr', 'de'].map((lang) => ({ id: 'x', url: 'u', lang })),
   };
   const off = [{ enabled: false }, { disabledCapabilities: ['subtitles'] }, { manifest: { resources: ['meta'] } }];
   const addons = [
@@ -41,12 +41,19 @@ test('add-ons keep their order, wanted languages lead within each, and a failure
     addon('first'),
     ...off.map((more) => addon('second', 3, more)),
   ];
-  const found = await searchSubtitles({ id: 'tt1', languages: ['fr', 'eng'] }, addons, async (url) => {
-    const subtitles = answers[new URL(url).host];
+  const counts: number[] = [];
+  const onFound = ({ length }: readonly unknown[]) => counts.push(length);
+  const found = await searchSubtitles({ id: 'tt1', languages: ['fr', 'eng'], onFound }, addons, async (url) => {
+    const { host } = new URL(url);
+    const subtitles = answers[host];
     if (!subtitles) throw new Error(url);
+    if (host === 'first') await new Promise(setImmediate);
     return { data: { subtitles }, headers: {} };
   });
-  expect(found.map(({ id }) => id).join(' ')).toBe('first:fre-5 first:0 first:1 first:2 first:3 first:4 second:x');
+  expect(counts).toEqual([0, 2]);
+  expect(found.map(({ id }) => id).join(' ')).toBe(
+    'first:fre-5 first:0 first:1 first:2 first:3 first:4 second:x second:de-1',
+  );
   expect(found[0]).toMatchObject({ language: 'French', hearing_impaired: true });
   expect(warn.mock.calls).toEqual([['[Subtitles] Query failed for broken:', 'error']]);
 });

@@ -20,6 +20,8 @@ export interface SubtitleQuery {
   languages: readonly string[];
   extras?: SubtitleExtras;
   signal?: AbortSignal;
+  /** Gets all that has come so far, whenever one add-on has answered and others have not. */
+  onFound?: (found: readonly OnlineSubtitle[]) => void;
 }
 
 const MOST_PER_LANGUAGE = 5;
@@ -34,6 +36,7 @@ function titleOf({ id, season, episode, videoId }: SubtitleQuery): { type: strin
 function readAnswer(body: unknown, addon: InstalledAddon): OnlineSubtitle[] {
   const { subtitles } = asRecord(body);
   const taken: OnlineSubtitle[] = [];
+  const ids = new Set<string>();
   const counts = new Map<string, number>();
   for (const entry of Array.isArray(subtitles) ? subtitles : []) {
     const { id, url, lang, m, label } = asRecord(entry);
@@ -44,8 +47,11 @@ function readAnswer(body: unknown, addon: InstalledAddon): OnlineSubtitle[] {
     counts.set(languageCode, count + 1);
     const ownId = typeof id === 'string' || typeof id === 'number' ? String(id) : '';
     const ownLabel = typeof label === 'string' ? label.trim() : '';
+    // Some give all of them one id.
+    const isNamed = ownId && !ids.has(ownId);
+    ids.add(ownId);
     taken.push({
-      id: `${addon.id}:${ownId || `${languageCode}-${taken.length}`}`,
+      id: `${addon.id}:${isNamed ? ownId : `${languageCode}-${taken.length}`}`,
       language: getLanguageName(languageCode),
       languageCode,
       downloadUrl: url,
@@ -65,7 +71,7 @@ export async function searchSubtitles(
   http: AddonHttp,
 ): Promise<OnlineSubtitle[]> {
   const { type, id } = titleOf(query);
-  const { languages, extras, signal } = query;
+  const { languages, extras, signal, onFound } = query;
   const rank = (entry: OnlineSubtitle) => subtitleLanguagePreferenceRank(entry.languageCode, languages);
 
   async function ask(addon: InstalledAddon): Promise<OnlineSubtitle[]> {
@@ -84,7 +90,15 @@ export async function searchSubtitles(
     .filter((addon) => addon.enabled && !isCapabilityDisabled(addon, 'subtitles'))
     .filter((addon) => servesResource(addon.manifest, 'subtitles'))
     .sort((a, b) => a.sortOrder - b.sortOrder);
-  return (await Promise.all(asked.map(ask))).flat();
+  const answers: OnlineSubtitle[][] = asked.map(() => []);
+  let waiting = asked.length;
+  const all = asked.map(async (addon, place) => {
+    answers[place] = await ask(addon);
+    waiting -= 1;
+    if (waiting > 0) onFound?.(answers.flat());
+  });
+  await Promise.all(all);
+  return answers.flat();
 }
 
 /** Of the stream's headers only those that sign in go with the files. */

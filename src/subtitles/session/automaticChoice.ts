@@ -1,4 +1,9 @@
-import { autoSubtitleMayChoose, type SubtitleChoice, type SubtitleSelection } from '../choice/subtitleChoice';
+import {
+  autoSubtitleMayChoose,
+  type OnlineOffer,
+  type SubtitleChoice,
+  type SubtitleSelection,
+} from '../choice/subtitleChoice';
 import {
   decideStartSubtitle,
   type SubtitleOffer,
@@ -9,10 +14,10 @@ import type { TrackSettings } from '../trackTypes';
 import { createKeyedTask, onAbort } from './keyedTask';
 import type { TrackServices } from './trackServices';
 
-interface Situation extends Pick<SubtitleOffer, 'embedded' | 'addons'> {
+interface Situation extends Pick<SubtitleOffer, 'embedded'> {
+  online: OnlineOffer;
   settings: TrackSettings;
   duration: number;
-  isSearchFinished: boolean;
 }
 
 /** The video's own tracks get this long to be listed before an add-on's subtitle is taken without them. */
@@ -21,11 +26,14 @@ const TRACKS_WAIT_MS = 3000;
 /** Picks a subtitle while the viewer has not, and again when something better comes on offer. */
 export function createAutomaticChoice({ clock, breadcrumb, log }: TrackServices, onChange: () => void) {
   const task = createKeyedTask();
+  const tracksWait = createKeyedTask();
+  let areTracksMissing = false;
   let isDue = false;
   let lastBreadcrumb = '';
 
-  function decide(choice: SubtitleChoice, { embedded, addons, settings, duration }: Situation): SubtitleChoice {
-    const decision = decideStartSubtitle(subtitleOffer({ embedded, addons }, settings, duration));
+  function decide(choice: SubtitleChoice, { embedded, online, settings, duration }: Situation): SubtitleChoice {
+    const tracks = { embedded, addons: online.choosable };
+    const decision = decideStartSubtitle(subtitleOffer(tracks, settings, duration));
     const crumb = subtitleDecisionBreadcrumb(decision);
     if (crumb !== lastBreadcrumb) breadcrumb(crumb);
     lastBreadcrumb = crumb;
@@ -52,26 +60,31 @@ export function createAutomaticChoice({ clock, breadcrumb, log }: TrackServices,
   return {
     stop(): void {
       task.stop();
+      tracksWait.stop();
       lastBreadcrumb = '';
     },
     /** The choice as it is to be now. */
     follow(choice: SubtitleChoice, situation: Situation): SubtitleChoice {
-      const { embedded, addons, settings } = situation;
-      const mayChoose =
-        autoSubtitleMayChoose(choice, situation.isSearchFinished) && embedded.length + addons.length > 0;
+      const { embedded, online, settings } = situation;
+      const mayChoose = autoSubtitleMayChoose(choice, online);
+      const waits = embedded.length === 0 && online.entries.length > 0;
+      tracksWait.run([waits], (signal) => {
+        areTracksMissing = false;
+        if (!waits) return;
+        const endWait = clock.after(TRACKS_WAIT_MS, () => {
+          areTracksMissing = true;
+          onChange();
+        });
+        onAbort(signal, endWait);
+      });
+      const canChoose = mayChoose && (embedded.length > 0 || areTracksMissing);
       const preferences = [
         settings.subtitleLanguage,
         settings.secondarySubtitleLanguage,
         settings.preferHearingImpaired,
       ];
-      task.run([mayChoose, embedded, addons, ...preferences], (signal) => {
-        isDue = mayChoose && embedded.length > 0;
-        if (!mayChoose || isDue) return;
-        const endWait = clock.after(TRACKS_WAIT_MS, () => {
-          isDue = true;
-          onChange();
-        });
-        onAbort(signal, endWait);
+      task.run([canChoose, embedded, online.choosable, ...preferences], () => {
+        isDue = canChoose;
       });
       if (!isDue) return choice;
       isDue = false;

@@ -1,22 +1,29 @@
 import { isLiveTvType } from '#/addons/titles/titleTypes';
 import { withinBudget } from '#/core/clock';
+import type { OnlineOffer } from '../choice/subtitleChoice';
 import { effectiveSecondarySubtitleLanguage } from '../choice/subtitleRanking';
 import { subtitleExtras } from '../search/subtitleRequest';
 import { mediaServerSubtitles } from '../search/subtitleSearch';
 import type { OnlineSubtitle, TrackInput } from '../trackTypes';
-import { createKeyedTask } from './keyedTask';
+import { createKeyedTask, onAbort } from './keyedTask';
 import type { TrackServices } from './trackServices';
 
-interface OnlineList {
-  entries: readonly OnlineSubtitle[];
-  /** The add-ons' share of them; null until they have answered. */
+interface OnlineList extends OnlineOffer {
+  /** The add-ons' share of them; null until one has answered. */
   found: readonly OnlineSubtitle[] | null;
-  isFinished: boolean;
   hadHash: boolean | null;
 }
 
+const listOf = (own: readonly OnlineSubtitle[], isFinished: boolean): OnlineList => ({
+  ...{ entries: own, choosable: own, isSettled: isFinished, isFinished },
+  ...{ found: null, hadHash: null },
+});
+
 /** How long the search waits for the file's size and hash. */
 const PROBE_BUDGET_MS = 3000;
+
+/** How long after the first add-on with subtitles the others can still bring a better one. */
+const SLOWER_ADDONS_MS = 3000;
 
 export const streamKeyOf = ({ stream }: TrackInput): string => [stream.url, stream.infoHash, stream.fileIdx].join('|');
 
@@ -26,13 +33,17 @@ export const titleKeyOf = ({ catalogId, imdbId, season, episode }: TrackInput): 
 /** The subtitle files on offer for what plays. Another stream is searched for anew: it has another hash and name. */
 export function createOnlineSearch({ clock, probe, search }: TrackServices, onChange: () => void) {
   const task = createKeyedTask();
-  let list: OnlineList = { entries: [], found: null, isFinished: false, hadHash: null };
+  let list = listOf([], false);
+
+  function settle(): void {
+    list = { ...list, choosable: list.entries, isSettled: true };
+  }
 
   async function start(input: TrackInput, signal: AbortSignal) {
     const { stream, streamHints: hints, settings, season, episode } = input;
     const id = input.catalogId || input.imdbId;
     const own = mediaServerSubtitles(input.mediaServer, stream.headers ?? {});
-    list = { entries: own, found: null, isFinished: !id, hadHash: null };
+    list = listOf(own, !id);
     if (!id) return;
     // A channel has neither size nor hash, and its host may allow no connection beside the player's.
     const facts = isLiveTvType(input.type) ? null : probe(stream.url, stream.headers ?? {});
@@ -48,14 +59,39 @@ export function createOnlineSearch({ clock, probe, search }: TrackServices, onCh
     );
     const languages = [settings.subtitleLanguage, secondary, 'eng'].filter(Boolean);
     const videoId = input.type === 'series' ? input.videoId : null;
-    const found = await search({ id, season, episode, videoId, languages, extras, signal });
+    const hadHash = extras.videoHash !== undefined;
+    const take = (found: readonly OnlineSubtitle[]) => {
+      if (found.length !== list.found?.length) list = { ...list, entries: [...own, ...found], found, hadHash };
+    };
+    let endWait: (() => void) | undefined;
+    const onFound = (found: readonly OnlineSubtitle[]) => {
+      if (signal.aborted) return;
+      take(found);
+      if (found.length > 0 && !endWait) {
+        endWait = clock.after(SLOWER_ADDONS_MS, () => {
+          settle();
+          onChange();
+        });
+        onAbort(signal, endWait);
+      }
+      onChange();
+    };
+    const found = await search({ id, season, episode, videoId, languages, extras, signal, onFound });
     if (signal.aborted) return;
-    list = { entries: [...own, ...found], found, isFinished: true, hadHash: extras.videoHash !== undefined };
+    endWait?.();
+    take(found);
+    if (!list.isSettled) settle();
+    list = { ...list, isFinished: true };
     onChange();
   }
 
   return {
-    list: () => list,
+    entries: () => list.entries,
+    /** While no subtitle is in use, what comes late may be chosen too. */
+    offer(isInUse: boolean): OnlineOffer {
+      if (list.isSettled && !isInUse && list.choosable !== list.entries) settle();
+      return list;
+    },
     stop: task.stop,
     follow(input: TrackInput): void {
       const { videoId, mediaServer } = input;
