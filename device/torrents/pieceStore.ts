@@ -1,4 +1,5 @@
-import { type FileHandle, open, rm } from 'node:fs/promises';
+import { type FileHandle, mkdir, open, rm } from 'node:fs/promises';
+import { dirname } from 'node:path';
 import type { ChunkStore } from 'webtorrent';
 
 type Done<Result = void> = (error: Error | null, result?: Result) => void;
@@ -33,7 +34,7 @@ export class PieceStore implements ChunkStore {
 
   put(index: number, bytes: Buffer, done: Done): void {
     const piece = { slot: this.takeSlot(), length: bytes.length };
-    this.file ??= open(this.path, 'w+', 0o600);
+    this.file ??= this.create();
     this.file
       .then((file) => file.write(bytes, 0, bytes.length, piece.slot * this.chunkLength))
       .then(() => {
@@ -41,6 +42,11 @@ export class PieceStore implements ChunkStore {
         done(null);
       })
       .catch(done);
+  }
+
+  private async create(): Promise<FileHandle> {
+    await mkdir(dirname(this.path), { recursive: true, mode: 0o700 });
+    return open(this.path, 'w+', 0o600);
   }
 
   get(index: number, part: { offset?: number; length?: number } | null, done: Done<Buffer>): void {

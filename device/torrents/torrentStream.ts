@@ -40,6 +40,8 @@ export class TorrentStream {
   private trackerAnswers = 0;
   private msToReady: number | undefined;
   private hasFailed = false;
+  /** It has failed because the disk is full. */
+  lacksSpace = false;
   /** Fetches the film's beginning until somebody reads it. */
   private opening: Window | null = null;
 
@@ -61,7 +63,10 @@ export class TorrentStream {
     torrent.on('download', () => this.noteLife());
     torrent.on('metadata', () => this.choose(request));
     torrent.on('ready', () => this.begin());
-    torrent.on('error', (error: Error) => this.fail(error.message));
+    torrent.on('error', ({ code, message }: NodeJS.ErrnoException) => {
+      this.lacksSpace = code === 'ENOSPC' || code === 'EDQUOT';
+      this.fail(message);
+    });
   }
 
   /** Aborted when the stream ends, by itself or because somebody ends it. */
@@ -207,6 +212,7 @@ export class TorrentStream {
     return {
       phase: this.hasFailed ? 'failed' : isReady ? 'ready' : this.file ? 'buffering' : 'searching',
       ...(isAlone && { verdict: 'no_sharers' }),
+      ...(this.lacksSpace && { verdict: 'no_space' }),
       ...(isReady && { url, ms_to_ready: msToReady }),
       peers_live: torrent.destroyed ? 0 : torrent.numPeers,
       down_bps: torrent.destroyed ? 0 : Math.round(torrent.downloadSpeed),

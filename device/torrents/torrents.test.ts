@@ -1,6 +1,6 @@
 import { randomBytes } from 'node:crypto';
 import { existsSync } from 'node:fs';
-import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { mkdir, mkdtemp, rm, symlink, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { Hono } from 'hono';
@@ -64,6 +64,20 @@ async function waitUntilReady(id: string): Promise<string> {
   await expect.poll(async () => (await statusOf(id)).phase).toBe('ready');
   return (await statusOf(id)).url!;
 }
+
+test.runIf(existsSync('/dev/full'))('a film for which the disk has no room fails and says so', async () => {
+  // By the time that a first one is open, what older companions left is gone.
+  await ask('close', { id: (await open('ef'.repeat(20), 'nobody')).id });
+  const folder = join(home, 'torrents', `${process.pid}`);
+  await mkdir(folder);
+  for (let count = 0; count < 3; count++) await symlink('/dev/full', join(folder, `${count}`));
+  const { id } = await open(shared.infoHash, 'sharer');
+  await expect.poll(() => statusOf(id)).toMatchObject({ phase: 'failed', verdict: 'no_space' });
+  // It has ended by now, and its page may ask once more.
+  await ask('close', { id });
+  expect(await statusOf(id)).toEqual({ phase: 'failed', verdict: 'no_space' });
+  await rm(folder, { recursive: true });
+});
 
 test('a film plays while it comes in, from wherever one seeks, in no more room than it is given', async () => {
   await ask('start', { profile: 'balanced', cacheBytes: 4 * MEGABYTE });

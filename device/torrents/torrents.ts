@@ -1,4 +1,4 @@
-import { mkdir, readdir, rm, statfs } from 'node:fs/promises';
+import { readdir, rm, statfs } from 'node:fs/promises';
 import { join } from 'node:path';
 import { PassThrough, Readable } from 'node:stream';
 import type { HttpBindings } from '@hono/node-server';
@@ -46,6 +46,8 @@ export function createTorrents(home: string, ownAddress: () => string, patienceM
   const folder = join(home, 'torrents');
   const ownFolder = join(folder, String(process.pid));
   const streams = new Map<string, TorrentStream>();
+  /** The ids of those that have ended because the disk was full. */
+  const lackedSpace = new Set<string>();
   let client: Promise<WebTorrent> | null = null;
   let connections = CONNECTIONS.balanced!;
   let cacheBytes = DEFAULT_CACHE_BYTES;
@@ -100,8 +102,7 @@ export function createTorrents(home: string, ownAddress: () => string, patienceM
       kept = null;
     } else await clearKept();
     await hasTidied;
-    await mkdir(ownFolder, { recursive: true, mode: 0o700 });
-    const { bavail, bsize } = await statfs(ownFolder);
+    const { bavail, bsize } = await statfs(home);
     const maxBytes = Math.min(cacheBytes, bavail * bsize * MOST_OF_THE_DISK);
     const store = known?.store ?? new PieceStore(join(ownFolder, String(count++)), maxBytes);
     store.maxBytes = maxBytes;
@@ -119,10 +120,12 @@ export function createTorrents(home: string, ownAddress: () => string, patienceM
 
   async function endStream(stream: TorrentStream): Promise<void> {
     if (!streams.delete(stream.id)) return;
+    if (stream.lacksSpace) lackedSpace.add(stream.id);
     const { hash, metadata, store } = stream;
     await stream.end();
     await clearKept();
-    if (metadata) kept = { hash, metadata, store, timer: setTimeout(clearKept, KEPT_MS).unref() };
+    // On a full disk its pieces are in the way.
+    if (metadata && !stream.lacksSpace) kept = { hash, metadata, store, timer: setTimeout(clearKept, KEPT_MS).unref() };
     else await store.clear();
     clearTimeout(restTimer);
     restTimer = setTimeout(restClient, REST_AFTER_MS).unref();
@@ -159,16 +162,17 @@ export function createTorrents(home: string, ownAddress: () => string, patienceM
     stream.ended.addEventListener('abort', () => line.end());
     return sendStream(context, line, { 'cache-control': 'no-store' });
   });
-  const streamOf = async (context: Context) => streams.get((await context.req.json<{ id: string }>()).id);
+  const idIn = async (context: Context) => (await context.req.json<{ id: string }>()).id;
   control.post('/status', async (context) => {
-    const stream = await streamOf(context);
-    const failed = { phase: 'failed' } satisfies Partial<TorrentStatus>;
+    const id = await idIn(context);
+    const stream = streams.get(id);
+    const failed: Partial<TorrentStatus> = { phase: 'failed', ...(lackedSpace.has(id) && { verdict: 'no_space' }) };
     if (!stream) return context.json(failed);
     const name = encodeURIComponent(stream.file?.name ?? '');
     return context.json(stream.status(`${ownAddress()}/torrent/${stream.id}/${name}`));
   });
   control.post('/close', async (context) => {
-    const stream = await streamOf(context);
+    const stream = streams.get(await idIn(context));
     if (stream) await inTurn(() => endStream(stream));
     return context.json(null);
   });

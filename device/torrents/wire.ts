@@ -17,8 +17,8 @@ export interface TorrentRequest {
 
 export interface TorrentStatus {
   phase: 'searching' | 'buffering' | 'ready' | 'failed';
-  /** Nobody who shares the torrent was found. */
-  verdict?: 'no_sharers';
+  /** Nobody who shares the torrent was found, or the disk is full: then it has failed. */
+  verdict?: 'no_sharers' | 'no_space';
   /** Once ready. */
   url?: string;
   peers_live: number;

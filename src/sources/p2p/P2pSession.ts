@@ -11,7 +11,7 @@ export interface P2pCancelToken {
 export type P2pResolveOutcome =
   | { kind: 'play'; url: string; status: Fields }
   | { kind: 'no-sharers'; status: Fields }
-  | { kind: 'failed' | 'cancelled' };
+  | { kind: 'failed' | 'no-space' | 'cancelled' };
 
 interface EngineSteps {
   /** Gives the new stream's id. */
@@ -67,7 +67,7 @@ export class P2pSession {
           stream.url = String(status.url);
           return { kind: 'play', url: stream.url, status };
         }
-        if (status.phase === 'failed') return { kind: 'failed' };
+        if (status.phase === 'failed') return { kind: status.verdict === 'no_space' ? 'no-space' : 'failed' };
         if (status.verdict === 'no_sharers') return { kind: 'no-sharers', status };
         await this.sleep(POLL_MS);
       }

@@ -86,6 +86,7 @@ test.each([
   ['no sharers', {}, false, { verdict: 'no_sharers' }, 'no-sharers', ['Cannot play this source']],
   ["no sharers for the app's own pick", {}, true, { verdict: 'no_sharers' }, 'no-sharers', []],
   ['a failing engine', {}, true, { phase: 'failed' }, 'failed', ['Cannot play this source']],
+  ['a full disk', {}, true, { phase: 'failed', verdict: 'no_space' }, 'no-space', ['Cannot play this source']],
 ])('%s', async (_case, options: object, quiet, status, kind, titles) => {
   const { pick, world, notices } = setUp(options);
   Object.assign(world, { statuses: { [A]: status } }, options);

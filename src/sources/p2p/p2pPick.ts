@@ -10,7 +10,7 @@ import { connectingLine } from './p2pTexts';
 /** "not-p2p" and "refused" leave the stream to the caller. After the others the viewer has been told what is needed. */
 type P2pPrepareResult =
   | { kind: 'play'; stream: AddonStream }
-  | { kind: 'not-p2p' | 'refused' | 'declined' | 'no-sharers' | 'failed' | 'cancelled' };
+  | { kind: 'not-p2p' | 'refused' | 'declined' | 'no-sharers' | 'no-space' | 'failed' | 'cancelled' };
 
 /** A question that is closed without an answer is a no. */
 export const askP2pConsent = (showNotice: ShowNotice): Promise<boolean> =>
@@ -49,6 +49,7 @@ export function createP2pPick(service: P2pService, showNotice: ShowNotice) {
     const title = t('Cannot play this source');
     if (outcome.kind === 'failed')
       showNotice({ title, message: t('This source cannot be played here. Try another source.'), mark: 'alert' });
+    if (outcome.kind === 'no-space') showNotice({ title, message: t('Not enough storage space.'), mark: 'alert' });
     if (outcome.kind === 'no-sharers' && !quiet) showNotice({ title, message: t('No peers found for this source.') });
     return { kind: outcome.kind };
   }
