@@ -69,9 +69,17 @@ export function upNextPromptStart(segments: SkipSegments, duration: number): num
   return Math.max(outro.startTime, duration - UP_NEXT_UNTRUSTED_OUTRO_WINDOW_S);
 }
 
-/** Whether the card came so late, since a panel lay over it, that the countdown would leave nobody a choice. */
-export const cameTooLate = ({ promptStart, shownAt }: { promptStart: number; shownAt: number }, duration: number) =>
-  shownAt > promptStart + LATE_REPORT_S && shownAt > duration - UP_NEXT_ADVANCE_BEFORE_END_S - TIME_TO_CHOOSE_S;
+/**
+ * Whether the card came so late, since a panel lay over it, that the countdown would leave nobody a choice. After a seek
+ * there is one until the film counts as having played on.
+ */
+export const cameTooLate = (
+  { promptStart, shownAt, afterSeek }: { promptStart: number; shownAt: number; afterSeek: boolean },
+  duration: number,
+) =>
+  !afterSeek &&
+  shownAt > promptStart + LATE_REPORT_S &&
+  shownAt > duration - UP_NEXT_ADVANCE_BEFORE_END_S - TIME_TO_CHOOSE_S;
 
 /** Over known credits it counts from when the card appeared; without them, through the file's last seconds. */
 export function upNextCountdown(input: UpNextCountdownInput): UpNextCountdownState {

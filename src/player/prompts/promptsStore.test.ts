@@ -106,6 +106,16 @@ describe('the end', () => {
     expect(episode(facts).playFrom(0)).toEqual(done);
   });
 
+  test.each([2691, 2699])('whoever seeks to %i and stays at the end goes on', (time) => {
+    const facts = { settledFrom: time + 10 };
+    const { at, playFrom, done } = episode(facts);
+    playFrom(time);
+    expect([at(2700).upNext !== null, done]).toEqual([true, []]);
+    facts.settledFrom = 0;
+    at(2700);
+    expect(done).toEqual(['next at 2700']);
+  });
+
   test('a position far past the end is not believed', () => {
     const { at, done } = episode({ next: undefined });
     at(2703);

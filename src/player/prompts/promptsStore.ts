@@ -49,6 +49,8 @@ export interface UpNext {
   fromOutro: boolean;
   /** The position at which the card appeared. */
   shownAt: number;
+  /** It appeared as a seek had only just led there. */
+  afterSeek: boolean;
 }
 
 interface PromptsState {
@@ -107,7 +109,8 @@ export function createPromptsStore(clock: Clock, actions: PromptActions): Prompt
       const video = shown?.video ?? next;
       if (!video) return;
       ending = 'offered';
-      const upNext = { video, promptStart, fromOutro, shownAt: shown?.shownAt ?? time - SEEK_SLACK };
+      const { shownAt, afterSeek } = shown ?? { shownAt: time - SEEK_SLACK, afterSeek: time < settledFrom };
+      const upNext = { video, promptStart, fromOutro, shownAt, afterSeek };
       if (shown?.promptStart !== promptStart || shown.fromOutro !== fromOutro) set({ upNext });
       if (!autoNext || time < settledFrom || cameTooLate(upNext, duration)) return;
       if (upNextCountdown({ ...upNext, position: time, duration }).advance) playNext();

@@ -52,7 +52,9 @@ export function usePrompts(inputs: PromptInputs) {
     // After the engine has finished its own step: an answer to it may be a seek, or the end of the screen.
     let isCurrent = true;
     const end = playback.store.subscribe((state, before) => {
-      if (state.time === before.time && state.duration === before.duration) return;
+      // A film that a seek has taken to its end stands there until that counts, unless it is paused.
+      const hasSettled = state.settledFrom < before.settledFrom && !state.paused;
+      if (state.time === before.time && state.duration === before.duration && !hasSettled) return;
       queueMicrotask(() => isCurrent && update());
     });
     return () => {
