@@ -171,11 +171,6 @@ export function createHistoryEdits(dependencies: LibraryDependencies, delivery: 
       }
       const accountId = accountProfileId();
       if (!accountId) return;
-      const episodes = targets.map(({ season, episode, runtimeSeconds = 0 }) => ({
-        season,
-        episode,
-        ...(runtimeSeconds > 0 && { runtimeSeconds: Math.round(runtimeSeconds) }),
-      }));
       // Without an answer each row is sent by itself.
       const queuedBefore = queues.history.read(accountId);
       const removed = watched
@@ -185,8 +180,19 @@ export function createHistoryEdits(dependencies: LibraryDependencies, delivery: 
       queues.queueSaves(accountId, marked, 'autosave');
       queues.historyDeletes.change(accountId, (deletes) => queueHistoryDeletes(deletes, removed));
       try {
+        // A deletion that is under way might take the marks along.
+        await delivery.deletesAnswered(accountId, imdbId);
+        // Some of them may have been taken back meanwhile.
+        const index = new Set(lists.of(profileId).watchedIndex);
+        const episodes = targets
+          .filter(({ season, episode }) => index.has(watchedKey(imdbId, season, episode)) === watched)
+          .map(({ season, episode, runtimeSeconds = 0 }) => ({
+            season,
+            episode,
+            ...(runtimeSeconds > 0 && { runtimeSeconds: Math.round(runtimeSeconds) }),
+          }));
         const body = { imdbId, watched, isMark, episodes, title: wireTitle(title), poster: poster || undefined };
-        await sync.markEpisodes({ ...body, clientUpdatedAt: isoTime(startedAt) }, accountId);
+        if (episodes.length > 0) await sync.markEpisodes({ ...body, clientUpdatedAt: isoTime(startedAt) }, accountId);
       } catch (error) {
         if (isUnanswered(error)) return delivery.retryLater();
         queues.restoreSaves(accountId, rowKeys, marked, queuedBefore);

@@ -246,6 +246,7 @@ export function createLibraryDelivery(dependencies: LibraryDependencies, retryLa
     },
 
     retryLater,
+    deletesAnswered,
     dropSaves,
     deliverHistoryDeletes,
     /** For the active profile, if it has an account. What waits of the rows is no longer sent. */

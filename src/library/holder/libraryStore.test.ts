@@ -10,7 +10,7 @@ import {
   type SimulatedWorld,
 } from '../../../tests/simulation/simulatedWorld';
 import { buildContinueWatchingList } from '../continue/continueWatchingList';
-import type { HistoryItem } from '../history/historyItem';
+import { type HistoryItem, historyItemKey } from '../history/historyItem';
 import { historyOfAllTitles } from '../history/historyLimit';
 import { withMarkedFilms } from '../history/markedFilms';
 
@@ -745,11 +745,15 @@ test('clearing the history takes along what is on its way to an account that kno
   void phone.library().clearHistory();
   await world.pass(1000);
   for (const imdbId of ['tt3', 'tt4']) play(phone, imdbId, 900);
+  void phone.library().markEpisodes({ imdbId: 'tt5', watched: true, episodes: episodes.slice(0, 2) });
+  await world.pass(1000);
+  void phone.library().markEpisodes({ imdbId: 'tt5', watched: false, episodes: episodes.slice(0, 1) });
   await world.pass(300_000);
   for (const rows of [phone.library().history, world.account.history.list('anna')])
-    expect(rows.map(({ imdbId, currentTime }) => [imdbId, currentTime]).sort()).toEqual([
-      ['tt3', 900],
-      ['tt4', 900],
+    expect(rows.map((row) => `${historyItemKey(row)} ${row.currentTime}`).sort()).toEqual([
+      'tt3:: 900',
+      'tt4:: 900',
+      'tt5:1:2 2700',
     ]);
 });
 
