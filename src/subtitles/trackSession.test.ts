@@ -26,8 +26,17 @@ const SEARCH_MS = 500;
 const SLOW_MS = 14_000;
 const LOAD_MS = 200;
 
-/** One run of the app, in which the player can be opened several times. One add-on may be slow to bring its language. */
-function createApp(slowLanguage?: string) {
+interface Offer {
+  /** A second add-on has the same languages. */
+  isDouble?: boolean;
+  /** Comes from a slow add-on. */
+  slow?: string;
+  /** Its file has been deleted. */
+  gone?: string;
+}
+
+/** One run of the app, in which the player can be opened several times. */
+function createApp({ slow, gone, isDouble }: Offer = {}) {
   const { clock, pass } = createSimulatedTime(0);
   const crumbs: string[] = [];
   const reports: string[] = [];
@@ -52,15 +61,21 @@ function createApp(slowLanguage?: string) {
     async search({ extras, onFound }) {
       searches.push(extras);
       await wait(clock, SEARCH_MS);
-      const found = Object.keys(FILES).map((code) => ({ id: `a:${code}`, languageCode: code }) as OnlineSubtitle);
-      if (slowLanguage) {
-        onFound?.(found.filter(({ languageCode }) => languageCode !== slowLanguage));
+      const found = (isDouble ? ['a', 'b'] : ['a']).flatMap((addon) =>
+        Object.keys(FILES).map((languageCode) => {
+          const sourceAddonId = languageCode === slow ? 'slow' : addon;
+          return { id: `${sourceAddonId}:${languageCode}`, languageCode, sourceAddonId } as OnlineSubtitle;
+        }),
+      );
+      if (slow) {
+        onFound?.(found.filter(({ languageCode }) => languageCode !== slow));
         await wait(clock, SLOW_MS);
       }
       return found;
     },
     async load({ languageCode }) {
       await wait(clock, LOAD_MS);
+      if (languageCode === gone) return 'unusable';
       return { cues: [...FILES[languageCode as 'eng']], textKey: languageCode };
     },
     syncMemory: new Map(),
@@ -169,10 +184,10 @@ test.each([
 test.each([
   ['a subtitle that is being read stays', 'fre', null, 'eng', 'eng'],
   ['what was missing altogether is taken', 'eng', null, undefined, 'eng'],
-  ['a saved file is waited for', 'fre', 'addon:a:fre', undefined, 'fre'],
+  ['a saved file is waited for', 'fre', 'addon:slow:fre', undefined, 'fre'],
   ['a saved language is not', 'fre', 'addon:fre', 'eng', 'eng'],
 ])('a slow add-on holds the others back no longer: %s', async (_case, slow, initialSubtitleId, early, late) => {
-  const { open, pass } = createApp(slow);
+  const { open, pass } = createApp({ slow });
   const player = open({ initialSubtitleId, settings: { ...DEFAULT_SETTINGS, subtitleLanguage: slow } });
   const inUse = () => {
     const { onlineSubtitles, activeOnlineSubIdx } = player.state();
@@ -184,6 +199,31 @@ test.each([
   expect(inUse()).toBe(early);
   await pass(SLOW_MS);
   expect([inUse(), player.state().onlineSubtitles.length]).toEqual([late, 6]);
+});
+
+test.each([
+  ['eng', null, 'fre'],
+  ['pob', 'addon:a:pob', 'por'],
+])('a file in %s that is gone gives way to another one, unless it was chosen just now', async (gone, saved, other) => {
+  const { open, pass } = createApp({ gone });
+  const settings = { ...DEFAULT_SETTINGS, secondarySubtitleLanguage: 'fr' };
+  const player = open({ settings, initialSubtitleId: saved, initialSubtitleOffset: 2 });
+  const inUse = () => Object.keys(FILES)[player.state().activeOnlineSubIdx ?? -1];
+  await pass(SEARCH_MS + 3000 + 2 * LOAD_MS);
+  expect([inUse(), player.state().subtitleOffset]).toEqual([other, 0]);
+  await player.pick(Object.keys(FILES).indexOf(gone));
+  expect(inUse()).toBe(gone);
+});
+
+test('the next episode gets its subtitle from the add-on whose file was chosen for the last', async () => {
+  const { open, pass } = createApp({ isDouble: true });
+  const ofSecond = Object.keys(FILES).length + FRENCH;
+  const first = open({ season: 1, episode: 1 });
+  await first.pick(ofSecond);
+  first.close();
+  const next = open({ season: 1, episode: 2, initialSubtitleId: 'addon:fre' });
+  await pass(SEARCH_MS);
+  expect(next.state().activeOnlineSubIdx).toBe(ofSecond);
 });
 
 test('off by default chooses nothing and remembers nothing', async () => {

@@ -8,7 +8,7 @@ import {
   audioStartState,
   audioValueToSave,
 } from './choice/audioChoice';
-import { findSavedTrack } from './choice/chosenTracks';
+import { fileKindOf, findSavedLanguage, findSavedTrack } from './choice/chosenTracks';
 import { classifyEmbeddedSubtitleTrack } from './choice/embeddedTrackKind';
 import { playerAudioTrack } from './choice/playerTracks';
 import {
@@ -19,6 +19,7 @@ import {
   withCorrection,
   withOffset,
   withOnlineList,
+  withoutRestored,
   withRestored,
 } from './choice/subtitleChoice';
 import { type CueText, NO_CUE_TEXT } from './cues/subtitleCues';
@@ -32,6 +33,7 @@ import { type TrackServices, trackServices } from './session/trackServices';
 import { changedMembers, trackStateOf } from './session/trackState';
 import { SUBTITLE_OFFSET_LIMIT } from './timing/subtitleOffset';
 import type {
+  OnlineSubtitle,
   PlayerAudioTrack,
   PlayerSubtitleTrack,
   SavedTrackChoices,
@@ -56,7 +58,7 @@ export function createTrackSession(firstInput: TrackInput, services: TrackServic
   const search = createOnlineSearch(services, update);
   const embedded = createEmbeddedTracks(services, update);
   const automaticChoice = createAutomaticChoice(services, update);
-  const file = createActiveFile(services, { searchFacts: search.factsOf, onLoaded });
+  const file = createActiveFile(services, { searchFacts: search.factsOf, onLoaded, onUnusable });
   const sync = createAutomaticSync(services, update);
   const cueClock = createCueClock(clock, update);
   const embeddedText = createEmbeddedText(clock, update);
@@ -76,8 +78,12 @@ export function createTrackSession(firstInput: TrackInput, services: TrackServic
   const recall = (saved: string) => services.chosenTracks.read(titleId(), saved);
   const isFullText = (track: PlayerSubtitleTrack) =>
     classifyEmbeddedSubtitleTrack(track, embedded.tracks(), playback.duration || null).kind === 'full';
-  const findText = (saved: string) =>
-    findSavedTrack(embedded.tracks(), saved.replace(/^embedded:/, ''), () => recall(saved), isFullText);
+  const savedLookup = {
+    track: (saved: string) =>
+      findSavedTrack(embedded.tracks(), saved.replace(/^embedded:/, ''), () => recall(saved), isFullText),
+    file: (files: readonly OnlineSubtitle[], language: string) =>
+      findSavedLanguage(files, language, () => recall(`addon:${language}`)),
+  };
 
   /** The saved choices name a language alone. */
   function rememberTracks(): void {
@@ -85,9 +91,13 @@ export function createTrackSession(firstInput: TrackInput, services: TrackServic
     const { selection } = choice;
     const text = embedded.tracks().find(({ id }) => selection.kind === 'embedded' && id === selection.id);
     const voice = audioTracks.find(({ id }) => audio.byViewer && id === audio.id);
-    const remember = (saved: string, { title }: PlayerAudioTrack, isFull: boolean) =>
+    const remember = (saved: string, { title }: Pick<PlayerAudioTrack, 'title'>, isFull: boolean) =>
       titleId() && services.chosenTracks.write(titleId(), saved, { title, isFull });
     if (subtitleId && text) remember(subtitleId, text, isFullText(text));
+    if (subtitleId && selection.kind === 'online') {
+      const { entry } = selection;
+      remember(`addon:${entry.languageCode}`, { title: fileKindOf(entry) }, true);
+    }
     if (audioTrackId && voice) remember(audioTrackId, voice, true);
   }
 
@@ -106,7 +116,7 @@ export function createTrackSession(firstInput: TrackInput, services: TrackServic
     search.follow(input);
     embedded.follow(input);
     const online = search.offer(choice.selection.kind !== 'none');
-    choice = withRestored(withOnlineList(choice, online.entries), findText, online);
+    choice = withRestored(withOnlineList(choice, online.entries), savedLookup, online);
     const { duration } = playback;
     choice = automaticChoice.follow(choice, { embedded: embedded.tracks(), online, settings, duration });
 
@@ -129,6 +139,14 @@ export function createTrackSession(firstInput: TrackInput, services: TrackServic
     const changed = changedMembers(store.getState(), stateWith(entry ? onlineText : embeddedText.text()));
     if (changed.selectedTextTrack) embeddedText.noteTrackChange();
     if (Object.keys(changed).length > 0) store.setState(changed);
+  }
+
+  /** What the viewer has chosen just now stays, and can be seen to show nothing. */
+  function onUnusable(entry: OnlineSubtitle): void {
+    if (choice.origin === 'user') return;
+    search.drop(entry);
+    if (choice.origin === 'restored') choice = withoutRestored(entry);
+    update();
   }
 
   function onLoaded(rememberedOffset: number): void {

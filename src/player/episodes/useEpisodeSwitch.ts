@@ -60,7 +60,7 @@ export function useEpisodeSwitch({ route, identity, episodes, source, playback, 
       saveAsFinished();
       exit.switchEpisode({
         ...sourcesOf(video),
-        launch: { kind: 'nextEpisode' },
+        launch: { kind: 'nextEpisode', ...presentFields({ previousRelease: source.releaseTitle }) },
         ...(source.mediaServer && { preferServer: true }),
       });
     },

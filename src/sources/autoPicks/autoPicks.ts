@@ -136,7 +136,10 @@ function nextEpisodePick(facts: PickFacts): AutoPick | null {
   if (!goesOnByItself(facts)) return { kind: 'leave-to-viewer' };
   if (params.preferServer && !serverSearchDone) return null;
   const playable = shownRowsOf(scan, serverOptions).filter(isPlayableInternally);
-  const row = playable.find(({ behaviorHints }) => behaviorHints?.bingeGroup === bingeGroup) ?? playable[0];
+  const previousRelease = params.launch?.kind === 'nextEpisode' ? params.launch.previousRelease : undefined;
+  // Not all add-ons say which streams belong together.
+  const row =
+    playable.find(({ behaviorHints }) => behaviorHints?.bingeGroup === bingeGroup) ?? bestOf(playable, previousRelease);
   return opening(row) ?? { kind: 'nothing-to-pick' };
 }
 

@@ -186,6 +186,15 @@ describe('automatic picks', () => {
       episodes,
       '720p',
     ],
+    [
+      'the next episode of the same release, where the add-on groups nothing',
+      {
+        params: { launch: { ...next.launch, previousRelease: 'Reel\nKite.S01E01.720p.WEB.H264-KITE' } },
+        settings: auto,
+      },
+      [row('Attic', { title: 'Kite.S01E02.1080p' }), row('Reel', { title: 'Kite.S01E02.720p.WEB.H264-KITE' })],
+      'Reel',
+    ],
   ])('%s', async (_case, launch, rows, expected, early) => {
     const screen = openScreen(launch);
     await screen.answer('a', rows);

@@ -1,6 +1,7 @@
 import { sha256Hex } from '#/core/values/sha256';
+import { subtitleLanguageMatches } from '../languages/languageLookup';
 import type { StoredEntries } from '../storedEntries';
-import type { PlayerAudioTrack } from '../trackTypes';
+import type { OnlineSubtitle, PlayerAudioTrack } from '../trackTypes';
 import { trackMatchesSavedIdOrLanguage } from './playerTracks';
 
 /** What tells a chosen track from the others of its language. */
@@ -42,4 +43,22 @@ export function findSavedTrack<Track extends PlayerAudioTrack>(
   const alike = fitting.filter((track) => isFull(track) === chosen.isFull);
   const candidates = alike.length > 0 ? alike : fitting;
   return candidates.find(({ title }) => title === chosen.title) ?? candidates[0];
+}
+
+/** What two episodes' files share when they come from one place. */
+export const fileKindOf = ({ sourceAddonId, hearing_impaired }: OnlineSubtitle): string =>
+  hearing_impaired ? `${sourceAddonId} HI` : sourceAddonId;
+
+/** Another episode has other files. The one like the chosen file comes first, and the language itself before a related one. */
+export function findSavedLanguage(
+  files: readonly OnlineSubtitle[],
+  language: string,
+  recall: () => ChosenTrack,
+): OnlineSubtitle | undefined {
+  const exact = files.filter(({ languageCode }) => languageCode === language);
+  const fitting =
+    exact.length > 0 ? exact : files.filter((file) => subtitleLanguageMatches(file.languageCode, language));
+  if (fitting.length < 2) return fitting[0];
+  const { title } = recall();
+  return fitting.find((file) => fileKindOf(file) === title) ?? fitting[0];
 }

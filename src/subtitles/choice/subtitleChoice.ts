@@ -1,4 +1,3 @@
-import { subtitleLanguageMatches } from '../languages/languageLookup';
 import { offsetForSelection, type SubtitleOffsetState, savedSubtitleOffsetKey } from '../timing/subtitleOffset';
 import type { OnlineSubtitle, PlayerSubtitleTrack, TrackInput } from '../trackTypes';
 
@@ -60,34 +59,42 @@ export interface OnlineOffer {
   isFinished: boolean;
 }
 
-/** Finds the video's own track that a saved choice means. */
-type FindTrack = (saved: string) => PlayerSubtitleTrack | undefined;
+/** How a saved choice is found again in another file or episode. */
+interface SavedLookup {
+  track(saved: string): PlayerSubtitleTrack | undefined;
+  file(files: readonly OnlineSubtitle[], language: string): OnlineSubtitle | undefined;
+}
 
 function findSaved(
   saved: string,
-  findTrack: FindTrack,
+  lookup: SavedLookup,
   { entries, choosable }: Pick<OnlineOffer, 'entries' | 'choosable'>,
 ): SubtitleSelection | undefined {
   if (!saved.startsWith('addon:')) {
-    const track = findTrack(saved);
+    const track = lookup.track(saved);
     if (track) return { kind: 'embedded', id: track.id };
     if (/^\d+$/.test(saved)) return undefined;
   }
-  // Another episode has other files, of which the language alone is known. Older versions stored it bare.
+  // Of another episode's file only the language is handed on. Older versions stored it bare.
   const key = saved.replace(/^addon:/, '');
-  const entry =
-    entries.find(({ id }) => id === saved || id === key) ??
-    choosable.find(({ languageCode }) => languageCode === key) ??
-    choosable.find(({ languageCode }) => subtitleLanguageMatches(languageCode, key));
+  const entry = entries.find(({ id }) => id === saved || id === key) ?? lookup.file(choosable, key);
   return entry && { kind: 'online', entry };
 }
 
 /** Takes up the choice of the last time once it is on offer, also in the place of an automatic one. */
-export function withRestored(choice: SubtitleChoice, findTrack: FindTrack, offer: OnlineOffer): SubtitleChoice {
-  const selection = choice.toRestore && findSaved(choice.toRestore, findTrack, offer);
+export function withRestored(choice: SubtitleChoice, lookup: SavedLookup, offer: OnlineOffer): SubtitleChoice {
+  const selection = choice.toRestore && findSaved(choice.toRestore, lookup, offer);
   if (!selection) return choice;
   return withOffset({ ...choice, selection, origin: 'restored', toRestore: null }, choice.offset.value);
 }
+
+/** A saved file that is gone gives way to another one of its language, which is not timed like it. */
+export const withoutRestored = ({ languageCode }: OnlineSubtitle): SubtitleChoice => ({
+  selection: { kind: 'none' },
+  origin: 'none',
+  toRestore: `addon:${languageCode}`,
+  offset: { value: 0, owner: null },
+});
 
 /** A saved online subtitle is waited for, so that no other one flashes up before it. Its add-on may be the slowest. */
 function maySavedStillCome(saved: string, { entries, isSettled, isFinished }: OnlineOffer): boolean {

@@ -11,6 +11,8 @@ const ENTITIES: Readonly<Record<string, string>> = {
   '&nbsp;': '\u00A0',
   '&quot;': '"',
   '&#39;': "'",
+  '&lrm;': '\u200E',
+  '&rlm;': '\u200F',
 };
 
 const BREAK = String.raw`(?:\r\n|\r(?!\n)|\n)`;
@@ -28,7 +30,7 @@ function timestamp(piece: string): number {
 function plainCue(marked: string) {
   const text = withoutBlocks(withoutBlocks(marked, '{\\', '}'), '<', '>', '<b>'.length);
   return {
-    text: trimLines(text.replace(/&(?:amp|lt|gt|nbsp|quot|#39);/g, (entity) => ENTITIES[entity]!)),
+    text: trimLines(text.replace(/&(?:amp|lt|gt|nbsp|quot|#39|lrm|rlm);/g, (entity) => ENTITIES[entity]!)),
     placement: classifyAssEvent(marked, undefined, null),
   };
 }

@@ -11,6 +11,7 @@ test.each([
   ['{\\an5}Hello', []],
   ['<i> One </i>\r\n<font color="red">Two</font>', ['bottom One\nTwo']],
   ['&lt;i&gt; &amp;lt; <> a < b', ['bottom <i> &lt; <> a < b']],
+  ['&rlm;שלום!', ['bottom \u200Fשלום!']],
   ['<i></i>', []],
   ['One\n \n2\n00:00:03,000 --> 00:00:04,000\nTwo', ['bottom One', 'bottom Two']],
   ['One\n \nand more', ['bottom One\n\nand more']],

@@ -33,13 +33,17 @@ export function* readSubtitleFile(bytes: Uint8Array, language: string): Work<Sub
   return { cues: yield* parseSubtitleFile(text), textKey: yield* subtitleTimingSubKey(text) };
 }
 
+/** "unusable" is a file that will never show anything, and null one that could not be had now. */
+export type LoadedSubtitle = SubtitleFile | 'unusable' | null;
+
 async function download(entry: OnlineSubtitle, signal: AbortSignal, { openHttp, clock }: ByteSource) {
   const { downloadUrl: url, requestHeaders: headers } = entry;
   const answer = await openHttp({ url, headers, signal, timeoutMs: ANSWER_TIMEOUT_MS });
   const endTimer = clock.after(READ_TIMEOUT_MS, answer.close);
   try {
-    const isSuccess = answer.status >= 200 && answer.status <= 299;
-    if (!isSuccess || Number(answer.headers['content-length']) > SUBTITLE_ARCHIVE_CAP) return null;
+    if (answer.status === 404 || answer.status === 410) return 'unusable';
+    if (answer.status < 200 || answer.status > 299) return null;
+    if (Number(answer.headers['content-length']) > SUBTITLE_ARCHIVE_CAP) return 'unusable';
     // The one byte over the cap is what makes unpacking refuse it.
     return await readAtMost(answer, SUBTITLE_ARCHIVE_CAP + 1);
   } finally {
@@ -48,14 +52,15 @@ async function download(entry: OnlineSubtitle, signal: AbortSignal, { openHttp, 
   }
 }
 
-/** Null for every failure: the film plays on without the text, and the viewer can pick another subtitle. */
+/** Never fails: the film plays on without the text. */
 export async function loadSubtitleFile(
   entry: OnlineSubtitle,
   signal: AbortSignal,
   source: ByteSource,
-): Promise<SubtitleFile | null> {
+): Promise<LoadedSubtitle> {
   const bytes = await download(entry, signal, source).catch(() => null);
-  if (!bytes) return null;
+  if (bytes === null || bytes === 'unusable') return bytes;
   const slicing = { clock: source.clock, isCancelled: () => signal.aborted };
-  return (await runInSlices(readSubtitleFile(bytes, entry.languageCode), slicing)).result;
+  const { result } = await runInSlices(readSubtitleFile(bytes, entry.languageCode), slicing);
+  return result?.cues.length ? result : 'unusable';
 }

@@ -102,14 +102,16 @@ function* endless() {
 }
 
 test.each([
-  ['a refusal', openAnswer(404, [text]), 0],
-  ['a declared length over the cap', openAnswer(200, endless(), { 'content-length': '6000000' }), 0],
-  ['an endless answer', openAnswer(200, endless()), CAP + 65_536],
-])('%s is given up', async (_, { answer, seen }, bytes) => {
+  ['a refusal', openAnswer(429, [text]), 0, null],
+  ['a file that is gone', openAnswer(404, [text]), 0, 'unusable'],
+  ['a page in its place', openAnswer(200, [strToU8('<html>')]), 6, 'unusable'],
+  ['a declared length over the cap', openAnswer(200, endless(), { 'content-length': '6000000' }), 0, 'unusable'],
+  ['an endless answer', openAnswer(200, endless()), CAP + 65_536, 'unusable'],
+])('%s is given up', async (_, { answer, seen }, bytes, outcome) => {
   const { clock } = createSimulatedTime(0);
-  expect(
-    await loadSubtitleFile(entry, new AbortController().signal, { clock, openHttp: async () => answer }),
-  ).toBeNull();
+  expect(await loadSubtitleFile(entry, new AbortController().signal, { clock, openHttp: async () => answer })).toBe(
+    outcome,
+  );
   expect(seen).toEqual({ bytes, isClosed: true });
 });
 

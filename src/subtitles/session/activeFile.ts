@@ -7,6 +7,7 @@ import type { TrackServices } from './trackServices';
 
 interface Owner {
   searchFacts(entry: OnlineSubtitle): Pick<SubtitleTimingReport, 'hash' | 'files' | 'rank'>;
+  onUnusable(entry: OnlineSubtitle): void;
   /** The file has come, with the viewer's last correction for it on this video, in seconds. */
   onLoaded(rememberedOffset: number): void;
 }
@@ -24,6 +25,7 @@ export function createActiveFile({ load, timingMemory, reportTiming }: TrackServ
   async function start(entry: OnlineSubtitle, streamUrl: string, signal: AbortSignal) {
     const file = await load(entry, signal);
     if (!file || signal.aborted) return;
+    if (file === 'unusable') return owner.onUnusable(entry);
     const videoKey = subtitleTimingFileKey(streamUrl);
     const report = { ...owner.searchFacts(entry), wasSynced: false, correctedMs: 0 };
     const correction = timingMemory.correction(videoKey, file.textKey);

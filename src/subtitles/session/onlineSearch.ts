@@ -33,10 +33,14 @@ export const titleKeyOf = ({ catalogId, imdbId, season, episode }: TrackInput): 
 /** The subtitle files on offer for what plays. Another stream is searched for anew: it has another hash and name. */
 export function createOnlineSearch({ clock, probe, search }: TrackServices, onChange: () => void) {
   const task = createKeyedTask();
+  const unusable = new WeakSet<OnlineSubtitle>();
   let list = listOf([], false);
+  /** As far as they were looked at for `choosable`. */
+  let considered = list.entries;
 
   function settle(): void {
-    list = { ...list, choosable: list.entries, isSettled: true };
+    considered = list.entries;
+    list = { ...list, choosable: considered.filter((entry) => !unusable.has(entry)), isSettled: true };
   }
 
   async function start(input: TrackInput, signal: AbortSignal) {
@@ -89,8 +93,13 @@ export function createOnlineSearch({ clock, probe, search }: TrackServices, onCh
     entries: () => list.entries,
     /** While no subtitle is in use, what comes late may be chosen too. */
     offer(isInUse: boolean): OnlineOffer {
-      if (list.isSettled && !isInUse && list.choosable !== list.entries) settle();
+      if (list.isSettled && !isInUse && considered !== list.entries) settle();
       return list;
+    },
+    /** The app takes another one in its place. */
+    drop(entry: OnlineSubtitle): void {
+      unusable.add(entry);
+      list = { ...list, choosable: list.choosable.filter((other) => other !== entry) };
     },
     stop: task.stop,
     follow(input: TrackInput): void {

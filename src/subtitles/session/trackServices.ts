@@ -6,7 +6,7 @@ import { reportError } from '#/core/reports/telemetry';
 import { keyValueStorage } from '#/core/storage';
 import { openHttp } from '#/platform/http';
 import { type ChosenTracks, createChosenTracks } from '../choice/chosenTracks';
-import { loadSubtitleFile, type SubtitleFile } from '../files/subtitleDownload';
+import { type LoadedSubtitle, loadSubtitleFile } from '../files/subtitleDownload';
 import { createStreamProbe, type StreamProbe } from '../search/streamProbe';
 import { type SubtitleQuery, searchSubtitles } from '../search/subtitleSearch';
 import { createStoredEntries } from '../storedEntries';
@@ -19,7 +19,7 @@ export interface TrackServices {
   clock: Clock;
   probe: StreamProbe;
   search(query: SubtitleQuery): Promise<OnlineSubtitle[]>;
-  load(entry: OnlineSubtitle, signal: AbortSignal): Promise<SubtitleFile | null>;
+  load(entry: OnlineSubtitle, signal: AbortSignal): Promise<LoadedSubtitle>;
   /** Every alignment of this run of the app, so that none is made twice and an undone one stays undone. */
   syncMemory: Map<string, { result: SubtitleSyncResult; undone: boolean }>;
   timingMemory: SubtitleTimingMemory;

@@ -6,8 +6,8 @@ export type SourcesLaunch =
   | { kind: 'resume' }
   /** The best source starts, whatever the settings say. One that is like the release of the episode before is the best. */
   | { kind: 'best'; previousRelease?: string }
-  /** The player goes on to the next episode. */
-  | { kind: 'nextEpisode' }
+  /** The player goes on to the next episode, with the same release where that has it. */
+  | { kind: 'nextEpisode'; previousRelease?: string }
   /** The viewer wants to choose, and nothing starts by itself. The rows of dead links are marked. */
   | { kind: 'choose'; deadLinks?: FailedSources }
   /** The source has just failed in the player, and the same release is looked for again. */
