@@ -1,0 +1,13 @@
+import { expect, test } from 'vitest';
+import { nameOf } from './keys';
+
+test.each([
+  ['F', 'KeyF', 'f'],
+  ['а', 'KeyF', 'f'],
+  ['٥', 'Digit5', '5'],
+  ['q', 'KeyA', 'q'],
+  ['ö', 'Semicolon', 'ö'],
+  ['ArrowLeft', 'ArrowLeft', 'ArrowLeft'],
+])('"%s" at %s goes by "%s"', (key, code, name) => {
+  expect(nameOf({ key, code })).toBe(name);
+});
