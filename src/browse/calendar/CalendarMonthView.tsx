@@ -30,9 +30,15 @@ import {
 } from './calendarMonth';
 import type { Calendar } from './useCalendar';
 
+const EDGE = 12;
+const GAP = 2;
 const SWIPE_START = 16;
 const SWIPE_ENOUGH = 48;
 const PHONE_CELL = 58;
+/** Of a poster: its width for its height. */
+const THUMB_SHAPE = 0.68;
+/** What a low cell needs beside its two posters. */
+const BESIDE_THUMBS = 64;
 
 /** A month with the posters of each day's series, above the episodes of the chosen day. */
 export function CalendarMonthView({ calendar, scrollProps }: { calendar: Calendar; scrollProps: ScrollProps }) {
@@ -43,7 +49,11 @@ export function CalendarMonthView({ calendar, scrollProps }: { calendar: Calenda
   const rows = rowsByDay(agenda);
   const selected = chosen || defaultSelectedDay(month, today, rows);
   const cellHeight = isTablet ? clamp(Math.floor((height * 0.55 - 70) / 6), PHONE_CELL, 92) : PHONE_CELL;
-  const isLow = Math.min(width, CALENDAR_COLUMN.maxWidth) / 7 > 1.8 * cellHeight;
+  const cellWidth = (Math.min(width, CALENDAR_COLUMN.maxWidth) - 2 * EDGE) / 7 - GAP;
+  const isLow = cellWidth > 1.75 * cellHeight;
+  const thumbHeight = isLow
+    ? Math.min(cellHeight - 10, Math.floor((cellWidth - BESIDE_THUMBS) / 2 / THUMB_SHAPE))
+    : cellHeight - 36;
   const choose = (day: string) => setPlace({ month: monthOf(day), chosen: day });
   const turn = (delta: number) => setPlace((last) => ({ month: shiftMonth(last.month, delta), chosen: '' }));
   const forward = isRightToLeft() ? 1 : -1;
@@ -90,6 +100,7 @@ export function CalendarMonthView({ calendar, scrollProps }: { calendar: Calenda
                   key={cell.day}
                   cell={cell}
                   height={cellHeight}
+                  thumbHeight={thumbHeight}
                   isLow={isLow}
                   isSelected={cell.day === selected}
                   onPress={choose}
@@ -115,6 +126,7 @@ export function CalendarMonthView({ calendar, scrollProps }: { calendar: Calenda
 interface DayCellProps {
   cell: MonthCell;
   height: number;
+  thumbHeight: number;
   /** With room for the posters beside the date rather than below it. */
   isLow: boolean;
   isSelected: boolean;
@@ -124,13 +136,13 @@ interface DayCellProps {
 function DayCell({
   cell: { day, date, inMonth, isToday, thumbs, overflow },
   height,
+  thumbHeight,
   isLow,
   isSelected,
   onPress,
 }: DayCellProps) {
   const styles = useThemedStyles(themedStyles);
-  const thumbHeight = height - (isLow ? 10 : 36);
-  const thumb = { height: thumbHeight, width: Math.round(thumbHeight * 0.68) };
+  const thumb = { height: thumbHeight, width: Math.round(thumbHeight * THUMB_SHAPE) };
   const count = thumbs.length + overflow;
   return (
     <Pressable
@@ -159,10 +171,10 @@ function DayCell({
 }
 
 const themedStyles = themed((colors) => ({
-  month: { paddingHorizontal: 12 },
+  month: { paddingHorizontal: EDGE },
   bar: { flexDirection: 'row', alignItems: 'center', gap: 8, paddingHorizontal: 4, marginBottom: 6 },
   title: { flex: 1, color: colors.text, fontSize: 17, fontWeight: '800', textAlign: 'center' },
-  week: { flexDirection: 'row', gap: 2 },
+  week: { flexDirection: 'row', gap: GAP },
   weekday: {
     flex: 1,
     paddingBottom: 6,
@@ -172,8 +184,8 @@ const themedStyles = themed((colors) => ({
     textAlign: 'center',
   },
   cell: { flex: 1, alignItems: 'center', borderRadius: radius.md, borderWidth: 1, borderColor: 'transparent' },
-  lowWeekday: { paddingStart: 22, textAlign: 'left' },
-  lowCell: { flexDirection: 'row', gap: 6, paddingStart: 14 },
+  lowWeekday: { paddingStart: 14, textAlign: 'left' },
+  lowCell: { flexDirection: 'row', gap: 6, paddingStart: 6 },
   selected: { backgroundColor: colors.primaryMuted, borderColor: withAlpha(colors.primary, 0.5) },
   badge: {
     minWidth: 22,
