@@ -5,6 +5,7 @@ import { expect, test } from '../kinzo';
 import { expectAccessible } from '../pages/accessibility';
 import { accountWithAddons, addonCards } from '../pages/addonsPage';
 import { enterAsGuest, signIn } from '../pages/enter';
+import { centreOf, tapAt } from '../pages/finger';
 import { card } from '../pages/libraryPage';
 import { button, described, heading, openTab, press } from '../pages/locators';
 import { pressPlay, sourceRow } from '../pages/playerPage';
@@ -106,9 +107,12 @@ test('an add-on from a pasted link has its rows on Home, and its sources until t
   await addonCards(page).last().click();
   await page.getByRole('switch', { name: 'Use this addon for sources' }).click();
   await expectAccessible(page);
-  for (const place of [2, 1]) {
-    await press(page, /Move Addon 0 up$/);
-    await expect(described(page, new RegExp(`^Addon 0, position ${place}`))).toBeVisible();
+  // The list can't scroll after the row, but the finger goes on where it is.
+  const place = await centreOf(button(page, /Move Addon 0 up$/));
+  const start = Date.now();
+  for (const position of [2, 1]) {
+    await tapAt(page, place, start + 900 * (2 - position));
+    await expect(described(page, new RegExp(`^Addon 0, position ${position}`))).toBeVisible();
   }
   // The row stays under the finger, which would else switch off a part of it.
   await button(page, /Move Addon 0 down$/).dblclick();

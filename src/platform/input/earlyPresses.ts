@@ -5,13 +5,17 @@ import { elementOf } from '../views/elementOf';
 export const DOUBLE_TAP_MS = 350;
 const DOUBLE_CLICK_MS = 250;
 const FINGER_WIDTH = 24;
+/** Whoever presses a button again and again, watching what comes of it, takes less for each. */
+const NEXT_PRESS_MS = 2000;
 
 /** From when on a view takes presses, in the time that events tell. */
 const takesPressesFrom = new WeakMap<Element, number>();
 
 /** When the last finger or button went down and where, and when the last press of one ended. */
-const pointer = { at: 0, isFinger: false, y: 0, clickedAt: 0 };
+const pointer = { at: 0, isFinger: false, x: 0, y: 0, clickedAt: 0 };
 let lastKey: KeyboardEvent | undefined;
+/** A control that its own press has moved away from under the pointer, and how far down it stands now. */
+let moved: { control: HTMLElement; top: number } | undefined;
 
 const isEarly = (target: Element | null, at: number): boolean =>
   target !== null && (at < (takesPressesFrom.get(target) ?? 0) || isEarly(target.parentElement, at));
@@ -21,9 +25,16 @@ function refuse(event: Event): void {
   event.stopPropagation();
 }
 
+/** Whether the pointer comes down where it last did, soon enough to mean what was there, and the list stands as it did. */
+const isPressedAgain = ({ timeStamp, clientX, clientY }: PointerEvent): boolean =>
+  moved !== undefined &&
+  timeStamp - pointer.at < NEXT_PRESS_MS &&
+  Math.hypot(clientX - pointer.x, clientY - pointer.y) < FINGER_WIDTH &&
+  moved.control.getBoundingClientRect().top === moved.top;
+
 /** On a busy phone a tap waits, and something else may long have come under the finger: the tap's own time counts. */
 function onPress(event: Event): void {
-  if (event.target instanceof Element && isEarly(event.target, pointer.at)) refuse(event);
+  if (moved || (event.target instanceof Element && isEarly(event.target, pointer.at))) refuse(event);
 }
 
 function onClick(event: MouseEvent): void {
@@ -31,6 +42,9 @@ function onClick(event: MouseEvent): void {
   if (event.detail === 0) return;
   pointer.clickedAt = event.timeStamp;
   onPress(event);
+  const pressed = moved?.control;
+  moved = undefined;
+  pressed?.click();
 }
 
 /** A key that is held, or pressed twice, is meant for what had the focus at first, unless another key has moved it. */
@@ -43,7 +57,9 @@ function onKeyDown(event: KeyboardEvent): void {
 
 if (typeof document !== 'undefined') {
   const onPointerDown = (event: PointerEvent) => {
-    Object.assign(pointer, { at: event.timeStamp, isFinger: event.pointerType !== 'mouse', y: event.clientY });
+    if (!isPressedAgain(event)) moved = undefined;
+    const { timeStamp: at, clientX: x, clientY: y } = event;
+    Object.assign(pointer, { at, isFinger: event.pointerType !== 'mouse', x, y });
     onPress(event);
   };
   addEventListener('pointerdown', onPointerDown, { capture: true });
@@ -84,6 +100,12 @@ export function ignoreEarlyPresses(view: unknown, readingMs = 0): Unsubscribe {
     delete element.dataset.justShown;
     takesPressesFrom.delete(element);
   };
+}
+
+/** For a control that its press has moved elsewhere: when the pointer presses again at the same place, that is for it too. */
+export function keepNextPress(control: unknown): void {
+  const element = elementOf(control);
+  moved = { control: element, top: element.getBoundingClientRect().top };
 }
 
 /** For a button that removes something: its dialog comes up a little higher or lower than under the finger. */

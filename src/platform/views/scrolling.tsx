@@ -1,7 +1,7 @@
 import { type ComponentRef, type RefObject, useEffect, useLayoutEffect, useRef } from 'react';
 import { View, type ViewProps, type ViewStyle } from 'react-native';
 import { prefersReducedMotion } from '#/platform/device/motion';
-import { ignoreEarlyPresses } from '#/platform/input/earlyPresses';
+import { keepNextPress } from '#/platform/input/earlyPresses';
 import type { Unsubscribe } from '#/platform/subscription';
 import { elementOf } from './elementOf';
 
@@ -98,7 +98,7 @@ function holdPlace(scroller: unknown, view: unknown): () => void {
     // A list that ends too soon gets the room.
     content.style.minHeight = `${source.scrollTop + source.clientHeight + distance()}px`;
     source.scrollBy({ top: distance(), behavior: 'instant' });
-    if (Math.abs(distance()) > 1) ignoreEarlyPresses(source);
+    if (Math.abs(distance()) > 1) keepNextPress(view);
   };
 }
 
