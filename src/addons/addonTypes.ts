@@ -36,7 +36,7 @@ export interface AddonManifest {
   resources?: ManifestResource[];
   catalogs?: ManifestCatalog[];
   idPrefixes?: string[];
-  behaviorHints?: { configurable?: boolean; [hint: string]: unknown };
+  behaviorHints?: { configurable?: boolean; configurationRequired?: boolean; [hint: string]: unknown };
   /** Kinzo's own note, kept here since it must travel through the account: the default add-on that this one is. */
   seededAs?: string;
   /** Kinzo's own as well: the ids that it was installed by before. Profiles may have switched it off by one of these. */

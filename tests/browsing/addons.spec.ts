@@ -149,6 +149,30 @@ test('bad links are refused in words that fit, and stay in the field', async ({ 
   await expect(addonCards(page)).toHaveCount(2);
 });
 
+test('an add-on that has to be set up leads to its settings page, and the link from there takes its place', async ({
+  page,
+  world,
+}) => {
+  const behaviorHints = { configurationRequired: true };
+  const manifest = { id: 'test.key', name: 'Locked', resources: ['stream'] };
+  await planSample(world, { path: '/lantern/manifest.json', body: { ...manifest, behaviorHints } });
+  await planSample(world, { path: '/lantern/my-key/manifest.json', body: manifest });
+  await enterAsGuest(page);
+  await openAddons(page);
+  await add(page, `${world.samples}/lantern/manifest.json`);
+  const settings = page.waitForEvent('popup');
+  await page
+    .getByRole('dialog', { name: /^Installed/ })
+    .getByRole('button', { name: 'Settings' })
+    .click();
+  await expect(await settings).toHaveURL(`${world.samples}/lantern/configure`);
+  await expect(addonCards(page)).toHaveCount(3);
+  await add(page, `${world.samples}/lantern/my-key/configure`);
+  await expect(page.getByRole('textbox', { name: 'Addon link' })).toHaveValue('');
+  await expect(page.getByRole('dialog')).toHaveCount(0);
+  await expect(addonCards(page)).toHaveCount(3);
+});
+
 test('a list goes from one account to another by its export, in the same order', async ({ page, browser, world }) => {
   test.slow(true, 'two apps at once');
   const backend = backendClient(world.backend);

@@ -22,7 +22,7 @@ interface ConsentStoreServices {
 }
 
 export interface ConsentInstallListener {
-  onInstalled(): void;
+  onInstalled(addon: InstalledAddon): void;
   onInstallFailed(error: unknown, manifestUrl: string): void;
 }
 
@@ -81,7 +81,7 @@ export function createConsentStore(services: ConsentStoreServices) {
       store.setState({ isInstalling: true });
       try {
         const addon = await services.installAddon(pending.manifestUrl, pending.manifest);
-        onInstalled();
+        onInstalled(addon);
         store.setState({ pending: null });
         // The add-on stays when this fails, and its switch shows that nothing is sent.
         await save(addonSyncId(addon), true).catch(() =>

@@ -11,7 +11,7 @@ export interface AddonInstallOutcome {
   /** Versions. */
   from?: string | undefined;
   to?: string | undefined;
-  /** A short word. */
+  /** A short word behind the name: why it failed, or what is still to be done. */
   reason?: string | undefined;
 }
 
@@ -46,7 +46,7 @@ export function addonChange(previous: AddonManifest | null | undefined, next: Ad
 }
 
 function labelOf({ name, status, from, to, reason }: AddonInstallOutcome): string {
-  if (status === 'failed') return reason ? `${name} (${reason})` : name;
+  if (reason) return `${name} (${reason})`;
   return status === 'updated' && from && to && from !== to ? t('{name} {from} → {to}', { name, from, to }) : name;
 }
 
@@ -89,6 +89,9 @@ export function summarizeAddonUpdate(outcomes: readonly AddonInstallOutcome[]): 
 }
 
 export const notAnAddonLinkReason = (): string => t('not an addon link');
+
+/** Stands behind an added add-on that answers nothing yet. */
+export const needsSetupReason = (): string => t('has to be set up');
 
 /** The reason behind a failed name. */
 export function addonFailureWord(code: string): string {

@@ -101,8 +101,9 @@ test('a run over several add-ons in one text', () => {
   const outcome = (name: string, status: AddonInstallOutcome['status'], more = {}) => ({ name, status, ...more });
   const many = ['A', 'B', 'C', 'D', 'E'].map((name) => outcome(name, 'added'));
   const failed = outcome('x.test', 'failed', { reason: 'no answer' });
-  expect(summarizeAddonAdd([failed, outcome('F', 'unchanged'), ...many])).toBe(
-    'Added: A, B, C and 2 more. Already installed: F. Could not add: x.test (no answer).',
+  const locked = outcome('F', 'unchanged', { reason: 'has to be set up' });
+  expect(summarizeAddonAdd([failed, locked, ...many])).toBe(
+    'Added: A, B, C and 2 more. Already installed: F (has to be set up). Could not add: x.test (no answer).',
   );
   const updated = outcome('A', 'updated', { from: '1', to: '2' });
   expect(

@@ -2,8 +2,9 @@ import { createStore, type StoreApi } from 'zustand/vanilla';
 import { isConfirmed } from '#/core/session/authService';
 import type { Unsubscribe } from '#/platform/subscription';
 import type { AddonManifest, InstalledAddon } from '../addonTypes';
-import { type AddonInstallOutcome, addonChange } from '../links/addonSummaries';
+import { type AddonInstallOutcome, addonChange, needsSetupReason } from '../links/addonSummaries';
 import { describeAddonFailure } from '../protocol/addonHttp';
+import { needsSetup } from '../protocol/addonProtocolHelpers';
 import { createAddonAccountSync } from './addonAccountSync';
 import type { AddonEdit } from './addonEdits';
 import { collapseDuplicateAddons, isCapabilityDisabled, withProfileSwitches } from './addonListOps';
@@ -135,8 +136,11 @@ export function createAddonStore(services: AddonStoreServices) {
         return installedFrom(manifestUrl)!;
       }),
 
-    installAddonWithOutcome: async (manifestUrl) =>
-      putFetched('install', manifestUrl, await fetchManifest(manifestUrl)),
+    async installAddonWithOutcome(manifestUrl) {
+      const manifest = await fetchManifest(manifestUrl);
+      const outcome = putFetched('install', manifestUrl, manifest);
+      return needsSetup(manifest) ? { ...outcome, reason: needsSetupReason() } : outcome;
+    },
 
     async updateAddon(manifestUrl) {
       if (!installedFrom(manifestUrl)) return undefined;

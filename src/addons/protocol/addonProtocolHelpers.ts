@@ -102,6 +102,10 @@ export function metaProtocol({ behaviorHints }: Pick<AddonMeta, 'behaviorHints'>
 export const isScheduledVideo = (hasScheduledVideos: boolean, released: string | undefined, now: number): boolean =>
   hasScheduledVideos && !!released && Date.parse(released) > now;
 
+/** Whether an add-on answers nothing until its settings page has made a link for the user. */
+export const needsSetup = ({ behaviorHints }: Pick<AddonManifest, 'behaviorHints'>): boolean =>
+  behaviorHints?.configurationRequired === true;
+
 export const CONSENT_BOX_LABEL = message('This addon receives what you watch');
 export const CONSENT_BOX_NOTE = message("Only for this profile. You can turn it off in the addon's settings.");
 export const CONSENT_NEEDS_ACCOUNT = message('Needs a Kinzo account');

@@ -10,7 +10,7 @@ import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedSty
 import type { InstalledAddon } from '../addonTypes';
 import type { AddonConsent } from '../consent/useTrackingConsents';
 import { addonSubtitle } from '../links/addonCapabilities';
-import { CONSENT_NEEDS_ACCOUNT, CONSENT_TOGGLE_LABEL } from '../protocol/addonProtocolHelpers';
+import { CONSENT_NEEDS_ACCOUNT, CONSENT_TOGGLE_LABEL, needsSetup } from '../protocol/addonProtocolHelpers';
 import { AddonRowActions } from './AddonRowActions';
 import { CapabilityChips } from './CapabilityChips';
 
@@ -125,7 +125,7 @@ function Panel({
         name={name}
         canMoveUp={index > 0}
         canMoveDown={index < count - 1}
-        configurable={manifest.behaviorHints?.configurable === true}
+        configurable={manifest.behaviorHints?.configurable === true || needsSetup(manifest)}
         updating={updating}
         onMoveUp={(event) => on.onMove(id, -1, event.currentTarget)}
         onMoveDown={(event) => on.onMove(id, 1, event.currentTarget)}

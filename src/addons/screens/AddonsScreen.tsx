@@ -20,6 +20,7 @@ import { HelpButton } from './HelpButton';
 import { ExportAddonsDialog } from './importExport/ExportAddonsDialog';
 import { ImportAddonsDialog } from './importExport/ImportAddonsDialog';
 import { useAddonAdding } from './useAddonAdding';
+import { useAddonSettings } from './useAddonSettings';
 import { type UpdateProgress, useAddonUpdates } from './useAddonUpdates';
 import { useInstalledList } from './useInstalledList';
 
@@ -54,6 +55,7 @@ export function AddonsScreen() {
   const adding = useAddonAdding();
   const updates = useAddonUpdates();
   const list = useInstalledList();
+  const settings = useAddonSettings();
   const [opened, setOpened] = useState<'menu' | 'import' | 'export'>();
   const close = () => setOpened(undefined);
   const scroller = useRef<ComponentRef<typeof ScrollView>>(null);
@@ -160,7 +162,7 @@ export function AddonsScreen() {
                   holdPlace(button);
                   list.move(id, step);
                 }}
-                onConfigure={list.openSettings}
+                onConfigure={settings.open}
                 onUpdate={updates.update}
                 onRemove={list.remove}
                 onToggleConsent={consents.change}

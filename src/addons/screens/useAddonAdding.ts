@@ -9,17 +9,25 @@ import { normalizeAddonInput, parseAddonList } from '../links/addonLinks';
 import { summarizeAddonAdd } from '../links/addonSummaries';
 import { manifestTracking } from '../protocol/addonProtocolHelpers';
 import { installAddonBatch, reportInstallFailure } from './installAddonBatch';
+import { useAddonSettings } from './useAddonSettings';
 
 /** The field for new add-ons: one link, or several at once. */
 export function useAddonAdding() {
   const { showDialog } = useDialog();
   const { installAddon, installAddonWithOutcome } = useAddons();
+  const { askForSetup } = useAddonSettings();
   const [text, setText] = useState('');
   const [underWay, setUnderWay] = useState(0);
 
   const tellFailure = (error: unknown, link: string) =>
     showDialog({ title: t('Install failed'), message: reportInstallFailure(error, link), icon: TriangleAlert });
-  const consents = useTrackingConsents({ onInstalled: () => setText(''), onInstallFailed: tellFailure });
+  const consents = useTrackingConsents({
+    onInstalled(addon) {
+      setText('');
+      askForSetup(addon);
+    },
+    onInstallFailed: tellFailure,
+  });
 
   /** What was typed while the add-on was being fetched stays. */
   const clear = (added: string) => setText((current) => (current === added ? '' : current));
@@ -28,8 +36,9 @@ export function useAddonAdding() {
     try {
       const manifest = await addonService.fetchManifest(link);
       if (manifestTracking(manifest).needsConsent) return consents.ask(link, manifest);
-      await installAddon(link, manifest);
+      const addon = await installAddon(link, manifest);
       clear(text);
+      askForSetup(addon);
     } catch (error) {
       tellFailure(error, link);
     }

@@ -2,7 +2,6 @@ import { useState } from 'react';
 import { useProfiles } from '#/account/ProfileProvider';
 import { useSettings } from '#/core/settings/SettingsProvider';
 import { t } from '#/i18n/messages';
-import { openLink } from '#/platform/links';
 import { confirmation } from '#/ui/dialogs/confirmation';
 import { useDialog } from '#/ui/dialogs/DialogProvider';
 import { Trash2, TriangleAlert } from '#/ui/icons/icons';
@@ -11,7 +10,6 @@ import { addonService } from '../addonService';
 import type { InstalledAddon } from '../addonTypes';
 import { moveInList } from '../links/addonCapabilities';
 import { isSwitchedOff, switchIdsOf } from '../list/addonListOps';
-import { addonAddress, getAddonBaseUrl } from '../protocol/addonAddress';
 
 const isDefaultMissing = (addons: readonly InstalledAddon[]) => addonService.getMissingDefaultSeeds(addons).length > 0;
 
@@ -42,18 +40,6 @@ export function useInstalledList() {
       const ids = addons.map((addon) => addon.id);
       const order = moveInList(ids, id, step);
       if (order) reorderAddons(order);
-    },
-
-    async openSettings({ manifestUrl }: InstalledAddon): Promise<void> {
-      try {
-        await openLink(addonAddress(getAddonBaseUrl(manifestUrl), 'configure'));
-      } catch {
-        showDialog({
-          title: t('Could not open settings'),
-          message: t('No browser could open this addon’s settings page.'),
-          icon: TriangleAlert,
-        });
-      }
     },
 
     remove({ id, manifest }: InstalledAddon): void {

@@ -1,0 +1,41 @@
+import { t } from '#/i18n/messages';
+import { openLink } from '#/platform/links';
+import { useDialog } from '#/ui/dialogs/DialogProvider';
+import { Settings2, TriangleAlert } from '#/ui/icons/icons';
+import type { InstalledAddon } from '../addonTypes';
+import { addonAddress, getAddonBaseUrl } from '../protocol/addonAddress';
+import { needsSetup } from '../protocol/addonProtocolHelpers';
+
+/** The settings page that an add-on has on its own host. */
+export function useAddonSettings() {
+  const { showDialog } = useDialog();
+
+  async function open({ manifestUrl }: InstalledAddon): Promise<void> {
+    try {
+      await openLink(addonAddress(getAddonBaseUrl(manifestUrl), 'configure'));
+    } catch {
+      showDialog({
+        title: t('Could not open settings'),
+        message: t('No browser could open this addon’s settings page.'),
+        icon: TriangleAlert,
+      });
+    }
+  }
+
+  /** For one that has just been installed. */
+  function askForSetup(addon: InstalledAddon): void {
+    if (!needsSetup(addon.manifest)) return;
+    showDialog({
+      title: t('Installed'),
+      message: t(
+        '{name} has to be set up before it works. Its settings page makes a link for you: add that one here, and it takes this one’s place.',
+        { name: addon.manifest.name || addon.id },
+      ),
+      icon: Settings2,
+      actions: [{ label: t('Not now') }, { label: t('Settings'), onPress: () => void open(addon) }],
+      waitsForTurn: true,
+    });
+  }
+
+  return { open, askForSetup };
+}
