@@ -185,7 +185,7 @@ export function createParties(clock: TimerClock, people: People) {
     'room:pause': by('controller', ({ room, member }, { position }) => room.playback.pause(member.userId, position)),
     'room:sync': by('host', ({ room }, sample) => room.playback.sample(sample)),
     'room:seek': by('host', ({ room }, { position }) => room.playback.seek(position)),
-    'room:start_at': by('host', ({ room }, { position }) => room.playback.arm(position)),
+    'room:start_at': by('host', ({ room }, { position }) => room.startAt(position)),
     'room:force_start': by('host', ({ room }) => room.playback.forceStart()),
     'room:source_update': by('host', ({ room }, { source }) => room.setSource(source)),
     'room:join_decision': by('host', ({ room }, decision) => room.decide(decision)),

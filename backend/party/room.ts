@@ -199,6 +199,18 @@ export function createRoom(code: string, hostId: string, wanted: NewRoom, { cloc
     onClosed();
   }
 
+  function setReady(member: Member, ready: boolean): void {
+    if (member.ready === ready) return;
+    member.ready = ready;
+    to()('room:ready_state', { userId: member.userId, ready });
+  }
+
+  /** Who was ready for the start before may have had a film that failed. */
+  function beginStart(position: number): void {
+    for (const member of members.values()) setReady(member, false);
+    playback.arm(position);
+  }
+
   return {
     code,
     hostId,
@@ -279,24 +291,23 @@ export function createRoom(code: string, hostId: string, wanted: NewRoom, { cloc
     chat: say,
     react: ({ userId, username }: Member, emote: string) =>
       listenersOf(userId)('room:reaction', { userId, username, emote, ts: clock.now() }),
-    setReady(member: Member, ready: boolean): void {
-      member.ready = ready;
-      to()('room:ready_state', { userId: member.userId, ready });
-    },
+    setReady,
 
     /** A guest may browse on while the party goes on without them. */
     setPresent(member: Member, present: boolean): void {
       if (!member.isHost && member.present !== present) move(member, { present });
     },
 
+    startAt: beginStart,
+
     /** A player that has loaded the title before this one is not ready for it. */
-    loaded({ userId }: Member, title: Message<'room:playback_ready'>): void {
+    loaded(member: Member, title: Message<'room:playback_ready'>): void {
       const isOther =
         title &&
         (title.imdbId !== media.imdbId ||
           title.season !== (media.season ?? null) ||
           title.episode !== (media.episode ?? null));
-      if (!isOther) playback.ready(userId);
+      if (!isOther && playback.ready(member.userId)) setReady(member, true);
     },
 
     setSource(next: WireSource): void {
@@ -309,7 +320,7 @@ export function createRoom(code: string, hostId: string, wanted: NewRoom, { cloc
     changeMedia({ position, source: next, ...title }: Message<'room:media_change'>): void {
       [media, source] = [title, next];
       guests('room:media_change', { media, position, ts: clock.now(), ...(source && { source }) });
-      playback.arm(position);
+      beginStart(position);
     },
   };
 }

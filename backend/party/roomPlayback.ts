@@ -15,7 +15,7 @@ const GUEST_RANGE_SEC = 2;
 
 type Phase =
   | { kind: 'idle' }
-  | { kind: 'arming'; position: number; pending: Set<string>; waitingTooLong: boolean }
+  | { kind: 'arming'; position: number; pending: Set<string>; waitingTooLong: boolean; armUntil: number }
   | { kind: 'holding'; position: number; stalled: Set<string> }
   /** Playing or paused. A `ts` that lies ahead is a scheduled start. */
   | { kind: 'running'; state: PartyPlaybackState };
@@ -101,25 +101,30 @@ export function createRoomPlayback(clock: TimerClock, { hostId, presentIds, to }
     start(positionAt(clock.now()), 'resume');
   }
 
-  function arm(position: number): void {
+  /** Devices tell one start from the next by its latest time, which a seek while they load leaves as it is. */
+  function arm(position: number, armUntil = clock.now() + LONGEST_ARMING_MS): void {
     endHold();
-    const gate = { kind: 'arming' as const, position, pending: new Set(presentIds()), waitingTooLong: false };
+    const pending = new Set(presentIds());
+    const gate = { kind: 'arming' as const, position, pending, waitingTooLong: false, armUntil };
     enter(gate);
     const noteLongWait = () => {
       gate.waitingTooLong = true;
       tellGate();
     };
-    timers = [clock.after(WAITING_TOO_LONG_MS, noteLongWait), clock.after(LONGEST_ARMING_MS, forceStart)];
-    to()('room:arm', { position, pending: [...gate.pending], armUntil: clock.now() + LONGEST_ARMING_MS });
+    timers = [clock.after(WAITING_TOO_LONG_MS, noteLongWait), clock.after(armUntil - clock.now(), forceStart)];
+    to()('room:arm', { position, pending: [...pending], armUntil });
   }
 
   return {
-    arm,
+    arm: (position: number) => arm(position),
     forceStart,
 
-    ready(userId: string): void {
-      if (phase.kind === 'arming' && phase.pending.delete(userId)) tellGate();
+    /** Answers whether the start has waited for this member. */
+    ready(userId: string): boolean {
+      const isAwaited = phase.kind === 'arming' && phase.pending.delete(userId);
+      if (isAwaited) tellGate();
       else if (isPlaying()) resync(userId);
+      return isAwaited;
     },
 
     sample({ position, paused, hostTs }: Message<'room:sync'>): void {
@@ -167,7 +172,7 @@ export function createRoomPlayback(clock: TimerClock, { hostId, presentIds, to }
     seek(position: number): void {
       if (phase.kind === 'idle') return;
       if (phase.kind === 'arming') {
-        arm(position);
+        arm(position, phase.armUntil);
         return;
       }
       const goesOn = isPlaying() || phase.kind === 'holding';
@@ -208,7 +213,9 @@ export function createRoomPlayback(clock: TimerClock, { hostId, presentIds, to }
       return {
         state: phase.kind === 'idle' ? null : { position, paused: !isPlaying() || isScheduled(), ts },
         stalledUserIds: phase.kind === 'holding' ? [...phase.stalled] : [],
-        ...(phase.kind === 'arming' && { arming: { position, pending: [...phase.pending] } }),
+        ...(phase.kind === 'arming' && {
+          arming: { position, pending: [...phase.pending], armUntil: phase.armUntil },
+        }),
         ...(phase.kind === 'running' && isScheduled() && { scheduledStart: { startAt: phase.state.ts, position } }),
       };
     },

@@ -5,6 +5,7 @@ import { createHolder } from '#/core/holder';
 import { useAuthStore } from '#/core/session/AuthProvider';
 import { subscribeAccessToken } from '#/core/session/tokenStore';
 import { t } from '#/i18n/messages';
+import { partyRoomKey } from '#/library/episodes/partyEpisodes';
 import { onAppStateChange } from '#/platform/device/appState';
 import { onConnectivityChange } from '#/platform/device/connectivity';
 import { type DialogRequest, useDialog } from '#/ui/dialogs/DialogProvider';
@@ -90,6 +91,11 @@ export function WatchPartyProvider({ children }: { children: ReactNode }) {
       navigationRef.addListener('state', () => {
         const { place, setPlace } = party.store.getState();
         setPlace(placeAfter(place, navigationRef.getRootState()?.routes ?? []));
+      }),
+      party.store.subscribe(({ media, place, isHost }, { media: before }) => {
+        if (isHost || place !== 'film' || !media || !before || partyRoomKey(media) === partyRoomKey(before)) return;
+        // An open player follows by itself, but a list of sources would go on to offer the title before.
+        if (navigationRef.isReady() && navigationRef.getCurrentRoute()?.name === 'Streams') openLobby();
       }),
       onAppStateChange((state) => state === 'active' && followUser()),
       onConnectivityChange(({ isConnected }) => isConnected && followUser()),

@@ -77,7 +77,7 @@ export interface WatchPartyRoom {
   /** Oldest first. */
   chatHistory: WireChatMessage[];
   /** There while the room waits for members to load. */
-  arming?: { position: number; pending: string[] };
+  arming?: { position: number; pending: string[]; armUntil?: number };
   scheduledStart?: { startAt: number; position: number };
   stalledUserIds: string[];
 }
@@ -224,7 +224,7 @@ export interface PartyServerEvents {
   'room:seek'(to: { position: number; paused?: boolean; ts: number }): void;
   'room:media_change'(change: { media: PartyMedia; position: number; ts: number; source?: WireSource }): void;
   'room:source_update'(update: { source: WireSource }): void;
-  /** Everyone loads at the position and waits. */
+  /** Everyone loads at the position and waits. Each start has an `armUntil` of its own. */
   'room:arm'(gate: { position: number; pending: string[]; armUntil?: number }): void;
   'room:arm_state'(gate: { pending: string[]; waitingTooLong: boolean }): void;
   'room:start_at'(start: { startAt: number; position: number; reason: StartReason }): void;

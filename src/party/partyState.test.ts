@@ -126,6 +126,30 @@ test('a host who closes the film or its sources is asked, and a guest is not', a
   expect([host.shown, guest.shown]).toEqual([['End the watch party?'], []]);
 });
 
+test('a start that is made anew is told again, a seek meanwhile is not, and who was ready has to be so again', async () => {
+  const { pass, arrive, answered, host, guest, code } = await lobby();
+  const cleo = arrive('cleo');
+  await answered(cleo.state().joinRoom(code));
+  for (const { state } of [guest, cleo]) state().emitReady(true);
+  cleo.state().setPlace('elsewhere');
+  await pass(1000);
+  expect(host.state().readyUserIds).toEqual(['ben', 'cleo']);
+
+  host.state().emitStartAt(0);
+  await pass(1000);
+  host.state().emitSeek(60);
+  await pass(1000);
+  expect([host.state().readyUserIds, cleo.shown]).toEqual([[], ['starting: Film']]);
+  cleo.setNetwork(false);
+  host.state().emitStartAt(0);
+  cleo.setNetwork(true);
+  await pass(5000);
+  expect(cleo.shown).toEqual(['starting: Film', 'no longer starting', 'starting: Film']);
+  guest.openPlayer();
+  await pass(5000);
+  expect(host.state().readyUserIds).toEqual(['ben']);
+});
+
 test('the next user of a device has nothing of the former one', async () => {
   const { pass, answered, host, guest, code } = await lobby([], { friendsOnly: false });
   guest.state().broadcastActivity({ imdbId: 'tt2', mediaType: 'movie', title: 'Other' });

@@ -10,7 +10,7 @@ import { readFriendsSnapshot, writeFriendsSnapshot } from './friendsCache/friend
 import type { Heard, SeatChoice } from './partyEvents';
 import type { PartyMedia } from './partyProtocol';
 import { type ExitOutcome, isSameRoom, type RecentParty, recentPartyAfterExit } from './rules/partyExit';
-import { listOf } from './rules/startGate';
+import { isNewStart, listOf } from './rules/startGate';
 import type { WatchPartyService } from './service/partyService';
 import {
   type FriendNotice,
@@ -300,7 +300,7 @@ export function createWatchPartyStore(services: PartyStoreServices) {
       ),
       on('GATE', (gate) => {
         const { gate: before, place, isInParty, media } = get();
-        const begins = gate.kind === 'arming' && before.kind !== 'arming';
+        const begins = isNewStart(before, gate);
         if (begins) starts += 1;
         set({ gate, ...(gate.kind !== 'arming' && { hasLeftStart: false }) });
         if (!begins || !isInParty || place !== 'elsewhere') return;

@@ -223,3 +223,38 @@ test('the start and the next episode wait for a slow guest, and take along whoev
   for (const guest of [ben, cleo]) await expectInStep(anna, guest);
   expect([...anna.errors, ...ben.errors, ...cleo.errors]).toEqual([]);
 });
+
+test('guests whose film has failed go along when the host starts anew, or picks another episode', async ({
+  people,
+  world,
+}) => {
+  const offer = () => offerSources(world, { 'Test card': '/films/test-card/card.mp4' });
+  await offer();
+  const [anna, ben, cleo] = await Promise.all([people.arrive('anna'), people.arrive('ben'), people.arrive('cleo')]);
+  await meetInLobby(people, anna, ben, 'Static Bloom');
+  await people.befriend(anna, cleo);
+  await button(cleo.page, 'Friends').click();
+  await button(cleo.page, /WATCH PARTY · LIVE/).click(PATIENCE);
+  await button(cleo.page, 'Ready').click(PATIENCE);
+  await planSample(world, { path: '/films/test-card/', status: 403, times: 1000 });
+  await button(anna.page, 'Start party').click();
+  const chooseAnother = ({ page }: Person) => button(page, 'Choose another source');
+  for (const person of [anna, ben, cleo]) await expect(chooseAnother(person)).toBeVisible(PATIENCE);
+  await resetSamples(world);
+  await offer();
+
+  for (const person of [anna, cleo]) {
+    await chooseAnother(person).click();
+    await sourceRow(person.page, 'Test card').waitFor();
+  }
+  await anna.page.goBack();
+  await button(anna.page, 'Keep it open').click(PATIENCE);
+  await expect(anna.page.getByText('1 of 3 ready')).toBeVisible(PATIENCE);
+  await button(anna.page, 'Start party').click();
+  await expect(anna.page.getByText('Waiting for cleo to finish loading…')).toBeVisible(PATIENCE);
+
+  await pickEpisode(anna, 2);
+  await bothPlay(anna, ben, cleo);
+  for (const guest of [ben, cleo]) await expectInStep(anna, guest);
+  expect([...anna.errors, ...ben.errors, ...cleo.errors]).toEqual([]);
+});

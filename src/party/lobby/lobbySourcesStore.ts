@@ -84,6 +84,8 @@ export function createLobbySources(
       const isCurrent = searches.begin();
       isCurrentSearch = isCurrent;
       store.setState(newSearch(roomFacts(party.getState())));
+      // The mark of the film before, or from before a reload.
+      carryOut({ kind: 'ready', ready: false });
       const ends = [
         searches.end,
         watchPartyService.on('SOURCE_UPDATE', () => dispatch({ kind: 'host-chose' })),

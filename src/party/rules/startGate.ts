@@ -1,3 +1,4 @@
+import { numberOrNull } from '#/core/values/records';
 import type { StartReason, WatchPartyRoom } from '../partyProtocol';
 
 /** What keeps the players of a room from playing on their own. */
@@ -14,6 +15,10 @@ type Start = Extract<StartGate, { kind: 'starting' }>;
 export const OPEN_GATE: StartGate = { kind: 'open' };
 
 export const armingOf = (gate: StartGate): Arming | null => (gate.kind === 'arming' ? gate : null);
+
+/** The host may start anew while the others still load for the start before. */
+export const isNewStart = (before: StartGate, gate: StartGate): boolean =>
+  gate.kind === 'arming' && armingOf(before)?.armUntil !== gate.armUntil;
 
 /** The start that this device has still to make. */
 export const dueStart = (gate: StartGate): Start | null => (gate.kind === 'starting' && !gate.isReleased ? gate : null);
@@ -36,7 +41,9 @@ export function gateAfterSnapshot(
   serverNow: number,
 ): StartGate {
   if (typeof arming?.position === 'number') {
-    const { armUntil = null, waitingTooLong = false } = armingOf(gate) ?? {};
+    const before = armingOf(gate);
+    const armUntil = numberOrNull(arming.armUntil) ?? before?.armUntil ?? null;
+    const waitingTooLong = before?.armUntil === armUntil && before.waitingTooLong;
     return { kind: 'arming', position: arming.position, pending: listOf(arming.pending), armUntil, waitingTooLong };
   }
   if (typeof scheduledStart?.startAt === 'number' && serverNow < scheduledStart.startAt) {

@@ -38,7 +38,7 @@ test.each<[string, Device, Device]>([
 
     // While the host still corrects itself against the start.
     a.transport.seekTo(2000);
-    await pass(3000);
+    await pass(5000);
     expect(a.film.position).toBeGreaterThan(2000.5);
     expect(distance()).toBeLessThan(0.25);
 

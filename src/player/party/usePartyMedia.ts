@@ -1,6 +1,7 @@
 import { useEffect, useEffectEvent, useState } from 'react';
 import { presentFields } from '#/core/values/records';
 import { partyEpisodeIdentity, partyRoomKey, partyStreamsParams } from '#/library/episodes/partyEpisodes';
+import { armingOf } from '#/party/rules/startGate';
 import { useWatchParty, useWatchPartyStore } from '#/party/WatchPartyProvider';
 import { useEngineState } from '#/playback/usePlayerEngine';
 import { buildSourceTags } from '#/sources/partySource';
@@ -88,6 +89,15 @@ export function usePartyMedia({ route, identity, source, playback, exit }: Party
   useEffect(() => {
     if (hasEnded) returnToLobby();
   }, [hasEnded]);
+
+  // The lobby leads a guest whose film has failed into the host's next start.
+  const nextStart = useWatchParty((room) => (room.isHost ? null : (armingOf(room.gate)?.armUntil ?? null)));
+  const tryAgain = useEffectEvent(() => {
+    if (isPartyPlayer && playback.store.getState().error) exit.backToLobby();
+  });
+  useEffect(() => {
+    if (nextStart !== null) tryAgain();
+  }, [nextStart]);
 
   return ownDuration;
 }
