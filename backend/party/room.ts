@@ -9,6 +9,7 @@ import type {
   WireSource,
 } from '../../src/party/partyProtocol';
 import { type RefusalKey, wordsOf } from '../http/refusal';
+import { createThrottle } from '../http/throttle';
 import type { Message, NewRoom } from './partyMessages';
 import type { Connection, People, Tell, TimerClock } from './partyTypes';
 import { createRoomPlayback } from './roomPlayback';
@@ -50,6 +51,8 @@ export function createRoom(code: string, hostId: string, wanted: NewRoom, { cloc
   const matchKey = randomBytes(16).toString('hex');
   const members = new Map<string, Member>();
   const knocks = new Map<string, { connection: Connection; cancel(): void }>();
+  /** Whoever waits each time until the host's answer is due can knock again at once, also when refused by mistake. */
+  const knockLimit = createThrottle(clock, { limit: 3, windowMs: 3 * APPROVAL_TIMEOUT_MS });
   /** Those who need not knock. */
   const admitted = new Set([hostId]);
   /**
@@ -132,6 +135,7 @@ export function createRoom(code: string, hostId: string, wanted: NewRoom, { cloc
 
   function knock(connection: Connection): RoomJoinAnswer {
     const { userId } = connection;
+    knockLimit.take(userId);
     endKnock(userId);
     if (knocks.size >= MOST_KNOCKS) return wordsOf('tooManyPeopleAreWaitingTo');
     knocks.set(userId, { connection, cancel: clock.after(APPROVAL_TIMEOUT_MS, () => withdrawKnock(userId)) });

@@ -188,6 +188,24 @@ test.each<[string, (party: Lobby) => void, string[], boolean]>([
   expect(guest.state().knockingAt).toBeNull();
 });
 
+test('whoever is refused can ask again, but not without end', async () => {
+  const { pass, answered, host, guest, code } = await lobby([], { approveJoins: true });
+  for (let round = 0; round < 3; round++) {
+    if (round > 0) await answered(guest.state().joinRoom(code));
+    expect(host.state().pendingJoinRequests).toHaveLength(1);
+    host.state().emitJoinDecision('ben', false);
+    await pass(1000);
+  }
+  await expect(answered(guest.state().joinRoom(code))).rejects.toThrow('Too many requests');
+  expect(host.state().pendingJoinRequests).toEqual([]);
+
+  await pass(180_000);
+  await answered(guest.state().joinRoom(code));
+  host.state().emitJoinDecision('ben', true);
+  await pass(1000);
+  expect(guest.state().isInParty).toBe(true);
+});
+
 test('a request to join outlives a short gap in the line', async () => {
   const { pass, host, guest } = await lobby([], { approveJoins: true });
   guest.setNetwork(false);
