@@ -216,7 +216,8 @@ export function createParties(clock: TimerClock, people: People) {
       // The sender's own screen already shows the message as said.
       if (event !== 'room:chat') return;
       const text = 'Your last message was not sent. Wait a moment.';
-      from.tell('room:chat', { id: randomUUID(), userId: from.userId, username: '', text, kind: 'system' });
+      const told = { kind: 'system', event: 'unsent', text } as const;
+      from.tell('room:chat', { id: randomUUID(), userId: from.userId, username: '', ...told });
     }
   }
 

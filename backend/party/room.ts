@@ -92,11 +92,14 @@ export function createRoom(code: string, hostId: string, wanted: NewRoom, { cloc
     return { userId, username, isHost, avatar, present: isThere(member) };
   };
 
-  function say({ userId, username }: Member, text: string, kind = 'chat'): void {
-    const message = { id: randomUUID(), userId, username, text, ts: clock.now(), kind };
+  function say({ userId, username }: Member, said: Pick<WireChatMessage, 'text' | 'kind' | 'event'>): void {
+    const message = { id: randomUUID(), userId, username, ts: clock.now(), ...said };
     messages = [...messages, message].slice(-KEPT_MESSAGES);
     listenersOf(userId)('room:chat', message);
   }
+
+  const tellOf = (member: Member, event: 'joined' | 'left') =>
+    say(member, { text: `${member.username} ${event}`, kind: 'system', event });
 
   function snapshot(userId: string): WatchPartyRoom {
     return {
@@ -173,7 +176,7 @@ export function createRoom(code: string, hostId: string, wanted: NewRoom, { cloc
       ...{ ready: false, present: true },
     };
     to()('room:participant_joined', publicMember(member));
-    if (!member.isHost) say(member, `${member.username} joined`, 'system');
+    if (!member.isHost) tellOf(member, 'joined');
     members.set(userId, member);
     playback.waitFor(userId);
   }
@@ -188,7 +191,7 @@ export function createRoom(code: string, hostId: string, wanted: NewRoom, { cloc
       return;
     }
     to()('room:participant_left', { userId, username: member.username });
-    say(member, `${member.username} left`, 'system');
+    tellOf(member, 'left');
     playback.stopWaitingFor(userId);
   }
 
@@ -292,7 +295,7 @@ export function createRoom(code: string, hostId: string, wanted: NewRoom, { cloc
       if (removed.get(connection.userId) === connection) removed.delete(connection.userId);
     },
 
-    chat: say,
+    chat: (member: Member, text: string) => say(member, { text, kind: 'chat' }),
     react: ({ userId, username }: Member, emote: string) =>
       listenersOf(userId)('room:reaction', { userId, username, emote, ts: clock.now() }),
     setReady,

@@ -50,6 +50,8 @@ export interface PartyPlaybackState {
   ts: number;
 }
 
+export type RoomEvent = 'joined' | 'left' | 'unsent';
+
 export interface WireChatMessage {
   id?: string;
   userId: string;
@@ -60,6 +62,8 @@ export interface WireChatMessage {
   timestamp?: string;
   /** Anything but "system" and "reaction" reads as "chat". */
   kind?: string;
+  /** What a "system" message tells of the user. The app words it, and `text` is for whoever does not know it. */
+  event?: RoomEvent;
 }
 
 export interface WatchPartyRoom {

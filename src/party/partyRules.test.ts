@@ -1,7 +1,9 @@
 import { expect, test } from 'vitest';
 import { decodeFriendsSnapshot, mergeFriendsSnapshot } from './friendsCache/friendsCacheCodec';
+import type { WireChatMessage } from './partyProtocol';
 import { classifyFriendInput, formatFriendCode, showFriendCodeCharsLine } from './rules/friendCodes';
 import { gateAfterSnapshot, type StartGate } from './rules/startGate';
+import { normalizeChat } from './state/partyChat';
 import { decideDrift } from './timing/partyDrift';
 import { createLatencyEstimator, createSeekSincePlayTracker, steadyLatencyMs } from './timing/partyLatency';
 import { initialStuckState, stallRecoveryAheadSec, stepStuck } from './timing/partyStall';
@@ -49,6 +51,15 @@ test.each<[Parameters<typeof gateAfterSnapshot>[0], StartGate, StartGate]>([
   [{}, startAt(20), startAt(20)],
 ])('a snapshot %j at the time 10', (room, before, after) => {
   expect(gateAfterSnapshot(room, before, 10)).toEqual(after);
+});
+
+test.each([
+  ['joined', 'ben joined'],
+  [undefined, 'Words of the backend'],
+  ['toString', 'Words of the backend'],
+])('a message of the event %s reads "%s"', (event, read) => {
+  const message = { userId: 'u', username: 'ben', text: 'Words of the backend', kind: 'system', event };
+  expect(normalizeChat(message as WireChatMessage, 0).text).toBe(read);
 });
 
 test('the quickest sound exchange sets the clock', () => {

@@ -1,5 +1,6 @@
 import { numberOrNull } from '#/core/values/records';
-import type { WireChatMessage } from '../partyProtocol';
+import { t } from '#/i18n/messages';
+import type { RoomEvent, WireChatMessage } from '../partyProtocol';
 
 export const MAX_CHAT_LENGTH = 500;
 const MAX_CHAT_MESSAGES = 100;
@@ -15,14 +16,20 @@ export interface PartyChatMessage {
   kind: 'chat' | 'system' | 'reaction';
 }
 
+const EVENT_TEXTS: Record<RoomEvent, (username: string) => string> = {
+  joined: (username) => t('{username} joined', { username }),
+  left: (username) => t('{username} left', { username }),
+  unsent: () => t('Your last message was not sent. Wait a moment.'),
+};
+
 export function normalizeChat(message: WireChatMessage, now: number): PartyChatMessage {
-  const { userId, username, text, kind } = message;
+  const { userId, username, text, kind, event } = message;
   const ts = numberOrNull(message.ts);
   return {
     id: message.id ?? `${userId ?? 'u'}-${ts ?? (Date.parse(message.timestamp ?? '') || now)}`,
     userId,
     username,
-    text,
+    text: event && Object.hasOwn(EVENT_TEXTS, event) ? EVENT_TEXTS[event](username) : text,
     timestamp: message.timestamp ?? new Date(ts ?? now).toISOString(),
     kind: kind === 'system' || kind === 'reaction' ? kind : 'chat',
   };
