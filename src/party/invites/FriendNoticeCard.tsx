@@ -13,17 +13,18 @@ const SHOWN_MS = 6000;
 
 interface FriendNoticeCardProps {
   notice: FriendNotice;
+  inFlow: boolean;
   onOpen: () => void;
   onDismiss: () => void;
 }
 
 /** Goes by itself: the Friends screen keeps what it tells. */
-export function FriendNoticeCard({ notice, onOpen, onDismiss }: FriendNoticeCardProps) {
+export function FriendNoticeCard({ notice, inFlow, onOpen, onDismiss }: FriendNoticeCardProps) {
   const shared = useThemedStyles(partyStyles);
   const dismiss = useEffectEvent(onDismiss);
   useEffect(() => systemClock.after(SHOWN_MS, () => dismiss()), []);
   return (
-    <TopCard role="status" onDismiss={onDismiss}>
+    <TopCard role="status" inFlow={inFlow} onDismiss={onDismiss}>
       <NimboPressable role="button" pressScale={0.99} onPress={onOpen} style={[shared.row, shared.fill]}>
         <IconCircle icon={UserPlus} size={40} iconSize={18} />
         <View style={shared.fill}>

@@ -1,11 +1,9 @@
-import { useEffect } from 'react';
 import { useProfiles } from '#/account/ProfileProvider';
 import { useLoaded } from '#/core/useLoaded';
-import { navigateFromAnywhere } from '#/ui/navigation/navigationRef';
 import { useCurrentRoute } from '#/ui/navigation/useCurrentRoute';
-import { useTurn } from '#/ui/overlay/openOverlays';
 import type { PartyJoinRequest } from '../state/roomState';
 import { useWatchParty, useWatchPartyStore } from '../WatchPartyProvider';
+import { FriendNotices } from './FriendNotices';
 
 /**
  * Shows over whatever is open who asks to join the user's party or, outside of one, the newest invite, and else what
@@ -49,29 +47,6 @@ function Invites() {
       invite={invite}
       onJoin={() => acceptInvite(invite.roomCode)}
       onDismiss={() => dismissInvite(invite.id)}
-    />
-  );
-}
-
-/** One after the other, oldest first. None disturbs a film, and the Friends screen shows by itself what they tell. */
-function FriendNotices() {
-  const notice = useWatchParty(({ friendNotices }) => friendNotices[0]);
-  const { dismissFriendNotice } = useWatchPartyStore().getState();
-  const route = useCurrentRoute();
-  const isKnown = route === 'Friends';
-  useEffect(() => {
-    if (notice && isKnown) dismissFriendNotice(notice.id);
-  }, [notice, isKnown, dismissFriendNotice]);
-
-  const hasTurn = useTurn(notice !== undefined && !isKnown && route !== 'Player');
-  const code = useLoaded(hasTurn && 'card', () => import('./FriendNoticeCard'));
-  if (!hasTurn || !notice || !code) return null;
-  return (
-    <code.FriendNoticeCard
-      key={notice.id}
-      notice={notice}
-      onOpen={() => navigateFromAnywhere('Friends')}
-      onDismiss={() => dismissFriendNotice(notice.id)}
     />
   );
 }

@@ -11,17 +11,19 @@ import { themed, useThemedStyles } from '#/ui/theme/useThemedStyles';
 
 interface TopCardProps {
   role: 'alert' | 'status';
+  /** Among what is open, and not over it. */
+  inFlow?: boolean;
   /** Without it the card asks for an answer. */
   onDismiss?: () => void;
   children: ReactNode;
 }
 
-/** News of friends, over the top of whatever is open. */
-export function TopCard({ role, onDismiss, children }: TopCardProps) {
+/** News of friends, by default over the top of whatever is open. */
+export function TopCard({ role, inFlow = false, onDismiss, children }: TopCardProps) {
   const styles = useThemedStyles(themedStyles);
   const insets = useSafeAreaInsets();
   return (
-    <View role={role} style={[styles.place, { top: insets.top + spacing.sm }]}>
+    <View role={role} style={[styles.place, !inFlow && [styles.over, { top: insets.top + spacing.sm }]]}>
       <NimboIn distance={-24} duration={320} style={styles.card}>
         {children}
         {onDismiss && <RoundButton icon={X} label={t('Dismiss')} size={30} bare onPress={onDismiss} />}
@@ -31,7 +33,8 @@ export function TopCard({ role, onDismiss, children }: TopCardProps) {
 }
 
 const themedStyles = themed((colors) => ({
-  place: { position: 'absolute', left: spacing.md, right: spacing.md, alignItems: 'center', pointerEvents: 'box-none' },
+  place: { alignItems: 'center', pointerEvents: 'box-none' },
+  over: { position: 'absolute', left: spacing.md, right: spacing.md },
   card: {
     flexDirection: 'row',
     gap: spacing.md,

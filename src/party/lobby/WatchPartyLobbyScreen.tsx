@@ -18,6 +18,7 @@ import { PillButton } from '../controls/PillButton';
 import { Poster } from '../controls/Poster';
 import { partyStyles } from '../controls/partyStyles';
 import { WarningBanner } from '../controls/WarningBanner';
+import { FriendNotices } from '../invites/FriendNotices';
 import type { PartyMedia, PartyMember } from '../partyProtocol';
 import { shareParty } from '../screens/shareParty';
 import { useWatchParty } from '../WatchPartyProvider';
@@ -98,6 +99,7 @@ function LobbyHeader({ media, onLeave }: { media: PartyMedia; onLeave: () => voi
           onPress={onLeave}
         />
       </View>
+      <FriendNotices inLobby />
       <View style={shared.stack}>
         <NimboPressable
           role="button"

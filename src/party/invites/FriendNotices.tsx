@@ -1,0 +1,34 @@
+import { useEffect } from 'react';
+import { useLoaded } from '#/core/useLoaded';
+import { navigateFromAnywhere } from '#/ui/navigation/navigationRef';
+import { useCurrentRoute } from '#/ui/navigation/useCurrentRoute';
+import { useTurn } from '#/ui/overlay/openOverlays';
+import { useWatchParty, useWatchPartyStore } from '../WatchPartyProvider';
+
+/**
+ * One after the other, oldest first. None disturbs a film, and the Friends screen shows by itself what they tell. The lobby
+ * gives them a place of its own: over its top they would cover the way out of the party.
+ */
+export function FriendNotices({ inLobby = false }: { inLobby?: boolean }) {
+  const notice = useWatchParty(({ friendNotices }) => friendNotices[0]);
+  const { dismissFriendNotice } = useWatchPartyStore().getState();
+  const route = useCurrentRoute();
+  const isKnown = route === 'Friends';
+  useEffect(() => {
+    if (notice && isKnown) dismissFriendNotice(notice.id);
+  }, [notice, isKnown, dismissFriendNotice]);
+
+  const isPlace = inLobby === (route === 'WatchPartyLobby');
+  const hasTurn = useTurn(notice !== undefined && isPlace && !isKnown && route !== 'Player');
+  const code = useLoaded(hasTurn && 'card', () => import('./FriendNoticeCard'));
+  if (!hasTurn || !notice || !code) return null;
+  return (
+    <code.FriendNoticeCard
+      key={notice.id}
+      notice={notice}
+      inFlow={inLobby}
+      onOpen={() => navigateFromAnywhere('Friends')}
+      onDismiss={() => dismissFriendNotice(notice.id)}
+    />
+  );
+}
