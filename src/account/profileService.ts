@@ -1,6 +1,8 @@
 import { STOCK_LOOK } from '#/cards/avatars/stockAvatars';
 import { type ApiClient, apiClient } from '#/core/requests/apiClient';
 import { failureWords } from '#/core/requests/requestClient';
+import { hasGuestKidLimits } from '#/core/session/endedKidSession';
+import { ACTIVE_IS_KID_KEY } from '#/core/session/userScopedKeys';
 import { type KeyValueStorage, keyValueStorage } from '#/core/storage';
 import { asRecord } from '#/core/values/records';
 import { type ProfileStartMode, parseProfileStartMode } from './profileStartDecisions';
@@ -34,7 +36,6 @@ export interface ProfileList {
 
 const LIST_KEY = 'profiles';
 const ACTIVE_KEY = 'activeProfileId';
-const ACTIVE_IS_KID_KEY = 'activeProfileIsKid';
 const START_MODE_KEY = 'profileStartMode';
 /** Stays when the user signs out, as the profiles' downloads do. */
 const IDS_KEY = 'profileIdsByAccount';
@@ -115,6 +116,7 @@ export function createProfileService(api: ApiClient, storage: KeyValueStorage) {
       storage.setItem(ACTIVE_KEY, id);
     },
     getActiveProfileIsKid: () => storage.getItem(ACTIVE_IS_KID_KEY) === 'true',
+    isGuestKid: () => hasGuestKidLimits(storage),
     getStartMode: () => parseProfileStartMode(storage.getItem(START_MODE_KEY)),
     setStartMode: (mode: ProfileStartMode) => storage.setItem(START_MODE_KEY, mode),
     clearActiveProfile(): void {

@@ -230,8 +230,9 @@ export function createProfileStore(services: ProfileStoreServices) {
     }
     const settled = { isLoading: false, isReady: true, loadFailed: false };
     if (step === 'guest') {
-      service.setActiveProfileId(GUEST_PROFILE_ID, false);
-      hold([GUEST_PROFILE], GUEST_PROFILE_ID, settled);
+      const profile = service.isGuestKid() ? { ...GUEST_PROFILE, isKid: true } : GUEST_PROFILE;
+      service.setActiveProfileId(profile.id, profile.isKid);
+      hold([profile], profile.id, settled);
     } else {
       service.clearActiveProfile();
       // In one step: nobody sees a moment without an answer.

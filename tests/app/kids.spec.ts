@@ -70,6 +70,28 @@ test('signing out of a kid’s profile takes the parental PIN, and a reload does
   await expect(button(page, 'Continue without account')).toBeVisible();
 });
 
+test('a session that was ended elsewhere lets a kid neither on as a grown-up guest nor into the account', async ({
+  page,
+  world,
+}) => {
+  const account = await enterAsKidWithPin(page, world);
+  await backendClient(world.backend).endSessions(account.email);
+  await page.reload();
+  await button(page, 'Continue without account').click();
+  const popular = row(page, 'Popular Movies');
+  await expect(popular).toContainText('The Snow Globe Thief');
+  await expect(popular).not.toContainText('The Quiet Machine');
+
+  await openSettings(page, 'Account', 'Sign in or create an account');
+  await field(page, 'Email').fill(account.email);
+  await field(page, 'Password').fill(account.password);
+  await button(page, 'Sign In').click();
+  await button(page, 'Use Main').click();
+  await expect(page.getByRole('dialog', { name: 'Enter parental PIN' })).toBeVisible();
+  await page.keyboard.type('1234');
+  await expect(popular).toContainText('The Quiet Machine');
+});
+
 test('a password that the browser has saved neither resets the PIN for a kid nor deletes the account', async ({
   page,
   world,

@@ -2,6 +2,7 @@ import { createStore } from 'zustand/vanilla';
 import { withinBudget } from '#/core/clock';
 import { type AccountTaskServices, createAccountTask } from '#/core/requests/accountTask';
 import type { AuthState } from '#/core/session/authStore';
+import { HAS_NO_PIN_KEY } from '#/core/session/userScopedKeys';
 import type { KeyValueStorage } from '#/core/storage';
 import { t } from '#/i18n/messages';
 import type { Unsubscribe } from '#/platform/subscription';
@@ -38,9 +39,6 @@ interface Readable<State> {
   getState(): State;
   subscribe(listener: () => void): Unsubscribe;
 }
-
-/** Goes with the account's other keys when it is left. */
-const HAS_NO_PIN_KEY = 'hasNoParentalPin';
 
 /** Whoever wants to leave a kid's profile does not wait longer for an account that keeps silent. */
 const ANSWER_MS = 10_000;

@@ -7,6 +7,7 @@ import { createFakeBackend, FAKE_BASE_URL, type FakeAnswer, later, offline } fro
 import { createTestReach } from '../../../tests/support/testReach';
 import { createAuthService, SignInWithdrawnError } from './authService';
 import { createAuthStore } from './authStore';
+import { hasGuestKidLimits } from './endedKidSession';
 import { createTokenRefresh } from './tokenRefresh';
 import { createTokenStore } from './tokenStore';
 
@@ -149,6 +150,21 @@ test.each([
   expect(state().wouldLoseUnsent()).toBe(false);
   await state().logout();
   expect(storage.getItem('library_p1')).toBeNull();
+});
+
+test.each([
+  ['its user', anna, {}, [true, 'true']],
+  ['somebody else', ben, {}, [true, null]],
+  ['its user, without a parental PIN', anna, { hasNoParentalPin: '1' }, [false, null]],
+])('a kid whose session was ended elsewhere stays one as a guest, and for %s', async (_, next, more, expected) => {
+  const handlers = { 'POST /auth/refresh': () => ({ status: 401 }), 'POST /auth/login': session(next) };
+  const { state, storage } = startApp(handlers, { ...signedIn, activeProfileIsKid: 'true', ...more });
+  await vi.advanceTimersByTimeAsync(0);
+  state().continueWithoutAccount();
+  const isKidAsGuest = hasGuestKidLimits(storage);
+  await state().login(credentials);
+  expect([isKidAsGuest, storage.getItem('activeProfileIsKid')]).toEqual(expected);
+  expect(hasGuestKidLimits(storage)).toBe(false);
 });
 
 test('whoever signs out does not wait for a backend that keeps silent, and leaves nothing', async () => {

@@ -14,6 +14,7 @@ import {
   type Registration,
   SignInWithdrawnError,
 } from './authService';
+import { keepKidLimits, passOnKidLimits } from './endedKidSession';
 import { createGuestSession } from './guestSession';
 import { isAuthError } from './tokenStore';
 import { clearUserScopedStorage, hasUnsentOfOthers, keepUnsentChanges, takeUnsentChanges } from './userScopedKeys';
@@ -95,6 +96,7 @@ export function createAuthStore(services: AuthStoreServices) {
       guest.markPendingAdoption();
       passOnGuestSettings(storage);
     }
+    if (isConfirmed(user)) passOnKidLimits(storage, user.id);
     show(user);
   }
 
@@ -161,6 +163,7 @@ export function createAuthStore(services: AuthStoreServices) {
   async function signOut<Result>(operation: () => Promise<Result>, wasSessionEnded = false): Promise<Result> {
     const { user } = store.getState();
     const result = await changeAccount(operation);
+    if (wasSessionEnded && user) keepKidLimits(storage, user.id);
     if (guest.isAdoptionPending()) {
       clearUserScopedStorage(storage, true);
       guest.enter();

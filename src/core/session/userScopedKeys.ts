@@ -4,15 +4,17 @@ import type { KeyValueStorage } from '#/core/storage';
 import { asRecord } from '#/core/values/records';
 import { GUEST_PROFILE_ID } from './guestProfile';
 
+export const ACTIVE_IS_KID_KEY = 'activeProfileIsKid';
+export const HAS_NO_PIN_KEY = 'hasNoParentalPin';
 /** Whose changes wait for the next sign-in. */
 const WAITING_FOR_KEY = 'unsentChangesOf';
 
 /** What belongs to the signed-in user. Everything else stays with the device, caches and the language among it. */
 const FIXED_KEYS = [
   'activeProfileId',
-  'activeProfileIsKid',
+  ACTIVE_IS_KID_KEY,
   'profiles',
-  'hasNoParentalPin',
+  HAS_NO_PIN_KEY,
   'library',
   'history',
   'settings',
