@@ -363,6 +363,11 @@ describe('searching again', () => {
     expect(listed()).toEqual(before.map((one) => one.replace('old', 'new')));
     screen.addons.setState(({ activeAddons }) => ({ activeAddons: activeAddons.slice(1) }));
     expect(screen.names()).toEqual(['480p']);
+    await screen.answer('b', []);
+    screen.addons.setState(({ addons }) => ({ activeAddons: addons.slice(0, 1) }));
+    expect(screen.state().scan).toMatchObject({ end: { kind: 'found' } });
+    screen.addons.setState(({ addons }) => ({ activeAddons: addons.slice(1) }));
+    expect([screen.names(), screen.state().scan.end?.kind]).toEqual([[], 'empty']);
   });
 
   test('over a refresh the media servers are asked too, and keep what they had until they answer', async () => {

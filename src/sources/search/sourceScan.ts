@@ -195,7 +195,11 @@ export function createSourceScan({ addons, settings, readNetwork, p2pAvailable }
       const follow = () => {
         if (inputs().every((input, place) => input === known[place])) return;
         known = inputs();
-        update({});
+        const { end } = getState();
+        const listed = listing(getState());
+        // The only add-on that had any may be gone.
+        const isEmptied = end?.kind === 'found' && listed.orderedRows.length === 0;
+        setState({ ...listed, ...(isEmptied && { end: { ...end, kind: 'empty' } }) });
       };
       const ends = [addons.subscribe(follow), settings.subscribe(follow), runs.end];
       return () => {
