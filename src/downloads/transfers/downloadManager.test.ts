@@ -143,6 +143,13 @@ test('a poster that is not found leaves no file', async () => {
   expect([device.record('a').posterPath, [...device.disk]]).toEqual([undefined, []]);
 });
 
+test('posters are told apart whatever script their titles’ ids are written in', async () => {
+  const poster = 'https://art.test/a.jpg';
+  await Promise.all([start('kp:Мир', { poster }), start('kp:Сон', { poster })]);
+  await pass(0);
+  expect(device.disk.size).toBe(2);
+});
+
 test('a transfer whose host falls silent shows no speed until it moves again', async () => {
   await start('a');
   const { report } = device.task('a');

@@ -1,3 +1,5 @@
+import { sha256Hex } from '#/core/values/sha256';
+
 export const MAX_ACTIVE_DOWNLOADS = 2;
 export const MIN_FREE_BYTES = 1.5 * 1024 ** 3;
 const PLACEHOLDER_MIN_DECLARED_BYTES = 200 * 1024 ** 2;
@@ -55,7 +57,9 @@ export function targetFile(
   return file;
 }
 
+/** Every profile has to find it again, so what the name leaves out of a long id, or one of another script, is in a digest. */
 export function artFileName(imdbId: string, address: string): string {
   const ending = /^[^?#]*\.(png|webp)(?:[?#]|$)/i.exec(address)?.[1]?.toLowerCase() ?? 'jpg';
-  return `${safeName(imdbId)}.${ending}`;
+  const isWhole = imdbId.length <= LONGEST_NAME && /^[ -~]*$/.test(imdbId);
+  return `${safeName(imdbId)}${isWhole ? '' : `-${sha256Hex(imdbId).slice(0, 8)}`}.${ending}`;
 }
