@@ -5,6 +5,7 @@ import { useAddonsStore } from '#/addons/AddonProvider';
 import { systemClock } from '#/core/clock';
 import { createHolder } from '#/core/holder';
 import { fetchNetworkState } from '#/core/network';
+import { useWhenReached } from '#/core/requests/useWhenReached';
 import { useSettingsStore } from '#/core/settings/SettingsProvider';
 import { keyValueStorage } from '#/core/storage';
 import { onGuestAdopted } from '#/library/libraryNews';
@@ -23,7 +24,7 @@ export function DownloadProvider({ children }: { children: ReactNode }) {
   const profiles = useProfilesStore();
   const addons = useAddonsStore();
   const settings = useSettingsStore();
-  const [{ store, setProfile, adoptGuestDownloads, removeAllOf }] = useState(() =>
+  const [{ store, setProfile, completeTitles, adoptGuestDownloads, removeAllOf }] = useState(() =>
     createDownloadsState({
       records: createDownloadStore(keyValueStorage, systemClock),
       isAvailable: hasDownloadEngine,
@@ -35,12 +36,16 @@ export function DownloadProvider({ children }: { children: ReactNode }) {
   );
   // In the same moment as the profile itself, so that no screen shows one profile with the downloads of another.
   useLayoutEffect(() => {
-    const follow = () => setProfile(profiles.getState().activeProfile?.id ?? null);
+    const follow = () => {
+      const { activeProfile } = profiles.getState();
+      setProfile(activeProfile?.id ?? null, activeProfile?.isKid);
+    };
     follow();
     return profiles.subscribe(follow);
   }, [profiles, setProfile]);
   // Before the library's own effect, which tells of it when the app starts with the new profile.
   useLayoutEffect(() => onGuestAdopted(adoptGuestDownloads), [adoptGuestDownloads]);
   useEffect(() => onProfileDeleted(removeAllOf), [removeAllOf]);
+  useWhenReached(completeTitles);
   return <holder.HolderProvider store={store}>{children}</holder.HolderProvider>;
 }

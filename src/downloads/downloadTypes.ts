@@ -28,6 +28,8 @@ interface DownloadFacts {
 }
 
 export interface DownloadRecord extends DownloadFacts {
+  /** Told while the title can be looked up, for a kid's profile that is offline. Absent until somebody has told. */
+  isForKids?: boolean | undefined;
   /** The "file://" address of the poster's copy. */
   posterPath?: string | undefined;
   /** "queued" until the host has answered. */

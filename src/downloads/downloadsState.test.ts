@@ -18,7 +18,7 @@ function setUp() {
   const device = createTestDevice();
   const network = { isConnected: true, isWifi: true };
   const queryStreams = vi.fn(async (_type: string, _id: string): Promise<AddonStream[]> => [FRESH]);
-  const { store, setProfile, adoptGuestDownloads, removeAllOf } = createDownloadsState({
+  const state = createDownloadsState({
     records: device.records,
     isAvailable: true,
     loadManager: async () => device.runApp(),
@@ -26,8 +26,8 @@ function setUp() {
     isWifiOnly: () => true,
     fetchNetworkState: async () => network,
   });
-  setProfile('ann');
-  return { device, network, queryStreams, store, setProfile, adoptGuestDownloads, removeAllOf, ...store.getState() };
+  state.setProfile('ann');
+  return { device, network, queryStreams, ...state, ...state.store.getState() };
 }
 
 async function setUpFailed() {
@@ -50,6 +50,28 @@ test('the list follows the active profile, and progress replaces only its own re
   expect([store.getState().downloads, await startDownload(testRequest('c'))]).toEqual([[], 'unavailable']);
   setProfile('ann');
   expect(getDownload('a::')?.status).toBe('completed');
+});
+
+test('a kid has those downloads that are known to be for kids, whoever saved them in that profile', async () => {
+  const { device, store, setProfile, completeTitles, startDownload, getExistingDownload } = setUp();
+  const { titles } = device.knobs;
+  titles.set('movie/pip', { id: 'pip', name: 'Pip' }).set('series/mochi', { id: 'mochi', name: 'Mochi' });
+  titles.set('movie/crime', { id: 'crime', name: 'Crime', genres: ['Crime'] });
+  for (const id of ['pip', 'crime', 'later']) {
+    await startDownload(testRequest(id));
+    device.finish(device.task(id));
+  }
+  await startDownload(testRequest('mochi', { type: 'anime', season: 1, episode: 1 }));
+  const shown = () => store.getState().downloads.map(({ imdbId }) => imdbId);
+  titles.clear();
+  setProfile('ann', true);
+  expect([shown(), await getExistingDownload('crime::')]).toEqual([['pip', 'mochi'], null]);
+
+  titles.set('movie/later', { id: 'later', name: 'Later' });
+  completeTitles();
+  await vi.waitFor(() => expect(shown()).toEqual(['pip', 'later', 'mochi']));
+  setProfile('ann');
+  expect(shown()).toEqual(['pip', 'crime', 'later', 'mochi']);
 });
 
 test("a new account gets the guest's downloads, and a later guest does not write over their files", async () => {

@@ -7,7 +7,10 @@ import type { DownloadRecord, DownloadRequest, DownloadStartResult } from './dow
 import type { DownloadManager } from './transfers/downloadManager';
 
 export interface DownloadsState {
-  /** The active profile's. The list changes every second while something loads; a record only when it has changed. */
+  /**
+   * The active profile's; for a kid those that are known to be for kids. The list changes every second while something
+   * loads; a record only when it has changed.
+   */
   downloads: DownloadRecord[];
   downloadsAvailable: boolean;
   /** To draw a record, select it: `useDownloads((state) => state.getDownload(key))`. */
@@ -42,13 +45,18 @@ function keepUnchanged(held: DownloadRecord[], stored: DownloadRecord[]): Downlo
 export function createDownloadsState(services: DownloadsServices) {
   const { records } = services;
   let profileId: string | null = null;
+  let isKid = false;
   let loading: Promise<DownloadManager> | undefined;
 
   function refresh(): void {
     const held = store.getState().downloads;
-    const downloads = keepUnchanged(held, profileId === null ? [] : records.list(profileId));
+    const stored = profileId === null ? [] : records.list(profileId);
+    // A profile may have become a kid's after something was saved in it.
+    const downloads = keepUnchanged(held, isKid ? stored.filter(({ isForKids }) => isForKids) : stored);
     if (downloads !== held) store.setState({ downloads });
   }
+
+  const hasRecords = () => profileId !== null && records.list(profileId).length > 0;
 
   /** An operation stays with the profile that it began for. Without a profile or the manager, `otherwise` answers. */
   async function run<Result>(
@@ -90,12 +98,18 @@ export function createDownloadsState(services: DownloadsServices) {
   }));
 
   /** Transfers of the profile before go on, and write to its list. */
-  function setProfile(next: string | null): void {
-    if (next === profileId) return;
+  function setProfile(next: string | null, isNextKid = false): void {
+    if (next === profileId && isNextKid === isKid) return;
+    const isOther = next !== profileId;
     profileId = next;
+    isKid = isNextKid;
     refresh();
-    if (store.getState().downloads.length > 0)
-      run<void>(undefined, (manager, owner) => manager.reconcileDownloads(owner));
+    if (isOther && hasRecords()) run<void>(undefined, (manager, owner) => manager.reconcileDownloads(owner));
+  }
+
+  /** For when the network is back: what could not be had of a title when it was saved. */
+  function completeTitles(): void {
+    if (hasRecords()) run<void>(undefined, (manager, owner) => manager.completeTitles(owner));
   }
 
   /** No screen would lead to the guest's files any more. */
@@ -110,5 +124,5 @@ export function createDownloadsState(services: DownloadsServices) {
     if (keys.length > 0) run<void>(undefined, (manager) => manager.removeDownloads(owner, keys), owner);
   }
 
-  return { store, setProfile, adoptGuestDownloads, removeAllOf };
+  return { store, setProfile, completeTitles, adoptGuestDownloads, removeAllOf };
 }

@@ -3,8 +3,10 @@ import { StyleSheet, View } from 'react-native';
 import { useStore } from 'zustand';
 import { useKidContentGuard } from '#/addons/titles/useKidContentGuard';
 import { getBackgroundUrl, getLogoUrl } from '#/cards/artwork/imageAddresses';
+import { useDownloads } from '#/downloads/DownloadProvider';
 import { useServerThumbnails } from '#/mediaservers/thumbnails/useServerThumbnails';
 import { useWatchParty } from '#/party/WatchPartyProvider';
+import { isFileUrl } from '#/playback/engine/engineTransitions';
 import { playerEpisodeLine } from '#/playback/episodeLine';
 import { useEngineState } from '#/playback/usePlayerEngine';
 import { EngineView } from '#/playback/view/EngineView';
@@ -40,7 +42,11 @@ import { usePresence } from './usePresence';
 export function PlayerScreen() {
   const [route] = useState(useRouteParams<'Player'>());
   const identity = usePlayerIdentity(route);
-  useKidContentGuard(identity.contentId ?? '', route.type ?? '');
+  // A kid's downloads are those that are for kids. What was played before can lead to others.
+  const isHiddenFile = useDownloads(
+    ({ downloads }) => isFileUrl(route.uri) && !downloads.some(({ filePath }) => filePath === route.uri),
+  );
+  useKidContentGuard(identity.contentId ?? '', route.type ?? '', isHiddenFile);
   const { engine, playback, source, segments, switchSource, server } = usePlayback(route, identity);
   usePresence(route, playback);
   const exit = usePlayerExit(playback, route.fromAutoResume === true);

@@ -1,3 +1,4 @@
+import type { AddonMeta } from '#/addons/addonTypes';
 import { systemClock } from '#/core/clock';
 import type { NetworkState } from '#/core/network';
 import { createStorage } from '#/core/storage';
@@ -40,7 +41,7 @@ export function createTestDevice() {
   const tasks = new Map<string, TestTask>();
   const disk = new Set<string>();
   const reports: string[] = [];
-  const knobs = { free: 0, posterStatus: 200, canProbe: true };
+  const knobs = { free: 0, posterStatus: 200, canProbe: true, titles: new Map<string, AddonMeta>() };
   let tellNetwork = (_state: NetworkState) => {};
 
   const runApp = () =>
@@ -69,6 +70,7 @@ export function createTestDevice() {
         tellNetwork = listener;
       },
       posterUrl: ({ poster }) => poster,
+      getMetadata: async (type, id) => knobs.titles.get(`${type}/${id}`) ?? null,
       requestNotificationPermission() {},
       report: (stage, failure) => reports.push(`${stage} ${failure?.type} ${failure?.code}`),
     });

@@ -19,6 +19,7 @@ import { button, described, field, press } from '../pages/locators';
 import { expectPlaying, openTitle, pauseAt, pressPlay, showControls } from '../pages/playerPage';
 import { openSettings } from '../pages/settingsPage';
 import { pictureTime, teachClock } from '../pages/videoPage';
+import { planSample } from '../samples';
 
 declare const device: Device;
 
@@ -207,6 +208,43 @@ for (const [what, remove] of Object.entries(ways)) {
     await expect.poll(saved).toEqual([]);
   });
 }
+
+test('a profile that becomes a kid’s keeps what is for kids of its downloads, also where no title can be looked up', async ({
+  page,
+  computer,
+  films,
+  world,
+}) => {
+  const [forKids, grownUp] = ['Pip and the Cloud Whale', 'The Quiet Machine'];
+  const account = await backendClient(world.backend).createAccount();
+  const { profile } = await account.ask('POST', '/profiles', { name: 'Ben' });
+  const film = await longFilm(computer, films.folder, 'mp4');
+  await computer.enterWith(film, 'mp4', () => signIn(page, account, 'Ben'));
+  for (const title of [forKids, grownUp]) {
+    await page.goto('/');
+    await pressPlay(page, title);
+    await saveSource(page);
+    await expect(button(page, 'Play offline')).toBeVisible();
+  }
+
+  await planSample(world, { path: '/cinemeta/meta/', status: 500, times: 1000 });
+  await page.goto('/');
+  await openSettings(page, 'Downloads', 'Manage downloads');
+  await press(page, `Play ${grownUp}`);
+  await expectPlaying(page);
+  await account.ask('PATCH', `/profiles/${profile.id}`, { isKid: true });
+  await expect(page.getByRole('heading', { name: 'Not available on this profile' })).toBeVisible();
+  await press(page, 'OK');
+  await expect(page.getByRole('status')).toHaveText(/^1 file saved/);
+  await expect(rowOf(page, grownUp)).toHaveCount(0);
+
+  await computer.restart(true);
+  await page.addInitScript(() => Object.defineProperty(navigator, 'onLine', { value: false }));
+  await page.goto('/');
+  await openSettings(page, 'Downloads', 'Manage downloads');
+  await expect(rowOf(page, forKids)).toBeVisible();
+  await expect(rowOf(page, grownUp)).toHaveCount(0);
+});
 
 test('a full disk and a page in place of the film each say so, and leave no file', async ({ page, computer }) => {
   const host = await computer.enterWith(BYTES);

@@ -8,9 +8,9 @@ import { catalogService } from './catalogService';
 
 /**
  * For screens that show one title: on a kid's profile they close again, with a word why, when the title is not for
- * kids. A title that nothing can be found out about stays open.
+ * kids. A title that nothing can be found out about stays open, unless it is `withheld` from kids anyway.
  */
-export function useKidContentGuard(id: string, type: string): { blocked: boolean } {
+export function useKidContentGuard(id: string, type: string, withheld = false): { blocked: boolean } {
   const isKid = useProfiles((state) => state.activeProfile?.isKid ?? false);
   const { showDialog } = useDialog();
   const navigation = useRootNavigation();
@@ -28,6 +28,10 @@ export function useKidContentGuard(id: string, type: string): { blocked: boolean
     });
     if (navigation.canGoBack()) navigation.goBack();
   });
+
+  useEffect(() => {
+    if (isKid && withheld) block();
+  }, [isKid, withheld]);
 
   useEffect(() => {
     if (!isKid || !id || (type !== 'movie' && type !== 'series') || wasBlocked.current) return;

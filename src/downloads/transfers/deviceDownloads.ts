@@ -1,3 +1,4 @@
+import { catalogService } from '#/addons/titles/catalogService';
 import { getPosterUrl } from '#/cards/artwork/imageAddresses';
 import { systemClock } from '#/core/clock';
 import { CINEMETA_BASE_URL } from '#/core/constants';
@@ -45,6 +46,7 @@ export const downloadManager = createDownloadManager({
   clock: systemClock,
   watchNetwork,
   posterUrl: getPosterUrl,
+  getMetadata: catalogService.getMetadata,
   // A download does not depend on the answer.
   requestNotificationPermission: () => void requestNotifications().catch(() => {}),
   report: (stage, failure) => reportOperationFailure('other', stage, failure),

@@ -136,11 +136,14 @@ test('ids that read alike as file names get files of their own, inside the folde
   ]);
 });
 
-test('a poster that is not found leaves no file', async () => {
+test('a poster that is not found leaves no file, and is asked for again', async () => {
   device.knobs.posterStatus = 404;
   await start('a', { poster: 'https://art.test/a.jpg' });
   await pass(0);
   expect([device.record('a').posterPath, [...device.disk]]).toEqual([undefined, []]);
+  device.knobs.posterStatus = 200;
+  await manager.completeTitles('ann');
+  expect([...device.disk]).toEqual([device.record('a').posterPath]);
 });
 
 test('posters are told apart whatever script their titles’ ids are written in', async () => {

@@ -6,7 +6,7 @@ import { type DownloadRecord, type DownloadRequest, type DownloadStartResult, do
 import { createDownloadRecovery } from './downloadRecovery';
 import { createLiveTransfers, failedWith } from './liveTransfers';
 import { deleteQuietly, type ManagerServices } from './managerServices';
-import { createPosterCopies } from './posterCopies';
+import { createSavedTitles } from './savedTitles';
 import { downloadsFolder, MIN_FREE_BYTES, targetFile } from './transferRules';
 
 export type DownloadManager = ReturnType<typeof createDownloadManager>;
@@ -18,7 +18,7 @@ export function createDownloadManager(services: ManagerServices) {
   const notify = changed.emit;
   const transfers = createLiveTransfers(services, notify);
   const recovery = createDownloadRecovery(services, transfers, notify);
-  const posters = createPosterCopies(services, notify);
+  const titles = createSavedTitles(services, notify);
   const folder = downloadsFolder(engine.documentsFolder);
 
   // Starting, removing and adopting all wait between looking at a record and writing it, so all that changes a
@@ -45,11 +45,13 @@ export function createDownloadManager(services: ManagerServices) {
     const all = records.list(request.profileId);
     const ownFile = all.find(({ key }) => key === request.key)?.filePath;
     // A download that has moved to another profile keeps its file in this one's folder.
-    const othersFiles = records.listEveryProfile().flatMap(({ filePath }) => (filePath === ownFile ? [] : [filePath]));
+    const everyProfiles = records.listEveryProfile();
+    const othersFiles = everyProfiles.flatMap(({ filePath }) => (filePath === ownFile ? [] : [filePath]));
     const now = isoTime(clock.now());
     return {
       ...downloadFacts(request),
-      posterPath: all.find(({ imdbId, posterPath }) => imdbId === request.imdbId && posterPath)?.posterPath,
+      posterPath: everyProfiles.find(({ imdbId, posterPath }) => imdbId === request.imdbId && posterPath)?.posterPath,
+      isForKids: everyProfiles.find(({ imdbId }) => imdbId === request.imdbId)?.isForKids,
       status: 'queued',
       waitingForSlot: !transfers.hasFreeSlot() || undefined,
       filePath: targetFile(folder, request, othersFiles),
@@ -83,7 +85,7 @@ export function createDownloadManager(services: ManagerServices) {
     if (existing && existing.filePath !== record.filePath) await deleteQuietly(files, existing.filePath);
     records.upsert(profileId, record);
     notify();
-    posters.ensureArt(request);
+    titles.prepare(request);
     if (!record.waitingForSlot) return transfers.launch(request, record) ? 'started' : 'unavailable';
     transfers.enqueue(request);
     return 'queued';
@@ -97,7 +99,7 @@ export function createDownloadManager(services: ManagerServices) {
       await deleteQuietly(files, filePath);
       records.remove(profileId, key);
     }
-    for (const path of new Set(removed.map(({ posterPath }) => posterPath))) if (path) await posters.releaseArt(path);
+    for (const path of new Set(removed.map(({ posterPath }) => posterPath))) if (path) await titles.releaseArt(path);
     notify();
     transfers.fillSlots();
   }
@@ -160,7 +162,9 @@ export function createDownloadManager(services: ManagerServices) {
     async reconcileDownloads(profileId: string): Promise<void> {
       await inTurn(() => recovery.adoptTasks(profileId));
       await recovery.checkFiles(profileId);
+      await titles.complete(profileId);
     },
+    completeTitles: titles.complete,
     subscribeDownloads: changed.add,
   };
 }

@@ -1,3 +1,4 @@
+import type { AddonMeta } from '#/addons/addonTypes';
 import type { Clock } from '#/core/clock';
 import type { NetworkState } from '#/core/network';
 import type { OperationFailure } from '#/core/reports/failures';
@@ -12,6 +13,8 @@ export interface ManagerServices {
   clock: Clock;
   watchNetwork(listener: (state: NetworkState) => void): unknown;
   posterUrl(title: { imdbId: string; poster?: string | undefined }): string | undefined;
+  /** Null when the title can't be looked up, and on a kid's profile also when it is not for kids. */
+  getMetadata(type: string, id: string): Promise<AddonMeta | null>;
   requestNotificationPermission(): void;
   report(stage: 'download' | 'download_start', failure: OperationFailure | undefined): void;
 }

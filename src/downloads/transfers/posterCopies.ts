@@ -4,6 +4,8 @@ import type { DownloadRequest } from '../downloadTypes';
 import { deleteQuietly, type ManagerServices } from './managerServices';
 import { artFileName, downloadsFolder, fileUri } from './transferRules';
 
+type PosterFacts = Pick<DownloadRequest, 'profileId' | 'imdbId' | 'poster'>;
+
 /** One copy of each saved title's poster, shared by its episodes and by all profiles, to be seen offline. */
 export function createPosterCopies({ engine, files, records, posterUrl }: ManagerServices, notify: () => void) {
   const folder = fileUri(`${downloadsFolder(engine.documentsFolder)}/art`);
@@ -11,8 +13,10 @@ export function createPosterCopies({ engine, files, records, posterUrl }: Manage
   const share = createSingleFlight<boolean>();
 
   async function copy(address: string, path: string): Promise<boolean> {
+    // One that can't be asked about may be there.
+    const isThere = await files.exists(path).catch(() => null);
+    if (isThere !== false) return isThere === true;
     try {
-      if (await files.exists(path)) return true;
       await files.makeFolder(folder);
       const status = await files.fetch(address, path);
       if (status >= 200 && status <= 299) return true;
@@ -27,16 +31,16 @@ export function createPosterCopies({ engine, files, records, posterUrl }: Manage
     if (!records.listEveryProfile().some(({ posterPath }) => posterPath === path)) await deleteQuietly(files, path);
   }
 
-  async function ensureArt({ profileId, imdbId, poster }: DownloadRequest): Promise<void> {
+  async function ensureArt({ profileId, imdbId, poster }: PosterFacts): Promise<void> {
     const address = posterUrl({ imdbId, poster });
     if (!address || !/^https?:\/\//i.test(address)) return;
     const path = `${folder}/${artFileName(imdbId, address)}`;
     if (!(await share(path, () => copy(address, path)))) return;
     const ofTitle = records.list(profileId).filter((record) => record.imdbId === imdbId);
-    for (const { key, posterPath } of ofTitle) {
-      if (posterPath !== path) records.patch(profileId, key, { posterPath: path });
-    }
+    const others = ofTitle.filter(({ posterPath }) => posterPath !== path);
+    for (const record of others) records.upsert(profileId, { ...record, posterPath: path });
     notify();
+    for (const { posterPath } of others) if (posterPath) await releaseArt(posterPath);
     // The download may have been deleted meanwhile.
     if (ofTitle.length === 0) await releaseArt(path);
   }

@@ -1,0 +1,49 @@
+import { mapWithConcurrency } from '#/addons/catalogs/mapWithConcurrency';
+import { isKidSafeMeta } from '#/addons/titles/kidSafe';
+import type { DownloadRequest } from '../downloadTypes';
+import type { ManagerServices } from './managerServices';
+import { createPosterCopies } from './posterCopies';
+
+const AT_A_TIME = 4;
+
+type TitleFacts = Pick<DownloadRequest, 'imdbId' | 'type' | 'episode'>;
+
+/** What must be there of a saved title when nothing can be looked up: its poster, and whether it is for kids. */
+export function createSavedTitles(services: ManagerServices, notify: () => void) {
+  const { files, records, getMetadata } = services;
+  const { ensureArt, releaseArt } = createPosterCopies(services, notify);
+
+  async function judge(profileId: string, { imdbId, type, episode }: TitleFacts): Promise<void> {
+    // An anime may be saved under its IMDb id, which those who know that type do not know.
+    const usualType = episode === undefined ? 'movie' : 'series';
+    const meta =
+      (await getMetadata(type, imdbId)) ?? (type === usualType ? null : await getMetadata(usualType, imdbId));
+    if (!meta) return;
+    const isForKids = isKidSafeMeta(meta);
+    for (const record of records.list(profileId)) {
+      if (record.imdbId === imdbId) records.upsert(profileId, { ...record, isForKids });
+    }
+    notify();
+  }
+
+  /** A copy that can't be asked about may well be there. */
+  const isCopied = async (path: string | undefined) => path !== undefined && files.exists(path).catch(() => true);
+
+  return {
+    releaseArt,
+
+    prepare(request: DownloadRequest): void {
+      void ensureArt(request);
+      void judge(request.profileId, request);
+    },
+
+    /** Tries again what failed when the title was saved. */
+    async complete(profileId: string): Promise<void> {
+      const titles = new Map(records.list(profileId).map((record) => [record.imdbId, record]));
+      await mapWithConcurrency([...titles.values()], AT_A_TIME, async (record) => {
+        if (record.isForKids === undefined) await judge(profileId, record);
+        if (!(await isCopied(record.posterPath))) await ensureArt({ ...record, profileId });
+      });
+    },
+  };
+}
