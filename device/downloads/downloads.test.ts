@@ -61,6 +61,7 @@ async function waitFor(transfers: Transfers, id: string, state: string): Promise
 
 const older = Buffer.alloc(300_000, 'older ');
 const newer = Buffer.alloc(250_000, 'newer ');
+const other = Buffer.alloc(300_000, 'other ');
 
 test.each<[string, Answer, Buffer, string[]]>([
   ['goes on', (request, answer) => send(request, answer, older, '"1"'), older, []],
@@ -77,6 +78,22 @@ test.each<[string, Answer, Buffer, string[]]>([
     (request, answer) => send(request, answer, newer, '"2"'),
     newer,
     ['none'],
+  ],
+  [
+    'goes on though the host names the file anew with every answer',
+    (request, answer, count) => {
+      // Not the version that was asked for, so all of it comes.
+      if (request.headers['if-range']) delete request.headers.range;
+      send(request, answer, older, `"${count}"`);
+    },
+    older,
+    ['bytes=34464-'],
+  ],
+  [
+    'starts afresh when another file of the same length has taken its place',
+    (request, answer) => send(request, answer, other, '"2"'),
+    other,
+    ['bytes=34464-', 'none'],
   ],
 ])('a download that broke off %s', async (name, second, expected, further) => {
   let breakOff = () => {};

@@ -16,6 +16,8 @@ export interface TransferRecord extends TransferReport {
   /** Tells the file that was begun from one that has taken its place. */
   etag?: string;
   modified?: string;
+  /** Its host names one file anew with every answer, so only its bytes tell that it is still the same. */
+  comparesBytes?: boolean;
   /** A digest of the address, which is forgotten when the transfer ends. */
   source: string;
   /** The page knows no more of it; the beginning of its file waits for another order. */
@@ -55,6 +57,8 @@ const SAVE_EVERY_MS = 2000;
 /** A host that has not begun to answer by then is asked anew. */
 const ANSWER_MS = 30_000;
 const NOTHING_BEHIND = 416;
+/** Of the end of what is there. Compressed films do not agree in so much by chance. */
+const COMPARED_BYTES = 64 * 1024;
 const PASSING_STATUSES = new Set([408, 425, 429, 500, 502, 503, 504, 511]);
 const OWN_HEADERS = /^(range|if-range|accept-encoding|connection|content-length|host)$/i;
 
@@ -92,6 +96,7 @@ async function onDisk<Result>(work: Promise<Result>): Promise<Result> {
 }
 
 const NO_FILM: TransferFailure = { text: 'The host sent no film' };
+const CHANGED: TransferFailure = { text: 'The file has changed' };
 const noSpace = () => new TransferFailed({ text: 'No space left', code: TRANSFER_CODES.noSpace });
 
 interface FetchOptions {
@@ -189,19 +194,32 @@ async function take(
     record.total = Number(answer.headers['content-length']) || 0;
     throw new TransferFailed(NO_FILM, true);
   }
+  const known = record.received;
   await begin(record, answer, path);
-  await onDisk(file.truncate(record.received));
+  const kept = record.received > 0 ? known : 0;
+  await onDisk(file.truncate(kept));
   await save(record.received);
   begun();
-  await receive(record, answer, file, save);
+  await receive(record, answer, file, kept, save);
 }
+
+/** Where the rest of a file is asked for, with the end of what is there when that is to be compared. */
+const restFrom = ({ received, comparesBytes }: TransferRecord) =>
+  comparesBytes ? Math.max(0, received - COMPARED_BYTES) : received;
 
 /** A host that states no length ends a film in the same way as it breaks it off. One that gives parts knows better. */
 async function hasMore(record: TransferRecord, signal: AbortSignal): Promise<boolean> {
   if (record.received === 0) return false;
   const { status, headers, body } = await request(record, signal);
   body.destroy();
-  return status === 206 && Boolean(headers['content-range']?.startsWith(`bytes ${record.received}-`));
+  const { from, end } = rangeOf(headers);
+  return status === 206 && from === restFrom(record) && end >= record.received;
+}
+
+/** "bytes 5-9/10"; a size that is not told is no number. */
+function rangeOf(headers: OutsideAnswer['headers']): { from: number; end: number; size: number } {
+  const [, from, end, size] = /^bytes (\d+)-(\d+)\/(\d+|\*)/.exec(headers['content-range'] ?? '') ?? [];
+  return { from: Number(from), end: Number(end), size: Number(size) };
 }
 
 /** Hosts send their error pages with status 200 too, and name films "text/html": only the bytes tell them apart. */
@@ -242,8 +260,8 @@ async function sizeOf(path: string): Promise<number> {
 async function request(record: TransferRecord, signal: AbortSignal): Promise<OutsideAnswer> {
   const headers = Object.fromEntries(Object.entries(record.headers).filter(([name]) => !OWN_HEADERS.test(name)));
   if (record.received > 0) {
-    headers.range = `bytes=${record.received}-`;
-    const version = versionOf(record);
+    headers.range = `bytes=${restFrom(record)}-`;
+    const version = !record.comparesBytes && versionOf(record);
     if (version) headers['if-range'] = version;
   }
   const patience = new AbortController();
@@ -266,7 +284,7 @@ async function ask(record: TransferRecord, signal: AbortSignal): Promise<Outside
     // Some hosts state a length that their film does not have.
     if (headers['content-range'] === `bytes */${record.received}`) return answer;
     forgetFile(record);
-    throw new Hindrance({ text: 'The file has changed' });
+    throw new Hindrance(CHANGED);
   }
   const failure = { text: `HTTP ${status}`, code: status };
   throw PASSING_STATUSES.has(status) ? new Hindrance(failure) : new TransferFailed(failure);
@@ -284,32 +302,40 @@ function forgetFile(record: TransferRecord): void {
 
 /** Decides whether the answer continues what is there. If not, the file starts afresh: it is never pieced together. */
 async function begin(record: TransferRecord, { status, headers }: OutsideAnswer, path: string): Promise<void> {
-  const [, from, end, size] = /^bytes (\d+)-(\d+)\/(\d+|\*)/.exec(headers['content-range'] ?? '') ?? [];
+  const { from, end, size } = rangeOf(headers);
   // Without the whole length in it, the answer to an open range still reaches to the end.
-  const total = Number(status === 206 ? (size === '*' ? Number(end) + 1 : size) : headers['content-length']) || 0;
+  const total = (status === 206 ? size || end + 1 : Number(headers['content-length'])) || 0;
   const { etag, 'last-modified': modified } = headers;
-  if (status === 206) {
-    // The host has compared the version that it was asked for, and need not name it again.
-    const fits = (known?: string, named?: string) => !known || known === named || (!named && versionOf(record));
-    const isSame =
-      Number(from) === record.received &&
-      (record.total === 0 || record.total === total) &&
-      fits(record.etag, etag) &&
-      fits(record.modified, modified);
-    if (!isSame) {
-      forgetFile(record);
-      throw new Hindrance({ text: 'The file has changed' });
-    }
-  } else forgetFile(record);
+  const isSameLength = record.total === 0 || record.total === total;
+  // The host has compared the version that it was asked for, and need not name it again.
+  const fits = (known?: string, named?: string) => !known || known === named || (!named && versionOf(record));
+  if (record.received > 0 && isSameLength && !record.comparesBytes) {
+    // Another file, or another name for this one: the next try compares them.
+    record.comparesBytes = !(fits(record.etag, etag) && fits(record.modified, modified));
+    if (record.comparesBytes) throw new Hindrance(CHANGED);
+  }
+  if (status === 206 && isSameLength && from === restFrom(record)) record.received = from;
+  else {
+    forgetFile(record);
+    if (status === 206) throw new Hindrance(CHANGED);
+  }
   Object.assign(record, { total, ...(etag && { etag }), ...(modified && { modified }) });
   const { bavail, bsize } = await onDisk(statfs(dirname(path)));
   if (total - record.received > bavail * bsize) throw noSpace();
+}
+
+async function bytesAt(file: FileHandle, position: number, length: number): Promise<Buffer> {
+  if (length === 0) return Buffer.alloc(0);
+  const { buffer, bytesRead } = await onDisk(file.read(Buffer.alloc(length), 0, length, position));
+  return buffer.subarray(0, bytesRead);
 }
 
 async function receive(
   record: TransferRecord,
   { body }: OutsideAnswer,
   file: FileHandle,
+  /** The bytes up to there are on the disk, and must be the same. */
+  kept: number,
   save: (received: number) => Promise<void>,
 ): Promise<void> {
   const silence = watchSilence(body);
@@ -335,6 +361,11 @@ async function receive(
       });
       silence.rest();
       if (done) return;
+      const compared = value.subarray(0, Math.max(0, kept - record.received));
+      if (!compared.equals(await bytesAt(file, record.received, compared.length))) {
+        forgetFile(record);
+        throw new Hindrance(CHANGED);
+      }
       for (let written = 0; written < value.length; ) {
         const left = value.length - written;
         written += (await onDisk(file.write(value, written, left, record.received + written))).bytesWritten;
