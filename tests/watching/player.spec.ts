@@ -316,15 +316,20 @@ test('another source takes over at the same minute, and is the one marked as pla
   // Paused over night: the links of the list have expired, and its add-on gives new ones.
   await page.keyboard.press('Escape');
   await expect(panel(page, 'Change source')).toBeHidden();
-  await offerSources(world, { 'Other card 720p': '/films/test-card/index.m3u8?new', 'New card 480p': CARD });
+  const moved = '/films/tt9910025/film.mkv';
+  const renewed = { 'Test card 1080p': moved, 'Other card 720p': '/films/test-card/index.m3u8?new' };
+  await offerSources(world, { ...renewed, 'New card 480p': CARD });
   await page.evaluate((night) => {
     const now = Date.now;
     Date.now = () => now() + night;
   }, 8 * 3_600_000);
   await pressControl(page, 'Change source');
   await expect(row('New card')).toBeVisible();
-  await expect(row('Test card')).toBeHidden();
   await expect(row('Other card')).toContainText('Playing');
+  await row('Test card').click();
+  await expect
+    .poll(async () => (await page.request.get(`${world.samples}/test/requests`)).json())
+    .toEqual(expect.arrayContaining([moved]));
 });
 
 test('a dead link leads back to the list, and one that fails otherwise says why', async ({ page, world }) => {

@@ -1,5 +1,5 @@
-import { LegendList } from '@legendapp/list/react-native';
-import { useState } from 'react';
+import { LegendList, type LegendListRef } from '@legendapp/list/react-native';
+import { useRef, useState } from 'react';
 import { ScrollView, Text, View } from 'react-native';
 import { t } from '#/i18n/messages';
 import {
@@ -20,6 +20,7 @@ import {
   subtitlePanelView,
 } from '#/subtitles/panel/trackPanelModel';
 import { NimboButton } from '#/ui/controls/NimboButton';
+import { useSteadyPresses } from '#/ui/layout/useSteadyPresses';
 import { themed, useThemedStyles } from '#/ui/theme/useThemedStyles';
 import { type ChoiceDetail, ChoiceRow } from '../panels/ChoiceRow';
 import { PanelNote } from '../panels/PanelNote';
@@ -69,6 +70,8 @@ const BADGE_TONES: Partial<Record<SubtitleBadge['kind'], ChoiceDetail['tone']>> 
   sdh: 'warning',
 };
 
+const keyOf = ({ key }: SubtitlePanelEntry) => key;
+
 interface SubtitleListProps extends ListProps<SubtitlePanelEntry> {
   syncActive: boolean;
   onUndoSync: () => void;
@@ -82,6 +85,8 @@ export function SubtitleList({ entries, preferred, selected, onSelect, syncActiv
   const [menuOpen, setMenuOpen] = useState(false);
   const language = chosenLanguage ?? defaultLanguageChip(entries, preferred, selected);
   const view = subtitlePanelView({ entries, preferred, pinnedKey, source, language });
+  const list = useRef<LegendListRef>(null);
+  useSteadyPresses(list, view.rows, keyOf);
   // The add-ons may still be looking.
   if (entries.length === 0) return <PanelNote text={t('No subtitles found yet.')} />;
 
@@ -108,9 +113,10 @@ export function SubtitleList({ entries, preferred, selected, onSelect, syncActiv
       </ChipRow>
       <View role="radiogroup" aria-label={t('Subtitles')} style={styles.list}>
         <LegendList
+          ref={list}
           data={view.rows}
           extraData={`${selected}|${syncActive}`}
-          keyExtractor={({ key }) => key}
+          keyExtractor={keyOf}
           estimatedItemSize={58}
           showsVerticalScrollIndicator={false}
           style={styles.list}

@@ -1,14 +1,14 @@
 import { LegendList, type LegendListRef } from '@legendapp/list/react-native';
-import { type ReactElement, useLayoutEffect, useRef, useState } from 'react';
+import { type ReactElement, useRef, useState } from 'react';
 import { type NativeScrollEvent, type NativeSyntheticEvent, StyleSheet, Text, View } from 'react-native';
 import type { AddonStream } from '#/addons/addonTypes';
 import { countryHiddenLine } from '#/addons/protocol/addonProtocolHelpers';
 import { showSkeletonRows } from '#/addons/streams/addonLoadStates';
 import { useSettings } from '#/core/settings/SettingsProvider';
 import { useStoreInSight } from '#/core/useStoreInSight';
-import { ignoreEarlyPresses } from '#/platform/input/earlyPresses';
 import { fadingEdges } from '#/platform/views/fadingEdges';
 import { OWN_LAYER } from '#/platform/views/viewStyles';
+import { useSteadyPresses } from '#/ui/layout/useSteadyPresses';
 import { NimboSkeleton } from '#/ui/motion/skeletons';
 import { colors } from '#/ui/theme/colors';
 import { radius } from '#/ui/theme/layoutTokens';
@@ -21,10 +21,6 @@ import { SourceRow, type SourceRowProps } from './SourceRow';
 const EDGE_FADE = 20;
 /** A list that rests no farther down counts as at its top. */
 const TOP_SLACK = 2;
-/** As many as the highest window shows. */
-const MOST_IN_SIGHT = 15;
-/** Nobody takes back a tap in less. */
-const REACTION_MS = 350;
 
 const SKELETONS = { screen: { rows: [1, 2, 3, 4], height: 92 }, panel: { rows: [1, 2, 3], height: 72 } };
 
@@ -42,17 +38,6 @@ interface SourceListProps {
   awaitsOthers?: boolean;
   bottomInset?: number;
   onScrolled?: (offset: number) => void;
-}
-
-/** How often the rows at the top have changed places. */
-function useMovesAtTop(rows: readonly AddonStream[], isScrolled: boolean): number {
-  const [top, setTop] = useState<{ keys: readonly string[]; moves: number }>({ keys: [], moves: 0 });
-  const now = rows.slice(0, MOST_IN_SIGHT).map(rowKey);
-  const haveMoved = top.keys.some((key, place) => key !== now[place]);
-  if (haveMoved || now.length !== top.keys.length) {
-    setTop({ keys: now, moves: haveMoved && !isScrolled ? top.moves + 1 : top.moves });
-  }
-  return top.moves;
 }
 
 /**
@@ -75,11 +60,7 @@ export function SourceList({
   const [isScrolled, setScrolled] = useState(false);
   const [isAtEnd, setAtEnd] = useState(false);
   const list = useRef<LegendListRef>(null);
-  const moves = useMovesAtTop(rows, isScrolled);
-  useLayoutEffect(
-    () => (moves > 0 ? ignoreEarlyPresses(list.current?.getScrollableNode(), REACTION_MS) : undefined),
-    [moves],
-  );
+  useSteadyPresses(list, rows, rowKey, isScrolled);
 
   const onScroll = ({ nativeEvent }: NativeSyntheticEvent<NativeScrollEvent>) => {
     const { contentOffset, contentSize, layoutMeasurement } = nativeEvent;
