@@ -12,7 +12,7 @@ import { Film } from './film';
 import { answerPart, beginsAgain } from './parts';
 import { type PlaylistMark, splitMark } from './playlists/playlists';
 import { readPlaylistText } from './playlists/playlistTexts';
-import type { CueTimes, FeedRequest, FilmContents, FilmOpened, FilmRequest } from './wire';
+import type { ContentsRequest, CueTimes, FeedRequest, FilmContents, FilmOpened, FilmRequest } from './wire';
 
 const TELL_EVERY_MS = 1000;
 const KEPT_CONTENTS = 32;
@@ -64,9 +64,15 @@ export function createFilms({ downloads, ownAddress }: FilmsOptions): Films {
   const filmOf = (context: Context) => open.get(context.req.param('token') ?? '');
   // The second engine takes over what the first has opened, and a lost connection opens the same film again.
   const kept = new Map<string, FilmContents>();
-  const contentsOf = (film: Film) => {
+  const contentsOf = (film: Film, isDoubted = false) => {
     const key = JSON.stringify([film.source.href, film.headers]);
+    if (isDoubted && film.hasKeptContents) {
+      kept.delete(key);
+      film.hasKeptContents = false;
+      film.contents = undefined;
+    }
     const known = kept.get(key);
+    film.hasKeptContents ||= !film.contents && known !== undefined;
     film.contents ??= known ? Promise.resolve(known) : probeFilm(film, ffprobeBeside(film.ffmpeg));
     film.contents.then(
       (contents) => {
@@ -89,7 +95,8 @@ export function createFilms({ downloads, ownAddress }: FilmsOptions): Films {
   control.post('/:token/contents', async (context) => {
     const film = filmOf(context);
     if (!film?.ffmpeg) return context.notFound();
-    return contentsOf(film).then(
+    const { isDoubted } = await context.req.json<ContentsRequest>();
+    return contentsOf(film, isDoubted).then(
       (contents) => context.json(contents),
       ({ reason, message }: ProbeError) => context.json({ reason, message }, 502),
     );

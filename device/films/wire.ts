@@ -51,6 +51,11 @@ export interface FilmOpened {
   canConvert: boolean;
 }
 
+export interface ContentsRequest {
+  /** The film does not play as what it is said to be: what is only remembered of it counts no more. */
+  isDoubted: boolean;
+}
+
 interface FilmStream {
   /** The stream's number in the file. */
   stream: number;

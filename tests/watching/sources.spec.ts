@@ -96,6 +96,10 @@ test('a link that failed with the whole network is no dead one', async ({ page, 
   await offer();
   await enterWith(page, world, ['cinemeta']);
   await pressPlay(page, FILM);
+  // What is known of a film from before says nothing of the page that stands in its place.
+  await sourceRow(page, 'Card 1080p').click();
+  await expectPlaying(page);
+  await pressControl(page, 'Close player');
   await sourceRow(page, 'Card 1080p').waitFor();
   await resetSamples(world);
   const loginPage = { body: '<!doctype html>Sign in', headers: { 'content-type': 'text/html' }, times: 100 };

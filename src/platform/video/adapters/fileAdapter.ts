@@ -139,10 +139,12 @@ export function playFile(controller: MediaController, film: OpenFilm, engine: En
   async function onBrokenFeed(): Promise<void> {
     const broken = feed;
     const host = hostFailure(engine, await film.askTraffic());
+    const isReadable = !host && (await film.isReadable());
     if (ends.signal.aborted || feed !== broken) return;
     const isRepeated = Math.abs(controller.now() - brokeOffAt) < RESTART_DISTANCE_S;
     brokeOffAt = controller.now();
     if (host) controller.failed(host);
+    else if (!isReadable) fail((traffic) => containerFailure(engine, traffic));
     else if (!isRepeated) restart(method === 'convert' ? 'convert' : 'copy');
     else if (method === 'copy' && engine === 'mpv') restart('convert');
     else controller.failed(stoppedFailure(engine));
@@ -215,9 +217,10 @@ export function playFile(controller: MediaController, film: OpenFilm, engine: En
     if (feed) return onDecodingFault();
     const host = hostFailure(engine, await film.askTraffic());
     if (!host) await probe;
+    const isReadable = !host && probed && (await film.isReadable());
     if (ends.signal.aborted || feed) return;
     // The browser doesn't know the container, or gave up on the file; the companion repacks what it can read.
-    if (!host && probed) restart('copy');
+    if (isReadable) restart('copy');
     else fail((traffic) => containerFailure(engine, traffic));
   }
 

@@ -1,5 +1,6 @@
 import { streamLines, streamTextLines } from '#/platform/transfers/streamChunks';
 import type {
+  ContentsRequest,
   CueTimes,
   FeedMessage,
   FeedRequest,
@@ -31,6 +32,8 @@ export interface OpenFilm extends FilmOpened {
   /** Whether its host now sends it from the same beginning as before, as it does with no live channel. */
   beginsAgain(): Promise<boolean>;
   contents(): Promise<FilmContents>;
+  /** Whether it still is a film, after it has failed to play as one. */
+  isReadable(): Promise<boolean>;
   /** For each text track of the contents, or null where the file does not tell. */
   cueTimes(): Promise<(CueTimes | null)[]>;
   /** A text track's cues from a moment on, as the lines of an ASS file. */
@@ -49,8 +52,11 @@ export async function openFilm(request: FilmRequest): Promise<OpenFilm> {
   const lines = streamLines<FilmOpened | FilmTraffic>(response);
   const opened = (await lines.next()).value as FilmOpened;
   const token = opened.address.split('/')[2];
-  const ask = async <Answer>(path: string): Promise<Answer> => {
-    const { response, done } = await askDevice(`/films/${token}/${path}`, { signal: ending.signal });
+  const ask = async <Answer>(path: string, wanted?: object): Promise<Answer> => {
+    const { response, done } = await askDevice(`/films/${token}/${path}`, {
+      signal: ending.signal,
+      ...(wanted && { body: JSON.stringify(wanted) }),
+    });
     const answer = await response.json().finally(done);
     if (!response.ok) throw new UnreadableFilm(answer.message, answer.reason);
     return answer;
@@ -80,9 +86,14 @@ export async function openFilm(request: FilmRequest): Promise<OpenFilm> {
     askTraffic: () => ask<FilmTraffic>('traffic').catch(() => film.traffic),
     beginsAgain: () => ask<boolean>('begins-again').catch(() => false),
     contents: () => {
-      contents ??= ask('contents');
+      contents ??= ask('contents', { isDoubted: false } satisfies ContentsRequest);
       return contents;
     },
+    isReadable: () =>
+      ask('contents', { isDoubted: true } satisfies ContentsRequest).then(
+        () => true,
+        () => false,
+      ),
     cueTimes: () => {
       cueTimes ??= ask('cue-times');
       return cueTimes;
