@@ -55,7 +55,8 @@ const open = async (records = join(home, `records${folders++}`)) => {
 const reportOf = (transfers: Transfers, id: string) => transfers.reports().find((report) => report.id === id);
 
 async function waitFor(transfers: Transfers, id: string, state: string): Promise<TransferReport> {
-  await expect.poll(() => reportOf(transfers, id)?.state).toBe(state);
+  // Between its tries a download waits for some seconds.
+  await expect.poll(() => reportOf(transfers, id)?.state, { timeout: 60_000 }).toBe(state);
   return reportOf(transfers, id)!;
 }
 
@@ -80,16 +81,6 @@ test.each<[string, Answer, Buffer, string[]]>([
     ['none'],
   ],
   [
-    'goes on though the host names the file anew with every answer',
-    (request, answer, count) => {
-      // Not the version that was asked for, so all of it comes.
-      if (request.headers['if-range']) delete request.headers.range;
-      send(request, answer, older, `"${count}"`);
-    },
-    older,
-    ['bytes=34464-'],
-  ],
-  [
     'starts afresh when another file of the same length has taken its place',
     (request, answer) => send(request, answer, other, '"2"'),
     other,
@@ -112,6 +103,29 @@ test.each<[string, Answer, Buffer, string[]]>([
   expect(expected.equals(await readFile(join(downloads, `${id}.mp4`)))).toBe(true);
   expect(ranges.map((range) => range ?? 'none')).toEqual(['none', 'bytes=100000-', ...further]);
 });
+
+test.each([
+  ['states its length', { 'content-length': older.length }],
+  ['states no length', { connection: 'close' }],
+])(
+  'a film is saved whole from a host that names it anew with every answer, cuts each one and %s',
+  async (name, length) => {
+    const { url } = await startHost((request, answer, count) => {
+      // Where that is not the version that was asked for, all of it comes.
+      const range = request.headers['if-range'] ? undefined : request.headers.range;
+      const from = Number(/^bytes=(\d+)-/.exec(range ?? '')?.[1] ?? 0);
+      const ofPart = { 'content-range': `bytes ${from}-${older.length - 1}/${older.length}` };
+      answer.useChunkedEncodingByDefault = false;
+      answer.writeHead(range ? 206 : 200, { etag: `"${count}"`, ...(range ? ofPart : length) });
+      answer.write(older.subarray(from, from + 150_000), () => answer.socket?.end());
+    });
+    const { transfers } = await open();
+    const id = name.replaceAll(' ', '');
+    await transfers.order(makeOrder(id, url));
+    await waitFor(transfers, id, 'DONE');
+    expect(older.equals(await readFile(join(downloads, `${id}.mp4`)))).toBe(true);
+  },
+);
 
 test.each<[string, OutgoingHttpHeaders, number, total?: string]>([
   ['closes the line in the middle and states no length', { connection: 'close' }, 100_000],

@@ -210,10 +210,12 @@ const restFrom = ({ received, comparesBytes }: TransferRecord) =>
 /** A host that states no length ends a film in the same way as it breaks it off. One that gives parts knows better. */
 async function hasMore(record: TransferRecord, signal: AbortSignal): Promise<boolean> {
   if (record.received === 0) return false;
-  const { status, headers, body } = await request(record, signal);
+  // Asked for a version that it no longer knows, a host sends all of the file, as one does that gives no parts.
+  const anyVersion = { ...record, comparesBytes: true };
+  const { status, headers, body } = await request(anyVersion, signal);
   body.destroy();
   const { from, end } = rangeOf(headers);
-  return status === 206 && from === restFrom(record) && end >= record.received;
+  return status === 206 && from === restFrom(anyVersion) && end >= record.received;
 }
 
 /** "bytes 5-9/10"; a size that is not told is no number. */
