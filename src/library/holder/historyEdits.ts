@@ -192,7 +192,8 @@ export function createHistoryEdits(dependencies: LibraryDependencies, delivery: 
             ...(runtimeSeconds > 0 && { runtimeSeconds: Math.round(runtimeSeconds) }),
           }));
         const body = { imdbId, watched, isMark, episodes, title: wireTitle(title), poster: poster || undefined };
-        if (episodes.length > 0) await sync.markEpisodes({ ...body, clientUpdatedAt: isoTime(startedAt) }, accountId);
+        if (episodes.length > 0)
+          await delivery.sendEpisodeMarks(accountId, { ...body, clientUpdatedAt: isoTime(startedAt) });
       } catch (error) {
         if (isUnanswered(error)) return delivery.retryLater();
         queues.restoreSaves(accountId, rowKeys, marked, queuedBefore);

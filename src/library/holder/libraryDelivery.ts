@@ -55,6 +55,8 @@ export function createLibraryDelivery(dependencies: LibraryDependencies, retryLa
   const { lists, queues, snapshots, sync, listeners, dates, accountProfileId } = dependencies;
   const deletes = createUnanswered();
   const saves = createUnanswered();
+  /** Saves too. An account may date them by when it hears of them. */
+  const episodeMarks = createUnanswered();
   const removals = createUnanswered();
   /** A save that arrives before them might go with what they are about. */
   async function deletesAnswered(profileId: string, imdbId: string): Promise<void> {
@@ -140,7 +142,17 @@ export function createLibraryDelivery(dependencies: LibraryDependencies, retryLa
 
   /** Whether the account has answered. */
   function deliverHistoryDeletes(profileId: string, entries: readonly HistoryDelete[]): Promise<boolean> {
-    return deletes.add(`${profileId} ${entries[0]?.imdbId}`, tryHistoryDeletes(profileId, entries));
+    const title = `${profileId} ${entries[0]?.imdbId}`;
+    // Sent twice, the later one would take along what was said after the first.
+    const turn = deletes.answered(title).then(() => tryHistoryDeletes(profileId, entries));
+    return deletes.add(title, turn);
+  }
+
+  /** Of one series. What is done to it afterwards waits for the answer. */
+  function sendEpisodeMarks(profileId: string, body: Parameters<typeof sync.markEpisodes>[0]): Promise<void> {
+    const series = `${profileId} ${body.imdbId}`;
+    const request = sync.markEpisodes(body, profileId);
+    return body.watched ? episodeMarks.add(series, saves.add(series, request)) : deletes.add(series, request);
   }
 
   async function sendSimklWrite(write: SimklWrite): Promise<void> {
@@ -162,9 +174,10 @@ export function createLibraryDelivery(dependencies: LibraryDependencies, retryLa
     return true;
   }
 
-  /** What waits of a row once no deletion of its title is under way, which might take it along. It may be gone by then. */
+  /** What waits of a row once nothing is under way that might take it along or put a mark in its place. It may be gone by then. */
   async function nextSave(profileId: string, row: HistoryItem) {
     await deletesAnswered(profileId, row.imdbId);
+    await episodeMarks.answered(`${profileId} ${row.imdbId}`);
     return queues.history.read(profileId)[historyItemKey(row)];
   }
 
@@ -188,7 +201,7 @@ export function createLibraryDelivery(dependencies: LibraryDependencies, retryLa
     const facts = { imdbId, title: wireTitle(title), poster: poster || undefined, clientUpdatedAt: watchedAt };
     const body = { ...facts, watched: true, episodes: episodesOf(waiting) };
     try {
-      await saves.add(series, sync.markEpisodes(body, profileId));
+      await sendEpisodeMarks(profileId, body);
       queues.settleSaves(profileId, waiting);
       delivery.isAccepted = true;
     } catch (error) {
@@ -247,6 +260,7 @@ export function createLibraryDelivery(dependencies: LibraryDependencies, retryLa
 
     retryLater,
     deletesAnswered,
+    sendEpisodeMarks,
     dropSaves,
     deliverHistoryDeletes,
     /** For the active profile, if it has an account. What waits of the rows is no longer sent. */

@@ -47,10 +47,11 @@ export function settleHistoryDeletes(deletes: Deletes, entries: Deletes): Delete
   );
 }
 
-/** Without those of episodes of which the account has got a later mark since they were read. */
+/** Without marks that were taken back, where the account has got that or a later mark since they were read. */
 export function stillDue(deletes: Deletes, entries: Deletes): Deletes {
   const queued = new Set(deletes.map((entry) => `${keyOf(entry)} ${entry.at}`));
-  return entries.filter((entry) => entry.episode === undefined || queued.has(`${keyOf(entry)} ${entry.at}`));
+  const isOfMark = ({ episode, isUnwatched }: HistoryDelete) => episode !== undefined || isUnwatched;
+  return entries.filter((entry) => !isOfMark(entry) || queued.has(`${keyOf(entry)} ${entry.at}`));
 }
 
 /** The deletion of the title that the row belongs to. */
