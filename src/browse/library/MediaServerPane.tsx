@@ -4,6 +4,7 @@ import { useStore } from 'zustand';
 import { t } from '#/i18n/messages';
 import { libraryCardYearLine } from '#/library/episodes/seriesEpisodeCache';
 import { progressNotices } from '#/mediaservers/progressNotices';
+import { mediaServerRegistry } from '#/mediaservers/registry/mediaServerRegistry';
 import { imdbOfServerItem, type ServerItem } from '#/mediaservers/rules/serverItems';
 import { MS_TEXT, serverOfflineBody, serverSignedOutBody, statusLabel } from '#/mediaservers/rules/serverTexts';
 import { AwayAddressOffer } from '#/mediaservers/screens/browsing/AwayAddressOffer';
@@ -58,6 +59,12 @@ function useServerPane({ entry, signedIn }: LinkedServer, active: boolean) {
     void loadWanted();
   }, [active, wanted]);
   useEffect(() => progressNotices.add((id) => id === entry.id && void pane.reloadInProgress()), [pane, entry.id]);
+  // Home asks a server that is off again and again.
+  const noteOnline = useEffectEvent((id: string) => {
+    const { status, isLoading } = pane.store.getState();
+    if (id === entry.id && status === 'offline' && !isLoading) void load();
+  });
+  useEffect(() => mediaServerRegistry.subscribeServerOnline((id) => noteOnline(id)), []);
   return { pane, load };
 }
 
