@@ -136,7 +136,7 @@ export function useHomeData(ownContinue: readonly ContinueWatchingItem[]): HomeF
     heroEnrich: entries,
     heroEnrichPending: isPending,
     listData: homeListData([...catalogHomeRows(rows, items), ...serverRows], { homeRowOrder, hiddenHomeRows }),
-    hasAddonTitles: Object.values(items).some((titles) => titles.length > 0),
+    hasAddonTitles: rows.some(({ key }) => items[key]?.length),
     isLoading: catalogs.isLoading,
     loadFailed: catalogs.loadFailed,
     hasNoCatalogs: rows.length === 0,
