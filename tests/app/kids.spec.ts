@@ -77,6 +77,7 @@ test('a session that was ended elsewhere lets a kid neither on as a grown-up gue
   const account = await enterAsKidWithPin(page, world);
   await backendClient(world.backend).endSessions(account.email);
   await page.reload();
+  await expect(page.getByText('only kids-safe titles are shown')).toBeVisible();
   await button(page, 'Continue without account').click();
   const popular = row(page, 'Popular Movies');
   await expect(popular).toContainText('The Snow Globe Thief');

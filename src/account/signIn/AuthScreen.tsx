@@ -20,6 +20,7 @@ import { spacing } from '#/ui/theme/layoutTokens';
 import { themed, useThemedStyles } from '#/ui/theme/useThemedStyles';
 import { authErrorMessage } from '../failureText';
 import { MAX_PROFILE_NAME_LENGTH } from '../profileLimits';
+import { profileService } from '../profileService';
 import { type AuthForm, describeFormProblem, describeUsernameProblem } from './authFieldRules';
 import { ExplainedField } from './ExplainedField';
 import { noteTypedProfileName } from './emailVerification';
@@ -217,7 +218,11 @@ export function AuthScreen() {
         }
         style={styles.button}
       />
-      <Text style={styles.note}>{t('An account syncs your library across devices.')}</Text>
+      <Text style={styles.note}>
+        {profileService.isGuestKid()
+          ? t('A kid profile was in use here: until someone signs in, only kids-safe titles are shown.')
+          : t('An account syncs your library across devices.')}
+      </Text>
     </FormScreen>
   );
 }
