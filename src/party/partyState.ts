@@ -5,11 +5,11 @@ import { signalWhile } from '#/core/signalWhile';
 import { randomText } from '#/core/values/randomText';
 import { t } from '#/i18n/messages';
 import type { Unsubscribe } from '#/platform/subscription';
-import type { HostSourceFacts } from '#/sources/partySource';
+import type { HostSourceFacts, PartySource } from '#/sources/partySource';
 import { readFriendsSnapshot, writeFriendsSnapshot } from './friendsCache/friendsSnapshot';
 import type { Heard, SeatChoice } from './partyEvents';
 import type { PartyMedia } from './partyProtocol';
-import { type ExitOutcome, isSameRoom, type RecentParty, recentPartyAfterExit } from './rules/partyExit';
+import { type ExitOutcome, isFilmOver, isSameRoom, type RecentParty, recentPartyAfterExit } from './rules/partyExit';
 import { isNewStart, listOf } from './rules/startGate';
 import type { WatchPartyService } from './service/partyService';
 import {
@@ -168,7 +168,7 @@ export function createWatchPartyStore(services: PartyStoreServices) {
       set({ media, ...(hostSource && { hostSource }) });
       service.emitMediaChange(media, position, hostSource);
     },
-    emitSourceUpdate: (facts) => set({ hostSource: publisher.pick(service.getMatchKey(), facts) }),
+    emitSourceUpdate: (facts) => takeSource(publisher.pick(service.getMatchKey(), facts)),
     emitHostDuration(seconds) {
       const hostSource = publisher.duration(seconds, get().hostSource);
       if (hostSource) set({ hostSource });
@@ -212,6 +212,13 @@ export function createWatchPartyStore(services: PartyStoreServices) {
     },
   }));
   const { setState: set, getState: get } = store;
+
+  /** The next source may no longer tell how long the film was, and the next start would begin past its end. */
+  function takeSource(hostSource: PartySource): void {
+    const position = positionInProgress(service.getInitialState(), null, service.serverNow());
+    if (position !== null && isFilmOver(position, get().hostSource?.durationSec)) service.forgetFilm();
+    set({ hostSource });
+  }
 
   const tellJoinFailed = (error: unknown) =>
     showMessage(
@@ -280,7 +287,7 @@ export function createWatchPartyStore(services: PartyStoreServices) {
       ),
       on('REACTION', showReaction),
       on('MEDIA_CHANGE', ({ media, source }) => set({ ...(media && { media }), hostSource: source })),
-      on('SOURCE_UPDATE', (hostSource) => set({ hostSource })),
+      on('SOURCE_UPDATE', takeSource),
       on('SETTINGS_CHANGED', (changed) => set({ settings: withSettings(get().settings, changed) })),
       on('HOST_DISCONNECTED', () => set({ hostConnected: false })),
       on('HOST_RECONNECTED', () => set({ hostConnected: true })),

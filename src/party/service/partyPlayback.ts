@@ -192,6 +192,9 @@ export function createPartyPlayback(services: PlaybackServices) {
       if (gate.kind === 'starting') setGate({ ...gate, isReleased: true });
     },
     getInitialState: () => lastJoinState,
+    forgetFilm(): void {
+      lastJoinState = null;
+    },
     adjustRemotePosition: (position: number, sampleTs: number | undefined, paused: boolean): number =>
       hostTargetNow({ position, sampleTs, paused, serverNow: serverNow() }),
   };

@@ -224,6 +224,17 @@ test('who opens the player minutes after joining begins where the room is', asyn
   expect(Math.abs(c.film.position - a.film.position)).toBeLessThan(0.25);
 });
 
+test('once a film has run to its end, the next start begins a film anew', async () => {
+  const { pass, host, guest, a, b } = await watching();
+  host.state().emitHostDuration(400);
+  await pass(300_000);
+  for (const player of [a, b]) player.close();
+  for (const { state } of [host, guest]) state().setPlace('lobby');
+  host.state().emitSourceUpdate({ tags: '4K' });
+  await pass(1000);
+  expect([host, guest].map(({ state }) => state().getFilmPosition())).toEqual([null, null]);
+});
+
 test('a guest who is in the lobby while the film runs can go in, until it is over', async () => {
   const { pass, arrive, answered, lobby } = createSimulatedParty();
   const { host, guest, code } = await lobby();
