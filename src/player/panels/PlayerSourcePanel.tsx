@@ -6,6 +6,7 @@ import { sessionBreadcrumbs } from '#/core/reports/breadcrumbs';
 import { reportOperationFailure } from '#/core/reports/telemetry';
 import { useStoreInSight } from '#/core/useStoreInSight';
 import { t } from '#/i18n/messages';
+import { onAppStateChange } from '#/platform/device/appState';
 import { classifyStreamSource } from '#/playback/session/streamKinds';
 import { playVideoSiteId } from '#/playback/trailers/trailerLauncher';
 import { AddonChips } from '#/sources/list/AddonChips';
@@ -76,7 +77,11 @@ export function PlayerSourcePanel({
   const hasAddons = Boolean(state?.streamAddons.length);
   // biome-ignore lint/correctness/useExhaustiveDependencies: a first add-on and a connection that is back are events
   useEffect(() => {
-    if (visible) searchIfDue();
+    if (!visible) return undefined;
+    searchIfDue();
+    return onAppStateChange((state) => {
+      if (state === 'active') searchIfDue();
+    });
   }, [visible, hasAddons, offline]);
 
   const refuse = () =>

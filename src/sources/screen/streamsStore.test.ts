@@ -63,6 +63,7 @@ function openScreen(launch: Launch = {}) {
   const settings = createStore(() => ({ settings: { ...DEFAULT_SETTINGS, ...launch.settings } }));
   const network = createStore<NetworkState>(() => ({ isConnected: true, isWifi: true }));
   const reached = createListeners('test');
+  const appStates = createListeners<['active']>('test');
   const { service, world } = createTestP2p(launch.p2p);
   launch.before?.();
 
@@ -93,6 +94,7 @@ function openScreen(launch: Launch = {}) {
     openLink: async () => {},
     savedFile: () => launch.savedFile ?? null,
     reach: { subscribe: reached.add },
+    onAppStateChange: appStates.add,
     navigation: { push: openPlayer, replace: openPlayer, isFocused: () => true },
   });
   const ends = [scan.connect(), streams.connect()];
@@ -105,7 +107,20 @@ function openScreen(launch: Launch = {}) {
   const rows = () => shownRowsOf(state().scan, state().serverOptions);
   const answer = (id: string, given: AddonStream[] | 'fails') => then(() => searches.at(-1)!(id, given));
   return {
-    ...{ streams, state, addons, network, comeBack: reached.emit, world, searches, players, notices, history, answer },
+    ...{
+      streams,
+      state,
+      addons,
+      network,
+      comeBack: reached.emit,
+      wake: () => appStates.emit('active'),
+      world,
+      searches,
+      players,
+      notices,
+      history,
+      answer,
+    },
     answerAll: (given: AddonStream[]) => answer('a', given).then(() => answer('b', [])),
     servers: (options: ServerStreamOption[]) => then(() => answerServers(options)),
     tap: (name: string) => then(() => streams.choose(rows().find((one) => one.name === name)!)),
@@ -349,6 +364,23 @@ describe('searching again', () => {
     await screen.answer('a', [row('a2')]);
     await screen.answer('b', 'fails');
     expect(screen.names()).toEqual(['a2', 'b1']);
+  });
+
+  test('a list that is seen again after hours is refreshed, also when the network takes longer, and starts nothing', async () => {
+    const screen = openScreen({ settings: { autoPlay: true } });
+    await screen.answerAll([row('1')]);
+    await screen.back();
+    screen.wake();
+    expect(screen.searches).toHaveLength(1);
+    screen.network.setState({ isConnected: false });
+    const now = vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 3_600_000);
+    screen.wake();
+    now.mockRestore();
+    for (const id of ['a', 'b']) await screen.answer(id, 'fails');
+    screen.comeBack();
+    expect([screen.searches.length, screen.names()]).toEqual([3, ['1']]);
+    await screen.answerAll([row('2')]);
+    expect([screen.names(), screen.opened()]).toEqual([['2'], ['1']]);
   });
 
   test('what an add-on lists again is the same row under its new address, and one that was removed lists nothing', async () => {

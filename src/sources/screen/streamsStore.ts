@@ -10,6 +10,7 @@ import { t } from '#/i18n/messages';
 import type { HistoryItem } from '#/library/history/historyItem';
 import { resumeSecondsFor } from '#/library/history/historyProgressRules';
 import type { findServerSources } from '#/mediaservers/play/serverSources';
+import type { onAppStateChange } from '#/platform/device/appState';
 import type { Unsubscribe } from '#/platform/subscription';
 import { noSourceLeftText } from '#/playback/failures/playerErrors';
 import { getCachedLink } from '#/playback/linkCache';
@@ -56,6 +57,7 @@ interface StreamsDependencies extends OpenStreamServices {
   /** The file of a title that is saved on the device; null at once for one that is not. */
   savedFile(params: StreamsRouteParams): Promise<string | undefined> | null;
   reach: Pick<AccountReach, 'subscribe'>;
+  onAppStateChange: typeof onAppStateChange;
   navigation: Record<'push' | 'replace', (route: 'Player', params: PlayerRouteParams) => void> & {
     isFocused(): boolean;
   };
@@ -106,8 +108,9 @@ export function createStreamsStore(firstParams: StreamsRouteParams, dependencies
 
   function search(reason: ScanReason): void {
     const { params, scan: last } = getState();
-    const picksAgain =
-      reason === 'reopen' || ((reason === 'retry' || reason === 'online') && last.end?.kind !== 'found');
+    // Whoever has a list to choose from is not surprised by a film.
+    const isEmpty = last.orderedRows.length === 0;
+    const picksAgain = reason === 'reopen' || ((reason === 'retry' || reason === 'online') && isEmpty);
     beginPlayAttempt(isResumeLaunch(params) ? 'resume' : params.type === 'series' ? 'series' : 'movie');
     if (expectsPick(getState())) {
       startTiming.tap(isResumeLaunch(params) || resumesSavedSource(params) ? 'resume_scan' : 'first_play', Date.now());
@@ -122,7 +125,9 @@ export function createStreamsStore(firstParams: StreamsRouteParams, dependencies
       trace: attemptBreadcrumbs,
     };
     void servers.start(params, getState().settings.audioLanguage, reason !== 'open');
-    void scan.start({ ...request, keepsRows: reason === 'refresh' }, (end, asked) => reportScanEnd(end, asked, params));
+    void scan.start({ ...request, keepsRows: reason === 'refresh' || reason === 'online' }, (end, asked) =>
+      reportScanEnd(end, asked, params),
+    );
     if (last.streamAddons.length === 0) endPlayAttempt('no_stream_addon');
     // Not before the old rows are gone: they would be picked from.
     setState({ handledParams: params, ...(picksAgain && { pickStatus: 'open' }) });
@@ -265,6 +270,9 @@ export function createStreamsStore(firstParams: StreamsRouteParams, dependencies
       const ends = [
         ...[scan.store, p2p.store, settings, party].map((source) => source.subscribe(() => setState(outsideFacts()))),
         store.subscribe(settle),
+        dependencies.onAppStateChange((state) => {
+          if (state === 'active') settle();
+        }),
         dependencies.reach.subscribe(() => {
           // Only for this moment: a screen that is covered or busy now does not search later because of it.
           setState({ cameOnline: true });

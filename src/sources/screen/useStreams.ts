@@ -8,6 +8,7 @@ import { historyItemKey } from '#/library/history/historyItem';
 import { useLibraryStore } from '#/library/LibraryProvider';
 import { serverResumeFor, stopActiveServerPlay } from '#/mediaservers/play/serverPlay';
 import { findServerSources } from '#/mediaservers/play/serverSources';
+import { onAppStateChange } from '#/platform/device/appState';
 import { openLink } from '#/platform/links';
 import { playVideoSiteId } from '#/playback/trailers/trailerLauncher';
 import { type StreamsRouteParams, useRootNavigation } from '#/ui/navigation/routes';
@@ -34,7 +35,7 @@ export function useStreams(params: StreamsRouteParams, scan: SourceScan, pick: P
       library.getState().history.find((row) => historyItemKey(row) === historyItemKey(title));
     return createStreamsStore(params, {
       ...{ scan, settings, party, navigation, showNotice, historyRow },
-      ...{ findServerSources, reach: accountReach, playVideoSiteId, openLink },
+      ...{ findServerSources, reach: accountReach, onAppStateChange, playVideoSiteId, openLink },
       p2p: p2pService,
       prepareP2p: pick.prepare,
       cancelP2p: pick.cancel,
