@@ -8,6 +8,7 @@ import { updateService } from '#/feedback/updates/updateService';
 import { t } from '#/i18n/messages';
 import { nativeModules } from '#/platform/device/nativeModules';
 import { borrowFocus } from '#/platform/input/focus';
+import { focusInsets } from '#/platform/views/viewStyles';
 import { NimboPressable } from '#/ui/controls/NimboPressable';
 import { ChevronLeft } from '#/ui/icons/icons';
 import { tabBarClearance } from '#/ui/layout/tabBarSize';
@@ -70,7 +71,12 @@ export function SettingsScreen() {
     account: <AccountPage />,
     feedback: <FeedbackPage hasBoard={hasBoard} />,
   };
-  const content = [settingsColumn, { paddingBottom: tabBarClearance(bottom) }];
+  const clearance = tabBarClearance(bottom);
+  const scroller = {
+    showsVerticalScrollIndicator: false,
+    style: focusInsets({ bottom: clearance }),
+    contentContainerStyle: [settingsColumn, { paddingBottom: clearance }],
+  };
 
   return (
     <View style={[styles.screen, { paddingTop: top }]}>
@@ -81,7 +87,7 @@ export function SettingsScreen() {
             {t('Settings')}
           </Text>
         </View>
-        <ScrollView showsVerticalScrollIndicator={false} contentContainerStyle={content}>
+        <ScrollView {...scroller}>
           <MainPage onOpen={setPage} />
         </ScrollView>
       </View>
@@ -102,12 +108,7 @@ export function SettingsScreen() {
               {innerTitle ?? pageTitle(page)}
             </Text>
           </View>
-          <ScrollView
-            key={`${page} ${connection?.kind}`}
-            showsVerticalScrollIndicator={false}
-            keyboardShouldPersistTaps="handled"
-            contentContainerStyle={content}
-          >
+          <ScrollView key={`${page} ${connection?.kind}`} keyboardShouldPersistTaps="handled" {...scroller}>
             <NimboIn>{bodies[page]}</NimboIn>
           </ScrollView>
         </View>

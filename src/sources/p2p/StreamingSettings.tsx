@@ -1,7 +1,8 @@
-import { useEffect, useState } from 'react';
+import { type ComponentRef, useEffect, useRef, useState } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { useStoreInSight } from '#/core/useStoreInSight';
 import { t } from '#/i18n/messages';
+import { scrollIntoSight } from '#/platform/views/scrolling';
 import { NimboButton } from '#/ui/controls/NimboButton';
 import { KinzoActionSheet } from '#/ui/dialogs/KinzoActionSheet';
 import { FormField } from '#/ui/form/FormField';
@@ -88,6 +89,8 @@ function ServerRow({ server, status }: { server: string; status: StreamingServer
 function AddServerForm({ onAdded }: { onAdded: () => void }) {
   const [address, setAddress] = useState('');
   const [isRefused, setRefused] = useState(false);
+  const form = useRef<ComponentRef<typeof View>>(null);
+  useEffect(() => scrollIntoSight(form.current), []);
   const add = () => {
     const server = p2pService.addServer(address);
     if (!server) return setRefused(true);
@@ -95,7 +98,7 @@ function AddServerForm({ onAdded }: { onAdded: () => void }) {
     onAdded();
   };
   return (
-    <View style={styles.form}>
+    <View ref={form} style={styles.form}>
       <FormField
         label={t('Address, for example 192.168.1.10:11470')}
         aria-label={t('Streaming server address')}
