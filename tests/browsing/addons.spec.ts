@@ -145,6 +145,11 @@ test('bad links are refused in words that fit, and stay in the field', async ({ 
     await press(page, 'OK');
     await expect(page.getByRole('textbox', { name: 'Addon link' })).toHaveValue(link);
   }
+  await add(page, `[Lantern](${link})`);
+  await expect(page.getByRole('dialog', { name: 'Install failed' })).toContainText(
+    "This link doesn't lead to an addon.",
+  );
+  await press(page, 'OK');
   await resetSamples(world);
   await expect(addonCards(page)).toHaveCount(2);
 });

@@ -67,7 +67,9 @@ const UPDATE_GROUPS: Groups = [
 
 function summarize(outcomes: readonly AddonInstallOutcome[], groups: Groups): string {
   const texts = groups.map(([status, text]) => {
-    const labels = outcomes.filter((outcome) => outcome.status === status).map(labelOf);
+    const group = outcomes.filter((outcome) => outcome.status === status);
+    // Only the first names are told: those with something to say about them must not be among the others.
+    const labels = group.toSorted((a, b) => Number(!a.reason) - Number(!b.reason)).map(labelOf);
     if (labels.length === 0) return '';
     const names = labels.slice(0, MOST_NAMES).join(', ');
     const more = labels.length - MOST_NAMES;

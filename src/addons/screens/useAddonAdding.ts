@@ -7,6 +7,8 @@ import { addonService } from '../addonService';
 import { useTrackingConsents } from '../consent/useTrackingConsents';
 import { normalizeAddonInput, parseAddonList } from '../links/addonLinks';
 import { summarizeAddonAdd } from '../links/addonSummaries';
+import { InvalidManifestError } from '../list/manifestParsing';
+import { describeAddonFailure } from '../protocol/addonHttp';
 import { manifestTracking } from '../protocol/addonProtocolHelpers';
 import { installAddonBatch, reportInstallFailure } from './installAddonBatch';
 import { useAddonSettings } from './useAddonSettings';
@@ -32,7 +34,7 @@ export function useAddonAdding() {
   /** What was typed while the add-on was being fetched stays. */
   const clear = (added: string) => setText((current) => (current === added ? '' : current));
 
-  async function addOne(link: string): Promise<void> {
+  async function addOne(link: string, isAddress: boolean): Promise<void> {
     try {
       const manifest = await addonService.fetchManifest(link);
       if (manifestTracking(manifest).needsConsent) return consents.ask(link, manifest);
@@ -40,7 +42,9 @@ export function useAddonAdding() {
       clear(text);
       askForSetup(addon);
     } catch (error) {
-      tellFailure(error, link);
+      // A bare word may name a computer at home. Where none answers, it was no link.
+      const isNoLink = !isAddress && describeAddonFailure(error) === 'network';
+      tellFailure(isNoLink ? new InvalidManifestError() : error, link);
     }
   }
 
@@ -53,7 +57,7 @@ export function useAddonAdding() {
       const outcomes = await installAddonBatch(list, installAddonWithOutcome);
       if (outcomes.every(({ status }) => status !== 'failed')) clear(text);
       showDialog({ title: t('Addons'), message: summarizeAddonAdd(outcomes) });
-    } else await addOne(only);
+    } else await addOne(only, list.urls.length > 0);
     setUnderWay((count) => count - 1);
   }
 
