@@ -365,14 +365,14 @@ test("an anime catalogue's episode is kept under IMDb's numbers", async ({ page,
 });
 
 // At this moment it is the 9th of March west of UTC, and the 11th far east of it.
-for (const [timezoneId, status] of [
-  ['Pacific/Pago_Pago', 'New episodes · next on Tue 10 Mar'],
-  ['Pacific/Kiritimati', 'Returning series'],
+for (const [timezoneId, status, next] of [
+  ['Pacific/Pago_Pago', 'New episodes · next on Tue 10 Mar', / Tue 10 Mar (?!2026)/],
+  ['Pacific/Kiritimati', 'Returning series', / Wed 11 Mar (?!2026)/],
 ] as const) {
   test.describe(`in ${timezoneId}`, () => {
     test.use({ timezoneId });
 
-    test('episodes keep their days, and "today" is the local one', async ({ page, world }) => {
+    test('days stay as they are written, times and "today" are local', async ({ page, world }) => {
       const title = { id: 'tt0000013', type: 'series', name: 'Date Line' };
       const days = ['2026-01-01T00:00:00.000Z', '2026-03-10T23:30:00.000Z'];
       await giveMeta(world, {
@@ -395,7 +395,7 @@ for (const [timezoneId, status] of [
       await enterAsGuest(page);
       await open(page, title);
       await expect(episodeRows(page).first()).toHaveAccessibleName(/ 1 Jan (?!2026)/);
-      await expect(episodeRows(page).last()).toHaveAccessibleName(/ Tue 10 Mar (?!2026)/);
+      await expect(episodeRows(page).last()).toHaveAccessibleName(next);
       await expect(page.getByText('1 Jan 2026')).toBeVisible();
       await expect(page.getByText(status, { exact: true }).last()).toBeVisible();
     });
