@@ -235,6 +235,14 @@ test('once a film has run to its end, the next start begins a film anew', async 
   expect([host, guest].map(({ state }) => state().getFilmPosition())).toEqual([null, null]);
 });
 
+test('a start past the end of the film becomes one at its beginning', async () => {
+  const { pass, host, a, b, distance } = await watching();
+  host.state().emitStartAt(6000);
+  await pass(15_000);
+  expect([a.film.position > 1, a.film.position < 15, distance() < 0.25]).toEqual([true, true, true]);
+  expect(b.isPaused()).toBe(false);
+});
+
 test('a guest who is in the lobby while the film runs can go in, until it is over', async () => {
   const { pass, arrive, answered, lobby } = createSimulatedParty();
   const { host, guest, code } = await lobby();

@@ -101,6 +101,12 @@ export function keepStartGate(core: SyncCore): Unsubscribe {
     const { position } = arming;
     const probe = readySnapshot(position);
     const { loaded, duration, buffering, hasRenderedFrame, resuming } = film();
+    // A film that ran on while its host was away has ended, or this source is a shorter one.
+    if (probe.loaded && arming.seekAt === undefined && position > duration && party.getState().isHost) {
+      arming.seekAt = monotonicNow();
+      service.emitStartAt(0);
+      return;
+    }
     // A film that is about to resume at its saved place would leave the room's place a moment later.
     const isElsewhere = resuming || Math.abs(probe.position - position) > READY_POSITION_TOLERANCE_SEC;
     if (probe.loaded && arming.seekAt === undefined && isElsewhere) {

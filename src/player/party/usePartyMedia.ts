@@ -85,10 +85,12 @@ export function usePartyMedia({ route, identity, source, playback, exit }: Party
     if (isPartyPlayer && !isHost && roomKey !== followedKey) follow();
   }, [isPartyPlayer, isHost, roomKey, followedKey]);
 
+  // The lobby would send a player that waits for the next start straight back.
+  const isWaiting = useWatchParty((room) => room.gate.kind === 'arming');
   const returnToLobby = useEffectEvent(exit.backToLobby);
   useEffect(() => {
-    if (hasEnded) returnToLobby();
-  }, [hasEnded]);
+    if (hasEnded && !isWaiting) returnToLobby();
+  }, [hasEnded, isWaiting]);
 
   // The lobby leads a guest whose film has failed into the host's next start.
   const nextStart = useWatchParty((room) => (room.isHost ? null : (armingOf(room.gate)?.armUntil ?? null)));
