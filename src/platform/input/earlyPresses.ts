@@ -15,7 +15,7 @@ const takesPressesFrom = new WeakMap<Element, number>();
 const pointer = { at: 0, isFinger: false, x: 0, y: 0, clickedAt: 0 };
 let lastKey: KeyboardEvent | undefined;
 /** A control that its own press has moved away from under the pointer, and how far down it stands now. */
-let moved: { control: HTMLElement; top: number } | undefined;
+let moved: { control: HTMLElement; list: HTMLElement; top: number } | undefined;
 
 const isEarly = (target: Element | null, at: number): boolean =>
   target !== null && (at < (takesPressesFrom.get(target) ?? 0) || isEarly(target.parentElement, at));
@@ -26,8 +26,8 @@ function refuse(event: Event): void {
 }
 
 /** Whether the pointer comes down where it last did, soon enough to mean what was there, and the list stands as it did. */
-const isPressedAgain = ({ timeStamp, clientX, clientY }: PointerEvent): boolean =>
-  moved !== undefined &&
+const isPressedAgain = ({ timeStamp, clientX, clientY, target }: PointerEvent) =>
+  moved?.list.contains(target as Node) &&
   timeStamp - pointer.at < NEXT_PRESS_MS &&
   Math.hypot(clientX - pointer.x, clientY - pointer.y) < FINGER_WIDTH &&
   moved.control.getBoundingClientRect().top === moved.top;
@@ -102,10 +102,10 @@ export function ignoreEarlyPresses(view: unknown, readingMs = 0): Unsubscribe {
   };
 }
 
-/** For a control that its press has moved elsewhere: when the pointer presses again at the same place, that is for it too. */
-export function keepNextPress(control: unknown): void {
+/** For a control that its press has moved elsewhere in its list: a next press at the same place is for it too. */
+export function keepNextPress(control: unknown, list: unknown): void {
   const element = elementOf(control);
-  moved = { control: element, top: element.getBoundingClientRect().top };
+  moved = { control: element, list: elementOf(list), top: element.getBoundingClientRect().top };
 }
 
 /** For a button that removes something: its dialog comes up a little higher or lower than under the finger. */
