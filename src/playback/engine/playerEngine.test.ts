@@ -20,7 +20,6 @@ describe('saving', () => {
     }
     await pass(0.5);
     send({ type: 'pause' });
-    await pass(600);
     goToBackground();
     expect(world.saves.map(({ reason, isPushed }) => `${reason}${isPushed ? ' sent' : ''}`)).toEqual([
       'seek',
@@ -30,6 +29,21 @@ describe('saving', () => {
       'pause sent',
       'exit sent',
     ]);
+  });
+
+  test('a film that was left paused keeps the place where another device has gone on', async () => {
+    const { world, pass, send, goToBackground, saveProgressFinal } = scriptedPlayback();
+    await pass(70);
+    send({ type: 'pause' });
+    await pass(600);
+    world.saves.length = 0;
+    goToBackground();
+    saveProgressFinal();
+    expect(world.saves).toEqual([]);
+    send({ type: 'play' });
+    await pass(2);
+    saveProgressFinal();
+    expect(world.saves.at(-1)).toMatchObject({ reason: 'exit', isPushed: true });
   });
 
   test('keeps the place of a resumed film until a view that began at the start has reached it', async () => {

@@ -11,6 +11,8 @@ const AUTOSAVE_MS = 5000;
 const AUTOSAVES_PER_PUSH = 6;
 const SEEK_PUSH_MS = 1000;
 const RESUME_SEEK_MS = 300;
+/** By then the save of a pause has long been sent. */
+const STOOD_STILL_MS = 30_000;
 /** Lengths of one film differ a little from file to file. */
 const RESUME_SLACK_S = 5;
 
@@ -20,6 +22,8 @@ const missingTrackingIdWarned = new Set<string>();
 export function createProgressSaving(engine: EngineContext) {
   const { library, clock, log, saveCachedLink, activeProfileId } = engine.services;
   const markIfFinished = createFinishedMarks(engine);
+  /** What the account was last sent, and when. */
+  let sent = { at: Number.NEGATIVE_INFINITY, position: 0, source: '' };
 
   function warnOfMissingId(): void {
     const { imdbId, catalogId = '(none)' } = engine.input;
@@ -37,8 +41,14 @@ export function createProgressSaving(engine: EngineContext) {
     const progress = progressAt(input, cells, position);
     const isFinished = progress === 'finished';
     if (progress === 'unclear' || (!isFinished && !isSaveablePlaybackProgress(position, duration))) return;
-    const row = positionRow(video, input, { position: isFinished ? duration : position, duration, now: clock.now() });
-    library.updateProgress({ ...row, ...sourceFields(input, cells, engine.tracks.savedChoices()) }, skipPush, reason);
+    const now = clock.now();
+    const source = { ...video, ...sourceFields(input, cells, engine.tracks.savedChoices()) };
+    const isSent = Math.abs(position - sent.position) < 1 && JSON.stringify(source) === sent.source;
+    // The film may have been watched further on another device since it was paused here.
+    if (reason === 'exit' && isSent && now - sent.at > STOOD_STILL_MS) return;
+    if (!skipPush) sent = { at: now, position, source: JSON.stringify(source) };
+    const row = positionRow(video, input, { position: isFinished ? duration : position, duration, now });
+    library.updateProgress({ ...row, ...source }, skipPush, reason);
   }
 
   function reportNowPlayingIfDue(): void {
