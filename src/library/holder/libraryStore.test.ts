@@ -825,6 +825,15 @@ test('what is played while its series leaves the list stays, unless it is forgot
   phone.library().removeFromHistory('tt5', 1, 3);
   await world.pass(300_000);
   expect(world.account.history.list('anna')).toEqual([]);
+  for (const { episode } of episodes) playEpisode(episode);
+  await world.pass(300_000);
+  phone.goOnline(false);
+  for (const _press of [1, 2]) phone.library().removeFromContinueWatching('tt5');
+  await world.pass(1000);
+  playEpisode(2);
+  phone.goOnline(true);
+  await world.pass(300_000);
+  expect(world.account.history.list('anna')).toMatchObject([{ episode: 2 }]);
 });
 
 const SERIES = { imdbId: 'tt5', type: 'series', title: 'Series', addedAt: '2026-01-01T00:00:00.000Z' };

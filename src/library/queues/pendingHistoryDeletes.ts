@@ -29,12 +29,13 @@ type Deletes = readonly HistoryDelete[];
 const kindOf = ({ isUnwatched, isMark }: HistoryDelete) => (isUnwatched ? 'unwatched' : isMark ? 'mark' : '');
 const keyOf = (entry: HistoryDelete) => `${historyItemKey(entry)} ${kindOf(entry)}`;
 
-/** Taking the same rows out again moves the time. */
+/** Taking the same rows out again moves the time. Of a series, what was taken out before is no longer there to be named. */
 export function queueHistoryDeletes(deletes: Deletes, entries: Deletes): Deletes {
   const queued = new Map<string, HistoryDelete>();
   for (const entry of [...deletes, ...entries]) {
+    const { episodes } = queued.get(keyOf(entry)) ?? {};
     queued.delete(keyOf(entry));
-    queued.set(keyOf(entry), entry);
+    queued.set(keyOf(entry), episodes ? { ...entry, episodes: [...episodes, ...(entry.episodes ?? [])] } : entry);
   }
   return [...queued.values()];
 }
