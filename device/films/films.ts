@@ -16,6 +16,8 @@ import type { ContentsRequest, CueTimes, FeedRequest, FilmContents, FilmOpened, 
 
 const TELL_EVERY_MS = 1000;
 const KEPT_CONTENTS = 32;
+/** What has only just been found out of a film holds. */
+const DOUBTED_AFTER_MS = 10_000;
 
 interface FilmsOptions {
   /** The folder of the user's downloads. */
@@ -66,13 +68,12 @@ export function createFilms({ downloads, ownAddress }: FilmsOptions): Films {
   const kept = new Map<string, FilmContents>();
   const contentsOf = (film: Film, isDoubted = false) => {
     const key = JSON.stringify([film.source.href, film.headers]);
-    if (isDoubted && film.hasKeptContents) {
+    if (isDoubted && performance.now() - film.probedAt > DOUBTED_AFTER_MS) {
       kept.delete(key);
-      film.hasKeptContents = false;
       film.contents = undefined;
     }
     const known = kept.get(key);
-    film.hasKeptContents ||= !film.contents && known !== undefined;
+    if (!film.contents && !known) film.probedAt = performance.now();
     film.contents ??= known ? Promise.resolve(known) : probeFilm(film, ffprobeBeside(film.ffmpeg));
     film.contents.then(
       (contents) => {

@@ -52,7 +52,7 @@ export interface FilmOpened {
 }
 
 export interface ContentsRequest {
-  /** The film does not play as what it is said to be: what is only remembered of it counts no more. */
+  /** The film does not play as what it is said to be. The host may hand out something else by now. */
   isDoubted: boolean;
 }
 

@@ -222,6 +222,21 @@ describe('a film that stops', () => {
     expect(world.reports.at(-1)?.context).toContain('recover=link_refresh refresh=failed');
   });
 
+  test('by a page in its place goes on under a fresh link, or when the page is gone', async () => {
+    const { world, pass, state } = await running();
+    const page = { errorCode: 'ERROR_CODE_PARSING_CONTAINER_UNSUPPORTED', errorString: '', contentType: 'text/html' };
+    world.host = () => page;
+    await pass(60);
+    expect(state()).toMatchObject({ reconnecting: true, error: null });
+    world.host = () => 'plays';
+    await pass(13);
+    expect(state()).toMatchObject({ reconnecting: false, error: null });
+    world.host = ({ uri }) => (uri === FRESH ? 'plays' : page);
+    world.streams = freshStreams;
+    await pass(5);
+    expect([world.opened.at(-1)?.uri, state()]).toMatchObject([FRESH, { reconnecting: false, error: null }]);
+  });
+
   test.each([
     ['refused', refusal(404)],
     ['unreachable', LOST],

@@ -1,8 +1,11 @@
 import { MAX_RETRY_GAP_MS, MAX_STUCK_GAP_MS, RETRY_MS, STILL_MS, STUCK_MS } from './waits';
 
 export type RecoveryReason = 'stuck_reconnect' | 'offline_wait' | 'link_refresh';
-/** The link has run out, the connection has broken, or it is not the watchdog's business. */
-export type WatchdogErrorKind = 'expired' | 'connection' | 'other';
+/**
+ * The link has run out, the connection has broken, or it is not the watchdog's business. A page in the film's place is
+ * either of the first two: many hosts answer so, and so does a network that wants a login.
+ */
+export type WatchdogErrorKind = 'expired' | 'connection' | 'replaced' | 'other';
 
 export interface WatchdogSnapshot {
   /** Monotonic milliseconds. */
@@ -55,6 +58,7 @@ export class PlaybackWatchdog {
   private lastAdvanceAt = 0;
   private lastMoveAt = 0;
   private tries = 0;
+  private isReplaced = false;
   /** Why it is intervening, until the film moves again. */
   private pending: RecoveryReason | null = null;
 
@@ -96,9 +100,10 @@ export class PlaybackWatchdog {
       this.view = 'failedOffline';
       return this.waitOffline();
     }
+    this.isReplaced = kind === 'replaced';
     const isRenewed = this.pending === 'link_refresh';
     if (kind === 'expired') this.pending = 'link_refresh';
-    if (kind === 'connection' || live) return this.tryAgain(snapshot);
+    if (kind !== 'expired' || live) return this.tryAgain(snapshot);
     if (isRenewed) return this.refreshFailed(snapshot);
     this.lastAdvanceAt = now;
     return { kind: 'refresh_link' };
@@ -119,9 +124,9 @@ export class PlaybackWatchdog {
     return this.pending && this.view !== 'givenUp' ? this.attempt(snapshot) : NONE;
   }
 
-  /** A channel that went off the air may come back under the same address. */
+  /** A channel that went off the air may come back under the same address, and a film behind a login page. */
   refreshFailed({ now, live }: WatchdogSnapshot): WatchdogAction {
-    if (live) return this.reopen(now);
+    if (live || this.isReplaced) return this.reopen(now);
     this.view = 'givenUp';
     this.pending = null;
     return GIVE_UP;
@@ -179,7 +184,9 @@ export class PlaybackWatchdog {
     this.tries += 1;
     this.lastAdvanceAt = now;
     const isAddressInDoubt = this.pending === 'link_refresh' || this.tries > 1;
-    return live && isAddressInDoubt ? { kind: 'refresh_link' } : this.reopen(now);
+    if (!this.isReplaced && !(live && isAddressInDoubt)) return this.reopen(now);
+    this.pending ??= 'stuck_reconnect';
+    return { kind: 'refresh_link' };
   }
 
   private reopen(now: number): WatchdogAction {

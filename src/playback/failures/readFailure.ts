@@ -121,11 +121,15 @@ function watchdogErrorKind(
 export function readFailure(error: VideoFailure, cells: EngineCells): Failure {
   const contentClass = contentTypeClass(error.contentType) ?? cells.contentClass;
   const own = categorizePlayerError(error);
-  // A host that answers with a page in a film's place: the engine calls that a bad file, but the link is dead.
-  const isNoFilm = !cells.loaded && isPage(contentClass) && PLAYER_ERRORS[own.category].fault !== 'connection';
+  // A host that answers with a page in a film's place: the engine calls that a bad file, but the link is dead. Once the
+  // film has played, only what the host has answered now tells.
+  const answered = cells.loaded ? contentTypeClass(error.contentType) : contentClass;
+  const isNoFilm = isPage(answered) && PLAYER_ERRORS[own.category].fault !== 'connection';
   const categorized = isNoFilm ? ({ category: 'http', telemetryType: 'http' } as const) : own;
   const httpStatus = httpStatusOf(error);
-  const watchdogKind = watchdogErrorKind(categorized, httpStatus, cells.activeEngine, error.errorCode);
+  const watchdogKind = isNoFilm
+    ? 'replaced'
+    : watchdogErrorKind(categorized, httpStatus, cells.activeEngine, error.errorCode);
   return { ...categorized, error, httpStatus, contentClass, watchdogKind };
 }
 
