@@ -45,8 +45,8 @@ export class Film {
   /** Whether the host has sent anything of the film itself. */
   hasBegun = false;
   contents: Promise<FilmContents> | undefined;
-  /** On the monotonic clock. The contents may also be those of an earlier opening. */
-  probedAt = Number.NEGATIVE_INFINITY;
+  /** They are those of an earlier opening. */
+  hasKeptContents = false;
   /** The film's first bytes, once there are enough to know it by. */
   beginning: Buffer | undefined;
   /** Whether the host sends parts, where it does not say so itself. */

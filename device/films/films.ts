@@ -16,8 +16,6 @@ import type { ContentsRequest, CueTimes, FeedRequest, FilmContents, FilmOpened, 
 
 const TELL_EVERY_MS = 1000;
 const KEPT_CONTENTS = 32;
-/** What has only just been found out of a film holds. */
-const DOUBTED_AFTER_MS = 10_000;
 
 interface FilmsOptions {
   /** The folder of the user's downloads. */
@@ -66,14 +64,14 @@ export function createFilms({ downloads, ownAddress }: FilmsOptions): Films {
   const filmOf = (context: Context) => open.get(context.req.param('token') ?? '');
   // The second engine takes over what the first has opened, and a lost connection opens the same film again.
   const kept = new Map<string, FilmContents>();
-  const contentsOf = (film: Film, isDoubted = false) => {
+  const contentsOf = (film: Film, doubted: ContentsRequest['doubted'] = 'none') => {
     const key = JSON.stringify([film.source.href, film.headers]);
-    if (isDoubted && performance.now() - film.probedAt > DOUBTED_AFTER_MS) {
+    if (doubted === 'all' || (doubted === 'kept' && film.hasKeptContents)) {
       kept.delete(key);
       film.contents = undefined;
     }
     const known = kept.get(key);
-    if (!film.contents && !known) film.probedAt = performance.now();
+    if (!film.contents) film.hasKeptContents = known !== undefined;
     film.contents ??= known ? Promise.resolve(known) : probeFilm(film, ffprobeBeside(film.ffmpeg));
     film.contents.then(
       (contents) => {
@@ -96,8 +94,8 @@ export function createFilms({ downloads, ownAddress }: FilmsOptions): Films {
   control.post('/:token/contents', async (context) => {
     const film = filmOf(context);
     if (!film?.ffmpeg) return context.notFound();
-    const { isDoubted } = await context.req.json<ContentsRequest>();
-    return contentsOf(film, isDoubted).then(
+    const { doubted } = await context.req.json<ContentsRequest>();
+    return contentsOf(film, doubted).then(
       (contents) => context.json(contents),
       ({ reason, message }: ProbeError) => context.json({ reason, message }, 502),
     );

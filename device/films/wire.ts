@@ -52,8 +52,11 @@ export interface FilmOpened {
 }
 
 export interface ContentsRequest {
-  /** The film does not play as what it is said to be. The host may hand out something else by now. */
-  isDoubted: boolean;
+  /**
+   * What counts no more, since the film does not play as what it is said to be: what was kept from an earlier opening, or
+   * all. The host may hand out something else by now.
+   */
+  doubted: 'none' | 'kept' | 'all';
 }
 
 interface FilmStream {

@@ -52,6 +52,8 @@ export async function startFilmHost(size = '320x180') {
     silentFrom: Number.POSITIVE_INFINITY,
     /** It takes connections and breaks them off. */
     isDown: false,
+    /** The network wants a login, and answers everything with its page. */
+    wantsLogin: false,
     streamRequests: 0,
     /** The file of every request, oldest first. */
     fileRequests: [] as string[],
@@ -60,6 +62,7 @@ export async function startFilmHost(size = '320x180') {
 
   const server = createServer((request, answer) => {
     if (state.isDown) return void request.socket.destroy();
+    if (state.wantsLogin) return void answer.setHeader('content-type', 'text/html').end('<!doctype html>Sign in');
     const { pathname, searchParams } = new URL(request.url ?? '/', 'http://x');
     const name = pathname.slice(1);
     if (name === 'manifest.json') return void answer.end(JSON.stringify(manifest));
@@ -85,10 +88,8 @@ export async function startFilmHost(size = '320x180') {
     /** As an account keeps it. */
     addon: { id: manifest.id, manifestUrl: `${address}/manifest.json`, manifest },
     reset: () => Object.assign(state, atRest()),
-    goDown() {
-      state.isDown = true;
-      server.closeAllConnections();
-    },
+    /** Also of those that it is silent on. */
+    closeConnections: () => server.closeAllConnections(),
     async stop() {
       server.close().closeAllConnections();
       await rm(folder, { recursive: true, force: true });

@@ -213,7 +213,8 @@ test('a film whose host is gone says what it waits for, and goes on by itself on
   await pressPlayOnTitlePage(page);
   await page.getByTestId('source-row').click();
   await expect.poll(() => position(page), SLOWLY).toBeGreaterThan(1);
-  host.goDown();
+  host.state.isDown = true;
+  host.closeConnections();
   const tryNow = page.getByRole('button', { name: 'Try now' });
   await expect(page.getByText('Waiting for the source to answer')).toBeVisible(SLOWLY);
   await tryNow.click();
@@ -225,6 +226,20 @@ test('a film whose host is gone says what it waits for, and goes on by itself on
   Object.assign(host.state, { isDown: false, silentFrom: Number.POSITIVE_INFINITY });
   await expectPlayingFrom(page, stoppedAt);
   await expect(tryNow).toBeHidden();
+});
+
+test('a film waits while a login page answers in its place, and then goes on', async ({ page, world, host }) => {
+  Object.assign(host.state, { files: [MP4], silentFrom: 0.02 });
+  await signIn(page, await createViewer(world, host));
+  await pressPlayOnTitlePage(page);
+  await page.getByTestId('source-row').click();
+  await expect.poll(() => position(page), SLOWLY).toBeGreaterThan(1);
+  host.state.wantsLogin = true;
+  host.closeConnections();
+  await expect(page.getByText('Waiting for the source to answer')).toBeVisible(SLOWLY);
+  const stoppedAt = await position(page);
+  Object.assign(host.state, { wantsLogin: false, silentFrom: Number.POSITIVE_INFINITY });
+  await expectPlayingFrom(page, stoppedAt);
 });
 
 test('a film waits for a companion that has ended, and opens no other source', async ({

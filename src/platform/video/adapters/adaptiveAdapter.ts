@@ -2,6 +2,7 @@ import type shaka from 'shaka-player/dist/shaka-player.compiled-es2021.js';
 import { CueList } from '../cues';
 import {
   connectionFailure,
+  containerFailure,
   decoderFailure,
   decodingFailure,
   hostFailure,
@@ -235,6 +236,11 @@ export function playAdaptive(
       return { errorCode: 'ERROR_CODE_DRM_UNSPECIFIED', errorString: 'The film is locked', causeKind: 'drm' };
     }
     if (category !== CATEGORY.media && code !== NOTHING_DECODABLE) return playlistFailure(traffic);
+    // The parts of a film that has played may be pages by now, as when the network wants a login.
+    if (hasPlayed && film.canConvert && !(await film.isReadable(true))) {
+      const now = await film.askTraffic();
+      return hostFailure('exo', now) ?? containerFailure('exo', now);
+    }
     const format = await undecodableFormat();
     if (format) return decoderFailure(kindOf(format), codecName(format));
     // Many playlists name no formats.

@@ -139,7 +139,8 @@ export function playFile(controller: MediaController, film: OpenFilm, engine: En
   async function onBrokenFeed(): Promise<void> {
     const broken = feed;
     const host = hostFailure(engine, await film.askTraffic());
-    const isReadable = !host && (await film.isReadable());
+    // Many hosts of channels allow one connection, which the next feed needs.
+    const isReadable = !host && (probed?.contents.isLive || (await film.isReadable(hasLoaded)));
     if (ends.signal.aborted || feed !== broken) return;
     const isRepeated = Math.abs(controller.now() - brokeOffAt) < RESTART_DISTANCE_S;
     brokeOffAt = controller.now();
@@ -217,7 +218,7 @@ export function playFile(controller: MediaController, film: OpenFilm, engine: En
     if (feed) return onDecodingFault();
     const host = hostFailure(engine, await film.askTraffic());
     if (!host) await probe;
-    const isReadable = !host && probed && (await film.isReadable());
+    const isReadable = !host && probed && (await film.isReadable(hasLoaded));
     if (ends.signal.aborted || feed) return;
     // The browser doesn't know the container, or gave up on the file; the companion repacks what it can read.
     if (isReadable) restart('copy');

@@ -32,8 +32,8 @@ export interface OpenFilm extends FilmOpened {
   /** Whether its host now sends it from the same beginning as before, as it does with no live channel. */
   beginsAgain(): Promise<boolean>;
   contents(): Promise<FilmContents>;
-  /** Whether it still is a film, after it has failed to play as one. */
-  isReadable(): Promise<boolean>;
+  /** Whether it still is a film, after it has failed to play as one. What was found out before it played holds. */
+  isReadable(hasPlayed: boolean): Promise<boolean>;
   /** For each text track of the contents, or null where the file does not tell. */
   cueTimes(): Promise<(CueTimes | null)[]>;
   /** A text track's cues from a moment on, as the lines of an ASS file. */
@@ -86,11 +86,11 @@ export async function openFilm(request: FilmRequest): Promise<OpenFilm> {
     askTraffic: () => ask<FilmTraffic>('traffic').catch(() => film.traffic),
     beginsAgain: () => ask<boolean>('begins-again').catch(() => false),
     contents: () => {
-      contents ??= ask('contents', { isDoubted: false } satisfies ContentsRequest);
+      contents ??= ask('contents', { doubted: 'none' } satisfies ContentsRequest);
       return contents;
     },
-    isReadable: () =>
-      ask('contents', { isDoubted: true } satisfies ContentsRequest).then(
+    isReadable: (hasPlayed) =>
+      ask('contents', { doubted: hasPlayed ? 'all' : 'kept' } satisfies ContentsRequest).then(
         () => true,
         () => false,
       ),
