@@ -3,7 +3,8 @@ import { useProfiles } from '#/account/ProfileProvider';
 import type { CatalogItem } from '#/addons/addonTypes';
 import { mapWithConcurrency } from '#/addons/catalogs/mapWithConcurrency';
 import { catalogService } from '#/addons/titles/catalogService';
-import { isKidSafeMeta } from '#/addons/titles/kidSafe';
+import { isKidGenre, isKidSafeMeta } from '#/addons/titles/kidSafe';
+import { useWhenReached } from '#/core/requests/useWhenReached';
 
 /** Another text whenever what was loaded for whoever watched before must not be seen any more. */
 export const useAudience = (): string =>
@@ -19,23 +20,32 @@ interface ListedTitle {
 const AT_A_TIME = 6;
 /** What a record says of itself counts also where nothing can be looked up. */
 const seemsSafe = ({ imdbId, title, genres }: ListedTitle) => !!imdbId && isKidSafeMeta({ name: title, genres });
+/** Of a title that can't be looked up and never was. */
+const isForKids = ({ genres }: ListedTitle) => genres?.some(isKidGenre) ?? false;
 const keyOf = ({ type, imdbId }: ListedTitle) => `${type ?? 'movie'}|${imdbId}`;
 
 /**
  * Lists that come from a library, a tracker or the backend are not filtered as catalogues are. On a kid's profile a
- * title of theirs shows only once it has been looked up and is not blocked; one without an id never does. What other
- * people have named must also have been found: it may come from an add-on that this device does not have.
+ * title of theirs shows only once it has been looked up, now or earlier, and is not blocked, or where it can't be and
+ * names a genre for kids itself; one without an id never does. What other people have named must also have been found:
+ * it may come from an add-on that this device does not have.
  */
 export function useCheckedTitles<Title extends ListedTitle>(
   titles: readonly Title[],
   namedBy: 'user' | 'others' = 'user',
 ) {
   const isKid = useProfiles(({ activeProfile }) => activeProfile?.isKid ?? false);
-  const [blocked, setBlocked] = useState<ReadonlyMap<string, boolean>>(new Map());
+  /** By title; undefined where that could not be found out. */
+  const [blocked, setBlocked] = useState<ReadonlyMap<string, boolean | undefined>>(new Map());
+  const [returns, setReturns] = useState(0);
   const candidates = isKid ? titles.filter(seemsSafe) : [];
   const wanted = [...new Set(candidates.map(keyOf))].join('\n');
   const isAllowed = useEffectEvent((key: string) => blocked.get(key) === false);
+  useWhenReached(() => {
+    if ([...blocked.values()].includes(undefined)) setReturns(returns + 1);
+  });
 
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a connection that is back may tell more
   useEffect(() => {
     if (!wanted) return;
     let isCurrent = true;
@@ -47,16 +57,18 @@ export function useCheckedTitles<Title extends ListedTitle>(
       const isBlocked =
         namedBy === 'others'
           ? !(await catalogService.getMetadata(...title))
-          : await catalogService.isKidBlocked(...title);
+          : await catalogService.findKidBlock(...title);
       if (isCurrent) setBlocked((known) => new Map(known).set(key, isBlocked));
     });
     return () => {
       isCurrent = false;
     };
-  }, [wanted, namedBy]);
+  }, [wanted, namedBy, returns]);
+
+  const isShown = (title: Title) => blocked.has(keyOf(title)) && !(blocked.get(keyOf(title)) ?? !isForKids(title));
 
   return {
-    allowed: isKid ? candidates.filter((title) => blocked.get(keyOf(title)) === false) : titles,
+    allowed: isKid ? candidates.filter(isShown) : titles,
     /** More may come, so an empty list is not yet to be called empty. */
     isChecking: candidates.some((title) => !blocked.has(keyOf(title))),
   };

@@ -7,6 +7,7 @@ import { sampleTitles, watchPartOf } from '../pages/libraryPage';
 import { button, field, openTab } from '../pages/locators';
 import { expectPlaying, offerSources, openTitle, pressPlay, sourceRow } from '../pages/playerPage';
 import { openSettings } from '../pages/settingsPage';
+import { planSample } from '../samples';
 
 const FOR_KIDS = 'Pip and the Cloud Whale';
 /** It is like the film above, and one actor plays in both. */
@@ -37,6 +38,12 @@ test('a kid is offered no grown-up title to go on with, among similar ones or on
   await button(page, /^Kofi Mensah/).click();
   await expect(cardIn(page, 'Known for', FOR_KIDS)).toBeVisible();
   await expect(cardIn(page, 'Known for', GROWN_UP)).toHaveCount(0);
+
+  await planSample(world, { path: '/cinemeta/', status: 503, times: 1000 });
+  await page.reload();
+  await expect(page.getByText("Couldn't reach your addons")).toBeVisible();
+  await expect(cardIn(page, 'Continue Watching', 'Mochi')).toBeVisible();
+  await expect(cardIn(page, 'Continue Watching', 'Static Bloom')).toHaveCount(0);
 });
 
 /** On the kid's profile of a family that has a parental PIN. */

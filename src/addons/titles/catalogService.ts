@@ -2,7 +2,8 @@ import { type ProfileService, profileService } from '#/account/profileService';
 import { type ApiClient, apiClient } from '#/core/requests/apiClient';
 import { cinemetaClient, type PublicClient } from '#/core/requests/publicClients';
 import { RequestFailure } from '#/core/requests/requestClient';
-import { isRecord, recordsIn } from '#/core/values/records';
+import { type KeyValueStorage, keyValueStorage } from '#/core/storage';
+import { asRecord, isRecord, recordsIn } from '#/core/values/records';
 import { type AddonService, addonService } from '../addonService';
 import type { AddonMeta, CacheHints, CatalogItem } from '../addonTypes';
 import { checkedFields, number, recordOf, recordsOf, text, textAlone } from '../checkedFields';
@@ -20,6 +21,7 @@ const DEFAULT_TTL = 300;
 /** A series without episodes may be an add-on's slip. Those who ask together share it; whoever comes back asks anew. */
 const HOLLOW_POLICY = { ttl: 5, staleRevalidate: 0, staleError: DEFAULT_TTL };
 const MOST_ENRICHED = 50;
+const KID_BLOCKS_KEY = 'kinzo.kidBlocks.v1';
 
 export interface CastMember {
   id: number;
@@ -59,6 +61,7 @@ interface CatalogServiceServices {
   publicMeta: PublicClient;
   api: ApiClient;
   profiles: Pick<ProfileService, 'getActiveProfileIsKid'>;
+  storage: Pick<KeyValueStorage, 'getJSON' | 'setJSON'>;
 }
 
 const policyOf = (type: string, { videos }: AddonMeta, hints?: CacheHints): CachePolicy =>
@@ -74,10 +77,11 @@ const PERSON_FIELDS = {
 };
 
 /** What is known about titles: by the add-ons, by the public metadata add-on, and by the account's backend. */
-export function createCatalogService({ addons, publicMeta, api, profiles }: CatalogServiceServices) {
+export function createCatalogService({ addons, publicMeta, api, profiles, storage }: CatalogServiceServices) {
   const metas = createHintedCache<AddonMeta>(MOST_METAS);
   /** An answer of "none" is an answer too. */
   const trackingIds = new Map<string, string | null>();
+  let kidBlocks: Record<string, unknown> | undefined;
 
   async function askPublicAddon(type: string, id: string): Promise<AddonMeta | null> {
     try {
@@ -120,6 +124,25 @@ export function createCatalogService({ addons, publicMeta, api, profiles }: Cata
     return meta && profiles.getActiveProfileIsKid() && !isKidSafeMeta(meta) ? null : meta;
   }
 
+  /**
+   * What was once found out about a title holds while it can't be looked up, and while the add-on that knows it is
+   * switched off. Undefined when nothing has ever been found out.
+   */
+  async function findKidBlock(type: string, id: string): Promise<boolean | undefined> {
+    if (!profiles.getActiveProfileIsKid()) return false;
+    kidBlocks ??= { ...asRecord(storage.getJSON(KID_BLOCKS_KEY)) };
+    const key = keyOf(type, id);
+    const meta = await metaFor(type, id).catch(() => undefined);
+    const known = kidBlocks[key] === undefined ? undefined : kidBlocks[key] === true;
+    if (meta === undefined) return known;
+    const isBlocked = meta ? !isKidSafeMeta(meta) : (known ?? false);
+    if (isBlocked !== known) {
+      kidBlocks[key] = isBlocked;
+      storage.setJSON(KID_BLOCKS_KEY, kidBlocks);
+    }
+    return isBlocked;
+  }
+
   /** The answer's payload, or nothing on any failure. */
   async function payload(request: Promise<{ data: { data?: unknown } }>): Promise<unknown> {
     try {
@@ -158,12 +181,10 @@ export function createCatalogService({ addons, publicMeta, api, profiles }: Cata
     getMetadata: (type: string, id: string): Promise<AddonMeta | null> =>
       getMetadataOrThrow(type, id).catch(() => null),
 
-    /** A title that can't be looked up is not blocked. */
-    async isKidBlocked(type: string, id: string): Promise<boolean> {
-      if (!profiles.getActiveProfileIsKid()) return false;
-      const meta = await metaFor(type, id).catch(() => null);
-      return meta !== null && !isKidSafeMeta(meta);
-    },
+    findKidBlock,
+
+    /** A title that nothing can be found out about is not blocked. */
+    isKidBlocked: async (type: string, id: string): Promise<boolean> => (await findKidBlock(type, id)) ?? false,
 
     peekCachedMeta: (type: string, id: string): AddonMeta | undefined => metas.peek(keyOf(type, id)),
 
@@ -226,6 +247,7 @@ export const catalogService = createCatalogService({
   publicMeta: cinemetaClient,
   api: apiClient,
   profiles: profileService,
+  storage: keyValueStorage,
 });
 
 /** The title as it was last loaded, however old, also one that is not for kids. */

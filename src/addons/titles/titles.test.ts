@@ -1,4 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { createStorage } from '#/core/storage';
+import { createMemoryStore } from '#/platform/storage/store';
 import type { AddonMeta, InstalledAddon } from '../addonTypes';
 import { createCatalogService } from './catalogService';
 import { isKidSafeMeta, kidGenresOf } from './kidSafe';
@@ -8,7 +10,7 @@ import { detailsTypeLabel, metaTypeCandidates, usesChannelLayout } from './title
 const meta = (id: string, more: object = {}): AddonMeta => ({ id, name: id, ...more });
 
 /** Add-ons, the public one and the account's backend, as the test lets them answer. */
-function start() {
+function start(storage = createStorage(createMemoryStore())) {
   const asked: string[] = [];
   const world = {
     isKid: false,
@@ -37,6 +39,7 @@ function start() {
       post: (path: string, body: unknown) => answer(path, () => world.api(path, body)),
     } as never,
     profiles: { getActiveProfileIsKid: () => world.isKid },
+    storage,
   });
   return { ...service, asked, world };
 }
@@ -137,6 +140,25 @@ test('a kid sees no title that is not for kids, also one that an adult has just 
     'fine',
     undefined,
   ]);
+});
+
+test('what was found out for a kid holds offline, after a restart and without the add-on that knew it', async () => {
+  const storage = createStorage(createMemoryStore());
+  const online = start(storage);
+  online.world.isKid = true;
+  online.world.addons = (_, id) => (id === 'unknown' ? null : meta(id, { genres: id === 'crime' ? ['Crime'] : [] }));
+  const ids = ['crime', 'fine', 'unknown'];
+  for (const id of ids) await online.findKidBlock('movie', id);
+
+  const later = start(storage);
+  later.world.isKid = true;
+  const found = () => Promise.all([...ids, 'new'].map((id) => later.findKidBlock('movie', id)));
+  expect(await found()).toEqual([true, false, false, false]);
+  later.world.addons = () => {
+    throw new Error('away');
+  };
+  expect(await found()).toEqual([true, false, false, false]);
+  expect(await later.findKidBlock('movie', 'newer')).toBeUndefined();
 });
 
 test.each([
