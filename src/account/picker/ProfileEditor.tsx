@@ -19,7 +19,7 @@ import { useParentalPin } from '../pin/ParentalPinProvider';
 import { MAX_PROFILE_NAME_LENGTH } from '../profileLimits';
 import type { Profile, ProfileInput } from '../profileService';
 import { DorbyColours, DorbyIcons } from './dorbyPickers';
-import { avatarFields, describeNameProblem, type ProfileDraft } from './profileDraft';
+import { avatarFields, describeNameProblem, editedFields, type ProfileDraft } from './profileDraft';
 
 interface ProfileEditorProps {
   start: ProfileDraft;
@@ -81,7 +81,11 @@ export function ProfileEditor({ start, onClose, onUse }: ProfileEditorProps) {
     const isKid = canChangeKid ? draft.isKid : (profile?.isKid ?? false);
     const input: Required<ProfileInput> = { name: name.trim(), ...avatarFields(avatarImage), isKid };
     await run(profile ? t('Profile not saved') : t('Profile not created'), async () => {
-      if (profile) return updateProfile(profile.id, input);
+      if (profile) {
+        const changes = editedFields(profile, input);
+        if (Object.keys(changes).length > 0) await updateProfile(profile.id, changes);
+        return;
+      }
       await createProfile(input);
       if (isKid && hasPin === false && canManagePin) suggestPin();
     });

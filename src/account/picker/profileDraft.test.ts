@@ -1,7 +1,14 @@
 import { expect, test } from 'vitest';
 import { dorbyIconsByGroup, iconKey, lookupDorby } from '#/cards/avatars/dorbyAvatars';
 import { GUEST_PROFILE } from '../profileStore';
-import { avatarFields, describeNameProblem, draftOfNewProfile, draftOfProfile, keyOfIcon } from './profileDraft';
+import {
+  avatarFields,
+  describeNameProblem,
+  draftOfNewProfile,
+  draftOfProfile,
+  editedFields,
+  keyOfIcon,
+} from './profileDraft';
 
 const named = (...names: string[]) => names.map((name) => ({ ...GUEST_PROFILE, id: name, name }));
 const numbered = (base: string, last: number) =>
@@ -40,4 +47,16 @@ test('another icon keeps the colour, or takes the one that the profile had with 
   expect(keyOfIcon(joy!, iconKey(happy!, mint))).toBe(iconKey(joy!, mint));
   expect(keyOfIcon(happy!, 'an older avatar', iconKey(happy!, violet))).toBe(iconKey(happy!, violet));
   expect(keyOfIcon(happy!, 'an older avatar', iconKey(joy!, violet))).toBe(iconKey(happy!, cyan));
+});
+
+test('only what was edited is sent, so that what another device has changed meanwhile stands', () => {
+  const profile = { ...GUEST_PROFILE, name: 'Ben', avatarImage: '', avatarColor: '#123456', avatarIcon: '🎬' };
+  const opened = { name: 'Ben', ...avatarFields(draftOfProfile(profile).avatarImage), isKid: false };
+  const avatar = avatarFields(iconKey(dorbyIconsByGroup('dorby')[1]!));
+  expect(editedFields(profile, opened)).toEqual({});
+  expect(editedFields(profile, { ...opened, ...avatar })).toEqual(avatar);
+  expect(editedFields(profile, { ...opened, name: 'Benjamin', isKid: true })).toEqual({
+    name: 'Benjamin',
+    isKid: true,
+  });
 });

@@ -49,6 +49,19 @@ export function avatarFields(key: string): Pick<ProfileInput, 'avatarImage' | 'a
   };
 }
 
+/** What was edited of a profile. The rest may have changed on another device since the editor was opened. */
+export function editedFields(profile: Profile, input: Required<ProfileInput>): Partial<ProfileInput> {
+  const hasNewAvatar = input.avatarImage !== draftOfProfile(profile).avatarImage;
+  const isEdited: Record<keyof ProfileInput, boolean> = {
+    name: input.name !== profile.name,
+    avatarImage: hasNewAvatar,
+    avatarColor: hasNewAvatar,
+    avatarIcon: hasNewAvatar,
+    isKid: input.isKid !== profile.isKid,
+  };
+  return Object.fromEntries(Object.entries(input).filter(([field]) => isEdited[field as keyof ProfileInput]));
+}
+
 /** The avatar for a newly chosen icon. The colour stays where the icon has it, and the profile's own one comes back. */
 export function keyOfIcon(icon: DorbyIcon, value: string, keepKey?: string): string {
   const current = lookupDorby(value);
