@@ -72,7 +72,7 @@ function statesOf(device: SimulatedDevice, { account }: SimulatedWorld, hasShort
         .filter(isWatchedRow)
         .map(({ imdbId, episode }) => (episode ? `${imdbId}:1:${episode}` : imdbId))
         .sort(),
-      onList: onList(known, account.dismissals.list(profileId)),
+      onList: onList(known.filter(isHeld), account.dismissals.list(profileId)),
       settings: SETTING_NAMES.map((name) => account.settings.get(profileId)?.[name] ?? settings[name]),
       addons: account.addons.list(ACCOUNT).map(({ id, enabled }) => `${id} ${enabled}`),
       waiting: [],
