@@ -93,6 +93,19 @@ export function PlayerScreen() {
         server={source.mediaServer}
         onServerTracks={server.switchServerTracks}
       />
+      {/* They come for a few seconds: Tab reaches them before the controls. */}
+      {!hidesControls && (
+        <PlayerPrompts
+          playback={playback}
+          controls={controls}
+          prompts={prompts}
+          segments={segments}
+          autoNext={autoNext}
+          choosesSource={choosesSource}
+          downloadKeyFor={(next) => downloadKeyOf(episodeSourcesParams(next, episodes, route))}
+          onSeek={transport.skipTo}
+        />
+      )}
       {!hidesControls && (
         <PlayerControls
           playback={playback}
@@ -128,16 +141,6 @@ export function PlayerScreen() {
         exit={exit}
       />
       <PlayerNotices playback={playback} controls={controls} />
-      <PlayerPrompts
-        playback={playback}
-        controls={controls}
-        prompts={prompts}
-        segments={segments}
-        autoNext={autoNext}
-        choosesSource={choosesSource}
-        downloadKeyFor={(next) => downloadKeyOf(episodeSourcesParams(next, episodes, route))}
-        onSeek={transport.skipTo}
-      />
       <PartyOverlays
         playback={playback}
         controls={controls}

@@ -37,7 +37,14 @@ export function EngineView({ engine, ref, ...props }: VideoViewProps & { engine:
 
   return (
     <>
-      <video ref={element} playsInline disablePictureInPicture style={{ ...FILL, backgroundColor: '#000' }} />
+      <video
+        ref={element}
+        playsInline
+        disablePictureInPicture
+        // Firefox makes it a stop for Tab, though it has no controls of its own.
+        tabIndex={-1}
+        style={{ ...FILL, backgroundColor: '#000' }}
+      />
       <canvas
         ref={heldPicture}
         hidden
