@@ -91,6 +91,7 @@ export function usePlayback(route: PlayerRouteParams, identity: PlayerIdentity) 
     sourceSwitchSave: source.isSwitch,
     mediaServer: source.mediaServer,
     creditsSegmentsRef,
+    reopenTorrent: p2pService.reopenP2pUrl,
     sourceFacts: sourceFacts(route, source, { autoSwitch: settings.autoSwitchSource, inParty }),
   });
 

@@ -318,6 +318,21 @@ describe('a film that stops', () => {
     expect(state().time).toBeGreaterThan(playedSeconds);
   });
 
+  test('because the torrent engine has started anew goes on once that has found peers again', async () => {
+    const REOPENED = 'http://127.0.0.1:4101/torrent/2/film.mkv';
+    let answer = (_url: string) => {};
+    const reopenTorrent = () => new Promise<string>((resolve) => (answer = resolve));
+    const { world, pass, send, state } = await running({ reopenTorrent });
+    world.host = ({ uri }) => (uri === REOPENED ? 'plays' : refusal(404));
+    await pass(30);
+    send({ type: 'reconnect' });
+    await pass(30);
+    answer(REOPENED);
+    await pass(5);
+    expect([state().error, world.opened.map(({ uri }) => uri)]).toEqual([null, [FILM_URL, REOPENED]]);
+    expect(state().time).toBeGreaterThan(611);
+  });
+
   test('by a pause is left alone, offline too', async () => {
     const { world, pass, send, store, setNetwork } = await running();
     send({ type: 'pause' });

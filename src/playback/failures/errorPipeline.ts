@@ -39,11 +39,23 @@ export function createErrorPipeline(engine: EngineContext, progress: ProgressSav
   const { clock, log, queryStreams } = engine.services;
   const finalErrors = createFinalErrors(engine, reports);
   const stream = () => engine.input.session.primary;
-  const snapshot = () => watchdogSnapshot(engine.cells, stream(), engine.now());
+  /** That takes as long as it takes to find peers. Until then there is no address that could be tried again. */
+  let isReopening = false;
+  const snapshot = () => {
+    const facts = watchdogSnapshot(engine.cells, stream(), engine.now());
+    return isReopening ? { ...facts, receiving: true } : facts;
+  };
   const askWatchdog = (failure: Failure) => engine.watchdog.onError(snapshot(), failure.watchdogKind);
 
   const setRecovery = (changes: Partial<Recovery>) =>
     engine.change({ recovery: { ...engine.cells.recovery, ...changes } });
+
+  async function reopenTorrent(url: string): Promise<string | null> {
+    isReopening = true;
+    const reopened = (await engine.input.reopenTorrent?.(url)) ?? null;
+    isReopening = false;
+    return reopened;
+  }
 
   /** Reopens the view on another address of the same file, or tells how many streams had none. */
   async function refreshLink(
@@ -61,15 +73,16 @@ export function createErrorPipeline(engine: EngineContext, progress: ProgressSav
     const videoId = streamVideoId(input);
     const isCurrent = engine.beginWait();
     engine.change({ refreshTrail: 'asked', buffering: true });
+    const torrentUrl = await reopenTorrent(forUrl);
     let answers: AddonStream[] = [];
-    if (videoId && (addonId || addonsToAsk === 'any')) {
+    if (!torrentUrl && videoId && (addonId || addonsToAsk === 'any')) {
       // An add-on that fails has no link to give.
       answers = await queryStreams(addonId || undefined, input.type || 'movie', videoId).catch(() => []);
     }
     // A channel that was only slow may have gone on meanwhile.
     if (!isCurrent() || engine.cells.recovery.state === 'none') return;
     const pick = addonsToAsk === 'any' ? pickStartRefreshLink : pickFreshLink;
-    const fresh = pick(playing, answers.filter(isPlayableInternally));
+    const fresh = torrentUrl ? { url: torrentUrl } : pick(playing, answers.filter(isPlayableInternally));
     if (!fresh?.url) return onMissing(answers.length);
     log('fresh link found for the same file');
     setRecovery({ state: whenFound });
@@ -213,9 +226,9 @@ export function createErrorPipeline(engine: EngineContext, progress: ProgressSav
     handlePlaybackError(error: VideoFailure): void {
       if (!isEcho(engine.cells.recovery)) takeError(error);
     },
-    reconnect: () => applyWatchdogAction(engine.watchdog.retry(snapshot())),
+    reconnect: () => isReopening || applyWatchdogAction(engine.watchdog.retry(snapshot())),
     onSecond: () => applyWatchdogAction(engine.watchdog.tick(snapshot())),
-    onNetworkChange: () => applyWatchdogAction(engine.watchdog.onNetworkChange(snapshot())),
+    onNetworkChange: () => isReopening || applyWatchdogAction(engine.watchdog.onNetworkChange(snapshot())),
   };
 }
 

@@ -117,6 +117,26 @@ test('consent is asked until it is given, and the stream stays open until the pl
   expect(world.open.size).toBe(0);
 });
 
+test('what the engine has ended is opened again for its player, unless another torrent has taken its place', async () => {
+  const { service, pick, world } = setUp();
+  world.statuses[A] = READY;
+  await pick.prepare({ infoHash: A });
+  const tried = pick.prepare({ infoHash: B });
+  await vi.advanceTimersByTimeAsync(300);
+  world.statuses[A] = { ...READY, url: 'http://127.0.0.1:1/again' };
+  const reopened = service.reopenP2pUrl(READY.url);
+  pick.cancel();
+  await vi.advanceTimersByTimeAsync(300);
+  expect([await tried, await reopened]).toEqual([{ kind: 'cancelled' }, 'http://127.0.0.1:1/again']);
+  service.releaseP2pUrl(READY.url);
+  expect([world.open.size, await service.reopenP2pUrl(READY.url)]).toEqual([0, null]);
+
+  world.statuses[A] = READY;
+  world.statuses[B] = { ...READY, url: 'http://127.0.0.1:1/other' };
+  for (const infoHash of [A, B]) await pick.prepare({ infoHash });
+  expect([await service.reopenP2pUrl(READY.url), [...world.open]]).toEqual([null, [B]]);
+});
+
 test.each<[string, (p2p: ReturnType<typeof setUp>) => unknown, string[]]>([
   ['Cancel', ({ pick }) => pick.cancel(), []],
   ['switching P2P off', ({ service }) => service.saveP2pSettings({ enabled: false }), []],

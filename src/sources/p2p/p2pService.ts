@@ -122,6 +122,9 @@ export function createP2pService({ engine, storage, http, readNetwork, report }:
   }));
   const { getState, setState } = store;
   const session = new P2pSession(async (id) => engine?.close(id));
+  /** What the player has of the engine: the address that it was given, and the one under which the torrent is open now. */
+  let playing: { url: string; openUrl: string; stream: AddonStream; token: P2pCancelToken } | null = null;
+  let opening: Promise<unknown> = Promise.resolve();
   const reported = new Set<string>();
 
   const availability = (engine?.available().catch(() => false) ?? Promise.resolve(false)).then((engineAvailable) => {
@@ -178,6 +181,31 @@ export function createP2pService({ engine, storage, http, readNetwork, report }:
     return String(id);
   }
 
+  async function openAndWait(
+    stream: AddonStream,
+    token: P2pCancelToken,
+    onProgress: (peers: number, bytesPerSecond: number) => void,
+    knownAs?: string,
+  ): Promise<P2pResolveOutcome> {
+    const source = p2pSourceOf(stream);
+    if (!source || !engine) throw new Error('not a P2P source');
+    const outcome = await session.resolve(
+      { open: () => openInEngine(engine, source), status: async (id) => readAnswer(await engine.status(id)) },
+      token,
+      (status) => onProgress(Number(status.peers_live) || 0, Number(status.down_bps) || 0),
+    );
+    if (outcome.kind === 'play') {
+      const { url } = outcome;
+      addSecretBases([/^https?:\/\/[^/]+/i.exec(url)?.[0]]);
+      reportOnce('ready', outcome.status);
+      playing = { url: knownAs ?? url, openUrl: url, stream, token: { cancelled: false } };
+    } else if (outcome.kind === 'no-sharers') {
+      reportOnce('no_sharers', outcome.status);
+      setState(({ noSharers }) => ({ noSharers: [...noSharers, source.infoHash] }));
+    }
+    return outcome;
+  }
+
   function reportOnce(message: string, status: Fields): void {
     if (reported.has(message)) return;
     reported.add(message);
@@ -195,6 +223,7 @@ export function createP2pService({ engine, storage, http, readNetwork, report }:
       keep(SETTINGS_KEY, settings);
       if (patch.enabled === false) {
         session.forget();
+        playing = null;
         // An engine that can't be reached shares nothing.
         if (getState().engineAvailable) engine?.closeAll().catch(() => {});
       }
@@ -240,30 +269,37 @@ export function createP2pService({ engine, storage, http, readNetwork, report }:
     },
 
     /** Opens the stream in the engine and waits until it can play. Fails when the engine does not answer as it should. */
-    async resolveP2pUrl(
+    resolveP2pUrl(
       stream: AddonStream,
       token: P2pCancelToken,
       onProgress: (peers: number, bytesPerSecond: number) => void,
     ): Promise<P2pResolveOutcome> {
-      const source = p2pSourceOf(stream);
-      if (!source || !engine) throw new Error('not a P2P source');
-      const outcome = await session.resolve(
-        { open: () => openInEngine(engine, source), status: async (id) => readAnswer(await engine.status(id)) },
-        token,
-        (status) => onProgress(Number(status.peers_live) || 0, Number(status.down_bps) || 0),
-      );
-      if (outcome.kind === 'play') {
-        addSecretBases([/^https?:\/\/[^/]+/i.exec(outcome.url)?.[0]]);
-        reportOnce('ready', outcome.status);
-      } else if (outcome.kind === 'no-sharers') {
-        reportOnce('no_sharers', outcome.status);
-        setState(({ noSharers }) => ({ noSharers: [...noSharers, source.infoHash] }));
-      }
+      const outcome = openAndWait(stream, token, onProgress);
+      opening = outcome.catch(() => {});
       return outcome;
     },
 
+    /**
+     * Where the torrent plays that the player was given under `url`, after the engine has ended it: it has started anew, its
+     * disk was full, or another torrent was tried. Null when it can't go on.
+     */
+    async reopenP2pUrl(url: string): Promise<string | null> {
+      if (playing?.url !== url) return null;
+      await opening;
+      // What was tried may play now in its place.
+      if (playing?.url !== url) return null;
+      const { stream, token } = playing;
+      const outcome = await openAndWait(stream, token, () => {}, url).catch(() => null);
+      return outcome?.kind === 'play' ? outcome.url : null;
+    },
+
     /** The player is done with an address. Any but that of the current torrent is ignored. */
-    releaseP2pUrl: (url: string | null | undefined): void => session.release(url),
+    releaseP2pUrl(url: string | null | undefined): void {
+      if (!playing || playing.url !== url) return;
+      playing.token.cancelled = true;
+      session.release(playing.openUrl);
+      playing = null;
+    },
   };
 }
 
