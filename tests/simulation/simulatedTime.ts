@@ -80,10 +80,14 @@ export function createSimulatedTime(start: number) {
         for (let link = 0; link < 20; link++) await null;
         if (!due[0] || due[0].at > until) break;
         const { at, run } = takeFirst();
-        now = at;
+        now = Math.max(now, at);
         run?.();
       }
       now = until;
+    },
+    /** The whole computer: what was due meanwhile happens once it wakes. */
+    sleep(ms: number): void {
+      now += ms;
     },
   };
 }

@@ -201,6 +201,7 @@ export function scriptedPlayback(first: InputChanges = {}, host: Host = () => 'p
     tracks,
     emit,
     pass: (span: number) => time.pass(span * 1000),
+    sleep: (span: number) => time.sleep(span * 1000),
     setInput(changes: InputChanges) {
       input = { ...input, ...changes };
       setInput(input);

@@ -46,6 +46,21 @@ describe('saving', () => {
     expect(world.saves.at(-1)).toMatchObject({ reason: 'exit', isPushed: true });
   });
 
+  test('so does one that goes on by itself after the computer has slept, until it has been watched a while', async () => {
+    const { world, pass, sleep, send, saveProgressFinal } = scriptedPlayback();
+    await pass(70);
+    world.saves.length = 0;
+    sleep(3600);
+    await pass(20);
+    send({ type: 'pause' });
+    saveProgressFinal();
+    expect(world.saves).toEqual([]);
+    send({ type: 'play' });
+    await pass(60);
+    saveProgressFinal();
+    expect(world.saves.at(-1)?.currentTime).toBeGreaterThan(130);
+  });
+
   test('keeps the place of a resumed film until a view that began at the start has reached it', async () => {
     const { world, pass, emit, saveProgressFinal } = scriptedPlayback({ resumeTime: 600 }, () => 'silent');
     emit('onLoad', { duration: FILM_S, currentTime: 0, naturalSize: { width: 1, height: 1 } });

@@ -257,6 +257,7 @@ export function createPlayerEngine(firstInput: PlayerEngineInput, services: Engi
     const from = monotonicNow();
     engine.after('second', SECOND_MS, () => {
       everySecond();
+      progress.onSecond();
       if (isLive(engine.cells)) change(afterLiveSecond(engine.cells, (monotonicNow() - from) / 1000));
       errors.onSecond();
     });

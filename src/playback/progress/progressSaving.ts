@@ -13,6 +13,9 @@ const SEEK_PUSH_MS = 1000;
 const RESUME_SEEK_MS = 300;
 /** By then the save of a pause has long been sent. */
 const STOOD_STILL_MS = 30_000;
+/** Browsers let a hidden page's clock tick once a minute. */
+const ASLEEP_MS = 120_000;
+const WATCHED_AGAIN_S = 60;
 /** Lengths of one film differ a little from file to file. */
 const RESUME_SLACK_S = 5;
 
@@ -24,6 +27,15 @@ export function createProgressSaving(engine: EngineContext) {
   const markIfFinished = createFinishedMarks(engine);
   /** What the account was last sent, and when. */
   let sent = { at: Number.NEGATIVE_INFINITY, position: 0, source: '' };
+  let tickedAt = clock.now();
+  /** Where the film went on by itself when the computer woke, until somebody has watched it from there. */
+  let wokeAt: number | undefined;
+
+  function noteSleep(): void {
+    const now = clock.now();
+    if (now - tickedAt > ASLEEP_MS && !engine.cells.paused) wokeAt = engine.cells.time;
+    tickedAt = now;
+  }
 
   function warnOfMissingId(): void {
     const { imdbId, catalogId = '(none)' } = engine.input;
@@ -41,10 +53,14 @@ export function createProgressSaving(engine: EngineContext) {
     const progress = progressAt(input, cells, position);
     const isFinished = progress === 'finished';
     if (progress === 'unclear' || (!isFinished && !isSaveablePlaybackProgress(position, duration))) return;
+    noteSleep();
+    // It may have been watched further on another device meanwhile.
+    if (wokeAt !== undefined && !isFinished && Math.abs(position - wokeAt) < WATCHED_AGAIN_S) return;
+    wokeAt = undefined;
     const now = clock.now();
     const source = { ...video, ...sourceFields(input, cells, engine.tracks.savedChoices()) };
     const isSent = Math.abs(position - sent.position) < 1 && JSON.stringify(source) === sent.source;
-    // The film may have been watched further on another device since it was paused here.
+    // So may one that was paused here a while ago.
     if (reason === 'exit' && isSent && now - sent.at > STOOD_STILL_MS) return;
     if (!skipPush) sent = { at: now, position, source: JSON.stringify(source) };
     const row = positionRow(video, input, { position: isFinished ? duration : position, duration, now });
@@ -123,6 +139,7 @@ export function createProgressSaving(engine: EngineContext) {
   }
 
   return {
+    onSecond: noteSleep,
     saveFinal: () => saveProgress('exit'),
     /** At a pause, and when the app goes out of sight. */
     onInterrupted(reason: 'pause' | 'exit'): void {
