@@ -154,7 +154,16 @@ export function createTracker(kind: TrackerKind, { store, clock, getTitles, hist
     watched: (profileId: string) =>
       history.list(profileId).filter((row) => row.externalSource === kind.id && isWatched(row)),
     titleName: async (imdbId: string) => (await getTitles()).titles.find(({ id }) => id === imdbId)?.name,
-    playbacks: (profileId: string) => [...playbacks.of(profileId).values()],
+    /** What has been seen to its end here since is no longer under way there. */
+    playbacks(profileId: string) {
+      const seen = history.list(profileId).filter(isWatched);
+      return [...playbacks.of(profileId).values()].filter(
+        ({ imdbId, season, episode, at }) =>
+          !seen.some(
+            (row) => row.imdbId === imdbId && row.season === season && row.episode === episode && row.watchedAt > at,
+          ),
+      );
+    },
 
     askByCode: (profileId: string) =>
       ask(Array.from({ length: 5 }, () => CODE_LETTERS[randomInt(CODE_LETTERS.length)]).join(''), profileId),

@@ -46,6 +46,11 @@ test('a tracker is linked by a code, imports after a moment, and takes its histo
   expect(await history()).toContainEqual(
     expect.objectContaining({ imdbId: playbacks[0].imdbId, episode: playbacks[0].episode, externalSource: 'simkl' }),
   );
+  const { imdbId, season, episode } = playbacks[0];
+  const mark = { imdbId, episodes: [{ season, episode }] };
+  await phone.ask('POST', '/user/history/mark', { ...mark, watched: true });
+  expect((await read(phone, '/simkl/playback')).playbacks).toEqual([]);
+  await phone.ask('POST', '/user/history/mark', { ...mark, watched: false });
 
   await phone.ask('POST', '/simkl/disconnect');
   expect(await history()).toEqual([]);

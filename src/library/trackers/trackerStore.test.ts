@@ -261,3 +261,14 @@ test('a paused tracker and one that is no longer linked leave nothing behind', a
   await syncNow();
   expect(kept()).toBeNull();
 });
+
+test('only a link that has ended is said to have', async () => {
+  const world = setUp();
+  const tracker = world.open();
+  world.watch(tracker, 'p1');
+  const { disconnect } = tracker.store.getState();
+  world.answers.disconnect = () => Promise.reject(refusal(503));
+  expect(await disconnect()).toBe(false);
+  delete world.answers.disconnect;
+  expect(await disconnect()).toBe(true);
+});

@@ -38,7 +38,8 @@ export interface TrackerState {
   removePlaybackByContent(content: TrackerContent): Promise<void>;
   setEnabled(enabled: boolean): Promise<TrackerStatus | null>;
   setSettings(patch: TrackerSettings): Promise<void>;
-  disconnect(): Promise<void>;
+  /** False when the profile is still linked. */
+  disconnect(): Promise<boolean>;
 }
 
 /** Who uses the app. */
@@ -240,12 +241,12 @@ export function createTrackerStore(services: TrackerStoreServices) {
     });
   }
 
-  async function disconnect(): Promise<void> {
-    const { profileId } = session;
+  async function disconnect(): Promise<boolean> {
+    const asked = session;
     await request({
       async ask() {
         await service.disconnect();
-        clearTrackerCache(storage, id, profileId);
+        clearTrackerCache(storage, id, asked.profileId);
       },
       take() {
         beginAnew(session);
@@ -253,6 +254,8 @@ export function createTrackerStore(services: TrackerStoreServices) {
       },
       failure: message('Failed to disconnect {name}'),
     });
+    // The end of a link begins a new session, and so does another profile, which has no use for the answer.
+    return asked !== session;
   }
 
   /** With nothing to show. Whatever still runs is dropped, and no longer says when it ends. */

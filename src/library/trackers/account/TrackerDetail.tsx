@@ -7,6 +7,7 @@ import { useSettings } from '#/core/settings/SettingsProvider';
 import { keyValueStorage } from '#/core/storage';
 import { t } from '#/i18n/messages';
 import { openLink } from '#/platform/links';
+import { showSystemToast } from '#/platform/toast';
 import { confirmation } from '#/ui/dialogs/confirmation';
 import { useDialog } from '#/ui/dialogs/DialogProvider';
 import { CloudUpload, ExternalLink, Home, Link2, ListChecks, RefreshCw } from '#/ui/icons/icons';
@@ -122,9 +123,9 @@ function LinkedGroups({ info, tracker, status, syncedAgo, page, state, onBack }:
   const offersCatchUp = isSent || catchUpVisible(state.offer);
 
   function askToDisconnect(): void {
-    const disconnect = () => {
-      void tracker.disconnect();
+    const disconnect = async () => {
       onBack();
+      if (!(await tracker.disconnect())) showSystemToast(t('Failed to disconnect {name}', { name }));
     };
     const question = { title: t('Disconnect {name}?', { name }), message: copy.disconnectMessage() };
     showDialog(confirmation(question, t('Disconnect'), disconnect));
