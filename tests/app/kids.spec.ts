@@ -73,7 +73,16 @@ test('signing out of a kid’s profile takes the parental PIN, and a reload does
   await signOut('Sign out');
   await question.getByRole('button', { name: 'Close' }).click();
   await signOut('Sign out');
-  await page.keyboard.type('1234');
+
+  // A child who holds a key must not use up the guesses.
+  const digits = question.getByRole('progressbar', { name: 'Enter your 4-digit PIN' });
+  await button(question, '9').focus();
+  for (const [place, key] of ['Enter', '9'].entries()) {
+    for (let repeat = 0; repeat < 6; repeat++) await page.keyboard.down(key);
+    await page.keyboard.up(key);
+    await expect(digits).toHaveAttribute('aria-valuenow', `${place + 1}`);
+  }
+  for (const key of ['Backspace', 'Backspace', '1', '2', '3', '4']) await page.keyboard.press(key);
   await expect(button(page, 'Continue without account')).toBeVisible();
 });
 

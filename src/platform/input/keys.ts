@@ -13,14 +13,19 @@ export function nameOf({ key, code }: Pick<KeyboardEvent, 'key' | 'code'>): stri
   return ((!isLatin && /^(?:Key|Digit)(.)$/.exec(code)?.[1]) || key).toLowerCase();
 }
 
-/** Told the name of each key that is pressed on a computer's keyboard ("5", "Backspace"), but not what is typed into a field. */
+/**
+ * Told the name of each key that is pressed on a computer's keyboard ("5", "Backspace"), but not what is typed into a field.
+ * A held key counts once, also where Enter presses the button that has the focus.
+ */
 export function onKey(listener: (key: string) => void): Unsubscribe {
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.ctrlKey || event.metaKey || event.altKey || isTyping(event.target)) return;
-    listener(nameOf(event));
+    if (!event.repeat) listener(nameOf(event));
+    else if (event.key === 'Enter') event.preventDefault();
   };
-  window.addEventListener('keydown', onKeyDown);
-  return () => window.removeEventListener('keydown', onKeyDown);
+  // Before the button, which hands its own keys on to nobody.
+  window.addEventListener('keydown', onKeyDown, true);
+  return () => window.removeEventListener('keydown', onKeyDown, true);
 }
 
 /**
