@@ -173,6 +173,33 @@ test('many seeks in a row end at the last one', async ({ player, films }) => {
   await reported(player, 'onSeek', '{"seekTime":8.5}');
 });
 
+test('a film that has ended stays at its end when it is sent there again', async ({ player, films }) => {
+  await open(player, films, 'exo', 'films/film.mp4');
+  await plays(player);
+  await seek(player, 25);
+  await reported(player, 'onEnd');
+  const isStill = await player.evaluate(async () => {
+    const video = document.querySelector('video')!;
+    const sent = new Promise((resolve) => video.addEventListener('seeked', resolve, { once: true }));
+    video.currentTime = video.duration;
+    await sent;
+    return video.paused;
+  });
+  expect(isStill).toBe(true);
+});
+
+test('a film that opens in a tab out of sight is told to have its picture', async ({ browser, world, films }) => {
+  const page = await browser.newPage({ baseURL: world.app });
+  // As in a real one, which the browser of the journeys never has.
+  await page.addInitScript(() => {
+    Object.defineProperty(document, 'hidden', { value: true });
+    HTMLVideoElement.prototype.requestVideoFrameCallback = () => 0;
+  });
+  await open(page, films, 'exo', 'films/film.mp4', { paused: true });
+  await reported(page, 'onProgress', '"hasRenderedFrame":true');
+  await page.close();
+});
+
 test('night mode goes on without loudspeakers', async ({ browser, world, films }) => {
   const page = await browser.newPage({ baseURL: world.app });
   const errors: string[] = [];

@@ -110,6 +110,10 @@ export function createMediaController(
     });
   }
 
+  /** A page out of sight draws nothing, and its browser tells of no frame. */
+  const hasPicture = () =>
+    hasFrame || (document.hidden && pendingStart === null && element.readyState >= HTMLMediaElement.HAVE_CURRENT_DATA);
+
   function bufferedEnd(): number {
     const { buffered, currentTime, readyState } = element;
     if (pendingStart !== null) return pendingStart + controller.origin;
@@ -131,7 +135,7 @@ export function createMediaController(
       ...(bytes > 0 ? { dlBps: rate } : {}),
       ...(lastByteAgoMs === undefined ? {} : { lastByteAgoMs }),
       ...(firstByteMs === undefined ? {} : { firstByteMs }),
-      hasRenderedFrame: hasFrame,
+      hasRenderedFrame: hasPicture(),
       ...(isLive ? { isLive } : {}),
     });
   }
@@ -314,8 +318,9 @@ export function createMediaController(
     if (isOwn || !film || isOver || pendingStart !== null) return;
     emit('onSeek', { seekTime: controller.now() });
     reportBuffering();
-    // A film that has ended stands still by itself, and goes on from wherever it is taken back to.
-    if (isLoaded && element.paused && !controller.props.paused) play();
+    // A film that has ended stands still by itself, and goes on from wherever it is taken back to. To play it at its
+    // end would begin it anew.
+    if (isLoaded && element.paused && !controller.props.paused && !element.ended) play();
   });
   for (const name of ['seeked', 'playing', 'pause', 'ratechange'] as const) on(name, drawCues);
 
