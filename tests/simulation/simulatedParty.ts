@@ -32,6 +32,8 @@ export interface Device {
   seekMs?: number;
   /** How fast its film runs when asked for 1. */
   pace?: number;
+  /** Of its film, in seconds. */
+  duration?: number;
 }
 
 /** The real backend's rooms, service, holder and synchronisation, between simulated networks and engines. */
@@ -110,7 +112,8 @@ export function createSimulatedParty(seed = 1) {
   }
 
   /** Late to start and to seek, and known to the app only by a report every 250 ms. */
-  function createEngine({ engine = 'exo', startMs = 60, seekMs = 300, pace = 1 }: Device, position: number) {
+  function createEngine(device: Device, position: number) {
+    const { engine = 'exo', startMs = 60, seekMs = 300, pace = 1, duration = DURATION } = device;
     const opening = { activeEngine: engine, paused: false, syncRate: 1, buffering: true, duration: 0, loaded: false };
     const store = createStore(() => opening as PlayerEngineState);
     const film = { position, starved: false, seeks: 0 };
@@ -124,12 +127,14 @@ export function createSimulatedParty(seed = 1) {
       const now = monotonicNow();
       const { paused, syncRate, loaded } = store.getState();
       const buffering = film.starved || now < busyUntil;
-      if (!paused && !buffering && now >= movesFrom) film.position += (STEP_MS / 1000) * syncRate * pace;
+      if (!paused && !buffering && now >= movesFrom) {
+        film.position = Math.min(film.position + (STEP_MS / 1000) * syncRate * pace, duration);
+      }
       if (buffering !== store.getState().buffering) store.setState({ buffering });
       if (steps++ % (REPORT_MS / STEP_MS) !== reportsAt || (!loaded && buffering)) return;
       tick = { position: film.position, at: now };
-      const bufferedTime = film.position + (buffering ? 0 : 30);
-      store.setState({ loaded: true, duration: DURATION, hasRenderedFrame: true, time: film.position, bufferedTime });
+      const bufferedTime = Math.min(film.position + (buffering ? 0 : 30), duration);
+      store.setState({ loaded: true, duration, hasRenderedFrame: true, time: film.position, bufferedTime });
     })();
     const playback = {
       store,
@@ -144,7 +149,7 @@ export function createSimulatedParty(seed = 1) {
         if (command.type === 'setSyncRate') store.setState({ syncRate: command.rate });
         else if (command.type === 'seek') {
           seeks.emit(command);
-          Object.assign(film, { position: command.time, seeks: film.seeks + 1 });
+          Object.assign(film, { position: Math.min(command.time, duration), seeks: film.seeks + 1 });
           tick = { position: command.time, at: monotonicNow() };
           busyUntil = monotonicNow() + seekMs;
         } else {

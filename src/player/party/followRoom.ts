@@ -47,7 +47,7 @@ export function followRoom(core: SyncCore): Unsubscribe {
       applySyncRate(1);
       if (!playback.getPaused() && isFar(target)) seek(target);
       setPaused(true);
-    } else if (state.hold) return;
+    } else if (state.hold || core.hasEndedBefore(target)) return;
     else if (playback.getPaused()) {
       if (isFar(target)) seek(target);
       setPaused(false);

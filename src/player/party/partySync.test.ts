@@ -243,6 +243,22 @@ test('a start past the end of the film becomes one at its beginning', async () =
   expect(b.isPaused()).toBe(false);
 });
 
+test('a guest whose shorter film is over stays at its end, and keeps no start waiting', async () => {
+  const { pass, host, a, b, distance } = await watching([FAR, { ...FAR, duration: 110 }]);
+  await pass(5000);
+  const { seeks } = b.film;
+  await pass(20_000);
+  expect([b.film.position, b.film.seeks, b.view().correcting]).toEqual([110, seeks, false]);
+
+  host.state().emitStartAt(200);
+  await pass(10_000);
+  expect(a.film.position).toBeGreaterThan(202);
+  expect(b.film.position).toBe(110);
+  a.transport.seekTo(50);
+  await pass(8000);
+  expect(distance()).toBeLessThan(0.25);
+});
+
 test('a guest who is in the lobby while the film runs can go in, until it is over', async () => {
   const { pass, arrive, answered, lobby } = createSimulatedParty();
   const { host, guest, code } = await lobby();

@@ -98,11 +98,13 @@ export function keepStartGate(core: SyncCore): Unsubscribe {
     // The room has gone on to another title. Only the player that comes for that one can be ready.
     if (!core.showsRoomTitle()) return;
     if (!arming || !isSame) arming = arm(wanted.position);
-    const { position } = arming;
-    const probe = readySnapshot(position);
     const { loaded, duration, buffering, hasRenderedFrame, resuming } = film();
+    const isPastEnd = duration > 0 && arming.position > duration;
+    // A guest's shorter source has no such place, and is ready at its end.
+    const position = isPastEnd ? duration : arming.position;
+    const probe = readySnapshot(position);
     // A film that ran on while its host was away has ended, or this source is a shorter one.
-    if (probe.loaded && arming.seekAt === undefined && position > duration && party.getState().isHost) {
+    if (probe.loaded && arming.seekAt === undefined && isPastEnd && party.getState().isHost) {
       arming.seekAt = monotonicNow();
       service.emitStartAt(0);
       return;

@@ -25,6 +25,9 @@ import type { ProgressTick } from '#/playback/engineTypes';
 import type { EngineName } from '#/playback/session/playerSession';
 import type { Playback } from '../playback';
 
+/** A film that has reached its end stands still, and the room need not wait for it. */
+const AT_END_SEC = 1;
+
 const latenciesOf = (engine: EngineName) => ({
   seek: createLatencyEstimator(SEEK_LATENCY_DEFAULT_MS, SEEK_LATENCY_MAX_MS),
   start: createStartLatencyPair(engine),
@@ -139,6 +142,11 @@ export function createSyncCore(services: SyncServices, view: StoreApi<SyncView>)
   /** The live position is reckoned on from the last report, which is wrong for a picture that stands. */
   const localPosition = () => (state.stuck.stuck ? playback.getProgressTick().position : playback.getLivePosition());
 
+  function isAtEnd(): boolean {
+    const { duration } = film();
+    return duration > 0 && playback.getProgressTick().position >= duration - AT_END_SEC;
+  }
+
   return {
     ...services,
     state,
@@ -153,6 +161,9 @@ export function createSyncCore(services: SyncServices, view: StoreApi<SyncView>)
     applySyncRate,
     correctionSeek,
     localPosition,
+    isAtEnd,
+    /** The room goes on behind the end of this source, which is a shorter cut. */
+    hasEndedBefore: (target: number) => target >= film().duration && isAtEnd(),
     stop: correctingTimer.cancel,
 
     /** Of the film or of the room. It runs once the engine has finished its own step, since the answer may be a command. */

@@ -16,8 +16,6 @@ import { rounded, type SyncCore } from './syncCore';
 const TICK_MS = 250;
 const MEASURE_TIMEOUT_MS = 10_000;
 const REPORT_AFTER_PLAYING_MS = 300_000;
-/** A film that has reached its end stands still, and the room need not wait for it. */
-const AT_END_SEC = 1;
 
 /** Four times a second: finds stalls, keeps the host on its timeline, ends nudges and measures the engine. */
 export function startSyncTick(core: SyncCore): Unsubscribe {
@@ -30,7 +28,7 @@ export function startSyncTick(core: SyncCore): Unsubscribe {
   let lastTickAt = monotonicNow();
 
   function watchProgress(now: number, isGated: boolean): void {
-    const { loaded, buffering, duration } = film();
+    const { loaded, buffering } = film();
     const { position } = playback.getProgressTick();
     const isPlaying = loaded && !playback.getPaused();
     const pos = rounded(position, 1);
@@ -38,8 +36,7 @@ export function startSyncTick(core: SyncCore): Unsubscribe {
     if (buffering !== loggedBuffering) wpLog('engine_buffering', { buffering, pos });
     loggedBuffering = buffering;
 
-    const isAtEnd = duration > 0 && position >= duration - AT_END_SEC;
-    const shouldPlay = isPlaying && !isGated && !state.hold && !isAtEnd;
+    const shouldPlay = isPlaying && !isGated && !state.hold && !core.isAtEnd();
     const wasStuck = state.stuck.stuck;
     state.stuck = stepStuck(state.stuck, { now, position, shouldPlay });
     if (state.stuck.stuck !== wasStuck) wpLog('stuck', { stuck: !wasStuck, pos, buffering });
