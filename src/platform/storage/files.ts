@@ -1,11 +1,19 @@
 import { askDevice, deviceAddress } from '#/platform/launch';
+import { untilHeard } from '#/platform/untilHeard';
 
-async function ask<Answer>(operation: string, request: object = {}): Promise<Answer> {
+/** Fails only when the companion does not answer. */
+async function send(operation: string, request: object) {
   const { response, done } = await askDevice(`/downloads/files/${operation}`, { body: JSON.stringify(request) });
-  const answer = await response.json().finally(done);
-  if (!response.ok) throw new Error(answer.message);
+  return { isDone: response.ok, answer: await response.json().finally(done) };
+}
+
+function answerOf<Answer>({ isDone, answer }: Awaited<ReturnType<typeof send>>): Answer {
+  if (!isDone) throw new Error(answer.message);
   return answer;
 }
+
+const ask = async <Answer>(operation: string, request: object = {}): Promise<Answer> =>
+  answerOf(await send(operation, request));
 
 /** Files in the folder of downloads. Every operation takes a plain path or a "file://" address, and may fail. */
 export const deviceFiles = {
@@ -13,7 +21,8 @@ export const deviceFiles = {
   /** With its parents; nothing happens when it is there. */
   makeFolder: (path: string) => ask<void>('makeFolder', { path }),
   writeText: (path: string, text: string) => ask<void>('write', { path, text }),
-  delete: (path: string) => ask<void>('delete', { path }),
+  /** Waits for a companion that is away: what it leaves behind takes up space, and is listed nowhere. */
+  delete: async (path: string): Promise<void> => answerOf(await untilHeard(() => send('delete', { path }))),
   /** Fetches an address into a file, whatever the answer's status, which it tells. */
   fetch: (url: string, path: string) => ask<number>('fetch', { url, path }),
   /** Bytes that the user may still store. */

@@ -5,8 +5,12 @@ import { type DownloadTask, downloadEngine } from './downloads';
 
 const { ask, startHost, stop } = await startTestDevice();
 afterAll(stop);
+let isAway = false;
 vi.mock('#/platform/launch', () => ({
-  askDevice: async (path: string, init: RequestInit) => ({ response: await ask(path, init), done: () => {} }),
+  async askDevice(path: string, init: RequestInit) {
+    if (isAway) throw new TypeError('Failed to fetch');
+    return { response: await ask(path, init), done: () => {} };
+  },
 }));
 const SETTINGS = { progressEveryMs: 100, logging: false, notifications: null };
 downloadEngine.configure(SETTINGS);
@@ -114,4 +118,14 @@ test('two browsers that save one film each have their own', async () => {
   half.task.stop();
   await deviceFiles.delete(`${downloadEngine.documentsFolder}/film.mp4`);
   expect([await states(), await deviceFiles.exists(file)]).toEqual([[], true]);
+});
+
+test('a film that is deleted while the companion is away leaves the disk when it is back', async () => {
+  const film = `${downloadEngine.documentsFolder}/deleted.mp4`;
+  await deviceFiles.writeText(film, 'film');
+  isAway = true;
+  const deleted = deviceFiles.delete(film);
+  isAway = false;
+  await deleted;
+  expect(await deviceFiles.exists(film)).toBe(false);
 });

@@ -1,5 +1,6 @@
 import { askDevice } from '#/platform/launch';
 import { keyValueStore } from '#/platform/storage/store';
+import { untilHeard } from '#/platform/untilHeard';
 import {
   DOWNLOADS_NAME,
   type TransferCommand,
@@ -83,8 +84,6 @@ export interface DownloadEngine {
   handBack(id: string): void;
 }
 
-const RETRY_MS = 1000;
-
 const FOLDER_KEY = 'kinzo.downloads.folder';
 
 /** One companion serves every browser of the computer, and none of them knows what the others have saved. */
@@ -117,15 +116,10 @@ function createCommandLine(id: string, ticket: string) {
   let line: Promise<unknown> = Promise.resolve();
   async function deliver(command: TransferCommand['command']): Promise<void> {
     const body = JSON.stringify({ id, ticket, command } satisfies TransferCommand);
-    for (;;) {
-      try {
-        const { response, done } = await askDevice('/downloads/command', { body });
-        await response.arrayBuffer().finally(done);
-        return;
-      } catch {
-        await new Promise((resolve) => setTimeout(resolve, RETRY_MS));
-      }
-    }
+    await untilHeard(async () => {
+      const { response, done } = await askDevice('/downloads/command', { body });
+      await response.arrayBuffer().finally(done);
+    });
   }
   return {
     after: (first: Promise<unknown>) => {
