@@ -127,6 +127,22 @@ test.each([
   },
 );
 
+test('a film whose host names neither its version nor its length is not pieced together from two', async () => {
+  const { url } = await startHost((request, answer, count) => {
+    const file = count === 1 ? older : other;
+    const from = Number(/^bytes=(\d+)-/.exec(request.headers.range ?? '')?.[1] ?? 0);
+    const range = { 'content-range': `bytes ${from}-${file.length - 1}/${file.length}` };
+    answer.useChunkedEncodingByDefault = false;
+    answer.writeHead(from ? 206 : 200, from ? range : {});
+    if (count === 1) answer.write(file.subarray(0, 100_000), () => answer.destroy());
+    else answer.end(file.subarray(from));
+  });
+  const { transfers } = await open();
+  await transfers.order(makeOrder('nameless', url));
+  await waitFor(transfers, 'nameless', 'DONE');
+  expect(other.equals(await readFile(join(downloads, 'nameless.mp4')))).toBe(true);
+});
+
 test.each<[string, OutgoingHttpHeaders, number, total?: string]>([
   ['closes the line in the middle and states no length', { connection: 'close' }, 100_000],
   ['states a length that the film does not have', { 'content-length': older.length + 9 }, older.length],

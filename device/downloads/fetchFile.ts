@@ -203,9 +203,12 @@ async function take(
   await receive(record, answer, file, kept, save);
 }
 
-/** Where the rest of a file is asked for, with the end of what is there when that is to be compared. */
-const restFrom = ({ received, comparesBytes }: TransferRecord) =>
-  comparesBytes ? Math.max(0, received - COMPARED_BYTES) : received;
+/**
+ * Where the rest of a file is asked for. With it comes the end of what is there wherever only that tells that the file is
+ * still the same, as from a host that has named neither its version nor its length.
+ */
+const restFrom = ({ received, total, comparesBytes, etag, modified }: TransferRecord) =>
+  comparesBytes || !(total || etag || modified) ? Math.max(0, received - COMPARED_BYTES) : received;
 
 /** A host that states no length ends a film in the same way as it breaks it off. One that gives parts knows better. */
 async function hasMore(record: TransferRecord, signal: AbortSignal): Promise<boolean> {
