@@ -272,6 +272,15 @@ test('a full disk and a page in place of the film each say so, and leave no file
   await expect(page.getByRole('heading', { name: 'Not enough space' })).toBeVisible();
 });
 
+/** Nobody answers any more. Ends on the downloads. */
+async function startOffline(page: Page, computer: Computer): Promise<void> {
+  await computer.restart(true);
+  await page.addInitScript(() => Object.defineProperty(navigator, 'onLine', { value: false }));
+  await page.goto('/');
+  // On its icon, which stays when the words have gone.
+  await button(page, 'You’re offline. Tap for downloads').click({ position: { x: 17, y: 17 } });
+}
+
 const LOOPS = 15;
 
 /** Moves the controls into sight, and answers the second that they show. */
@@ -303,19 +312,28 @@ async function longFilm(computer: Computer, folder: string, ending: string): Pro
   return readFile(long);
 }
 
-test('with their host gone the next saved episode follows the one before', async ({ page, computer, films }) => {
+test('with their host gone the next saved episode follows the one before, also after a start without a network', async ({
+  page,
+  computer,
+  films,
+}) => {
+  const expectNextToFollow = async (line: string) => {
+    await rowOf(page, 'E1 ·').getByRole('button', { name: /^Play/ }).click();
+    await expectPlaying(page);
+    await pauseAt(page, LOOPS * FILM_S - 10);
+    await press(page, 'Play Now');
+    await expectPlaying(page);
+    await showControls(page);
+    await expect(page.getByText(line, { exact: true })).toBeVisible();
+  };
   const host = await computer.enterWith(await longFilm(computer, films.folder, 'mp4'));
   await saveEpisodes(page, [undefined, undefined]);
   await openDownloads(page);
   await expect(page.getByRole('status')).toHaveText(/^2 files saved/);
   host.stop();
-  await rowOf(page, 'E1 ·').getByRole('button', { name: /^Play/ }).click();
-  await expectPlaying(page);
-  await pauseAt(page, LOOPS * FILM_S - 10);
-  await press(page, 'Play Now');
-  await expectPlaying(page);
-  await showControls(page);
-  await expect(page.getByText('S1 E2 · Low Water')).toBeVisible();
+  await expectNextToFollow('S1 E2 · Low Water');
+  await startOffline(page, computer);
+  await expectNextToFollow('S1 E2');
 });
 
 for (const [engine, ending] of [
@@ -340,12 +358,8 @@ for (const [engine, ending] of [
       engine,
     );
     host.stop();
-    await computer.restart(true);
-    await page.addInitScript(() => Object.defineProperty(navigator, 'onLine', { value: false }));
     await teachClock(page);
-    await page.goto('/');
-    // On its icon, which stays when the words have gone.
-    await button(page, 'You’re offline. Tap for downloads').click({ position: { x: 17, y: 17 } });
+    await startOffline(page, computer);
     const poster = page.locator('img[src*="/art/"]');
     await expect.poll(() => poster.evaluate((picture: HTMLImageElement) => picture.naturalWidth)).toBeGreaterThan(0);
 

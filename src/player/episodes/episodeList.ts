@@ -28,6 +28,8 @@ export interface EpisodeList {
   current: AddonVideo | undefined;
   context: EpisodeContext;
   nextCour: NextCourPick | undefined;
+  /** The episode after the playing one in its season, when it is among the downloads. */
+  savedNext: AddonVideo | undefined;
 }
 
 export const inPlayingOrder = (videos: readonly AddonVideo[]): AddonVideo[] =>
@@ -35,8 +37,12 @@ export const inPlayingOrder = (videos: readonly AddonVideo[]): AddonVideo[] =>
     .filter(({ season, episode }) => season !== undefined && episode !== undefined)
     .sort((a, b) => a.season! - b.season! || a.episode! - b.episode!);
 
-/** Nothing when the next one is not out yet. */
-export function nextEpisode({ sorted, index, nextCour }: EpisodeList, now: number): AddonVideo | undefined {
+/** Nothing when the next one is not out yet. Offline, where nobody tells the episodes, the downloads lead on. */
+export function nextEpisode(
+  { videos, sorted, index, nextCour, savedNext }: EpisodeList,
+  now: number,
+): AddonVideo | undefined {
+  if (videos.length === 0) return savedNext;
   if (index < 0 || isLastSpecial(sorted, index)) return undefined;
   const next = sorted[index + 1] ?? nextCour?.hit.video;
   return next && hasAired(next, now) ? next : undefined;

@@ -15,7 +15,7 @@ const video = (season: number, episode: number, more = {}) =>
 function list(videos: AddonVideo[], index: number, more: Partial<EpisodeList> = {}): EpisodeList {
   const sorted = inPlayingOrder(videos);
   const context = { catalogId: ID, titleImdbId: ID };
-  return { videos, sorted, index, current: sorted[index], context, nextCour: undefined, ...more };
+  return { videos, sorted, index, current: sorted[index], context, nextCour: undefined, savedNext: undefined, ...more };
 }
 
 const finished = (episodes: EpisodeList, more: Partial<FinishedFacts> = {}) =>

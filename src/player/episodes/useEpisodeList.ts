@@ -1,6 +1,8 @@
 import type { AddonVideo } from '#/addons/addonTypes';
 import { catalogService } from '#/addons/titles/catalogService';
 import { useLoaded } from '#/core/useLoaded';
+import { useDownloads } from '#/downloads/DownloadProvider';
+import { downloadKey, episodeIdOf } from '#/downloads/downloadTypes';
 import { isAnimeCatalogId } from '#/library/episodes/animeRefs';
 import { findCurrentEpisodeIndex, withEpisodeTitles } from '#/library/episodes/episodeHelpers';
 import { needsServerEpisodeMap, sequelCatalogIds } from '#/library/episodes/episodeIdMapping';
@@ -39,5 +41,14 @@ export function useEpisodeList(route: PlayerRouteParams, identity: PlayerIdentit
     ),
   );
 
-  return { videos, sorted, index, current, context, nextCour };
+  const saved = useDownloads(({ getDownload }) => {
+    const next = episode === undefined ? undefined : getDownload(downloadKey(contentId ?? '', season, episode + 1));
+    return next?.status === 'completed' ? next : undefined;
+  });
+  const savedId = saved && episodeIdOf(saved);
+  const savedNext = savedId
+    ? { id: savedId, title: saved.episodeTitle, season: saved.season, episode: saved.episode }
+    : undefined;
+
+  return { videos, sorted, index, current, context, nextCour, savedNext };
 }
