@@ -73,8 +73,13 @@ test('Simkl is linked by a code, offers once to take what is only here, and leav
   await expect(watchedElsewhere).toBeHidden(AFTER_SYNC);
 });
 
-test('Pindle is linked on its own page, and can be paused', async ({ page, world }) => {
-  await openTrackers(page, await backendClient(world.backend).createAccount());
+test('Pindle is linked on its own page, says when it has to be linked anew, and can be paused', async ({
+  page,
+  world,
+}) => {
+  const backend = backendClient(world.backend);
+  const account = await backend.createAccount();
+  await openTrackers(page, account);
   await button(page, 'Pindle, Not connected').click();
   const site = await follow(page, 'Connect Pindle');
   await expect(page.getByText('Approve Kinzo on Pindle')).toBeVisible();
@@ -82,6 +87,15 @@ test('Pindle is linked on its own page, and can be paused', async ({ page, world
   await expect(page.getByText('Active')).toBeVisible({ timeout: 15_000 });
   await openLibrary(page, 'Pindle');
   await expect(titleRows(page)).not.toHaveCount(0, { timeout: 15_000 });
+
+  const { data } = await account.ask('GET', '/pindle/status');
+  const body = { success: true, data: { ...data, needsReauth: true } };
+  await backend.planAnswer({ path: '/pindle/status', status: 200, times: 1000, body });
+  await page.reload();
+  await openLibrary(page, 'Pindle');
+  await expect(page.getByRole('alert')).toHaveText('Reconnect Pindle to keep syncing.');
+  await expect(titleRows(page)).not.toHaveCount(0);
+  await backend.planAnswer({ path: '/pindle/status', times: 0 });
 
   await openSettings(page, 'Connections', 'Pindle');
   await page.getByRole('switch', { name: 'Sync', exact: true }).click();

@@ -65,7 +65,9 @@ export function TrackerSourcePane({ trackerId, active, library }: TrackerSourceP
   const { name, logo, libraryCredit, copy } = TRACKERS[trackerId];
   const { isLinked, isWaiting, failure } = useTrackerLoads(tracker, active, name);
   const { rows, inProgress, isChecking } = useTrackerRows(trackerId, library.orderSources);
-  const { isSyncing } = tracker;
+  const { isSyncing, status } = tracker;
+  // The lists as they were last seen look like any others.
+  const warning = failure ?? (status?.needsReauth ? copy.reauth() : null);
   const sync = async () => {
     // Any later answer would clear the failure before it is read.
     if ((await tracker.syncNow()) === null) return;
@@ -97,7 +99,7 @@ export function TrackerSourcePane({ trackerId, active, library }: TrackerSourceP
   return (
     <PullToRefresh refreshing={isSyncing} onRefresh={sync}>
       <PaneScroll>
-        <PaneHeading title={name} subtitle={tracker.library?.username} error={failure}>
+        <PaneHeading title={name} subtitle={tracker.library?.username} error={warning}>
           <NimboButton
             kind="secondary"
             icon={RefreshCw}
@@ -127,7 +129,7 @@ export function TrackerSourcePane({ trackerId, active, library }: TrackerSourceP
               icon={Film}
               title={t('No items here')}
               text={
-                tracker.status?.settings?.syncWatchlist === false
+                status?.settings?.syncWatchlist === false
                   ? t('Switch on “Sync watchlist” in Settings to see your {name} lists here.', { name })
                   : t('Nothing in this view yet. Long-press any card to open it on {name}.', { name })
               }
