@@ -47,7 +47,7 @@ export function DorbyIcons({ value, onChange, keepKey, width }: DorbyIconsProps)
     <View style={styles.picker}>
       {groups.map(({ id, label, icons }) => (
         <View key={id}>
-          <Text role="heading" style={styles.header}>
+          <Text role="heading" aria-level={2} style={styles.header}>
             {label}
           </Text>
           <View role="radiogroup" aria-label={label} style={[styles.options, rowOfFive(optionSize, GAP)]}>
@@ -82,7 +82,7 @@ export function DorbyColours({ value, onChange }: DorbyPickerProps) {
   if (!current || colours.length < 2) return null;
   return (
     <View>
-      <Text role="heading" style={[styles.header, styles.stripHeader]}>
+      <Text role="heading" aria-level={2} style={[styles.header, styles.stripHeader]}>
         {t('Colour')}
       </Text>
       <View

@@ -15,7 +15,7 @@ export function SettingsGroup({ title, description, children }: SettingsGroupPro
   return (
     <View style={styles.group}>
       {title && (
-        <Text role="heading" style={[styles.title, description !== undefined && styles.describedTitle]}>
+        <Text role="heading" aria-level={2} style={[styles.title, description !== undefined && styles.describedTitle]}>
           {title}
         </Text>
       )}
