@@ -180,12 +180,16 @@ export function createHistoryEdits(dependencies: LibraryDependencies, delivery: 
       queues.queueSaves(accountId, marked, 'autosave');
       queues.historyDeletes.change(accountId, (deletes) => queueHistoryDeletes(deletes, removed));
       try {
-        // A deletion that is under way might take the marks along.
-        await delivery.deletesAnswered(accountId, imdbId);
-        // Some of them may have been taken back meanwhile.
+        await delivery.turnOf(accountId, imdbId);
+        // Some of them may have been taken back or played meanwhile.
         const index = new Set(lists.of(profileId).watchedIndex);
+        const queued = queues.history.read(accountId);
+        const madeAt = new Map(marked.map((row) => [historyItemKey(row), row.watchedAt]));
+        const isPlayedSince = (key: string) =>
+          watched && queued[key] !== undefined && queued[key].watchedAt !== madeAt.get(key);
         const episodes = targets
           .filter(({ season, episode }) => index.has(watchedKey(imdbId, season, episode)) === watched)
+          .filter(({ season, episode }) => !isPlayedSince(historyItemKey({ imdbId, season, episode })))
           .map(({ season, episode, runtimeSeconds = 0 }) => ({
             season,
             episode,

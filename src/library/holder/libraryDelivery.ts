@@ -47,6 +47,8 @@ function createUnanswered() {
   };
 }
 
+type Unanswered = ReturnType<typeof createUnanswered>;
+
 /**
  * Sends what is queued. What does not arrive stays queued, and a later pull of its profile sends it again. An account may
  * know nothing of when a deletion was made, and take along what was done since: that is sent once more.
@@ -58,11 +60,15 @@ export function createLibraryDelivery(dependencies: LibraryDependencies, retryLa
   /** Saves too. An account may date them by when it hears of them. */
   const episodeMarks = createUnanswered();
   const removals = createUnanswered();
-  /** A save that arrives before them might go with what they are about. */
-  async function deletesAnswered(profileId: string, imdbId: string): Promise<void> {
-    const titles = [imdbId, EVERY_TITLE].map((title) => `${profileId} ${title}`);
+  /** Once nothing is under way that might take along what is said of the title now, or put a mark in its place. */
+  async function turnOf(profileId: string, imdbId: string, ...others: readonly Unanswered[]): Promise<void> {
+    const title = `${profileId} ${imdbId}`;
+    const every = `${profileId} ${EVERY_TITLE}`;
+    const before = [deletes, episodeMarks, ...others];
     // The next one may be on its way by then.
-    while (titles.some(deletes.has)) await Promise.all(titles.map(deletes.answered));
+    while (deletes.has(every) || before.some((requests) => requests.has(title))) {
+      await Promise.all([deletes.answered(every), ...before.map((requests) => requests.answered(title))]);
+    }
   }
 
   /** What was said of it since has waited for that. */
@@ -174,10 +180,9 @@ export function createLibraryDelivery(dependencies: LibraryDependencies, retryLa
     return true;
   }
 
-  /** What waits of a row once nothing is under way that might take it along or put a mark in its place. It may be gone by then. */
+  /** What waits of a row when its turn comes. It may be gone by then. */
   async function nextSave(profileId: string, row: HistoryItem) {
-    await deletesAnswered(profileId, row.imdbId);
-    await episodeMarks.answered(`${profileId} ${row.imdbId}`);
+    await turnOf(profileId, row.imdbId);
     return queues.history.read(profileId)[historyItemKey(row)];
   }
 
@@ -190,8 +195,7 @@ export function createLibraryDelivery(dependencies: LibraryDependencies, retryLa
   /** Answers which of the marks, all of one series, are not to be sent one by one now. */
   async function sendMarks(profileId: string, marks: readonly HistoryItem[], delivery: SaveDelivery) {
     const [{ imdbId, title, poster, watchedAt }] = marks as [HistoryItem];
-    const series = `${profileId} ${imdbId}`;
-    await Promise.all([deletesAnswered(profileId, imdbId), saves.answered(series)]);
+    await turnOf(profileId, imdbId, saves);
     const queued = queues.history.read(profileId);
     const waiting = marks.filter((row) => {
       const record = historyItemKey(row);
@@ -253,13 +257,14 @@ export function createLibraryDelivery(dependencies: LibraryDependencies, retryLa
       const removal = queues.libraryDeletes.read(profileId).find(isOfTitle);
       // It may date what is left of a title by when it hears of the removal, and then drop what was said before.
       if (removal && libraryRowTime(row) > (timeOf(removal.at) ?? 0)) return true;
-      const isRemoved = removal !== undefined || removals.has(`${profileId} ${imdbId}`);
+      // Under way, it may get there first.
+      if (removals.has(`${profileId} ${imdbId}`)) return true;
       const isUnwatched = queues.historyDeletes.read(profileId).some((entry) => entry.isUnwatched && isOfTitle(entry));
-      return (isRemoved && isInLibrary !== false) || (isUnwatched && watched === true);
+      return (removal !== undefined && isInLibrary !== false) || (isUnwatched && watched === true);
     },
 
     retryLater,
-    deletesAnswered,
+    turnOf,
     sendEpisodeMarks,
     dropSaves,
     deliverHistoryDeletes,
