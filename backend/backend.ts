@@ -102,6 +102,7 @@ export function createBackend({
   const dismissals = createDismissals(store, clock, changes);
   const library = createLibrary(store, clock, changes, dismissals);
   const history = createHistory(store, clock, changes, dismissals);
+  const viewings = createViewings(store);
   const friends = createFriends(store, clock, accounts, profiles);
   const party = createParty({ clock, friends, privacy, profiles, history, requireAccount: requireSession });
   const feedback = createReports(store, clock, createPictures(pictures));
@@ -165,17 +166,17 @@ export function createBackend({
     '/sync',
     syncRoutes({ clock, changes, profiles, settings, addons, library, history, profileOf, requireAccount }),
   );
-  app.route('/user', userRoutes({ clock, accounts, library, history, dismissals, profileOf, requireAccount }));
+  app.route(
+    '/user',
+    userRoutes({ clock, accounts, library, history, dismissals, viewings, profileOf, requireAccount }),
+  );
   app.route('/metadata', metadataRoutes(getTitles, clock, requireSession));
   for (const kind of TRACKERS) {
     const tracker = createTracker(kind, { store, clock, getTitles, history, library });
     app.route(`/${kind.id}`, trackerRoutes(tracker, profileOf, requireAccount));
     app.route(`/sites/${kind.id}`, trackerSite(tracker));
   }
-  app.route(
-    '/insights',
-    insightsRoutes({ clock, viewings: createViewings(store), history, getTitles, profileOf, requireAccount }),
-  );
+  app.route('/insights', insightsRoutes({ clock, viewings, history, getTitles, profileOf, requireAccount }));
   app.route(
     '/friends',
     friendRoutes({ clock, accounts, friends, isFindableByName: privacy.isFindableByName, requireAccount }),

@@ -28,6 +28,15 @@ test('the checkpoints of one viewing add up, each of them once', async () => {
   expect(totals).toEqual([30, 35, 35, 30]);
 });
 
+test('who clears the watch history finds nothing of it in the recap', async () => {
+  const device = await client.createAccount();
+  const watched = async () => (await device.ask('GET', '/insights?range=year')).data.topTitles.length;
+  await send(device, { startedAt: new Date().toISOString() });
+  expect(await watched()).toBe(1);
+  await device.ask('DELETE', '/user/history');
+  expect(await watched()).toBe(0);
+});
+
 test('nothing is kept for the profile of another account, or without a time', async () => {
   const [device, stranger] = await Promise.all([client.createAccount(), client.createAccount()]);
   expect((await send(stranger, { profileId: device.profileId })).status).toBe(404);

@@ -35,5 +35,9 @@ export function createViewings(store: Store) {
       viewings.set(profileId, key, { ...facts, checkpoints });
       return checkpoints.reduce((sum, { activeSeconds }) => sum + activeSeconds, 0);
     },
+
+    clear(profileId: string): void {
+      for (const key of [...viewings.of(profileId).keys()]) viewings.delete(profileId, key);
+    },
   };
 }

@@ -6,6 +6,7 @@ import { checked, readBody } from '../http/body';
 import { countOf } from '../http/query';
 import { refusal } from '../http/refusal';
 import type { RequireAccount, SignedIn } from '../http/signedIn';
+import type { Viewings } from '../insights/viewings';
 import type { ProfileOfCall } from '../profiles/profileOfCall';
 import type { Dismissals } from './dismissals';
 import type { History } from './history';
@@ -32,12 +33,13 @@ interface UserServices {
   library: Library;
   history: History;
   dismissals: Dismissals;
+  viewings: Viewings;
   requireAccount: RequireAccount;
 }
 
 /** The single writes to a profile's library and history, as they happen. */
 export function userRoutes(services: UserServices) {
-  const { clock, accounts, profileOf, library, history, dismissals, requireAccount } = services;
+  const { clock, accounts, profileOf, library, history, dismissals, viewings, requireAccount } = services;
   const routes = new Hono<SignedIn>();
   routes.use(requireAccount);
 
@@ -100,7 +102,9 @@ export function userRoutes(services: UserServices) {
   });
   routes.delete('/history', async (context) => {
     const madeAt = clientTime(clock, (await readBody(context, Dated)).clientUpdatedAt);
-    history.clear(context.var.caller, profileOf(context), madeAt);
+    const profileId = profileOf(context);
+    history.clear(context.var.caller, profileId, madeAt);
+    viewings.clear(profileId);
     return answer(context);
   });
   // An empty id must never read as "the whole history".
