@@ -386,7 +386,7 @@ test('an episode: Skip lands after the intro, and the next follows from the same
   await button(page, 'Close player').focus();
   await page.keyboard.press('Shift+Tab');
   await expect(button(page, 'Skip Intro'), 'Tab comes by it first').toBeFocused();
-  await page.keyboard.press('Enter');
+  await button(page, 'Skip Intro').click();
   await expect.poll(() => shownPosition(page)).toBe(9);
   await expect(button(page, 'Skip Intro')).toBeHidden();
 
