@@ -26,10 +26,7 @@ const startHalfHost = () =>
     answer.write(FILE.subarray(start, start + FILE.length / 2));
   });
 
-function createTask(id: string, url: string, onBegin = (_task: DownloadTask) => {}, engine = downloadEngine) {
-  const order = { id, url, path: `${engine.documentsFolder}/${id}.mp4`, metadata: {} };
-  const group = { allowMetered: true, allowRoaming: true, groupId: id, groupName: id };
-  const task = engine.createTask({ ...order, ...group });
+function listenTo(task: DownloadTask, onBegin = (_task: DownloadTask) => {}): string[] {
   const heard: string[] = [];
   task.attach({
     begin(bytes) {
@@ -41,7 +38,14 @@ function createTask(id: string, url: string, onBegin = (_task: DownloadTask) => 
     done: (location) => heard.push(`done ${location}`),
     error: (text, code) => heard.push(`error ${text} ${code}`),
   });
-  return { task, heard };
+  return heard;
+}
+
+function createTask(id: string, url: string, onBegin?: (task: DownloadTask) => void, engine = downloadEngine) {
+  const order = { id, url, path: `${engine.documentsFolder}/${id}.mp4`, metadata: {} };
+  const group = { allowMetered: true, allowRoaming: true, groupId: id, groupName: id };
+  const task = engine.createTask({ ...order, ...group });
+  return { task, heard: listenTo(task, onBegin) };
 }
 
 const states = async () => (await downloadEngine.listTasks()).map(({ id, state }) => `${id} ${state}`);
@@ -128,4 +132,18 @@ test('a film that is deleted while the companion is away leaves the disk when it
   isAway = false;
   await deleted;
   expect(await deviceFiles.exists(film)).toBe(false);
+});
+
+test('a download waits for a companion that is away', async () => {
+  const { task, heard } = createTask('kept', await startHalfHost());
+  task.start();
+  await expect.poll(() => heard.at(-1)).toBe('progress 100000/200000');
+  const [known] = await downloadEngine.listTasks();
+  isAway = true;
+  const since = listenTo(known!);
+  await expect.poll(() => since.at(-1)).toBe('offline true');
+  isAway = false;
+  await expect.poll(() => since.at(-1), { timeout: 5000 }).toBe('offline false');
+  known!.stop();
+  await expect.poll(states).toEqual([]);
 });

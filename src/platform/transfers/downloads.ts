@@ -28,7 +28,10 @@ export interface DownloadOrder {
 
 export interface DownloadHandlers {
   begin(expectedBytes: number): void;
-  /** The network leads nowhere, though the device believes itself online. The transfer waits until it does again. */
+  /**
+   * The network leads nowhere, though the device believes itself online, or the companion is away. The transfer waits
+   * until that is over.
+   */
   offline(isOffline: boolean): void;
   progress(received: number, total: number): void;
   done(location: string, received: number, total: number): void;
@@ -184,7 +187,10 @@ function makeTask(
 
   function follow(): void {
     unfollow();
-    unfollow = followTransfer(ticket, settings?.progressEveryMs, hear);
+    unfollow = followTransfer(ticket, settings?.progressEveryMs, (report) => {
+      // It goes on when the companion is back, and has not stalled until then.
+      if (state !== 'STOPPED') hear(report ?? { id, ticket, path, notes, state, received, total, isOffline: true });
+    });
   }
 
   return {
@@ -219,6 +225,7 @@ function makeTask(
     resume() {
       if (!isPaused || hasEnded()) return;
       isPaused = false;
+      isOffline = false;
       state = 'RUNNING';
       commands.send('resume');
     },

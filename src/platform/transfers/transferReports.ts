@@ -5,19 +5,18 @@ import { streamLines } from './streamChunks';
 
 const RECONNECT_MS = 1000;
 
+/** Without a report, the companion is away. */
+type Listener = (report: TransferReport | null) => void;
+
 /** By the tickets of the transfers. */
-const followers = new Map<string, (report: TransferReport) => void>();
+const followers = new Map<string, Listener>();
 let line: AbortController | null = null;
 
 /**
  * Hears how one transfer stands, now, whenever its state changes and every `everyMs` while it grows, over restarts of
  * the companion.
  */
-export function followTransfer(
-  ticket: string,
-  everyMs: number | undefined,
-  hear: (report: TransferReport) => void,
-): Unsubscribe {
+export function followTransfer(ticket: string, everyMs: number | undefined, hear: Listener): Unsubscribe {
   followers.set(ticket, hear);
   // A new line begins with how all transfers stand.
   line?.abort();
@@ -42,7 +41,7 @@ async function listen(everyMs: number | undefined, signal: AbortSignal): Promise
         done();
       }
     } catch {
-      // The companion is away, or nobody listens any more.
+      if (!signal.aborted) for (const hear of followers.values()) hear(null);
     }
     if (!signal.aborted) await new Promise((resolve) => setTimeout(resolve, RECONNECT_MS));
   }
