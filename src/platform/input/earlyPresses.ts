@@ -47,11 +47,16 @@ function onClick(event: MouseEvent): void {
   pressed?.click();
 }
 
-/** A key that is held, or pressed twice, is meant for what had the focus at first, unless another key has moved it. */
+/**
+ * A held Enter presses once, as a held Space does by itself. A key that is pressed twice is meant for what had the focus at
+ * first, unless another key has moved it.
+ */
 function onKeyDown(event: KeyboardEvent): void {
-  const presses = event.key === 'Enter' || event.key === ' ';
-  const isSecond = event.repeat || event.timeStamp - (lastKey?.timeStamp ?? 0) < DOUBLE_CLICK_MS;
-  if (presses && isSecond && lastKey?.key === event.key && lastKey.target !== event.target) refuse(event);
+  const { key, target, repeat, timeStamp } = event;
+  const isHeldEnter = repeat && key === 'Enter' && !(target instanceof HTMLTextAreaElement);
+  const presses = key === 'Enter' || key === ' ';
+  const isSecond = repeat || timeStamp - (lastKey?.timeStamp ?? 0) < DOUBLE_CLICK_MS;
+  if (isHeldEnter || (presses && isSecond && lastKey?.key === key && lastKey.target !== target)) refuse(event);
   else lastKey = event;
 }
 

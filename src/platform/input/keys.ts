@@ -14,23 +14,21 @@ export function nameOf({ key, code }: Pick<KeyboardEvent, 'key' | 'code'>): stri
 }
 
 /**
- * Told the name of each key that is pressed on a computer's keyboard ("5", "Backspace"), but not what is typed into a field.
- * A held key counts once, also where Enter presses the button that has the focus.
+ * Told the name of each key that is pressed on a computer's keyboard ("5", "Backspace"), once however long it is held, but
+ * not what is typed into a field.
  */
 export function onKey(listener: (key: string) => void): Unsubscribe {
   const onKeyDown = (event: KeyboardEvent) => {
-    if (event.ctrlKey || event.metaKey || event.altKey || isTyping(event.target)) return;
-    if (!event.repeat) listener(nameOf(event));
-    else if (event.key === 'Enter') event.preventDefault();
+    if (event.repeat || event.ctrlKey || event.metaKey || event.altKey || isTyping(event.target)) return;
+    listener(nameOf(event));
   };
-  // Before the button, which hands its own keys on to nobody.
-  window.addEventListener('keydown', onKeyDown, true);
-  return () => window.removeEventListener('keydown', onKeyDown, true);
+  window.addEventListener('keydown', onKeyDown);
+  return () => window.removeEventListener('keydown', onKeyDown);
 }
 
 /**
  * Asked about each key before the control that has the focus; `true` takes the key. Space is left to a button that was
- * reached by the Tab key, but not to one that only has the focus because it was clicked. A held Space counts once.
+ * reached by the Tab key, but not to one that only has the focus because it was clicked. A held Space or letter counts once.
  */
 export function onShortcut(listener: (key: string) => boolean): Unsubscribe {
   const ends = new AbortController();
@@ -42,7 +40,7 @@ export function onShortcut(listener: (key: string) => boolean): Unsubscribe {
     if (event.ctrlKey || event.metaKey || event.altKey || isTyping(target)) return;
     if (key === 'Tab') tabbed = true;
     const isOnButton = target instanceof HTMLElement && target.matches('button, [role=button]');
-    if (key === ' ' && (event.repeat || (tabbed && isOnButton))) return;
+    if ((event.repeat && key.length === 1) || (key === ' ' && tabbed && isOnButton)) return;
     if (!listener(key)) return;
     event.preventDefault();
     event.stopPropagation();
