@@ -26,6 +26,7 @@ import { PlayerSourcePanel } from './panels/PlayerSourcePanel';
 import { SpeedPanel } from './panels/SpeedPanel';
 import { PartyOverlays } from './party/PartyOverlays';
 import { playsWithParty } from './party/partyRole';
+import { partyTitleOf } from './party/partyTitle';
 import { GateShade } from './party/StartGateViews';
 import { usePartyMedia } from './party/usePartyMedia';
 import { usePartySync } from './party/usePartySync';
@@ -66,8 +67,9 @@ export function PlayerScreen() {
     onEnd: exit.requestClose,
   });
 
-  const sync = usePartySync(playback, transport, route);
-  const duration = usePartyMedia({ route, identity, source, playback, exit });
+  const partyTitle = partyTitleOf(identity, route);
+  const sync = usePartySync(playback, transport, route, partyTitle);
+  const duration = usePartyMedia({ route, identity, partyTitle, source, playback, exit });
   const isArming = useWatchParty((party) => playsWithParty(party) && party.gate.kind === 'arming');
   const isCountingDown = useStore(sync, (view) => view.countdown !== null);
   const isGated = isArming || isCountingDown;

@@ -230,15 +230,14 @@ export function createSimulatedParty(seed = 1) {
         network.up = up;
         if (!up) drop();
       },
-      openPlayer(resumeAt = 0) {
+      openPlayer(resumeAt = 0, episode = party.getState().media?.episode) {
         party.getState().setPlace('film');
-        const title = party.getState().media?.episode;
         const { playback, film } = createEngine(device, resumeAt);
         const view = createStore(() => IN_STEP);
         const transport = createTransport({ playback, clock, party: party.getState, showJump() {} });
         const report = (type: string, context: string) => reports.push(`${type} ${context}`);
         service.on('START_AT', transport.cancelResumeFallback);
-        const showsRoomTitle = () => party.getState().isHost || party.getState().media?.episode === title;
+        const showsRoomTitle = () => party.getState().media?.episode === episode;
         const latencies = createEngineLatencies();
         const close = startPartySync(
           { playback, party, service, clock, monotonicNow, latencies, report, showsRoomTitle },

@@ -164,6 +164,8 @@ export function createPartyPlayback(services: PlaybackServices) {
     emitMediaChange(media: PartyMedia, position: number, source: PartySource | null): void {
       const { season = null, episode = null, videoId = null } = media;
       const change = { ...media, season, episode, videoId, position };
+      // Until the room answers: the new title would go to where the former one was to start.
+      setGate(gate.kind === 'arming' ? { ...gate, position } : OPEN_GATE);
       send('room:media_change', { ...change, ...(source && { source: toWireSource(source) }) });
     },
 

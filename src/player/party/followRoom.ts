@@ -17,6 +17,7 @@ export function followRoom(core: SyncCore): Unsubscribe {
   const isFar = (target: number) => Math.abs(core.localPosition() - target) > RELEASE_PLAY_ONLY_SEC;
 
   function applyRemoteControl(at: { position: number; ts: number }, paused: boolean, kind?: 'seek' | 'seed'): void {
+    if (!core.showsRoomTitle()) return;
     const time = service.adjustRemotePosition(at.position, at.ts, paused);
     if (kind === 'seed') {
       if (isFar(time)) core.correctionSeek(time, !paused);
@@ -83,8 +84,9 @@ export function followRoom(core: SyncCore): Unsubscribe {
       state.stallNotBefore = monotonicNow() + STALL_REREPORT_AFTER_TIMEOUT_MS;
     }
     const { hold } = state;
-    if (userIds.length > 0) holdAt(holdPosition);
-    else if (hold) {
+    if (userIds.length > 0) {
+      if (core.showsRoomTitle()) holdAt(holdPosition);
+    } else if (hold) {
       state.hold = null;
       holdEnd.start(HOLD_END_FALLBACK_MS, () => {
         if (service.isGated() || !playback.getPaused()) return;

@@ -5,6 +5,8 @@ beforeEach(() => void vi.spyOn(console, 'log').mockImplementation(() => {}));
 
 const FAR: Device = { delayMs: 200, jitterMs: 60 };
 
+const SECOND_EPISODE = { imdbId: 'tt1', type: 'series', title: 'Film', season: 1, episode: 2 };
+
 async function atTheGate(devices: [Device?, Device?] = [FAR, FAR], seed = 1) {
   const world = createSimulatedParty(seed);
   const { host, guest, code } = await world.lobby(devices);
@@ -159,14 +161,40 @@ test('a guest who has left the lobby is told of the start, is not waited for, an
 test('the next episode waits for a guest whose source takes long, and not for the player of the one before', async () => {
   const { pass, host, guest, a, b } = await watching();
   a.close();
-  const next = host.openPlayer();
-  host.state().emitMediaChange({ imdbId: 'tt1', type: 'series', title: 'Film', season: 1, episode: 2 }, 0);
+  const next = host.openPlayer(0, 2);
+  host.state().emitMediaChange(SECOND_EPISODE, 0);
   await pass(8000);
   expect([host.state().gate, next.film.position, b.isPaused()]).toMatchObject([{ pending: ['ben'] }, 0, true]);
   b.close();
   const follower = guest.openPlayer();
   await pass(8000);
   expect(next.film.position).toBeGreaterThan(1);
+  expect(Math.abs(next.film.position - follower.film.position)).toBeLessThan(0.25);
+});
+
+test.each([
+  ['everybody loads', atTheGate, true],
+  ['a guest catches up', watching, false],
+])('a host who goes on to another episode while %s finds it where they left it', async (_, begin, isStarved) => {
+  const { pass, host, guest, a, b } = await begin();
+  b.film.starved = true;
+  await pass(6000);
+  a.close();
+  const next = host.openPlayer(500, 2);
+  await pass(1000);
+  b.film.starved = isStarved;
+  await pass(3000);
+  const left = next.film.position;
+  expect([left >= 500, left < 504]).toEqual([true, true]);
+
+  host.state().emitMediaChange(SECOND_EPISODE, left);
+  await pass(150);
+  expect(Math.abs(next.film.position - left)).toBeLessThan(0.2);
+  await pass(850);
+  b.close();
+  const follower = guest.openPlayer();
+  await pass(9000);
+  expect(next.film.position - left).toBeGreaterThan(1);
   expect(Math.abs(next.film.position - follower.film.position)).toBeLessThan(0.25);
 });
 

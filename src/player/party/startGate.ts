@@ -207,7 +207,7 @@ export function keepStartGate(core: SyncCore): Unsubscribe {
     timers.release.cancel();
     timers.countdown.cancel();
     view.setState({ countdown: null });
-    if (start) schedule(start);
+    if (start && core.showsRoomTitle()) schedule(start);
   }
 
   function check(): void {

@@ -44,7 +44,7 @@ export interface SyncServices {
   monotonicNow(): number;
   latencies: ReturnType<typeof createEngineLatencies>;
   report(errorType: string, context: string): void;
-  /** False for a guest's player once the room has gone on to another title. */
+  /** False once the room has gone on to another title than a guest's, and until it has heard of the host's next one. */
   showsRoomTitle(): boolean;
 }
 

@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent, useState } from 'react';
 import { presentFields } from '#/core/values/records';
-import { partyEpisodeIdentity, partyRoomKey, partyStreamsParams } from '#/library/episodes/partyEpisodes';
+import { partyRoomKey, partyStreamsParams } from '#/library/episodes/partyEpisodes';
 import { armingOf } from '#/party/rules/startGate';
 import { useWatchParty, useWatchPartyStore } from '#/party/WatchPartyProvider';
 import { useEngineState } from '#/playback/usePlayerEngine';
@@ -14,10 +14,12 @@ import type { PlayerExit } from '../usePlayerExit';
 import type { PlayerIdentity } from '../usePlayerIdentity';
 import { isAtEndOfFilm } from './partyNotices';
 import { playsWithParty } from './partyRole';
+import type { PartyTitle } from './partyTitle';
 
 interface PartyMediaInputs {
   route: PlayerRouteParams;
   identity: PlayerIdentity;
+  partyTitle: PartyTitle | null;
   source: CurrentSource;
   playback: Playback;
   exit: PlayerExit;
@@ -27,7 +29,7 @@ interface PartyMediaInputs {
  * What the room plays: the host announces another title, a guest follows it, and at a film's end all return to the lobby.
  * Answers the length of the current source, 0 until that is known.
  */
-export function usePartyMedia({ route, identity, source, playback, exit }: PartyMediaInputs): number {
+export function usePartyMedia({ route, identity, partyTitle, source, playback, exit }: PartyMediaInputs): number {
   const party = useWatchPartyStore();
   const isPartyPlayer = useWatchParty(playsWithParty);
   const isHost = useWatchParty((room) => room.isHost) && isPartyPlayer;
@@ -41,12 +43,8 @@ export function usePartyMedia({ route, identity, source, playback, exit }: Party
   if (duration === 0 && measuredUri !== source.uri) setMeasuredUri(source.uri);
   const ownDuration = measuredUri === source.uri ? duration : 0;
 
-  const { contentId, trackingId: trackingImdbId, season, episode } = identity;
-  const videoId = route.type === 'series' ? route.episodeId : contentId;
-  const playing = contentId
-    ? partyEpisodeIdentity({ catalogId: contentId, trackingImdbId, season, episode, videoId })
-    : null;
-  const ownKey = playing && partyRoomKey(playing);
+  const playing = partyTitle?.title;
+  const ownKey = partyTitle?.roomKey;
 
   const announce = useEffectEvent(() => {
     if (!playing) return;
