@@ -252,7 +252,7 @@ test('a restart interrupts what waited, follows a task of the bare key, and leav
   expect([device.states(), device.states('bob')]).toEqual([['completed', INTERRUPTED], ['queued']]);
 });
 
-test('a saved file that is gone fails its record, unless the disk could not be asked', async () => {
+test('a saved file that is gone fails its record until it is back, unless the disk could not be asked', async () => {
   await start('a');
   device.finish(device.task('a'));
   expect(await manager.getExistingDownload('ann', 'a::')).toEqual(device.record('a'));
@@ -262,4 +262,7 @@ test('a saved file that is gone fails its record, unless the disk could not be a
   device.knobs.canProbe = true;
   await manager.reconcileDownloads('ann');
   expect(device.states()).toEqual(['File missing']);
+  device.disk.add(device.record('a').filePath);
+  await manager.reconcileDownloads('ann');
+  expect(device.states()).toEqual(['completed']);
 });

@@ -15,6 +15,13 @@ export function createDownloadRecovery(
     notify();
   }
 
+  /** The disk with its file was only disconnected. It may have been started again meanwhile. */
+  function bringBack(profileId: string, key: string): void {
+    if (records.get(profileId, key)?.error !== FILE_MISSING) return;
+    records.patch(profileId, key, { status: 'completed', error: undefined });
+    notify();
+  }
+
   /** A file that is gone fails its record; one that can't be asked about leaves it as it is. */
   async function getExistingDownload(profileId: string, key: string): Promise<DownloadRecord | null> {
     const record = records.get(profileId, key);
@@ -44,8 +51,10 @@ export function createDownloadRecovery(
   }
 
   async function checkFiles(profileId: string): Promise<void> {
-    const saved = records.list(profileId).filter(({ status }) => status === 'completed');
-    for (const { key } of saved) await getExistingDownload(profileId, key);
+    for (const { key, status, error, filePath } of records.list(profileId)) {
+      if (status === 'completed') await getExistingDownload(profileId, key);
+      else if (error === FILE_MISSING && (await files.exists(filePath).catch(() => false))) bringBack(profileId, key);
+    }
   }
 
   return { getExistingDownload, adoptTasks, checkFiles };
