@@ -168,11 +168,12 @@ describe('finishing', () => {
     expect(world.library).toContainEqual(['watched', 'tt0000001']);
   });
 
-  test('a place behind the end of a shorter file starts that file anew', async () => {
-    const { world, pass } = scriptedPlayback({ resumeTime: FILM_S + 600 });
-    await pass(20);
-    expect([world.library, world.seeks]).toEqual([[], [0]]);
-    expect(world.saves.at(-1)?.currentTime).toBeLessThan(30);
+  test('a place behind the end of a shorter file starts that file anew, and is kept until that has been accepted', async () => {
+    const { world, pass, state } = scriptedPlayback({ resumeTime: FILM_S + 600 });
+    await pass(100);
+    expect([world.library, world.seeks, world.saves, state().resuming]).toEqual([[], [0], [], true]);
+    await pass(60);
+    expect(world.saves.at(-1)?.currentTime).toBeGreaterThan(120);
   });
 
   test('the credits of a shorter cut do not finish a film that is resumed behind them', async () => {

@@ -18,6 +18,8 @@ const ASLEEP_MS = 120_000;
 const WATCHED_AGAIN_S = 60;
 /** Lengths of one film differ a little from file to file. */
 const RESUME_SLACK_S = 5;
+/** Whoever has watched so much of a shorter file takes it for the film. */
+const ACCEPTED_AFTER_S = 120;
 
 const missingTrackingIdWarned = new Set<string>();
 
@@ -101,7 +103,10 @@ export function createProgressSaving(engine: EngineContext) {
     if (pendingResume === undefined && pendingSeek === undefined) return;
     // Of a shorter file, such as a saved copy, only the end would be seen, and the film would count as watched.
     if (pendingSeek === undefined && duration > 0 && pendingResume! > duration + RESUME_SLACK_S) {
-      engine.change({ pendingResume: undefined, resumeGuard: undefined });
+      // It may be another film, or a trailer, and its beginning must not take the place of where the viewer was. A party
+      // waits for everybody who has not reached their place.
+      const resumeGuard = engine.input.sourceFacts.inParty ? undefined : ACCEPTED_AFTER_S;
+      engine.change({ pendingResume: undefined, resumeGuard });
       engine.seekView(0);
       return;
     }
