@@ -381,6 +381,10 @@ export function createHistory(store: Store, clock: Clock, changes: Changes, dism
     removeImported(source: string, writer: Writer, profileId: string) {
       const imported = list(profileId).filter((row) => row.externalSource === source);
       remove({ ...writer, deviceId: null }, profileId, imported);
+      // Nor does it come back from under a mark.
+      for (const { placeBefore, ...row } of list(profileId)) {
+        if (placeBefore?.externalSource === source) history.set(profileId, keyOf(row), row);
+      }
     },
   };
 }

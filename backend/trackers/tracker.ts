@@ -160,7 +160,11 @@ export function createTracker(kind: TrackerKind, { store, clock, getTitles, hist
       return [...playbacks.of(profileId).values()].filter(
         ({ imdbId, season, episode, at }) =>
           !seen.some(
-            (row) => row.imdbId === imdbId && row.season === season && row.episode === episode && row.watchedAt > at,
+            (row) =>
+              row.imdbId === imdbId &&
+              row.season === season &&
+              row.episode === episode &&
+              Date.parse(row.watchedAt) > Date.parse(at),
           ),
       );
     },

@@ -50,9 +50,10 @@ test('a tracker is linked by a code, imports after a moment, and takes its histo
   const mark = { imdbId, episodes: [{ season, episode }] };
   await phone.ask('POST', '/user/history/mark', { ...mark, watched: true });
   expect((await read(phone, '/simkl/playback')).playbacks).toEqual([]);
-  await phone.ask('POST', '/user/history/mark', { ...mark, watched: false });
 
   await phone.ask('POST', '/simkl/disconnect');
+  expect(await history()).toEqual([expect.objectContaining({ imdbId, episode })]);
+  await phone.ask('POST', '/user/history/mark', { ...mark, watched: false, isMark: true });
   expect(await history()).toEqual([]);
   expect((await read(phone, '/simkl/library')).connected).toBe(false);
   await client.reset();
