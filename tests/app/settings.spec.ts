@@ -84,6 +84,16 @@ test('Home follows the row editor and the theme, after a restart too', async ({ 
   const [, movies = '', series = '', third = ''] = await switches.evaluateAll((all) =>
     all.map(({ ariaLabel }) => ariaLabel ?? ''),
   );
+  await page.setViewportSize({ width: 320, height: 568 });
+  const isReadable = (name: string) =>
+    page
+      .getByRole('dialog')
+      .getByText(name, { exact: true })
+      .evaluate((text) => text.scrollWidth <= text.clientWidth && text.scrollHeight <= text.clientHeight);
+  await expect
+    .poll(() => Promise.all([movies, series, third].map(isReadable)), 'names that begin alike')
+    .toEqual([true, true, true]);
+  await page.setViewportSize({ width: 412, height: 915 });
   await expect(button(page, 'Move Continue Watching up')).toBeDisabled();
   await toggle(page, series).click();
   await toggle(page, movies).click();

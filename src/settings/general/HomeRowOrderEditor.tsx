@@ -55,7 +55,7 @@ export function HomeRowOrderEditor() {
             <View key={id} role="listitem" style={styles.item}>
               <Text style={styles.place}>{place + 1}</Text>
               <View style={styles.names}>
-                <Text numberOfLines={1} style={styles.label}>
+                <Text numberOfLines={2} style={styles.label}>
                   {label}
                 </Text>
                 {sources.has(id) && (
