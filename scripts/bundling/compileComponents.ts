@@ -27,6 +27,8 @@ export function compileComponents(root: string): Plugin {
         if (known) return JSON.parse(known);
         const result = await transformAsync(code, {
           filename,
+          // It looks for its plugins there, wherever the build was started.
+          cwd: root,
           babelrc: false,
           configFile: false,
           sourceMaps: true,
