@@ -65,6 +65,8 @@ export function scriptedPlayback(first: InputChanges = {}, host: Host = () => 'p
     opened: [] as { at: number; uri: string; engine: EngineName; from: number }[],
     seeks: [] as number[],
     saves: [] as (HistoryItem & { reason: string | undefined; isPushed: boolean })[],
+    /** The history's row, once another device has changed it. */
+    rowOfOther: undefined as HistoryItem | undefined,
     /** All else that the library is asked to do. */
     library: [] as unknown[][],
     nowPlaying: [] as number[],
@@ -84,6 +86,7 @@ export function scriptedPlayback(first: InputChanges = {}, host: Host = () => 'p
     clock: time.clock,
     monotonicNow: time.clock.now,
     library: {
+      getProgress: () => world.rowOfOther ?? world.saves.at(-1),
       updateProgress: (row, skipPush, reason) => void world.saves.push({ ...row, reason, isPushed: !skipPush }),
       reportNowPlaying: (_row, position) => void world.nowPlaying.push(position),
       removeFromHistory: (id) => void world.library.push(['forget', id]),

@@ -15,7 +15,13 @@ import type { Moment } from './engineTransitions';
 
 type EngineLibrary = Pick<
   LibraryState,
-  'updateProgress' | 'reportNowPlaying' | 'removeFromHistory' | 'isInLibrary' | 'addToLibrary' | 'markItemWatched'
+  | 'getProgress'
+  | 'updateProgress'
+  | 'reportNowPlaying'
+  | 'removeFromHistory'
+  | 'isInLibrary'
+  | 'addToLibrary'
+  | 'markItemWatched'
 >;
 
 /** All that the engine needs of the world around it. */

@@ -61,6 +61,22 @@ describe('saving', () => {
     expect(world.saves.at(-1)?.currentTime).toBeGreaterThan(130);
   });
 
+  test('a look at what was watched further on another device takes nothing from the place there', async () => {
+    const { world, pass, send, saveProgressFinal } = scriptedPlayback();
+    await pass(70);
+    send({ type: 'pause' });
+    world.rowOfOther = { ...world.saves.at(-1)!, currentTime: 1800 };
+    world.saves.length = 0;
+    await pass(10);
+    saveProgressFinal();
+    send({ type: 'play' });
+    await pass(20);
+    saveProgressFinal();
+    expect(world.saves).toEqual([]);
+    await pass(60);
+    expect(world.saves.at(-1)?.currentTime).toBeGreaterThan(130);
+  });
+
   test('keeps the place of a resumed film until a view that began at the start has reached it', async () => {
     const { world, pass, emit, saveProgressFinal } = scriptedPlayback({ resumeTime: 600 }, () => 'silent');
     emit('onLoad', { duration: FILM_S, currentTime: 0, naturalSize: { width: 1, height: 1 } });

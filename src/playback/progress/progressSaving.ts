@@ -16,6 +16,8 @@ const STOOD_STILL_MS = 30_000;
 /** Browsers let a hidden page's clock tick once a minute. */
 const ASLEEP_MS = 120_000;
 const WATCHED_AGAIN_S = 60;
+/** The account keeps whole seconds. */
+const SAME_PLACE_S = 5;
 /** Lengths of one film differ a little from file to file. */
 const RESUME_SLACK_S = 5;
 /** Whoever has watched so much of a shorter file takes it for the film. */
@@ -30,12 +32,23 @@ export function createProgressSaving(engine: EngineContext) {
   /** What the account was last sent, and when. */
   let sent = { at: Number.NEGATIVE_INFINITY, position: 0, source: '' };
   let tickedAt = clock.now();
-  /** Where the film went on by itself when the computer woke, until somebody has watched it from there. */
-  let wokeAt: number | undefined;
+  let savedPosition: number | undefined;
+  /** Where the film stood while it was, or may have been, watched on another device, until it has been watched from there. */
+  let heldAt: number | undefined;
 
-  function noteSleep(): void {
+  function isMovedElsewhere(): boolean {
+    const video = trackedVideo(engine.input);
+    const place = video && library.getProgress(video.imdbId, video.season, video.episode)?.currentTime;
+    return place !== undefined && savedPosition !== undefined && Math.abs(place - savedPosition) > SAME_PLACE_S;
+  }
+
+  /** What was watched here until a moment ago is the newer place, whatever the history says. */
+  function noteOtherDevices({ isJustPaused = false } = {}): void {
+    const { paused, time } = engine.cells;
     const now = clock.now();
-    if (now - tickedAt > ASLEEP_MS && !engine.cells.paused) wokeAt = engine.cells.time;
+    if (paused) {
+      if (heldAt === undefined && !isJustPaused && isMovedElsewhere()) heldAt = time;
+    } else if (now - tickedAt > ASLEEP_MS) heldAt = time;
     tickedAt = now;
   }
 
@@ -55,17 +68,17 @@ export function createProgressSaving(engine: EngineContext) {
     const progress = progressAt(input, cells, position);
     const isFinished = progress === 'finished';
     if (progress === 'unclear' || (!isFinished && !isSaveablePlaybackProgress(position, duration))) return;
-    noteSleep();
-    // It may have been watched further on another device meanwhile.
-    if (wokeAt !== undefined && !isFinished && Math.abs(position - wokeAt) < WATCHED_AGAIN_S) return;
-    wokeAt = undefined;
+    noteOtherDevices({ isJustPaused: reason === 'pause' });
+    if (heldAt !== undefined && !isFinished && Math.abs(position - heldAt) < WATCHED_AGAIN_S) return;
+    heldAt = undefined;
+    savedPosition = isFinished ? duration : position;
     const now = clock.now();
     const source = { ...video, ...sourceFields(input, cells, engine.tracks.savedChoices()) };
     const isSent = Math.abs(position - sent.position) < 1 && JSON.stringify(source) === sent.source;
-    // So may one that was paused here a while ago.
+    // One that was paused here a while ago may have been watched elsewhere, before this device could hear of it.
     if (reason === 'exit' && isSent && now - sent.at > STOOD_STILL_MS) return;
     if (!skipPush) sent = { at: now, position, source: JSON.stringify(source) };
-    const row = positionRow(video, input, { position: isFinished ? duration : position, duration, now });
+    const row = positionRow(video, input, { position: savedPosition, duration, now });
     library.updateProgress({ ...row, ...source }, skipPush, reason);
   }
 
@@ -144,7 +157,7 @@ export function createProgressSaving(engine: EngineContext) {
   }
 
   return {
-    onSecond: noteSleep,
+    onSecond: () => noteOtherDevices(),
     saveFinal: () => saveProgress('exit'),
     /** At a pause, and when the app goes out of sight. */
     onInterrupted(reason: 'pause' | 'exit'): void {
