@@ -1,10 +1,11 @@
 import type { Clock } from '#/core/clock';
 import type { KeyValueStorage } from '#/core/storage';
-import { isRecord } from '#/core/values/records';
+import { asRecord, isRecord } from '#/core/values/records';
 import { isoTime } from '#/core/values/times';
 import type { DownloadRecord } from './downloadTypes';
 
 const KEY_PREFIX = 'downloads_';
+const LEFT_KEY = 'kinzo.downloads.left';
 
 export type DownloadStore = ReturnType<typeof createDownloadStore>;
 
@@ -42,6 +43,16 @@ export function createDownloadStore(storage: KeyValueStorage, clock: Pick<Clock,
         profileId,
         list(profileId).filter((record) => record.key !== key),
       );
+    },
+
+    /** Profiles to whose downloads no screen leads any more, each with the one that gets them; without one they are deleted. */
+    left: () => Object.entries(asRecord(storage.getJSON(LEFT_KEY)) as Record<string, string | null>),
+    noteLeft: (profileId: string, heir: string | null) =>
+      storage.setJSON(LEFT_KEY, { ...asRecord(storage.getJSON(LEFT_KEY)), [profileId]: heir }),
+    forgetLeft(profileId: string): void {
+      const { [profileId]: _done, ...others } = asRecord(storage.getJSON(LEFT_KEY));
+      if (Object.keys(others).length > 0) storage.setJSON(LEFT_KEY, others);
+      else storage.removeItem(LEFT_KEY);
     },
 
     listEveryProfile: (): DownloadRecord[] =>

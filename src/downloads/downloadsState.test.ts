@@ -14,14 +14,13 @@ afterEach(() => void vi.useRealTimers());
 
 const FRESH = { name: 'One', url: 'https://host.test/fresh', behaviorHints: { proxyHeaders: { request: { a: 'b' } } } };
 
-function setUp() {
-  const device = createTestDevice();
+function setUp(device = createTestDevice(), loadManager = async () => device.runApp()) {
   const network = { isConnected: true, isWifi: true };
   const queryStreams = vi.fn(async (_type: string, _id: string): Promise<AddonStream[]> => [FRESH]);
   const state = createDownloadsState({
     records: device.records,
     isAvailable: true,
-    loadManager: async () => device.runApp(),
+    loadManager,
     queryStreams,
     isWifiOnly: () => true,
     fetchNetworkState: async () => network,
@@ -99,6 +98,24 @@ test('what was saved by a profile that is gone leaves the disk, and only that', 
   removeAllOf('ann');
   await vi.waitFor(() => expect(device.states('ann')).toEqual([]));
   expect([device.states('bob'), device.tasks.size]).toEqual([['queued'], 1]);
+});
+
+test('a page that is closed at once leaves neither a guest’s downloads behind nor those of a deleted profile', async () => {
+  const { device, setProfile, startDownload } = setUp();
+  await startDownload(testRequest('a'));
+  device.finish(device.task('a'));
+  setProfile('guest');
+  await startDownload(testRequest('b'));
+  device.finish(device.task('b', 'guest'));
+  const closed = setUp(device, () => new Promise(() => {}));
+  closed.removeAllOf('ann');
+  closed.adoptGuestDownloads('bob');
+
+  const next = setUp(device);
+  next.setProfile('bob');
+  await vi.waitFor(() => expect(next.store.getState().downloads.map(({ key }) => key)).toEqual(['b::']));
+  await vi.waitFor(() => expect(device.records.left()).toEqual([]));
+  expect([device.states('ann'), device.states('guest'), device.disk.size]).toEqual([[], [], 1]);
 });
 
 test('a retry takes a fresh address for the profile that it began with, and obeys "Wi-Fi only"', async () => {

@@ -56,7 +56,24 @@ export function createDownloadsState(services: DownloadsServices) {
     if (downloads !== held) store.setState({ downloads });
   }
 
+  const keysOf = (owner: string) => records.list(owner).map(({ key }) => key);
   const hasRecords = () => profileId !== null && records.list(profileId).length > 0;
+
+  async function settleLeft(manager: DownloadManager): Promise<void> {
+    const settle = async ([from, heir]: [string, string | null]) => {
+      if (heir) await manager.moveDownloads(from, heir);
+      else await manager.removeDownloads(from, keysOf(from));
+      records.forgetLeft(from);
+    };
+    await Promise.all(records.left().map(settle));
+  }
+
+  /** Noted first: the page may be closed before it is done, and the next start goes on with it. */
+  function leave(from: string, heir: string | null): void {
+    if (keysOf(from).length === 0) return;
+    records.noteLeft(from, heir);
+    run<void>(undefined, settleLeft, from);
+  }
 
   /** An operation stays with the profile that it began for. Without a profile or the manager, `otherwise` answers. */
   async function run<Result>(
@@ -67,6 +84,8 @@ export function createDownloadsState(services: DownloadsServices) {
     if (owner === null || !services.isAvailable) return otherwise;
     loading ??= services.loadManager().then((manager) => {
       manager.subscribeDownloads(refresh);
+      // Before a later guest adds to those of the last one.
+      void settleLeft(manager);
       return manager;
     });
     const manager = await loading.catch(() => {
@@ -104,7 +123,8 @@ export function createDownloadsState(services: DownloadsServices) {
     profileId = next;
     isKid = isNextKid;
     refresh();
-    if (isOther && hasRecords()) run<void>(undefined, (manager, owner) => manager.reconcileDownloads(owner));
+    if (isOther && (hasRecords() || records.left().length > 0))
+      run<void>(undefined, (manager, owner) => manager.reconcileDownloads(owner));
   }
 
   /** For when the network is back: what could not be had of a title when it was saved. */
@@ -112,17 +132,9 @@ export function createDownloadsState(services: DownloadsServices) {
     if (hasRecords()) run<void>(undefined, (manager, owner) => manager.completeTitles(owner));
   }
 
-  /** No screen would lead to the guest's files any more. */
-  function adoptGuestDownloads(newOwner: string): void {
-    if (records.list(GUEST_PROFILE_ID).length > 0)
-      run<void>(undefined, (manager) => manager.moveDownloads(GUEST_PROFILE_ID, newOwner), newOwner);
-  }
-
-  /** Of a profile that is gone: no screen would lead to them any more. */
-  function removeAllOf(owner: string): void {
-    const keys = records.list(owner).map(({ key }) => key);
-    if (keys.length > 0) run<void>(undefined, (manager) => manager.removeDownloads(owner, keys), owner);
-  }
+  const adoptGuestDownloads = (newOwner: string) => leave(GUEST_PROFILE_ID, newOwner);
+  /** Of a profile that is gone. */
+  const removeAllOf = (owner: string) => leave(owner, null);
 
   return { store, setProfile, completeTitles, adoptGuestDownloads, removeAllOf };
 }
