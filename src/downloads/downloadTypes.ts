@@ -28,7 +28,10 @@ interface DownloadFacts {
 }
 
 export interface DownloadRecord extends DownloadFacts {
-  /** Told while the title can be looked up, for a kid's profile that is offline. Absent until somebody has told. */
+  /**
+   * Told while the title can be looked up, for a kid's profile that is offline. Absent until somebody has told, unless a
+   * kid has saved it.
+   */
   isForKids?: boolean | undefined;
   /** The "file://" address of the poster's copy. */
   posterPath?: string | undefined;
@@ -52,6 +55,8 @@ export interface DownloadRecord extends DownloadFacts {
 
 export interface DownloadRequest extends DownloadFacts {
   profileId: string;
+  /** A kid could open it. That counts where nothing else is known of the title. */
+  isForKids?: boolean | undefined;
   /** Neither the address nor the headers are stored with the record. */
   url: string;
   headers?: Record<string, string> | undefined;

@@ -73,6 +73,17 @@ test('a kid has those downloads that are known to be for kids, whoever saved the
   expect(shown()).toEqual(['pip', 'crime', 'later', 'mochi']);
 });
 
+test('a kid has what it saves itself, also where nothing can be found out about the title', async () => {
+  const { device, store, setProfile, startDownload } = setUp();
+  await startDownload(testRequest('before'));
+  device.finish(device.task('before'));
+  setProfile('ann', true);
+  expect(store.getState().downloads).toEqual([]);
+  await startDownload(testRequest('new'));
+  await startDownload(testRequest('before'));
+  expect(store.getState().downloads.map(({ imdbId }) => imdbId)).toEqual(['before', 'new']);
+});
+
 test("a new account gets the guest's downloads, and a later guest does not write over their files", async () => {
   const { device, store, setProfile, adoptGuestDownloads, startDownload } = setUp();
   setProfile('guest');

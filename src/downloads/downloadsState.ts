@@ -17,7 +17,7 @@ export interface DownloadsState {
   getDownload(key: string): DownloadRecord | undefined;
   /** The record, when it is completed and its file is still there. */
   getExistingDownload(key: string): Promise<DownloadRecord | null>;
-  startDownload(request: Omit<DownloadRequest, 'profileId'>): Promise<DownloadStartResult>;
+  startDownload(request: Omit<DownloadRequest, 'profileId' | 'isForKids'>): Promise<DownloadStartResult>;
   pauseDownload(key: string): Promise<void>;
   resumeDownload(key: string): Promise<void>;
   removeDownloads(keys: readonly string[]): Promise<void>;
@@ -101,8 +101,10 @@ export function createDownloadsState(services: DownloadsServices) {
     getDownload: (key) => get().downloads.find((record) => record.key === key),
     getExistingDownload: async (key) =>
       get().getDownload(key) ? run(null, (manager, owner) => manager.getExistingDownload(owner, key)) : null,
-    startDownload: (request) =>
-      run('unavailable', (manager, owner) => manager.startDownload({ ...request, profileId: owner })),
+    startDownload(request) {
+      const isForKids = isKid || undefined;
+      return run('unavailable', (manager, owner) => manager.startDownload({ ...request, isForKids, profileId: owner }));
+    },
     pauseDownload: (key) => run<void>(undefined, (manager, owner) => manager.pauseDownload(owner, key)),
     resumeDownload: (key) => run<void>(undefined, (manager, owner) => manager.resumeDownload(owner, key)),
     removeDownloads: (keys) => run<void>(undefined, (manager, owner) => manager.removeDownloads(owner, keys)),
