@@ -15,6 +15,13 @@ export function positionToCarry({ store }: Pick<Playback, 'store'>, resumeTime =
   return resuming || time <= 0 ? resumeTime : time;
 }
 
+/** What a media server is told. A place behind the end of its own, shorter file would count there as that file's end. */
+export function positionToReport(playback: Pick<Playback, 'store'>, resumeTime?: number): number {
+  const { time, duration } = playback.store.getState();
+  const position = positionToCarry(playback, resumeTime);
+  return duration > 0 && position > duration ? time : position;
+}
+
 /** How far the viewer can go. Of a film that states no length, only what has come in is sure to be there. */
 export const reachOf = ({ duration, loaded, time, bufferedTime }: PlayerEngineState): number =>
   duration > 0 || !loaded ? duration : Math.max(time, bufferedTime - 1);

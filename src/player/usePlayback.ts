@@ -25,7 +25,7 @@ import { AlertCircle } from '#/ui/icons/icons';
 import type { PlayerRouteParams } from '#/ui/navigation/routes';
 import { sourceFacts } from './failures/failureRoutes';
 import { playsWithParty } from './party/partyRole';
-import { type Playback, positionToCarry } from './playback';
+import { type Playback, positionToCarry, positionToReport } from './playback';
 import { type CurrentSource, sourceOfConversion, sourceOfRoute, sourceOfStream } from './playerSource';
 import { useSkipSegments } from './prompts/useSkipSegments';
 import { useServerConversions } from './server/useServerConversions';
@@ -97,12 +97,13 @@ export function usePlayback(route: PlayerRouteParams, identity: PlayerIdentity) 
 
   // Before it has got there, the place that it was sent to: a report of 0 would wipe the server's resume point.
   const position = () => positionToCarry(engine, source.resumeTime);
+  const reported = () => positionToReport(engine, source.resumeTime);
   const { noteSeek } = useMediaServerReporting(source.mediaServer, {
-    position,
+    position: reported,
     paused: () => !isRunning(engine.store.getState()),
     finished() {
       const { duration, settledFrom } = engine.store.getState();
-      return position() >= settledFrom && isFinishedPosition(position(), duration, creditsSegmentsRef.current);
+      return reported() >= settledFrom && isFinishedPosition(reported(), duration, creditsSegmentsRef.current);
     },
   });
   const server = useServerConversions(source.mediaServer, engine, position, (conversion) => {
