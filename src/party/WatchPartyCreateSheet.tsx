@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { Text, useWindowDimensions, View } from 'react-native';
+import { StyleSheet, Text, useWindowDimensions, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { keyValueStorage } from '#/core/storage';
 import { t } from '#/i18n/messages';
@@ -52,6 +52,8 @@ export function WatchPartyCreateSheet(props: WatchPartyCreateSheetProps) {
       variant="dialog"
       onRequestClose={onCancel}
       dismissOnScrimPress={!creating}
+      // Takes the presses beside the sheet, which would else reach the title's page.
+      backdrop={creating && <View style={StyleSheet.absoluteFill} />}
       aria-label={t('Host a Watch Party')}
       surfaceStyle={[styles.card, size]}
     >

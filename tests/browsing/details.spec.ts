@@ -3,6 +3,7 @@ import { backendClient } from '../backend';
 import { expect, test, type World } from '../kinzo';
 import { expectAccessible } from '../pages/accessibility';
 import { enterAsGuest, signIn } from '../pages/enter';
+import { centreOf } from '../pages/finger';
 import { button, described } from '../pages/locators';
 import { planSample, resetSamples } from '../samples';
 
@@ -185,6 +186,33 @@ test("the menu leads to a tracker's page, and a party that can't be made leaves 
   await expect(page.getByRole('dialog', { name: 'Could not start party' })).toBeVisible();
   await button(page, 'OK').click();
   await expect(create).toBeEnabled();
+});
+
+test('whoever backs out while a party is being made stays on the page, and the party ends', async ({ page, world }) => {
+  const sent: string[] = [];
+  page.on('websocket', (socket) => socket.on('framesent', ({ payload }) => sent.push(String(payload))));
+  let letThrough = () => {};
+  const held = new Promise<void>((resolve) => {
+    letThrough = resolve;
+  });
+  await page.route('**/http', async (route) => {
+    if (route.request().postData()?.includes('/watchparty/rooms')) await held;
+    await route.continue();
+  });
+  await listOnHome(world, FILM);
+  await signIn(page, await backendClient(world.backend).createAccount());
+  await open(page, FILM);
+  const beside = await centreOf(button(page, 'Go back'));
+  await button(page, 'Start a Watch Party').click();
+  const sheet = page.getByRole('dialog', { name: 'Host a Watch Party' });
+  await sheet.getByRole('button', { name: 'Start party' }).click();
+  await expect(sheet.getByRole('button', { name: 'Cancel' })).toBeDisabled();
+  await page.mouse.click(beside.x, beside.y);
+  await page.keyboard.press('Escape');
+  await expect(sheet).toBeHidden();
+  letThrough();
+  await expect.poll(() => sent.join()).toContain('"room:leave"');
+  await expect(button(page, 'Start a Watch Party')).toBeVisible();
 });
 
 test('from a film to its cast, their titles and back; a trailer opens on the video site', async ({ page, world }) => {

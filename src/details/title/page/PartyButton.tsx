@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useRef, useState } from 'react';
 import { catalogService } from '#/addons/titles/catalogService';
 import { describeFriendsFailure, friendsErrorText } from '#/core/reports/friendsFailures';
 import { useAuth } from '#/core/session/AuthProvider';
@@ -19,7 +19,15 @@ export function PartyButton({ title }: { title: ShownTitle }) {
   const party = useWatchPartyStore();
   const { showDialog } = useDialog();
   const isSignedIn = useAuth(({ user }) => user !== null);
-  const [sheet, setSheet] = useState<'closed' | 'open' | 'creating'>('closed');
+  const [isOpen, setIsOpen] = useState(false);
+  const [creating, setCreating] = useState(false);
+  /** Back closes the sheet also while the room is being made, and the user may be on another screen when it is there. */
+  const isWanted = useRef(false);
+
+  const show = (visible: boolean) => {
+    isWanted.current = visible;
+    setIsOpen(visible);
+  };
 
   const askToSignIn = () =>
     showDialog({
@@ -29,29 +37,38 @@ export function PartyButton({ title }: { title: ShownTitle }) {
       actions: [{ label: t('Cancel') }, { label: t('Sign in'), onPress: () => navigation.navigate('Auth') }],
     });
 
-  const create = async (settings: PartySettings) => {
-    setSheet('creating');
+  const openParty = async (settings: PartySettings) => {
     const media = await partyMediaFor(title, catalogService.getMetadata);
+    if (!isWanted.current) return;
     if (!media) {
-      setSheet('closed');
+      show(false);
       showDialog({ title: t('Nothing to watch'), message: t('No episode is available to start a party with.') });
       return;
     }
-    try {
-      const code = await party.getState().createRoom(media, { settings });
-      setSheet(code ? 'closed' : 'open');
-      if (code) navigation.navigate('WatchPartyLobby');
-    } catch (error) {
-      setSheet('open');
-      showDialog({
-        title: t('Could not start party'),
-        message: friendsErrorText(
-          describeFriendsFailure(error),
-          t('Something went wrong starting the party. Please try again.'),
-        ),
-        destructive: true,
-      });
-    }
+    const code = await party.getState().createRoom(media, { settings });
+    if (!code) return;
+    if (isWanted.current) {
+      show(false);
+      navigation.navigate('WatchPartyLobby');
+    } else party.getState().leaveRoom();
+  };
+
+  const tellFailure = (error: unknown) => {
+    if (!isWanted.current) return;
+    showDialog({
+      title: t('Could not start party'),
+      message: friendsErrorText(
+        describeFriendsFailure(error),
+        t('Something went wrong starting the party. Please try again.'),
+      ),
+      destructive: true,
+    });
+  };
+
+  const create = async (settings: PartySettings) => {
+    setCreating(true);
+    await openParty(settings).catch(tellFailure);
+    setCreating(false);
   };
 
   return (
@@ -60,14 +77,14 @@ export function PartyButton({ title }: { title: ShownTitle }) {
         icon={Users}
         text={t('Party')}
         label={t('Start a Watch Party')}
-        onPress={isSignedIn ? () => setSheet('open') : askToSignIn}
+        onPress={isSignedIn ? () => show(true) : askToSignIn}
       />
       <WatchPartyCreateSheet
-        visible={sheet !== 'closed'}
+        visible={isOpen}
         isSeries={title.type === 'series'}
         mediaTitle={title.meta.name}
-        creating={sheet === 'creating'}
-        onCancel={() => setSheet('closed')}
+        creating={creating}
+        onCancel={() => show(false)}
         onCreate={create}
       />
     </>
