@@ -21,7 +21,7 @@ import {
   watchedKey,
 } from '../history/watchedIndexRules';
 import { wireTitle } from '../items/wireTitle';
-import { queueHistoryDeletes, settleHistoryDeletes } from '../queues/pendingHistoryDeletes';
+import { queueHistoryDeletes, settleHistoryDeletes, stillDue } from '../queues/pendingHistoryDeletes';
 import { EVERY_TITLE } from './editClock';
 import type { LibraryDelivery } from './libraryDelivery';
 import type { LibraryDependencies } from './libraryDependencies';
@@ -180,16 +180,17 @@ export function createHistoryEdits(dependencies: LibraryDependencies, delivery: 
       queues.queueSaves(accountId, marked, 'autosave');
       queues.historyDeletes.change(accountId, (deletes) => queueHistoryDeletes(deletes, removed));
       try {
+        const made = queues.history.read(accountId);
         await delivery.turnOf(accountId, imdbId);
-        // Some of them may have been taken back or played meanwhile.
-        const index = new Set(lists.of(profileId).watchedIndex);
-        const queued = queues.history.read(accountId);
-        const madeAt = new Map(marked.map((row) => [historyItemKey(row), row.watchedAt]));
-        const isPlayedSince = (key: string) =>
-          watched && queued[key] !== undefined && queued[key].watchedAt !== madeAt.get(key);
+        // Some of them may have been taken back, played or sent meanwhile.
+        const waiting = queues.history.read(accountId);
+        const isWaiting = (key: string) => waiting[key]?.watchedAt === made[key]?.watchedAt;
+        const due = watched
+          ? marked.map(historyItemKey).filter(isWaiting)
+          : stillDue(queues.historyDeletes.read(accountId), removed).map(historyItemKey);
+        const dueKeys = new Set(due);
         const episodes = targets
-          .filter(({ season, episode }) => index.has(watchedKey(imdbId, season, episode)) === watched)
-          .filter(({ season, episode }) => !isPlayedSince(historyItemKey({ imdbId, season, episode })))
+          .filter(({ season, episode }) => dueKeys.has(historyItemKey({ imdbId, season, episode })))
           .map(({ season, episode, runtimeSeconds = 0 }) => ({
             season,
             episode,
