@@ -18,6 +18,17 @@ test('a wipe finds the credentials of every profile, after a restart too', async
   expect([await secure.get('kz_ms_guest_home'), await secure.get('kz_ms_p_1_home')]).toEqual([null, null]);
 });
 
+test.each(['wipeAll', 'wipeProfile'] as const)('what is read while %s runs is not kept for later', async (wipe) => {
+  const [secure, storage] = [createMemorySecureStore(), createStorage(createMemoryStore())];
+  await createMediaServerSecrets(secure, storage).set('p1', 'home', secret);
+  const secrets = createMediaServerSecrets(secure, storage);
+  const early = secrets.get('p1', 'home');
+  const wiping = secrets[wipe]('p1');
+  expect([await early, await secrets.get('p1', 'home')]).toEqual([null, null]);
+  await wiping;
+  expect(await secrets.get('p1', 'home')).toBeNull();
+});
+
 test('a refusal by the server is remembered until the next sign-in there', async () => {
   const secrets = createMediaServerSecrets(createMemorySecureStore(), createStorage(createMemoryStore()));
   await secrets.set('p1', 'home', secret);

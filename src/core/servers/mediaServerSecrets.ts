@@ -36,6 +36,10 @@ export function createMediaServerSecrets(secure: SecureStore, store: KeyValueSto
     return Array.isArray(index) ? index.filter((key): key is string => typeof key === 'string') : [];
   };
   const writeIndex = (keys: readonly string[]) => store.setJSON(INDEX_KEY, [...new Set(keys)]);
+  /** Whoever reads one just now gets nothing either. */
+  const forget = (keys: readonly string[]) => {
+    for (const key of keys) cache.set(key, null);
+  };
   const removeFromStore = (key: string) => secure.remove(key).catch(() => {});
 
   return {
@@ -79,6 +83,7 @@ export function createMediaServerSecrets(secure: SecureStore, store: KeyValueSto
     async wipeAll(): Promise<void> {
       const keys = readIndex();
       cache.clear();
+      forget(keys);
       wiped.emit();
       await Promise.all(keys.map(removeFromStore));
       // What was written meanwhile belongs to whoever came next.
@@ -88,7 +93,7 @@ export function createMediaServerSecrets(secure: SecureStore, store: KeyValueSto
     async wipeProfile(profileId: string): Promise<void> {
       const prefix = `${KEY_PREFIX}${safePart(profileId)}_`;
       const keys = readIndex().filter((key) => key.startsWith(prefix));
-      for (const key of keys) cache.delete(key);
+      forget(keys);
       await Promise.all(keys.map(removeFromStore));
       writeIndex(readIndex().filter((key) => !keys.includes(key)));
     },
