@@ -1,7 +1,7 @@
 import { afterEach, describe, expect, test, vi } from 'vitest';
 import { addSecretBases } from '#/core/servers/secretBases';
 import { storage } from '#/core/storage';
-import { cachedHeadersForUrl, forgetCachedLinks, getCachedLink, saveCachedLink } from './linkCache';
+import { cachedHeadersForUrl, forgetCachedLinks, forgetLinksOf, getCachedLink, saveCachedLink } from './linkCache';
 
 const HASH = `${'0'.repeat(39)}1`;
 const BASE32 = `${'A'.repeat(31)}B`;
@@ -46,7 +46,7 @@ describe('the link cache', () => {
     expect(['tt0', 'tt1', 'tt50', 'private'].map((id) => has(id))).toEqual([false, true, true, false]);
   });
 
-  test('forgets an episode or a whole title, and no title of a like id', () => {
+  test('forgets an episode, a whole title but none of a like id, and all of a profile', () => {
     for (const episode of [1, 2]) save('tt1', {}, episode);
     save('tt12');
     forgetCachedLinks('p', 'tt1', 1, 1);
@@ -54,6 +54,9 @@ describe('the link cache', () => {
     forgetCachedLinks('p', 'tt1');
     expect([has('tt1', {}, 2), has('tt12')]).toEqual([false, true]);
     forgetCachedLinks('p', 'tt12');
+    expect(storage.getAllKeys()).toEqual([]);
+    save('tt1');
+    forgetLinksOf('p');
     expect(storage.getAllKeys()).toEqual([]);
   });
 });
