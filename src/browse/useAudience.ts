@@ -4,6 +4,7 @@ import type { CatalogItem } from '#/addons/addonTypes';
 import { mapWithConcurrency } from '#/addons/catalogs/mapWithConcurrency';
 import { catalogService } from '#/addons/titles/catalogService';
 import { isKidGenre, isKidSafeMeta } from '#/addons/titles/kidSafe';
+import { accountReach } from '#/core/requests/accountReach';
 import { useWhenReached } from '#/core/requests/useWhenReached';
 
 /** Another text whenever what was loaded for whoever watched before must not be seen any more. */
@@ -58,7 +59,10 @@ export function useCheckedTitles<Title extends ListedTitle>(
         namedBy === 'others'
           ? !(await catalogService.getMetadata(...title))
           : await catalogService.findKidBlock(...title);
-      if (isCurrent) setBlocked((known) => new Map(known).set(key, isBlocked));
+      if (!isCurrent) return;
+      setBlocked((known) => new Map(known).set(key, isBlocked));
+      // An add-on may be silent for a moment while everything else answers.
+      if (isBlocked === undefined) accountReach.tryLater();
     });
     return () => {
       isCurrent = false;

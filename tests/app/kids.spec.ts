@@ -25,6 +25,8 @@ test('a kid is offered no grown-up title to go on with, among similar ones or on
   for (const title of await sampleTitles(world, 'Mochi and the Moon Rabbits', 'Static Bloom')) {
     await watchPartOf(account, title);
   }
+  // On a new device, what can't be looked up at first is looked up again.
+  await planSample(world, { path: '/cinemeta/meta/', status: 503, times: 8 });
   await signIn(page, account, 'Tim');
   await expect(cardIn(page, 'Continue Watching', 'Mochi')).toBeVisible();
   await expect(cardIn(page, 'Continue Watching', 'Static Bloom')).toHaveCount(0);
