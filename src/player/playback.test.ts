@@ -1,11 +1,11 @@
 import { expect, test } from 'vitest';
 import { FILM_S, scriptedPlayback } from '../../tests/support/scriptedPlayback';
-import { positionToCarry, positionToReport } from './playback';
+import { positionInFile, positionToCarry } from './playback';
 
 test('a shorter cut that begins anew keeps the place for other sources, and its server hears where it really is', async () => {
   const resumeTime = FILM_S + 600;
   const playback = scriptedPlayback({ resumeTime });
-  const positions = () => [positionToCarry(playback, resumeTime), Math.round(positionToReport(playback, resumeTime))];
+  const positions = () => [positionToCarry(playback, resumeTime), Math.round(positionInFile(playback, resumeTime))];
   expect(positions()).toEqual([resumeTime, resumeTime]);
   await playback.pass(20);
   expect(positions()).toEqual([resumeTime, 20]);

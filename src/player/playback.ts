@@ -15,8 +15,11 @@ export function positionToCarry({ store }: Pick<Playback, 'store'>, resumeTime =
   return resuming || time <= 0 ? resumeTime : time;
 }
 
-/** What a media server is told. A place behind the end of its own, shorter file would count there as that file's end. */
-export function positionToReport(playback: Pick<Playback, 'store'>, resumeTime?: number): number {
+/**
+ * Where the playing file itself is, or will go on. A place behind the end of a shorter one counts for other sources alone:
+ * to a media server it would be the end of its file.
+ */
+export function positionInFile(playback: Pick<Playback, 'store'>, resumeTime?: number): number {
   const { time, duration } = playback.store.getState();
   const position = positionToCarry(playback, resumeTime);
   return duration > 0 && position > duration ? time : position;

@@ -25,7 +25,7 @@ import { AlertCircle } from '#/ui/icons/icons';
 import type { PlayerRouteParams } from '#/ui/navigation/routes';
 import { sourceFacts } from './failures/failureRoutes';
 import { playsWithParty } from './party/partyRole';
-import { type Playback, positionToCarry, positionToReport } from './playback';
+import { type Playback, positionInFile, positionToCarry } from './playback';
 import { type CurrentSource, sourceOfConversion, sourceOfRoute, sourceOfStream } from './playerSource';
 import { useSkipSegments } from './prompts/useSkipSegments';
 import { useServerConversions } from './server/useServerConversions';
@@ -96,14 +96,13 @@ export function usePlayback(route: PlayerRouteParams, identity: PlayerIdentity) 
   });
 
   // Before it has got there, the place that it was sent to: a report of 0 would wipe the server's resume point.
-  const position = () => positionToCarry(engine, source.resumeTime);
-  const reported = () => positionToReport(engine, source.resumeTime);
+  const position = () => positionInFile(engine, source.resumeTime);
   const { noteSeek } = useMediaServerReporting(source.mediaServer, {
-    position: reported,
+    position,
     paused: () => !isRunning(engine.store.getState()),
     finished() {
       const { duration, settledFrom } = engine.store.getState();
-      return reported() >= settledFrom && isFinishedPosition(reported(), duration, creditsSegmentsRef.current);
+      return position() >= settledFrom && isFinishedPosition(position(), duration, creditsSegmentsRef.current);
     },
   });
   const server = useServerConversions(source.mediaServer, engine, position, (conversion) => {
@@ -140,7 +139,7 @@ export function usePlayback(route: PlayerRouteParams, identity: PlayerIdentity) 
     // While the position is still that of the server's play.
     if (source.mediaServer) void stopActiveServerPlay();
     if (route.type === 'series') rememberBingeGroup(contentId, stream.behaviorHints?.bingeGroup);
-    const next = sourceOfStream(stream, resolved, position(), engine.savedChoices());
+    const next = sourceOfStream(stream, resolved, positionToCarry(engine, source.resumeTime), engine.savedChoices());
     setPlaying(withSession(next));
     const room = party.getState();
     if (playsWithParty(room) && room.isHost) {
