@@ -5,6 +5,7 @@ import { expectAccessible } from '../pages/accessibility';
 import { enterAsGuest, signIn } from '../pages/enter';
 import { button } from '../pages/locators';
 import { expectPlaying, film, offerSources, seekTrack, sourceRow } from '../pages/playerPage';
+import { openSettings } from '../pages/settingsPage';
 
 test.use({ viewport: { width: 1280, height: 800 }, hasTouch: false, isMobile: false });
 
@@ -144,6 +145,16 @@ test('every control shows that it has the focus, and a menu or message that open
   await page.keyboard.press('ArrowDown');
   await page.keyboard.press('Enter');
   await expect(page.getByRole('combobox', { name: 'Series' })).toBeFocused();
+});
+
+test('in a dialog Tab goes on from a button that its own press has switched off', async ({ page }) => {
+  await enterAsGuest(page);
+  await openSettings(page, 'General', 'Rows on Home');
+  const up = button(page, 'Move Popular Movies up');
+  await up.press('Enter');
+  await expect(up).toBeDisabled();
+  await page.keyboard.press('Tab');
+  await expect(button(page, 'Move Popular Movies down')).toBeFocused();
 });
 
 test('a dragged mouse selects only what was made to be copied', async ({ page }) => {

@@ -17,14 +17,21 @@ function withAllAround(control: Element | null): HTMLElement[] {
 /** Newest last: the last one has the keyboard. */
 const holds: Hold[] = [];
 
+/** The page itself has the focus once a press has switched off the control that had it. */
+let lastFocused: Element | undefined;
+
 /** Tab goes round inside a surface. Answers whether it had to be led: else the browser finds the next stop by itself. */
-function wrapTab(surface: HTMLElement, from: Element, isBackwards: boolean): boolean {
+function wrapTab(surface: HTMLElement, focused: Element, isBackwards: boolean): boolean {
   const ahead = isBackwards ? Node.DOCUMENT_POSITION_PRECEDING : Node.DOCUMENT_POSITION_FOLLOWING;
-  if (surface.contains(from) && tabStopsOf(surface).some((stop) => from.compareDocumentPosition(stop) & ahead)) {
-    return false;
-  }
-  markTabStops(null);
-  (tabStopsOf(surface).at(isBackwards ? -1 : 0) ?? surface).focus();
+  const end = isBackwards ? -1 : 0;
+  const from = focused === document.body ? lastFocused : focused;
+  const next =
+    from && surface.contains(from)
+      ? tabStopsOf(surface).filter((stop) => from.compareDocumentPosition(stop) & ahead)
+      : [];
+  if (next.length > 0 && from === focused) return false;
+  if (next.length === 0) markTabStops(null);
+  (next.at(end) ?? tabStopsOf(surface).at(end) ?? surface).focus();
   return true;
 }
 
@@ -41,7 +48,12 @@ function onKeyDown(event: KeyboardEvent): void {
   if (isUsed) event.preventDefault();
 }
 
-if (typeof document !== 'undefined') document.addEventListener('keydown', onKeyDown);
+if (typeof document !== 'undefined') {
+  document.addEventListener('keydown', onKeyDown);
+  document.addEventListener('focusin', ({ target }) => {
+    lastFocused = target as Element;
+  });
+}
 
 /** Takes the focus without being a stop for Tab, and shows no line around it. */
 function makeFocusable(view: HTMLElement): void {
