@@ -869,6 +869,26 @@ test.each(['phone', 'tablet'])(
   },
 );
 
+test('a title that was saved again while the clock ran ahead can be removed once the clock is right', async () => {
+  phone.setClock(3_600_000);
+  add(phone, 'tt1');
+  await world.pass(60_000);
+  phone.goOnline(false);
+  phone.library().removeFromLibrary('tt1');
+  await world.pass(60_000);
+  add(phone, 'tt1');
+  // The whole of the account's copy is read before the title is sent.
+  for (const profileId of ['ben', 'anna']) phone.show(profileId);
+  phone.goOnline(true);
+  await world.pass(60_000);
+  phone.restart();
+  phone.setClock(0);
+  await world.pass(60_000);
+  phone.library().removeFromLibrary('tt1');
+  await world.pass(60_000);
+  expect(world.account.library.list('anna')).toEqual([]);
+});
+
 test('a mark that was made without a network takes nothing from what was seen on another device meanwhile', async () => {
   const tablet = world.addDevice('tablet', 'anna');
   await world.pass(20_000);

@@ -110,8 +110,11 @@ export function takeNews(own: ProfileLists, { titles, rows }: AccountNews, known
       library.set(imdbId, withMarksChanged(before, marks, title, libraryRowTime));
       // It may have heard of the change and know a later one.
       isAnySetAside = true;
-    } else if (title) library.set(imdbId, title);
-    else if (before && mayBeGone(before)) library.delete(imdbId);
+    } else if (title) {
+      // The same as was said here, but earlier: what follows here has to be later than this.
+      const isOlder = changed && before && libraryRowTime(title) < libraryRowTime(before);
+      library.set(imdbId, isOlder ? { ...title, updatedAt: before.updatedAt } : title);
+    } else if (before && mayBeGone(before)) library.delete(imdbId);
   }
   for (const [key, row] of rows) {
     const before = history.get(key);
