@@ -1,6 +1,6 @@
 import { isRefusal } from '#/core/requests/apiFailure';
 import { failureWords } from '#/core/requests/requestClient';
-import { timeOf } from '#/core/values/times';
+import { isoTime, timeOf } from '#/core/values/times';
 import { isUnanswered, settledBy } from '../failureStatus';
 import { type HistoryItem, historyItemKey } from '../history/historyItem';
 import { isPushableHistoryItem } from '../history/historyProgressRules';
@@ -194,7 +194,7 @@ export function createLibraryDelivery(dependencies: LibraryDependencies, retryLa
 
   /** Answers which of the marks, all of one series, are not to be sent one by one now. */
   async function sendMarks(profileId: string, marks: readonly HistoryItem[], delivery: SaveDelivery) {
-    const [{ imdbId, title, poster, watchedAt }] = marks as [HistoryItem];
+    const [{ imdbId, title, poster }] = marks as [HistoryItem];
     await turnOf(profileId, imdbId, saves);
     const queued = queues.history.read(profileId);
     const waiting = marks.filter((row) => {
@@ -202,7 +202,11 @@ export function createLibraryDelivery(dependencies: LibraryDependencies, retryLa
       return queued[record]?.watchedAt === row.watchedAt && !queues.isHeldBack(profileId, record, row.watchedAt);
     });
     if (waiting.length < 2) return [];
-    const facts = { imdbId, title: wireTitle(title), poster: poster || undefined, clientUpdatedAt: watchedAt };
+    // The account dates them a moment apart from this on, and none may become older than it is: one that was taken back in
+    // between would stay so.
+    const last = timeOf(waiting.at(-1)?.watchedAt) ?? 0;
+    const clientUpdatedAt = isoTime(last - (waiting.length - 1));
+    const facts = { imdbId, title: wireTitle(title), poster: poster || undefined, clientUpdatedAt };
     const body = { ...facts, watched: true, episodes: episodesOf(waiting) };
     try {
       await sendEpisodeMarks(profileId, body);

@@ -1,4 +1,4 @@
-import { newestFirst } from '#/core/values/times';
+import { newestFirst, timeOf } from '#/core/values/times';
 import { type HistoryItem, historyItemKey } from '../history/historyItem';
 import { isPushableHistoryItem } from '../history/historyProgressRules';
 import { mergeHistoryItemWithLocalPlaybackCache } from '../history/historyWireBodies';
@@ -111,9 +111,12 @@ export function takeNews(own: ProfileLists, { titles, rows }: AccountNews, known
       // It may have heard of the change and know a later one.
       isAnySetAside = true;
     } else if (title) {
-      // The same as was said here, but earlier: what follows here has to be later than this.
-      const isOlder = changed && before && libraryRowTime(title) < libraryRowTime(before);
-      library.set(imdbId, isOlder ? { ...title, updatedAt: before.updatedAt } : title);
+      // The same was said here, but later: what follows here has to be later than that.
+      const changedAt = Object.values(changed ?? {})
+        .sort()
+        .at(-1);
+      const isOlder = changedAt && libraryRowTime(title) < (timeOf(changedAt) ?? 0);
+      library.set(imdbId, isOlder ? { ...title, updatedAt: changedAt } : title);
     } else if (before && mayBeGone(before)) library.delete(imdbId);
   }
   for (const [key, row] of rows) {
