@@ -92,6 +92,7 @@ test('a session that was ended elsewhere leaves nothing for whoever comes next',
   await expect(field(page, 'Email')).toBeVisible();
   await expect(page.getByRole('alert')).toHaveText('Session ended, please sign in again');
   await press(page, 'Continue without account');
+  await press(page.getByRole('dialog', { name: /^Continue and lose changes\?/ }), 'Continue');
   await openTab(page, 'Library');
   await expect(heading(page, 'No items here')).toBeVisible();
 
