@@ -291,9 +291,7 @@ test('a zip bomb leaves the film playing, and markup in a cue stays text', async
     await play(page, world, WITHOUT_TEXT);
     await bombAsked;
     await expectPlaying(page);
-    await expect(bottomText(page)).toBeHidden();
-
-    await pick(page, 'English · Markup');
+    // The next file takes the place of the one that can't be read.
     await expect(bottomText(page)).toHaveText('Bold <img src=x>');
     await expect(bottomText(page).locator('img, b')).toHaveCount(0);
     await expect(page.getByTestId('subtitle-top').getByText('هل المفتاح معك؟')).toHaveCSS('direction', 'rtl');
