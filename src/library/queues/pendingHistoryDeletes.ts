@@ -29,13 +29,17 @@ type Deletes = readonly HistoryDelete[];
 const kindOf = ({ isUnwatched, isMark }: HistoryDelete) => (isUnwatched ? 'unwatched' : isMark ? 'mark' : '');
 const keyOf = (entry: HistoryDelete) => `${historyItemKey(entry)} ${kindOf(entry)}`;
 
+const newerOf = (a?: string, b?: string) => ((timeOf(a) ?? 0) > (timeOf(b) ?? 0) ? a : b);
+
 /** Taking the same rows out again moves the time. Of a series, what was taken out before is no longer there to be named. */
 export function queueHistoryDeletes(deletes: Deletes, entries: Deletes): Deletes {
   const queued = new Map<string, HistoryDelete>();
   for (const entry of [...deletes, ...entries]) {
-    const { episodes } = queued.get(keyOf(entry)) ?? {};
+    const before = queued.get(keyOf(entry));
     queued.delete(keyOf(entry));
-    queued.set(keyOf(entry), episodes ? { ...entry, episodes: [...episodes, ...(entry.episodes ?? [])] } : entry);
+    const at = newerOf(before?.at, entry.at);
+    const episodes = before?.episodes && [...before.episodes, ...(entry.episodes ?? [])];
+    queued.set(keyOf(entry), { ...entry, ...(at && { at }), ...(episodes && { episodes }) });
   }
   return [...queued.values()];
 }

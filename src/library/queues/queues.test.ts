@@ -12,7 +12,7 @@ import {
 } from '../history/continueWatchingDismissals';
 import type { HistoryItem } from '../history/historyItem';
 import { createLibraryQueues } from './libraryQueues';
-import { isHistoryDeleteSettled } from './pendingHistoryDeletes';
+import { cancelTitleDelete, isHistoryDeleteSettled } from './pendingHistoryDeletes';
 import { isLibraryDeleteSettled } from './pendingLibraryDeletes';
 import { isSimklWriteSettled, parseSimklQueue, queueSimklWrite, settleSimklWrite } from './simklWriteQueue';
 
@@ -119,4 +119,10 @@ test('a save waits until this very save was accepted, and a position that someon
   queues.settleSaves('p', [later]);
   queues.queueSaves('p', [{ ...first, duration: 50 }], 'pause');
   expect(storage.getAllKeys()).toEqual([]);
+});
+
+test('an episode that was forgotten after its series had left the list stays so from then on when another is played', () => {
+  const left = { imdbId: 'tt1', at: at(0), episodes: [1, 2].map((episode) => ({ season: 1, episode })) };
+  const forgotten = { imdbId: 'tt1', season: 1, episode: 1, at: at(10) };
+  expect(cancelTitleDelete([left, forgotten], left, row(2, 10, 20))).toEqual([forgotten]);
 });
