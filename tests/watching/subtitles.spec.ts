@@ -97,7 +97,7 @@ test('a picture subtitle is shown by the engine that can draw it, from the same 
     await expectPlaying(page);
     await pauseAt(page, 5);
     await expect(page.getByText(ENGINES.exo, { exact: true })).toBeVisible();
-    expect(await hasPictureSubtitle(page)).toBe(false);
+    await expect.poll(() => hasPictureSubtitle(page)).toBe(false);
     await pick(page, 'English Embedded');
     await expect(page.getByText(ENGINES.mpv, { exact: true })).toBeVisible();
     await expect.poll(() => hasPictureSubtitle(page)).toBe(true);
