@@ -198,8 +198,7 @@ test('a list goes from one account to another by its export, in the same order',
   await signIn(other, await backend.createAccount());
   await openAddons(other);
   await chooseFromMenu(other, 'Import a list');
-  await other.getByRole('textbox', { name: 'URLs' }).click();
-  await other.keyboard.press('ControlOrMeta+V');
+  await other.getByRole('textbox', { name: 'URLs' }).press('ControlOrMeta+V');
   await press(other, 'Import');
   await expect(other.getByText('Added: Addon 2, Addon 1, Addon 3.')).toBeVisible();
   await press(other, 'Close');
