@@ -152,6 +152,14 @@ test.each([
   expect(storage.getItem('library_p1')).toBeNull();
 });
 
+test('an earlier version kept only the id of whom unsent changes wait for', async () => {
+  const stored = { unsentChangesOf: anna.id, library_p1: ['film'], pending_library_dirty_p1: ['tt1'] };
+  const { state, storage } = startApp({ 'POST /auth/login': session(anna) }, stored);
+  expect([state().wouldLoseUnsent(), state().wouldLoseUnsent(anna.email)]).toEqual([true, false]);
+  await state().login(credentials);
+  expect(storage.getJSON('pending_library_dirty_p1')).toEqual(['tt1']);
+});
+
 test.each([
   ['its user', anna, {}, [true, 'true']],
   ['somebody else', ben, {}, [true, null]],

@@ -84,7 +84,8 @@ export function clearUserScopedStorage(storage: KeyValueStorage, keepGuestData =
 
 interface Owner {
   id: string;
-  email: string;
+  /** Earlier versions kept the id alone. */
+  email?: string;
 }
 
 /** For a user who did not sign out themselves. Whether there are any, and all that is theirs has to stay. */
@@ -97,12 +98,16 @@ export function keepUnsentChanges(storage: KeyValueStorage, { id, email }: Owner
   return true;
 }
 
-const ownerOfUnsent = (storage: KeyValueStorage) => storage.getJSON<Owner>(WAITING_FOR_KEY);
+function ownerOfUnsent(storage: KeyValueStorage): Owner | null {
+  const id = storage.getItem(WAITING_FOR_KEY);
+  const owner = storage.getJSON<Owner>(WAITING_FOR_KEY);
+  return id && !owner?.id ? { id } : owner;
+}
 
 /** Whether changes wait for somebody else than whoever has this address. */
 export function hasUnsentOfOthers(storage: KeyValueStorage, email?: string): boolean {
   const owner = ownerOfUnsent(storage);
-  return owner !== null && owner.email.toLowerCase() !== email?.toLowerCase();
+  return owner !== null && (!email || (owner.email ?? email).toLowerCase() !== email.toLowerCase());
 }
 
 /** Whether what is stored has waited for this user. */
