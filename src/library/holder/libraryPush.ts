@@ -1,16 +1,12 @@
 import { SYNC_DEBOUNCE_MS } from '#/core/requests/accountWaits';
 import { failureWords } from '#/core/requests/requestClient';
 import type { Unsubscribe } from '#/platform/subscription';
-import type { ChangedMarks, EditedTitle } from '../items/libraryMarks';
+import type { ChangedMarks } from '../items/libraryMarks';
 import { applyLibraryRenames } from '../items/libraryRowRules';
 import type { LibraryPushReply } from '../sync/libraryPushReplies';
 import type { LibraryDelivery } from './libraryDelivery';
 import type { LibraryDependencies } from './libraryDependencies';
 import type { LibraryPull } from './libraryPull';
-
-/** By title, what was edited of it. Only where that is not known, the row's time tells: news of other devices moves it too. */
-const editsOf = (titles: readonly EditedTitle[]) =>
-  new Map(titles.map((row) => [row.imdbId, row.changed ? JSON.stringify([row.changed, row.title]) : row.updatedAt]));
 
 /** Sends the titles that were edited, a moment after the last edit. */
 export function createLibraryPush(
@@ -43,11 +39,13 @@ export function createLibraryPush(
       left.add(imdbId);
     }
     for (const { imdbId } of undone) left.add(imdbId);
-    const [before, now] = [editsOf(sent), editsOf(queues.editedTitles(profileId, lists.of(profileId).library))];
-    // One that was edited meanwhile has to be sent again.
-    const isSettled = (imdbId: string) =>
-      !left.has(imdbId) && (!now.has(imdbId) || before.get(imdbId) === now.get(imdbId));
-    queues.settleEdits(profileId, new Set(edited.filter(isSettled)));
+    const sentTimes = new Map(sent.map((row) => [row.imdbId, row.updatedAt]));
+    const times = new Map(lists.of(profileId).library.map((row) => [row.imdbId, row.updatedAt]));
+    // The account has not heard of what the title says by now, whoever changed it meanwhile.
+    const isOvertaken = (imdbId: string) => times.has(imdbId) && times.get(imdbId) !== sentTimes.get(imdbId);
+    const answered = edited.filter((imdbId) => !left.has(imdbId));
+    queues.settleEdits(profileId, new Set(answered.filter((imdbId) => !isOvertaken(imdbId))));
+    if (answered.some(isOvertaken)) retryLater();
     applyReply(profileId, reply);
   }
 
