@@ -393,8 +393,8 @@ test('an episode: Skip lands after the intro, and the next follows from the same
   await pressControl(page, /^Playback Speed/);
   await page.getByRole('radio', { name: /^2x/ }).click();
   await pauseAt(page, 168);
-  await expect(page.getByText('Up Next in 10s')).toBeVisible();
-  await expect(page.getByText('S01E02: Test Pattern')).toBeVisible();
+  const upNext = page.getByRole('status').filter({ hasText: 'S01E02: Test Pattern' });
+  await expect(upNext.getByText('Up Next in 10s'), 'is not spoken each second').toHaveAttribute('aria-live', 'off');
   await pressControl(page, 'Play');
   await expect(page.getByText(/^Up Next in [1-8]s$/)).toBeVisible();
   const isFull = () => page.evaluate(() => document.fullscreenElement !== null);

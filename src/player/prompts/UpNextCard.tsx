@@ -49,16 +49,19 @@ export function UpNextCard({ playback, upNext, counts, choosesSource, onPlay, on
 
   return (
     <NimboIn style={styles.card}>
-      <Text style={styles.heading}>
-        {seconds === null ? t('Up Next') : t('Up Next in {seconds}s', { seconds: String(seconds) })}
-      </Text>
-      <Text numberOfLines={2} style={styles.title}>
-        {t('S{season}E{episode}{value}', {
-          season: twoDigits(season),
-          episode: twoDigits(episode),
-          value: title ? `: ${title}` : '',
-        })}
-      </Text>
+      <View role="status" style={styles.words}>
+        {/* Spoken with the card, and not each second. */}
+        <Text aria-live="off" style={styles.heading}>
+          {seconds === null ? t('Up Next') : t('Up Next in {seconds}s', { seconds: String(seconds) })}
+        </Text>
+        <Text numberOfLines={2} style={styles.title}>
+          {t('S{season}E{episode}{value}', {
+            season: twoDigits(season),
+            episode: twoDigits(episode),
+            value: title ? `: ${title}` : '',
+          })}
+        </Text>
+      </View>
       {onPlay && (
         <NimboButton
           label={choosesSource ? t('Choose source') : t('Play Now')}
@@ -96,6 +99,7 @@ const themedStyles = themed((colors) => ({
     backgroundColor: colors.playerPanelSurface,
     overflow: 'hidden',
   },
+  words: { gap: 3 },
   heading: { color: colors.primary, fontSize: 12, fontWeight: '800', fontVariant: ['tabular-nums'] },
   title: { marginEnd: 30, color: colors.text, fontSize: 15, fontWeight: '800' },
   play: { minHeight: 40, marginTop: 8 },
