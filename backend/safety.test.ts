@@ -168,7 +168,7 @@ test('on a full disk everybody reads on, and what was refused in words can be do
   const write = async () => {
     if (isFull) throw Object.assign(new Error('No space left'), { code: 'ENOSPC' });
   };
-  const journal = { read: () => [], append: write, replace: write, isBloated: () => false, close: async () => {} };
+  const journal = { read: () => [], append: write, close: async () => {} };
   const { client: own } = await startTestBackend({ journal });
   const device = await own.createAccount();
   isFull = true;

@@ -124,6 +124,30 @@ test('a file longer than any text can be is read', () => {
   ]);
 });
 
+test('what a deleted account had soon leaves the disk, and nothing that is written meanwhile is lost', async () => {
+  const path = join(mkdtempSync(join(home, 'deleted-')), 'data.jsonl');
+  const store = createStore(openJournal(path));
+  const table = store.table<string>('texts');
+  const leaves = (text: string) => expect.poll(() => readFileSync(path, 'utf8').includes(text)).toBe(false);
+  await store.keep(async () => {
+    for (let id = 0; id < 20_000; id++) table.set('kept', `${id}`, 'x'.repeat(200));
+    table.set('first', 'name', 'Anna');
+    table.set('second', 'name', 'Benjamin');
+  });
+  await store.keep(async () => store.forget('first'));
+  await store.keep(async () => store.forget('second'));
+  let writes = 0;
+  for (; readFileSync(path, 'utf8').includes('Anna'); writes++) {
+    await store.keep(async () => table.set('kept', `${writes}`, 'changed'));
+  }
+  expect(writes).toBeGreaterThan(0);
+  await store.keep(async () => table.delete('kept', '0'));
+  await leaves('Benjamin');
+  const held = [...table.of('kept')];
+  await store.close();
+  expect([...createStore(openJournal(path)).table('texts').of('kept')]).toEqual(held);
+});
+
 test('without room for a second file, the first one goes on', async () => {
   const path = join(mkdtempSync(join(home, 'full-')), 'data.jsonl');
   const store = createStore(openJournal(path));

@@ -1,5 +1,5 @@
-import { closeSync, fsyncSync, mkdirSync, openSync, readSync, renameSync, rmSync, writeFileSync } from 'node:fs';
-import { type FileHandle, open, truncate } from 'node:fs/promises';
+import { closeSync, createReadStream, fsyncSync, mkdirSync, openSync, readSync } from 'node:fs';
+import { type FileHandle, open, rename, rm, truncate } from 'node:fs/promises';
 import { dirname } from 'node:path';
 
 /** Table, owner, id and the record, which is left out when it was deleted. A null id: everything of that owner. */
@@ -8,16 +8,15 @@ export type Change = [table: string, owner: string, id: string | null, record?: 
 export interface Journal {
   /** Everything written, in order. To be read once, before the first write. */
   read(): Iterable<Change>;
-  /** All or nothing. */
-  append(changes: Change[]): Promise<void>;
-  /** Whether the file holds so many outdated changes that it should be written anew. */
-  isBloated(): boolean;
-  /** Needs room for a second file beside the first. When there is none, the first stays. */
-  replace(changes: Iterable<Change>): Promise<void>;
+  /** All or nothing. `everything` gives what the file holds with these, so that it can be written anew. */
+  append(changes: Change[], everything: () => Iterable<Change>): Promise<void>;
   close(): Promise<void>;
 }
 
 const SMALLEST_BLOAT = 4 * 1024 * 1024;
+
+/** Written at once, so that whoever asks for something meanwhile hardly waits. */
+const PIECE = 256 * 1024;
 
 const NEWLINE = 10;
 const BLANK = 0;
@@ -61,16 +60,49 @@ function parseLine(line: Buffer): Change[] | null {
   }
 }
 
+function* piecesOf(changes: Iterable<Change>): Generator<string> {
+  let piece = '';
+  for (const change of changes) {
+    piece += `${JSON.stringify([change])}\n`;
+    if (piece.length < PIECE) continue;
+    yield piece;
+    piece = '';
+  }
+  yield piece;
+}
+
+/** Makes sure that a power failure leaves the names of the files in it as they are now. */
+function keepNamesIn(folder: string): void {
+  // Windows keeps its folders' names safe by itself, and refuses to be told.
+  if (process.platform === 'win32') return;
+  const opened = openSync(folder, 'r');
+  fsyncSync(opened);
+  closeSync(opened);
+}
+
 /**
  * One file, a line for each write: changes that belong together are there together or not at all, since a crash can only
- * cut the last line short. The file is written anew beside the old one, which then takes its place in one step.
+ * cut the last line short.
+ *
+ * The file is written anew when it holds many outdated changes, or what an owner had who is forgotten. That happens beside
+ * the old one while writes go on there. They follow at the end, and the new file takes the old one's place in one step.
  */
 export function openJournal(path: string): Journal {
   mkdirSync(dirname(path), { recursive: true });
   let file: FileHandle | undefined;
   /** Up to here the file holds whole writes. What stands behind them was cut short. */
   let size = 0;
+  /** A file beyond this size is written anew. The one that a start finds is too: it may still hold what was forgotten. */
   let largestUnbloated = 0;
+  let renewal: Promise<void> | undefined;
+  let lastTurn: Promise<unknown> = Promise.resolve();
+
+  /** Nothing may be appended while the files change places. */
+  function inTurn(work: () => Promise<void>): Promise<void> {
+    const done = lastTurn.then(work);
+    lastTurn = done.catch(() => {});
+    return done;
+  }
 
   /** When the power fails, the last line may have its full length and yet hold nothing. */
   function* read(): Iterable<Change> {
@@ -89,70 +121,79 @@ export function openJournal(path: string): Journal {
     }
   }
 
-  /** Returns the size of the copy. */
-  function writeCopy(target: string, changes: Iterable<Change>): number {
-    const copy = openSync(target, 'w', 0o600);
-    let written = 0;
-    try {
-      for (const change of changes) {
-        const line = Buffer.from(`${JSON.stringify([change])}\n`);
-        // Writes all of it or fails; a single write to a disk that is nearly full takes the beginning and succeeds.
-        writeFileSync(copy, line);
-        written += line.length;
-      }
-      fsyncSync(copy);
-      return written;
-    } catch (error) {
-      // Half a copy would hold the last of the disk's room.
-      rmSync(target, { force: true });
-      throw error;
-    } finally {
-      closeSync(copy);
-    }
-  }
-
   async function openEnd(): Promise<FileHandle> {
     const opened = await open(path, 'a', 0o600);
     await truncate(path, size);
+    if (size === 0) keepNamesIn(dirname(path));
     return opened;
+  }
+
+  async function write(changes: Change[]): Promise<void> {
+    const line = Buffer.from(`${JSON.stringify(changes)}\n`);
+    file ??= await openEnd();
+    try {
+      await file.appendFile(line);
+      await file.datasync();
+      size += line.length;
+    } catch (error) {
+      const failed = file;
+      file = undefined;
+      await failed.close();
+      await truncate(path, size).catch(() => {});
+      throw error;
+    }
+  }
+
+  /** From changes that make up what the file holds now. */
+  async function renew(changes: Iterable<Change>): Promise<void> {
+    const length = size;
+    // Not again at every write while there is no room.
+    largestUnbloated = size + SMALLEST_BLOAT;
+    const fresh = `${path}.new`;
+    const copy = await open(fresh, 'w', 0o600);
+    try {
+      for (const piece of piecesOf(changes)) await copy.writeFile(piece);
+      await copy.datasync();
+      await inTurn(async () => {
+        if (size > length) {
+          for await (const piece of createReadStream(path, { start: length, end: size - 1 }))
+            await copy.writeFile(piece);
+        }
+        await copy.datasync();
+        const copied = (await copy.stat()).size;
+        await copy.close();
+        await file?.close();
+        file = undefined;
+        await rename(fresh, path);
+        size = copied;
+        // Somebody may have been forgotten meanwhile, whose records were copied.
+        if (largestUnbloated > 0) largestUnbloated = Math.max(SMALLEST_BLOAT, 4 * copied);
+        keepNamesIn(dirname(path));
+      });
+    } catch (error) {
+      await copy.close();
+      // Half a copy would hold the last of the disk's room.
+      await rm(fresh, { force: true });
+      throw error;
+    }
   }
 
   return {
     read,
-    async append(changes) {
-      const line = Buffer.from(`${JSON.stringify(changes)}\n`);
-      file ??= await openEnd();
-      try {
-        await file.appendFile(line);
-        await file.datasync();
-        size += line.length;
-      } catch (error) {
-        const failed = file;
-        file = undefined;
-        await failed.close();
-        await truncate(path, size).catch(() => {});
-        throw error;
-      }
-    },
-    // A new file begins as a copy too, so that its folder is sure to hold it.
-    isBloated: () => size === 0 || size > largestUnbloated,
-    async replace(changes) {
-      const fresh = `${path}.new`;
-      // Not again at every write while there is no room.
-      largestUnbloated = size + SMALLEST_BLOAT;
-      const copied = writeCopy(fresh, changes);
-      await file?.close();
-      file = undefined;
-      renameSync(fresh, path);
-      size = copied;
-      largestUnbloated = Math.max(SMALLEST_BLOAT, 4 * copied);
-      // Windows keeps its folders' names safe by itself, and refuses to be told.
-      if (process.platform === 'win32') return;
-      const folder = openSync(dirname(path), 'r');
-      fsyncSync(folder);
-      closeSync(folder);
+    async append(changes, everything) {
+      if (changes.some(([, , id]) => id === null)) largestUnbloated = 0;
+      const copied = !renewal && size > largestUnbloated ? everything() : null;
+      await inTurn(() => write(changes));
+      if (!copied) return;
+      // A disk without room for a second file keeps the first.
+      renewal = renew(copied)
+        .catch(() => {})
+        .finally(() => {
+          renewal = undefined;
+        });
     },
     async close() {
+      await renewal;
       await file?.close();
       file = undefined;
     },

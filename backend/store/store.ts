@@ -89,10 +89,16 @@ export function createStore(journal?: Journal): Store {
     return () => put(name, owner, id, before);
   }
 
-  function* everything(): Iterable<Change> {
-    for (const [name, table] of tables) {
-      for (const [owner, records] of table) for (const [id, record] of records) yield [name, owner, id, record];
-    }
+  /** As it is now, whatever changes before it is read to its end. Nobody is answered while the lists are copied. */
+  function everything(): Iterable<Change> {
+    const lists = [...tables].flatMap(([name, table]) =>
+      [...table].map(([owner, records]) => ({ name, owner, ids: [...records.keys()], held: [...records.values()] })),
+    );
+    return (function* () {
+      for (const { name, owner, ids, held } of lists) {
+        for (const [index, id] of ids.entries()) yield [name, owner, id, held[index]] satisfies Change;
+      }
+    })();
   }
 
   if (journal) for (const change of journal.read()) apply(change);
@@ -113,14 +119,7 @@ export function createStore(journal?: Journal): Store {
     if (batch.failure) throw batch.failure;
     collecting = undefined;
     try {
-      // A disk without room for a second file may still take a line more.
-      const isRewritten =
-        target.isBloated() &&
-        (await target.replace(everything()).then(
-          () => true,
-          () => false,
-        ));
-      if (!isRewritten) await target.append(batch.changes);
+      await target.append(batch.changes, everything);
     } catch (error) {
       // What came since may build on what is lost.
       for (const lost of [collecting, batch]) {
