@@ -58,12 +58,11 @@ export function createParties(clock: TimerClock, people: People) {
   }
 
   /** An account sits in one room at a time. */
-  function leaveSeat(userId: string, by?: Connection): void {
+  function leaveSeat(userId: string, by?: Connection, reason: RefusalKey = 'youJoinedAnotherParty'): void {
     const { room, member } = seatOf(userId) ?? {};
     if (!room || !member) return;
     const { connection } = member;
-    if (connection !== by)
-      connection?.tell('room:closed', closedWords(room.code, 'youJoinedAnotherParty', !member.isHost));
+    if (connection !== by) connection?.tell('room:closed', closedWords(room.code, reason, !member.isHost));
     room.leave(userId);
   }
 
@@ -259,8 +258,14 @@ export function createParties(clock: TimerClock, people: People) {
     },
 
     /** After a block: neither stays in the other's party, nor keeps an invite to it. */
-    separate(a: string, b: string): void {
-      for (const [host, other] of [[a, b] as const, [b, a] as const]) {
+    separate(by: string, blocked: string): void {
+      const left = seatOf(by)?.room;
+      if (left?.hostId === blocked) {
+        // Nobody has removed them, and there is no way back to offer.
+        leaveSeat(by, undefined, 'youAreNoLongerInThisParty');
+        presence.to(by)('friend:party_ended', { userId: blocked, code: left.code });
+      }
+      for (const [host, other] of [[by, blocked] as const, [blocked, by] as const]) {
         const room = hosted.get(host)?.room;
         room?.withdrawKnock(other);
         room?.kick(other);

@@ -154,6 +154,16 @@ test('a blocked person reaches nobody and stays out', async () => {
   expect(await other.join(code)).toEqual({ error: { code: 'NOT_ALLOWED' } });
 });
 
+test('whoever blocks the host has left, and was not removed', async () => {
+  const { host, guest, code } = await playingRoom();
+  await guest.account.ask('POST', `/friends/block/${host.id}`);
+  expect(await guest.news()).toMatchObject([
+    ['room:closed', { code, messageKey: 'api.errors.youAreNoLongerInThisParty', goesOn: true }],
+    ['friend:party_ended', { userId: host.id, code }],
+  ]);
+  expect(await host.news()).toContainEqual(['room:participant_left', expect.objectContaining({ userId: guest.id })]);
+});
+
 test('a removed guest has to knock again, and can be invited back', async () => {
   const [host, guest] = await Promise.all([arrive(), arrive()]);
   await befriend(host, guest);
