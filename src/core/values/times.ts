@@ -44,6 +44,10 @@ export function releaseDay(released: unknown): { day: string; timeMs: number | n
   return timeMs === undefined ? null : { day: localDayKey(new Date(timeMs)), timeMs };
 }
 
+/** The same for a release whose time is known, however it is written. */
+export const dayOfRelease = (released: unknown, at: number): string =>
+  releaseDay(released)?.day ?? localDayKey(new Date(at));
+
 export function msUntilNextLocalMidnight(now: Date): number {
   const midnight = new Date(now.getFullYear(), now.getMonth(), now.getDate() + 1);
   return Math.max(1000, midnight.getTime() - now.getTime());

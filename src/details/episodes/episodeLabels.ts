@@ -1,5 +1,5 @@
 import { numberOf } from '#/core/values/numbers';
-import { localDayKey, releaseDay, timeOf } from '#/core/values/times';
+import { dayOfRelease, timeOf } from '#/core/values/times';
 import { SHORT_MONTHS, SHORT_WEEKDAYS } from '#/i18n/localNames';
 import { t } from '#/i18n/messages';
 import type { HistoryItem } from '#/library/history/historyItem';
@@ -72,7 +72,7 @@ export const isUnaired = (date: string | null | undefined, now: number): boolean
 export function episodeDateLabel(date: string | null | undefined, now: number): string | null {
   const at = timeOf(date);
   if (at === undefined) return null;
-  const day = new Date(releaseDay(date)?.day ?? localDayKey(new Date(at)));
+  const day = new Date(dayOfRelease(date, at));
   const year = day.getUTCFullYear();
   const words = [
     at > now && SHORT_WEEKDAYS[day.getUTCDay()],

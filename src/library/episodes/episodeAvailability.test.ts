@@ -1,7 +1,9 @@
-import { expect, test } from 'vitest';
+import { afterEach, expect, test, vi } from 'vitest';
 import type { AddonVideo } from '#/addons/addonTypes';
 import type { HistoryItem } from '../history/historyItem';
 import { buildEpisodeAvailabilitySummary, type EpisodeSignal, episodeSignal } from './episodeAvailability';
+
+afterEach(() => vi.unstubAllEnvs());
 
 /** In the local time zone, as days are counted. */
 const onDay = (day: number, hour = 12) => new Date(2026, 2, 10 + day, hour);
@@ -76,4 +78,25 @@ test('a series that was saved and never watched begins at its start, and counts 
   expect(summary).toMatchObject({ newEpisodeCount: 2, isRecent: true, nextEpisode: { season: 1, episode: 3 } });
   expect(summary.newSeasonNumber).toBeUndefined();
   expect(summaryOf(videos, []).newEpisodeCount).toBe(0);
+});
+
+test.each([
+  ['America/Los_Angeles', '2026-03-11', 'Tomorrow'],
+  ['America/Los_Angeles', '2026-03-20T00:00:00.000Z', 'Mar 20'],
+  ['America/Los_Angeles', '2026-03-11T02:00:00Z', 'Today'],
+  ['Asia/Kolkata', '2026-03-10T20:00:00Z', 'Tomorrow'],
+  ['Pacific/Auckland', '2026-03-11', 'Tomorrow'],
+  ['Pacific/Auckland', '9999-12-31T23:59:59Z', undefined],
+])('on 10 March in %s, what comes out on %s is told as %s', (zone, released, label) => {
+  vi.stubEnv('TZ', zone);
+  const now = new Date(2026, 2, 10, 12);
+  const summary = buildEpisodeAvailabilitySummary('tt7', [{ ...out(1, 9, 0), released }], [], { now });
+  expect(episodeSignal(summary, now)).toMatchObject(label ? { kind: 'upcoming', label } : { kind: 'none' });
+});
+
+test('west of Greenwich an episode without a time is new to whoever watched the one before on its day', () => {
+  vi.stubEnv('TZ', 'America/Los_Angeles');
+  const videos = [...old, { ...out(1, 9, 0), released: '2026-03-10' }];
+  const summary = buildEpisodeAvailabilitySummary('tt7', videos, [seen(1, 8, 0)], { now: onDay(0, 20) });
+  expect(summary).toMatchObject({ newEpisodeCount: 1, nextEpisode: { episode: 9 } });
 });

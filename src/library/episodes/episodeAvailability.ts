@@ -1,6 +1,6 @@
 import type { AddonVideo } from '#/addons/addonTypes';
 import { numberOf } from '#/core/values/numbers';
-import { timeOf } from '#/core/values/times';
+import { dayOfRelease, localDayKey, timeOf } from '#/core/values/times';
 import { formatLocale } from '#/i18n/localeState';
 import { t } from '#/i18n/messages';
 import type { HistoryItem } from '../history/historyItem';
@@ -11,6 +11,8 @@ interface EpisodeRelease {
   season: number;
   episode: number;
   releaseDate: Date;
+  /** The day that the calendar names, too. */
+  day: number;
 }
 
 /** What has happened in a series since someone last watched it. */
@@ -47,6 +49,9 @@ function parseEpisodeReleaseDate(text: unknown): Date | null {
 
 const episodeNumberOf = ({ episodeNumber, episode }: AddonVideo) => episodeNumber ?? episode;
 
+/** A day as its midnight in UTC: so all days are equally long, and two of them compare. */
+const dayAt = (day: string): number => Date.parse(day);
+
 /** An episode in the order of the story, read once for all the times that it is looked at. */
 interface Placed {
   season: number;
@@ -54,6 +59,7 @@ interface Placed {
   /** Of the whole story, so that episodes of different seasons compare. */
   position: number;
   releasedAt: number;
+  day: number;
 }
 
 const placedLists = new WeakMap<readonly AddonVideo[], Placed[]>();
@@ -69,19 +75,12 @@ function placed(videos: readonly AddonVideo[]): Placed[] {
     if (episode === undefined || releasedAt === undefined) continue;
     const season = numberOf(video.season);
     const position = season === undefined ? Number.MAX_SAFE_INTEGER : season * SEASON + episode;
-    list.push({ season: season ?? 0, episode, position, releasedAt });
+    const day = dayAt(dayOfRelease(video.released, releasedAt));
+    list.push({ season: season ?? 0, episode, position, releasedAt, day });
   }
   list.sort((a, b) => a.position - b.position);
   placedLists.set(videos, list);
   return list;
-}
-
-/** The local midnight before a time, some days on. Days are counted by the calendar: some have 23 hours. */
-function dayOf(at: number, daysOn = 0): number {
-  const day = new Date(at);
-  day.setHours(0, 0, 0, 0);
-  day.setDate(day.getDate() + daysOn);
-  return day.getTime();
 }
 
 /** Since when episodes count as new: the last time the series was watched, else when it was saved. */
@@ -118,19 +117,19 @@ export function buildEpisodeAvailabilitySummary(
       season > 0 && releasedAt <= at && position > lastWatched && !watched.has(position),
   );
   const anchor = anchorFor(imdbId, rows, libraryAddedAt);
-  const anchorDay = anchor ? dayOf(anchor.getTime()) : Number.POSITIVE_INFINITY;
-  const fresh = unwatched.filter(({ releasedAt }) => releasedAt >= anchorDay);
+  const anchorDay = anchor ? dayAt(localDayKey(anchor)) : Number.POSITIVE_INFINITY;
+  const fresh = unwatched.filter(({ day }) => day >= anchorDay);
   const first = fresh[0];
   const last = fresh.at(-1);
   const opensSeason = first?.episode === 1 && lastWatched >= 0 && first.season > Math.floor(lastWatched / SEASON);
 
-  const tooFarAhead = dayOf(at, UPCOMING_DAYS + 1);
-  const upcoming = episodes.find(({ releasedAt }) => releasedAt > at && releasedAt < tooFarAhead);
+  const today = dayAt(localDayKey(now));
+  const upcoming = episodes.find(({ releasedAt, day }) => releasedAt > at && day <= today + UPCOMING_DAYS * DAY_MS);
   const releaseOf = (found: Placed | undefined): EpisodeRelease | undefined =>
-    found && { season: found.season, episode: found.episode, releaseDate: new Date(found.releasedAt) };
+    found && { season: found.season, episode: found.episode, releaseDate: new Date(found.releasedAt), day: found.day };
   return {
     newEpisodeCount: fresh.length,
-    isRecent: last !== undefined && last.releasedAt >= dayOf(at, -RECENT_DAYS),
+    isRecent: last !== undefined && last.day >= today - RECENT_DAYS * DAY_MS,
     nextEpisode: releaseOf(unwatched[0]),
     newSeasonNumber: opensSeason ? first.season : undefined,
     nextUpcomingEpisode: releaseOf(upcoming),
@@ -138,11 +137,12 @@ export function buildEpisodeAvailabilitySummary(
 }
 
 /** "Today", "Tomorrow", "Fri", "Mar 12" */
-function formatUpcomingLabel(date: Date, now = new Date()): string {
-  const days = Math.round((dayOf(date.getTime()) - dayOf(now.getTime())) / DAY_MS);
+function formatUpcomingLabel(day: number, now: Date): string {
+  const days = (day - dayAt(localDayKey(now))) / DAY_MS;
   if (days <= 0) return t('Today');
   if (days === 1) return t('Tomorrow');
-  return date.toLocaleDateString(formatLocale(), days < 7 ? { weekday: 'short' } : { day: 'numeric', month: 'short' });
+  const parts = days < 7 ? ({ weekday: 'short' } as const) : ({ day: 'numeric', month: 'short' } as const);
+  return new Date(day).toLocaleDateString(formatLocale(), { ...parts, timeZone: 'UTC' });
 }
 
 function newEpisodes({ newEpisodeCount: count, isRecent: recent }: EpisodeAvailabilitySummary): EpisodeSignal {
@@ -169,6 +169,6 @@ export function episodeSignal(
   }
   if (count > 0) return newEpisodes(summary);
   if (!nextUpcomingEpisode) return NO_SIGNAL;
-  const { releaseDate: date } = nextUpcomingEpisode;
-  return { kind: 'upcoming', date, label: formatUpcomingLabel(date, now) };
+  const { releaseDate: date, day } = nextUpcomingEpisode;
+  return { kind: 'upcoming', date, label: formatUpcomingLabel(day, now) };
 }
