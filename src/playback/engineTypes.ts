@@ -50,12 +50,19 @@ export interface PlayerEngineInput {
   lockedResume?: boolean | undefined;
   sourcePick?: SourcePick | undefined;
   failedSources?: FailedSources | undefined;
-  /** Gives the new address of a torrent that the device's own engine has ended; null for all else. */
-  reopenTorrent?: ((url: string) => Promise<string | null>) | undefined;
+  /** For a torrent that the device's own engine has ended; null for all else. */
+  reopenTorrent?: ((url: string) => Promise<ReopenedTorrent | null>) | undefined;
   /** What a failure of this source is followed by depends on them. */
   sourceFacts: SourceFacts;
   /** The playing video's segments, for the point from which it counts as watched. */
   creditsSegmentsRef?: { readonly current: SkipSegments } | undefined;
+}
+
+export interface ReopenedTorrent {
+  /** 'no-space' when the disk is full. */
+  kind: string;
+  /** Its new address, when it can go on. */
+  url?: string;
 }
 
 export interface PlayerError {

@@ -12,6 +12,7 @@ import {
   scriptedPlayback,
   sessionOf,
 } from '../../../tests/support/scriptedPlayback';
+import type { ReopenedTorrent } from '../engineTypes';
 
 const FRESH = 'https://host.test/film.mkv?ticket=2';
 const freshStreams = async () => [{ addonId: 'addon', url: FRESH }];
@@ -320,17 +321,25 @@ describe('a film that stops', () => {
 
   test('because the torrent engine has started anew goes on once that has found peers again', async () => {
     const REOPENED = 'http://127.0.0.1:4101/torrent/2/film.mkv';
-    let answer = (_url: string) => {};
-    const reopenTorrent = () => new Promise<string>((resolve) => (answer = resolve));
+    let answer = (_torrent: ReopenedTorrent) => {};
+    const reopenTorrent = () => new Promise<ReopenedTorrent>((resolve) => (answer = resolve));
     const { world, pass, send, state } = await running({ reopenTorrent });
     world.host = ({ uri }) => (uri === REOPENED ? 'plays' : refusal(404));
     await pass(30);
     send({ type: 'reconnect' });
     await pass(30);
-    answer(REOPENED);
+    answer({ kind: 'play', url: REOPENED });
     await pass(5);
     expect([state().error, world.opened.map(({ uri }) => uri)]).toEqual([null, [FILM_URL, REOPENED]]);
     expect(state().time).toBeGreaterThan(611);
+  });
+
+  test('because the torrent engine finds the disk full says so, and blames no source', async () => {
+    const { world, pass, state } = await running({ reopenTorrent: async () => ({ kind: 'no-space' }) });
+    world.host = () => refusal(404);
+    await pass(60);
+    expect(state().error).toMatchObject({ next: 'told', message: 'Not enough storage space.', reportable: false });
+    expect([world.opened.length, world.reports]).toEqual([1, []]);
   });
 
   test('by a pause is left alone, offline too', async () => {

@@ -10,7 +10,7 @@ import {
   playingUrl,
   watchdogSnapshot,
 } from '../engine/engineTransitions';
-import type { PlayerEngineInput } from '../engineTypes';
+import type { PlayerEngineInput, ReopenedTorrent } from '../engineTypes';
 import type { ProgressSaving } from '../progress/progressSaving';
 import type { PlaybackContextFields } from '../reports/playbackContext';
 import type { PlaybackReports } from '../reports/playbackReports';
@@ -50,7 +50,7 @@ export function createErrorPipeline(engine: EngineContext, progress: ProgressSav
   const setRecovery = (changes: Partial<Recovery>) =>
     engine.change({ recovery: { ...engine.cells.recovery, ...changes } });
 
-  async function reopenTorrent(url: string): Promise<string | null> {
+  async function reopenTorrent(url: string): Promise<ReopenedTorrent | null> {
     isReopening = true;
     const reopened = (await engine.input.reopenTorrent?.(url)) ?? null;
     isReopening = false;
@@ -73,16 +73,21 @@ export function createErrorPipeline(engine: EngineContext, progress: ProgressSav
     const videoId = streamVideoId(input);
     const isCurrent = engine.beginWait();
     engine.change({ refreshTrail: 'asked', buffering: true });
-    const torrentUrl = await reopenTorrent(forUrl);
+    const torrent = await reopenTorrent(forUrl);
     let answers: AddonStream[] = [];
-    if (!torrentUrl && videoId && (addonId || addonsToAsk === 'any')) {
+    if (!torrent?.url && videoId && (addonId || addonsToAsk === 'any')) {
       // An add-on that fails has no link to give.
       answers = await queryStreams(addonId || undefined, input.type || 'movie', videoId).catch(() => []);
     }
     // A channel that was only slow may have gone on meanwhile.
     if (!isCurrent() || engine.cells.recovery.state === 'none') return;
     const pick = addonsToAsk === 'any' ? pickStartRefreshLink : pickFreshLink;
-    const fresh = torrentUrl ? { url: torrentUrl } : pick(playing, answers.filter(isPlayableInternally));
+    const fresh = torrent?.url ? { url: torrent.url } : pick(playing, answers.filter(isPlayableInternally));
+    if (!fresh?.url && torrent?.kind === 'no-space') {
+      setRecovery({ state: 'stopped' });
+      finalErrors.showDeviceFault('disk_full');
+      return;
+    }
     if (!fresh?.url) return onMissing(answers.length);
     log('fresh link found for the same file');
     setRecovery({ state: whenFound });
@@ -182,7 +187,7 @@ export function createErrorPipeline(engine: EngineContext, progress: ProgressSav
         break;
       case 'ffmpegMissing':
         setRecovery({ state: 'stopped' });
-        finalErrors.showFfmpegMissing();
+        finalErrors.showDeviceFault('ffmpeg_missing');
         break;
       case 'end':
         log(`error in the last ${END_GRACE_S} s treated as the end engine=${activeEngine}`);

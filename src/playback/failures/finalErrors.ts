@@ -149,10 +149,9 @@ export function createFinalErrors(engine: EngineContext, reports: PlaybackReport
   }
 
   /** Neither the source's fault nor the app's, so nothing is reported. */
-  function showFfmpegMissing(): void {
-    const kind = 'ffmpeg_missing';
+  function showDeviceFault(kind: 'ffmpeg_missing' | 'disk_full'): void {
     engine.change({ error: withText(kind, { code: kind, next: 'told' }) });
   }
 
-  return { failureReport, showFailure, showMpvUnavailable, showFfmpegMissing, showNeverStarted };
+  return { failureReport, showFailure, showMpvUnavailable, showDeviceFault, showNeverStarted };
 }

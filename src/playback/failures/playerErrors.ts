@@ -5,7 +5,7 @@ import type { EngineName } from '../session/playerSession';
 /** What an error of the view's can be taken for. */
 export type PlayerErrorCategory = 'network' | 'http' | 'timeout' | 'codec' | 'format' | 'unknown';
 /** What is told of an error outside the player, where the finer kinds count to a category. */
-export type PlayerErrorCode = PlayerErrorCategory | 'source_unreachable' | 'ffmpeg_missing';
+export type PlayerErrorCode = PlayerErrorCategory | 'source_unreachable' | 'ffmpeg_missing' | 'disk_full';
 export type PlayerErrorKind = PlayerErrorCode | 'mpv_unavailable' | 'file_missing' | 'host_failing' | 'link_failed';
 
 interface ErrorKind {
@@ -39,6 +39,7 @@ export const PLAYER_ERRORS: Record<PlayerErrorKind, ErrorKind> = {
     ),
     fault: 'device',
   },
+  disk_full: { text: message('Not enough storage space.'), fault: 'device' },
   mpv_unavailable: {
     text: message('MPV could not start on this device. Set Player Engine to Auto in Settings to keep watching.'),
     fault: 'unclear',

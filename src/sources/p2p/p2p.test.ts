@@ -127,7 +127,7 @@ test('what the engine has ended is opened again for its player, unless another t
   const reopened = service.reopenP2pUrl(READY.url);
   pick.cancel();
   await vi.advanceTimersByTimeAsync(300);
-  expect([await tried, await reopened]).toEqual([{ kind: 'cancelled' }, 'http://127.0.0.1:1/again']);
+  expect([await tried, await reopened]).toMatchObject([{ kind: 'cancelled' }, { url: 'http://127.0.0.1:1/again' }]);
   service.releaseP2pUrl(READY.url);
   expect([world.open.size, await service.reopenP2pUrl(READY.url)]).toEqual([0, null]);
 

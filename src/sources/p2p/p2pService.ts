@@ -280,17 +280,16 @@ export function createP2pService({ engine, storage, http, readNetwork, report }:
     },
 
     /**
-     * Where the torrent plays that the player was given under `url`, after the engine has ended it: it has started anew, its
+     * Opens the torrent again that the player was given under `url`, after the engine has ended it: it has started anew, its
      * disk was full, or another torrent was tried. Null when it can't go on.
      */
-    async reopenP2pUrl(url: string): Promise<string | null> {
+    async reopenP2pUrl(url: string): Promise<P2pResolveOutcome | null> {
       if (playing?.url !== url) return null;
       await opening;
       // What was tried may play now in its place.
       if (playing?.url !== url) return null;
       const { stream, token } = playing;
-      const outcome = await openAndWait(stream, token, () => {}, url).catch(() => null);
-      return outcome?.kind === 'play' ? outcome.url : null;
+      return openAndWait(stream, token, () => {}, url).catch(() => null);
     },
 
     /** The player is done with an address. Any but that of the current torrent is ignored. */
