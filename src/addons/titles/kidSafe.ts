@@ -1,4 +1,4 @@
-import type { CatalogItem } from '../addonTypes';
+import type { CatalogItem, CatalogRow } from '../addonTypes';
 import { genresOf } from '../catalogs/catalogChoices';
 
 /** What catalogues are asked for on a kid's profile, by type. */
@@ -46,6 +46,14 @@ export function kidGenresOf(type: string, genreOptions: readonly string[]): stri
   );
   return [...new Set(found)].filter((name) => name !== undefined);
 }
+
+/** Without the genres of which a kid would see nothing, and without catalogues that ask for one and have no other. */
+export const kidSafeRows = (rows: readonly CatalogRow[]): CatalogRow[] =>
+  rows.flatMap((row) => {
+    const genreOptions = row.genreOptions.filter((option) => !UNSAFE_GENRE.test(option));
+    const hasLostAll = genreOptions.length === 0 && row.genreOptions.length > 0;
+    return hasLostAll && row.requiredExtras.includes('genre') ? [] : [{ ...row, genreOptions }];
+  });
 
 interface KidSafeFacts {
   genres?: readonly string[] | null | undefined;

@@ -1,9 +1,9 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createStorage } from '#/core/storage';
 import { createMemoryStore } from '#/platform/storage/store';
-import type { AddonMeta, InstalledAddon } from '../addonTypes';
+import type { AddonMeta, CatalogRow, InstalledAddon } from '../addonTypes';
 import { createCatalogService } from './catalogService';
-import { isKidSafeMeta, kidGenresOf } from './kidSafe';
+import { isKidSafeMeta, kidGenresOf, kidSafeRows } from './kidSafe';
 import { metaList, normalizeMetaLists } from './metaLists';
 import { detailsTypeLabel, metaTypeCandidates, usesChannelLayout } from './titleTypes';
 
@@ -179,6 +179,18 @@ test('a catalogue is asked for what is for kids in its own words', () => {
   const options = ['Adult Animation', 'Crime', 'Family Drama', 'Kids & Family', 'FAMILY', 'animation'];
   expect(kidGenresOf('series', options)).toEqual(['Kids & Family', 'FAMILY', 'animation']);
   expect(kidGenresOf('movie', ['2025', '2024'])).toEqual([]);
+});
+
+test('a kid is offered no genre of which nothing would be shown', () => {
+  const row = (genreOptions: string[], ...requiredExtras: string[]) =>
+    ({ genreOptions, requiredExtras }) as unknown as CatalogRow;
+  const rows = [
+    row(['Comedy', 'War & Politics', 'Young Adult'], 'genre'),
+    row(['Horror'], 'genre'),
+    row(['Horror']),
+    row([], 'genre'),
+  ];
+  expect(kidSafeRows(rows)).toEqual([row(['Comedy', 'Young Adult'], 'genre'), row([]), row([], 'genre')]);
 });
 
 test('the account backend is asked only what makes sense, and its silence is no answer', async () => {

@@ -1,9 +1,11 @@
 import { use, useEffect, useEffectEvent, useLayoutEffect, useState } from 'react';
 import { useStore } from 'zustand';
+import { useProfiles } from '#/account/ProfileProvider';
 import { useAddons } from '#/addons/AddonProvider';
 import { localGenreOptions, matchesLocalGenre } from '#/addons/catalogs/catalogChoices';
 import { carryCatalogToType } from '#/addons/catalogs/catalogPaging';
 import { buildBrowseCatalogRows, fetchCatalogPage } from '#/addons/catalogs/catalogRowService';
+import { kidSafeRows } from '#/addons/titles/kidSafe';
 import { useWhenReached } from '#/core/requests/useWhenReached';
 import { SceneCoverContext, whenUncovered } from '#/platform/views/navigation/sceneCover';
 import { useAudience } from '../useAudience';
@@ -14,7 +16,9 @@ export type CatalogBrowse = ReturnType<typeof useCatalogBrowse>;
 
 /** A choice among the installed catalogues, with the titles that it leads to. */
 export function useCatalogBrowse(place: BrowsePlace, first: Partial<BrowseChoice>) {
-  const rows = buildBrowseCatalogRows(useAddons((state) => state.addons));
+  const isKid = useProfiles(({ activeProfile }) => activeProfile?.isKid ?? false);
+  const installed = buildBrowseCatalogRows(useAddons((state) => state.addons));
+  const rows = isKid ? kidSafeRows(installed) : installed;
   const audience = useAudience();
   const [choice, setChoice] = useState<BrowseChoice>({ type: '', rowKey: '', genre: '', localGenre: '', ...first });
   const cover = use(SceneCoverContext);
