@@ -106,7 +106,7 @@ test('each refusal names its reason', async () => {
     [main, 'POST', '/auth/login', { email, password: 'Wrong' }, 401, 'invalidEmailOrPassword'],
     [main, 'POST', '/auth/register', { ...account, email: email.toUpperCase() }, 409, 'emailAlreadyRegistered'],
     [main, 'POST', '/auth/register', { ...account, username: user.username }, 409, 'usernameAlreadyTaken'],
-    [main, 'POST', '/auth/refresh', { refreshToken: 'a.b.c' }, 401, 'invalidOrExpiredRefreshToken'],
+    [main, 'POST', '/auth/refresh', { refreshToken: `${user.id}.b.c` }, 401, 'invalidOrExpiredRefreshToken'],
     [main, 'POST', '/auth/verify-email', { code: '12' }, 400, 'aValid6DigitCodeIs'],
     [main, 'POST', '/auth/verify-email', { code: '0000000' }, 400, 'aValid6DigitCodeIs'],
     [main, 'POST', '/auth/account/delete', { password }, 400, 'typeDeleteToConfirmYouReally'],
@@ -219,6 +219,9 @@ test('signing out everywhere and deleting the account end every session', async 
   const last = await device.another();
   await last.ask('POST', '/auth/account/delete', { password: last.password, confirmation: 'DELETE' });
   await expect(device.another()).rejects.toThrow('401');
+  const { refreshToken } = last.tokens;
+  const { status, body } = await client.call('POST', '/auth/refresh', { refreshToken });
+  expect([status, body.messageKey]).toEqual([401, 'api.errors.userNotFound']);
 });
 
 test('a write reaches the other devices within a second, and not the one it came from', async () => {

@@ -82,7 +82,7 @@ export function createBackend({
   const sockets = createLiveSockets(admits);
 
   const accounts = createAccounts(store, clock);
-  const sessions = createSessions(store, clock, sockets.endSession);
+  const sessions = createSessions(store, clock, accounts, sockets.endSession);
   const emailCodes = createEmailCodes(store, clock, (mail) => {
     sendMail(mail);
     knobs?.sendMail(mail);

@@ -2,6 +2,7 @@ import { createHmac, randomUUID, timingSafeEqual } from 'node:crypto';
 import type { Clock } from '../clock';
 import { refusal } from '../http/refusal';
 import type { Store } from '../store/store';
+import type { Accounts } from './accounts';
 import { fingerprint, randomToken } from './secrets';
 
 interface Session {
@@ -39,7 +40,12 @@ export type Sessions = ReturnType<typeof createSessions>;
  * successor, so it may have missed the answer, or it comes within a minute, from a second window of the same browser.
  * Both get the same successor again.
  */
-export function createSessions(store: Store, clock: Clock, onEnd: (session: SessionRef) => void) {
+export function createSessions(
+  store: Store,
+  clock: Clock,
+  accounts: Pick<Accounts, 'exists'>,
+  onEnd: (session: SessionRef) => void,
+) {
   const sessions = store.table<Session>('sessions');
   const keys = store.table<string>('keys');
   let accessLife = 60 * 60_000;
@@ -99,6 +105,8 @@ export function createSessions(store: Store, clock: Clock, onEnd: (session: Sess
 
     async refresh(token: string): Promise<Tokens> {
       const { ref, session, secret, hash } = readRefreshToken(token);
+      // A device that missed the answer to its account's deletion learns of it here.
+      if (!accounts.exists(ref.accountId)) throw refusal(401, 'userNotFound');
       if (!session) throw refusal(401, 'invalidOrExpiredRefreshToken');
       const age = clock.now() - session.refreshedAt;
       const successor = sign(`${ref.sessionId}.${secret}`);

@@ -44,7 +44,7 @@ async function start(handlers: Parameters<typeof createFakeBackend>[0], options:
   await tokens.setTokens({ accessToken: 'access', refreshToken: 'refresh' });
   const api = createApiClient({ ...parts, tokens, reportFailure: vi.fn(), onProfileGone: vi.fn() });
   const { user = anna, isGuest = false } = options;
-  const account = createStore(() => ({ user, isGuest, isLoading: false }));
+  const account = createStore(() => ({ user, isGuest, isLoading: false, wasAccountDeleted: false }));
   let tellGone: (id: string, route: string) => void = () => {};
   let tellSync: (event: ProfileSyncEvent) => Promise<void> = async () => {};
   const onActiveProfileLost = vi.fn();
@@ -291,6 +291,12 @@ test('also when it was deleted while nobody was signed in here', async () => {
   clearUserScopedStorage(before.storage);
   const app = await start({ 'GET /profiles': lists(main) }, { stored: before.stored() });
   expect(app.onProfileDeleted.mock.calls).toEqual([['second']]);
+});
+
+test('and when the whole account was', async () => {
+  const app = await start({ 'GET /profiles': lists(main, second) });
+  app.account.setState({ user: null, wasAccountDeleted: true });
+  expect(app.onProfileDeleted.mock.calls).toEqual([['main'], ['second']]);
 });
 
 test('from a kid’s profile no profile is managed', async () => {

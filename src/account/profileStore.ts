@@ -46,7 +46,7 @@ interface ProfileStoreServices extends AccountTaskServices {
   reach: Pick<AccountReach, 'subscribe' | 'tryLater' | 'addUnsent' | 'sendUnsent'>;
   service: ProfileService;
   account: {
-    getState(): Pick<AuthState, 'user' | 'isGuest' | 'isLoading'>;
+    getState(): Pick<AuthState, 'user' | 'isGuest' | 'isLoading' | 'wasAccountDeleted'>;
     subscribe(listener: () => void): Unsubscribe;
   };
   onActiveProfileGone(listener: (profileId: string, route: string) => void): Unsubscribe;
@@ -209,7 +209,7 @@ export function createProfileStore(services: ProfileStoreServices) {
   }
 
   function followAccount(): void {
-    const { user, isGuest: isGuestMode, isLoading } = account.getState();
+    const { user, isGuest: isGuestMode, isLoading, wasAccountDeleted } = account.getState();
     // The account of an address that is not confirmed may be a mistyped one, and is left alone until then.
     const isWaiting = user !== null && !isConfirmed(user);
     const step = decideProfileAuthStep({
@@ -228,6 +228,7 @@ export function createProfileStore(services: ProfileStoreServices) {
       void loadProfiles();
       return;
     }
+    const deleted = wasAccountDeleted ? store.getState().profiles : [];
     const settled = { isLoading: false, isReady: true, loadFailed: false };
     if (step === 'guest') {
       const profile = service.isGuestKid() ? { ...GUEST_PROFILE, isKid: true } : GUEST_PROFILE;
@@ -238,6 +239,7 @@ export function createProfileStore(services: ProfileStoreServices) {
       // In one step: nobody sees a moment without an answer.
       hold([], null, settled);
     }
+    for (const { id } of deleted) services.onProfileDeleted(id);
   }
 
   function requireAccount(): void {

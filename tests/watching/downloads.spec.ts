@@ -15,7 +15,7 @@ import { startCompanion } from '../hosts/ownCompanion';
 import { expectAccessible } from '../pages/accessibility';
 import { addAddons } from '../pages/addonsPage';
 import { enterAsGuest, signIn } from '../pages/enter';
-import { button, described, field, press } from '../pages/locators';
+import { button, described, field, heading, press } from '../pages/locators';
 import { expectPlaying, openTitle, pauseAt, pressPlay, showControls } from '../pages/playerPage';
 import { openSettings } from '../pages/settingsPage';
 import { pictureTime, teachClock } from '../pages/videoPage';
@@ -183,14 +183,26 @@ test('a download outlives its page and the companion, and its file is missed whe
   await expect(row).toContainText('Source no longer available. Pick another one.');
 });
 
+async function deleteAccount(page: Page, { password }: AccountDevice): Promise<void> {
+  await openSettings(page, 'Account', 'Delete account');
+  await field(page, 'Enter your password to confirm').fill(password);
+  await field(page, 'Type DELETE to confirm').fill('DELETE');
+  await press(page, 'Delete My Account');
+  await expect(heading(page, 'Welcome back')).toBeVisible();
+  await expect(page.getByRole('alert')).toBeHidden();
+}
+
 const ways: Record<string, (page: Page, account: AccountDevice, profileId: string) => Promise<unknown>> = {
   'a profile that is deleted on another device': (_, account, profileId) =>
     account.ask('DELETE', `/profiles/${profileId}`),
-  async 'an account that is deleted here'(page, { password }) {
-    await openSettings(page, 'Account', 'Delete account');
-    await field(page, 'Enter your password to confirm').fill(password);
-    await field(page, 'Type DELETE to confirm').fill('DELETE');
-    await press(page, 'Delete My Account');
+  'an account that is deleted here': deleteAccount,
+  async 'an account that is deleted here, whose answer is lost,'(page, account) {
+    await page.route('**/http', async (route) => {
+      if (!route.request().postData()?.includes('/auth/account/delete')) return route.fallback();
+      await route.fetch();
+      await route.abort();
+    });
+    await deleteAccount(page, account);
   },
 };
 for (const [what, remove] of Object.entries(ways)) {

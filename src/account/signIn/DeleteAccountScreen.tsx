@@ -2,7 +2,6 @@ import { useState } from 'react';
 import { ActivityIndicator, Pressable, ScrollView, Text, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { useAuth } from '#/core/session/AuthProvider';
-import { authService } from '#/core/session/authService';
 import { t } from '#/i18n/messages';
 import { FIELD_HEIGHT, FormField } from '#/ui/form/FormField';
 import { ShieldAlert, Trash2 } from '#/ui/icons/icons';
@@ -11,8 +10,6 @@ import { withAlpha } from '#/ui/theme/colors';
 import { radius, spacing } from '#/ui/theme/layoutTokens';
 import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
 import { accountFailureText, answerBody } from '../failureText';
-import { useProfiles } from '../ProfileProvider';
-import { notifyProfileDeleted } from '../profileLost';
 
 const CONFIRMATION = 'DELETE';
 
@@ -20,8 +17,7 @@ export function DeleteAccountScreen() {
   const styles = useThemedStyles(themedStyles);
   const { error: danger } = useThemeColors();
   const insets = useSafeAreaInsets();
-  const { logout } = useAuth();
-  const { profiles } = useProfiles();
+  const { deleteAccount } = useAuth();
   const [password, setPassword] = useState('');
   const [confirmation, setConfirmation] = useState('');
   const [isDeleting, setDeleting] = useState(false);
@@ -29,17 +25,15 @@ export function DeleteAccountScreen() {
 
   const isConfirmed = confirmation.trim().toUpperCase() === CONFIRMATION;
 
-  const deleteAccount = async () => {
+  const submit = async () => {
     if (isDeleting) return;
     if (password === '') return setError(t('Enter your password to continue'));
     if (!isConfirmed) return setError(t('Type DELETE to confirm you really want to delete your account'));
     setDeleting(true);
     setError(undefined);
     try {
-      await authService.deleteAccount(password);
-      for (const { id } of profiles) notifyProfileDeleted(id);
       // The app's shell leads on from here.
-      await logout();
+      await deleteAccount(password);
     } catch (failure) {
       const isUnconfirmed = answerBody(failure).code === 'CONFIRMATION_REQUIRED';
       setError(
@@ -87,7 +81,7 @@ export function DeleteAccountScreen() {
         <FormField
           value={confirmation}
           onChangeText={setConfirmation}
-          onSubmitEditing={deleteAccount}
+          onSubmitEditing={submit}
           label={t('Type DELETE to confirm')}
           autoCapitalize="characters"
           autoCorrect={false}
@@ -104,7 +98,7 @@ export function DeleteAccountScreen() {
           aria-label={t('Delete My Account')}
           aria-busy={isDeleting}
           disabled={isDeleting || password === '' || !isConfirmed}
-          onPress={deleteAccount}
+          onPress={submit}
           style={({ pressed }) => [
             styles.button,
             (password === '' || !isConfirmed) && styles.blocked,

@@ -1,5 +1,6 @@
 import { requireAnswer } from '#/core/requests/accountAnswer';
 import { type ApiClient, type ApiEnvelope, apiClient } from '#/core/requests/apiClient';
+import { isRefusal } from '#/core/requests/apiFailure';
 import { type KeyValueStorage, keyValueStorage } from '#/core/storage';
 import { getLocale } from '#/i18n/localeState';
 import { restoreSession } from './tokenRefresh';
@@ -11,6 +12,8 @@ export interface AccountUser {
   username: string;
   /** False until the user has typed the code from the e-mail. */
   emailVerified: boolean;
+  /** Noted on this device until the account is next heard of. */
+  isDeletionAsked?: boolean;
 }
 
 export interface Credentials {
@@ -61,6 +64,7 @@ interface AuthServiceParts {
 
 /** Signing in and out, and the account's own data. The account is kept on the device, so that it shows without a network. */
 export function createAuthService({ api, tokens, storage, restore }: AuthServiceParts) {
+  const getStoredUser = () => readUser(storage.getJSON(USER_KEY));
   const storeUser = (user: AccountUser) => storage.setJSON(USER_KEY, user);
 
   function endSession(refreshToken: string): void {
@@ -118,9 +122,22 @@ export function createAuthService({ api, tokens, storage, restore }: AuthService
     },
 
     async deleteAccount(password: string): Promise<void> {
-      await api.post('/auth/account/delete', { password, confirmation: 'DELETE' });
+      const user = getStoredUser();
+      if (user) storeUser({ ...user, isDeletionAsked: true });
+      try {
+        await api.post('/auth/account/delete', { password, confirmation: 'DELETE' });
+      } catch (error) {
+        // It was deleted, and the answer got lost.
+        if (!tokens.isAccountGone()) {
+          if (user && isRefusal(error)) storeUser(user);
+          throw error;
+        }
+      }
       await endHere();
     },
+
+    /** Whether the backend no longer has the account, and that is what its user wanted. */
+    wasDeleted: () => tokens.isAccountGone() && getStoredUser()?.isDeletionAsked === true,
 
     async getProfile(): Promise<AccountUser> {
       const user = readUser((await api.get('/user/profile')).data.data);
@@ -128,7 +145,7 @@ export function createAuthService({ api, tokens, storage, restore }: AuthService
       return user;
     },
 
-    getStoredUser: () => readUser(storage.getJSON(USER_KEY)),
+    getStoredUser,
     storeUser,
     hasStoredSession: tokens.hasStoredSession,
 

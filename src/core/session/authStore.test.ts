@@ -193,6 +193,39 @@ test('whoever signs out does not wait for a backend that keeps silent, and leave
   expect(backend.sentTo('/auth/logout')[0]?.body).toEqual({ refreshToken: 'refresh-renewed' });
 });
 
+test.each([
+  ['no longer has it', true, { body: { messageKey: 'api.errors.userNotFound' } }, [null, true, false, null]],
+  ['only ended the session', true, { body: {} }, [null, false, true, '["tt1"]']],
+  [
+    'cannot be asked, and something else answers',
+    true,
+    { body: { error: 'Sign in to this network' }, isFromBetween: true },
+    [anna, false, false, '["tt1"]'],
+  ],
+  [
+    'lost it, though nobody asked for that',
+    false,
+    { body: { messageKey: 'api.errors.userNotFound' } },
+    [null, false, true, '["tt1"]'],
+  ],
+])('the answer to a deletion is lost, and the backend %s', async (_, isAsked, answer, expected) => {
+  const handlers = { 'POST /auth/refresh': renewed, 'GET /user/profile': () => ({ body: { data: anna } }) };
+  const stored = { ...signedIn, pending_library_dirty_p1: ['tt1'] };
+  const { state, storage, backend, setOnline } = startApp(handlers, stored);
+  await vi.advanceTimersByTimeAsync(0);
+  Object.assign(backend.handlers, { 'POST /auth/account/delete': offline, 'GET /user/profile': offline });
+  if (isAsked) await expect(state().deleteAccount('secret')).rejects.toMatchObject({ code: 'ERR_NETWORK' });
+  await vi.advanceTimersByTimeAsync(0);
+  expect(state().user).toEqual(anna);
+  const refuse = () => ({ status: 401, ...answer });
+  Object.assign(backend.handlers, { 'POST /auth/refresh': refuse, 'GET /user/profile': refuse });
+  setOnline(false);
+  setOnline(true);
+  await vi.advanceTimersByTimeAsync(1000);
+  const { user, wasAccountDeleted, wasSessionEnded } = state();
+  expect([user, wasAccountDeleted, wasSessionEnded, storage.getItem('pending_library_dirty_p1')]).toEqual(expected);
+});
+
 test('a token that runs out and cannot be renewed for now ends no session', async () => {
   const handlers = { 'POST /auth/refresh': renewed, 'GET /user/profile': () => ({ body: { data: anna } }) };
   const { state, backend, setOnline } = startApp(handlers, signedIn);

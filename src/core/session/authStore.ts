@@ -27,6 +27,8 @@ export interface AuthState {
   isLoading: boolean;
   /** It was not the user who signed out, and nobody has entered since. */
   wasSessionEnded: boolean;
+  /** Its user had it deleted here, and nobody has entered since. */
+  wasAccountDeleted: boolean;
   /** What an ended session could not send is deleted when a guest, a new account or the one of this address enters. */
   wouldLoseUnsent(email?: string): boolean;
   continueWithoutAccount(): void;
@@ -37,6 +39,7 @@ export interface AuthState {
   logout(): Promise<void>;
   /** Whether the backend confirmed it. If not, other devices may still be signed in. */
   logoutAll(): Promise<boolean>;
+  deleteAccount(password: string): Promise<void>;
   verifyEmail(code: string): Promise<void>;
   resendVerification(): Promise<ApiEnvelope>;
 }
@@ -49,6 +52,7 @@ interface AuthStoreServices extends AccountTaskServices {
   wipeMediaServerSecrets(): Promise<void>;
 }
 
+type Ending = Partial<Pick<AuthState, 'wasSessionEnded' | 'wasAccountDeleted'>>;
 type MadeAccount = Pick<Registration, 'email' | 'username'> & { password?: string };
 
 const unconfirmedAccount = (user: AccountUser | null) => (user && !isConfirmed(user) ? user : null);
@@ -77,9 +81,9 @@ export function createAuthStore(services: AuthStoreServices) {
   /** The latest account that was made here, until its address is confirmed. A restart forgets its password. */
   let made: MadeAccount | null = unconfirmedAccount(auth.getStoredUser());
 
-  function show(user: AccountUser | null, wasSessionEnded = false): void {
+  function show(user: AccountUser | null, { wasSessionEnded = false, wasAccountDeleted = false }: Ending = {}): void {
     const isGuest = user === null && guest.isGuest();
-    store.setState({ user, isAuthenticated: user !== null, isGuest, wasSessionEnded });
+    store.setState({ user, isAuthenticated: user !== null, isGuest, wasSessionEnded, wasAccountDeleted });
   }
 
   function wipe(): void {
@@ -160,7 +164,8 @@ export function createAuthStore(services: AuthStoreServices) {
     return user;
   }
 
-  async function signOut<Result>(operation: () => Promise<Result>, wasSessionEnded = false): Promise<Result> {
+  async function signOut<Result>(operation: () => Promise<Result>, ending: Ending = {}): Promise<Result> {
+    const { wasSessionEnded } = ending;
     const { user } = store.getState();
     const result = await changeAccount(operation);
     if (wasSessionEnded && user) keepKidLimits(storage, user.id);
@@ -171,7 +176,7 @@ export function createAuthStore(services: AuthStoreServices) {
       if (wasSessionEnded && user && keepUnsentChanges(storage, user)) void wipeMediaServerSecrets();
       else leaveNothing();
     }
-    show(null, wasSessionEnded);
+    show(null, ending);
     return result;
   }
 
@@ -181,8 +186,9 @@ export function createAuthStore(services: AuthStoreServices) {
     const own = generation;
     const endSession = async () => {
       if (own !== generation) return;
+      if (auth.wasDeleted()) return signOut(auth.logout, { wasAccountDeleted: true });
       console.warn('[Auth] Session rejected by server (401/403), signing out');
-      await signOut(auth.logout, true);
+      await signOut(auth.logout, { wasSessionEnded: true });
     };
     if (!auth.isAuthenticated() && !(await auth.restoreSession())) {
       if (await auth.hasStoredSession()) throw new Error('The session could not be renewed');
@@ -216,6 +222,7 @@ export function createAuthStore(services: AuthStoreServices) {
       isGuest: user === null && guest.isGuest(),
       isLoading: true,
       wasSessionEnded: false,
+      wasAccountDeleted: false,
       wouldLoseUnsent: (email) => hasUnsentOfOthers(storage, email),
       withdrawSignIn() {
         entry = null;
@@ -232,6 +239,15 @@ export function createAuthStore(services: AuthStoreServices) {
       register,
       logout: () => signOut(auth.logout),
       logoutAll: () => signOut(auth.logoutAll),
+      async deleteAccount(password) {
+        try {
+          await signOut(() => auth.deleteAccount(password), { wasAccountDeleted: true });
+        } catch (error) {
+          // It may be deleted although the answer was lost: the account is asked as soon as it can be.
+          if (!isRefusal(error)) void check.run();
+          throw error;
+        }
+      },
       async verifyEmail(code) {
         const own = generation;
         await auth.verifyEmail(code);

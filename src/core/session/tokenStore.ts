@@ -2,6 +2,7 @@ import { API_BASE_URL } from '#/core/constants';
 import { isAccountAnswer } from '#/core/requests/accountAnswer';
 import { createSendRequest, RequestFailure } from '#/core/requests/requestClient';
 import { type KeyValueStorage, keyValueStorage } from '#/core/storage';
+import { asRecord } from '#/core/values/records';
 import { deviceFacts } from '#/platform/device/deviceFacts';
 import type { HttpFunction } from '#/platform/http';
 import { type SecureStore, secureStore } from '#/platform/storage/secureStore';
@@ -16,6 +17,7 @@ const REFRESH_TOKEN_KEY = 'kinzo.refreshToken';
 /** Where versions before the secure store kept them. */
 const LEGACY_KEYS = ['accessToken', 'refreshToken'] as const;
 const REFRESH_TIMEOUT_MS = 30_000;
+const ACCOUNT_GONE = 'api.errors.userNotFound';
 
 export function readTokens(value: unknown): AuthTokens | null {
   if (typeof value !== 'object' || value === null) return null;
@@ -58,6 +60,8 @@ export function createTokenStore({ secureStore, storage, baseURL, appVersion, ht
   });
   let accessToken: string | null = null;
   let session = 0;
+  /** The backend refused to renew the last session because it has no such account. */
+  let isAccountGone = false;
   let refresh: Promise<string | null> | null = null;
   /** Writes keep their order, and reads wait for them. */
   let writes: Promise<void> = Promise.resolve();
@@ -99,6 +103,7 @@ export function createTokenStore({ secureStore, storage, baseURL, appVersion, ht
   function beginSession(): void {
     session += 1;
     refresh = null;
+    isAccountGone = false;
   }
 
   function setTokens(tokens: AuthTokens): Promise<void> {
@@ -126,7 +131,11 @@ export function createTokenStore({ secureStore, storage, baseURL, appVersion, ht
       await keepTokens(tokens);
       return own === session ? tokens.accessToken : null;
     } catch (error) {
-      if (own === session && isAuthError(error)) await clearTokens();
+      if (own === session && isAuthError(error)) {
+        const cleared = clearTokens();
+        isAccountGone = asRecord((error as RequestFailure).response?.data).messageKey === ACCOUNT_GONE;
+        await cleared;
+      }
       return null;
     }
   }
@@ -162,6 +171,7 @@ export function createTokenStore({ secureStore, storage, baseURL, appVersion, ht
     setTokens,
     clearTokens,
     getRefreshToken,
+    isAccountGone: () => isAccountGone,
     hasStoredSession: async () => (await getRefreshToken()) !== null,
     /** Told whether a token is held, when that changes. */
     subscribeAccessToken: (listener: (isHeld: boolean) => void): Unsubscribe => presenceChanged.add(listener),
