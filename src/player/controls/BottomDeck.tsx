@@ -245,5 +245,5 @@ const themedStyles = themed((colors) => ({
   aboveLine: { end: 0, marginBottom: 56 },
   aboveBothLines: { start: 0, marginBottom: 116 },
   emote: { width: 44, height: 44, alignItems: 'center', justifyContent: 'center' },
-  emoteText: { fontSize: 22 },
+  emoteText: { color: '#fff', fontSize: 22 },
 }));
