@@ -9,6 +9,8 @@ test('only the cards near the window exist, wherever the row stands', () => {
   expect(stripView(1100, phone)).toEqual({ first: 8, end: 15, before: true, after: true });
   expect(stripView(stripLength(phone) - 360, phone)).toMatchObject({ end: 40, before: true, after: false });
   expect(stripView(0, { ...phone, count: 2 })).toEqual({ first: 0, end: 2, before: false, after: false });
+  // On a wide window only the padding at the end is out of sight.
+  expect(stripView(0, { count: 5, cardWidth: 166, gap: 14, edgePadding: 213, width: 1280 }).after).toBe(false);
   // The list became shorter than where it was scrolled to.
   expect(stripView(4000, { ...phone, count: 1 })).toMatchObject({ first: 0, end: 1 });
   expect(stripView(0, { ...phone, count: 0 })).toMatchObject({ first: 0, end: 0 });

@@ -31,8 +31,9 @@ export function stripView(offset: number, geometry: StripGeometry): StripView {
   const placeAt = (x: number) => (x - edgePadding) / (cardWidth + gap);
   const end = Math.min(count, Math.ceil(placeAt(offset + width * (1 + AHEAD))));
   const first = Math.max(0, Math.min(end - 1, Math.floor(placeAt(offset - width * AHEAD))));
-  // Scrolling ends on fractions of a unit.
-  return { first, end, before: offset > 1, after: offset < farthestOffset(geometry) - 1 };
+  // The padding after the last card is nothing to go on to. Scrolling ends on fractions of a unit.
+  const after = offset + width < stripLength(geometry) - edgePadding - 1;
+  return { first, end, before: offset > 1, after };
 }
 
 export const isSameView = (a: StripView, b: StripView): boolean =>
