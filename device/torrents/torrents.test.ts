@@ -15,7 +15,9 @@ const home = await mkdtemp(join(tmpdir(), 'kinzo-torrents-'));
 const film = randomBytes(12 * MEGABYTE);
 
 const sharer = new WebTorrent({ dht: false, lsd: false, utp: false, uploadLimit: 12 * MEGABYTE });
-const shared = await new Promise<Torrent>((resolve) => sharer.seed(film, { name: 'Film.mkv', announce: [] }, resolve));
+const original = join(home, 'Film.mkv');
+await writeFile(original, film);
+const shared = await new Promise<Torrent>((resolve) => sharer.seed(original, { announce: [] }, resolve));
 
 // A tracker that knows the sharer, unless asked for someone else's torrent.
 const { server: trackerServer, address: tracker } = await serve(

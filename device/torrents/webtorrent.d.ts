@@ -53,7 +53,6 @@ declare module 'webtorrent' {
     select(from: number, to: number, priority: number, notify: () => void): void;
     deselect(from: number, to: number, priority: number): void;
     critical(from: number, to: number): void;
-    addPeer(address: string): boolean;
     destroy(done?: () => void): void;
   }
 
@@ -78,12 +77,8 @@ declare module 'webtorrent' {
     torrentPort: number;
     torrents: Torrent[];
     add(torrent: string | Buffer, options: TorrentOptions): Torrent;
-    /** Shares bytes, or the file at a path. */
-    seed(
-      content: Buffer | string,
-      options: { name?: string; announce?: string[] },
-      ready: (torrent: Torrent) => void,
-    ): Torrent;
+    /** Given bytes in place of a file's path, it would write them to /tmp/webtorrent and leave them there. */
+    seed(path: string, options: { announce?: string[] }, ready: (torrent: Torrent) => void): Torrent;
     destroy(done?: () => void): void;
   }
 }

@@ -1,4 +1,4 @@
-import { readFile } from 'node:fs/promises';
+import { stat } from 'node:fs/promises';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
@@ -15,10 +15,11 @@ test('a torrent plays while it loads, from wherever one seeks, and ends with its
   baseURL,
   films,
 }) => {
-  const film = await readFile(join(films.folder, 'film.mp4'));
+  const film = join(films.folder, 'film.mp4');
   const sharer = new WebTorrent({ dht: false, lsd: false, utp: false });
-  const options = { name: 'Film.mp4', announce: [] };
-  const { infoHash, bitfield, pieces } = await new Promise<Torrent>((resolve) => sharer.seed(film, options, resolve));
+  const { infoHash, bitfield, pieces } = await new Promise<Torrent>((resolve) =>
+    sharer.seed(film, { announce: [] }, resolve),
+  );
   // Nobody shares the film's eighth second: it is never complete, and its end is only reached by fetching from there.
   bitfield.set(Math.floor(pieces.length * 0.38), false);
   const tracker = createServer((_request, answer) => {
@@ -49,7 +50,7 @@ test('a torrent plays while it loads, from wherever one seeks, and ends with its
   await teachClock(player);
   await open(player, films, 'exo', '', { source: { uri: url } });
   await expect.poll(() => pictureTime(player)).toBeGreaterThan(0.2);
-  expect(await page.evaluate(() => device.nativeModules.KinzoP2p!.cacheUsage())).toBeLessThan(film.length);
+  expect(await page.evaluate(() => device.nativeModules.KinzoP2p!.cacheUsage())).toBeLessThan((await stat(film)).size);
   await seek(player, 16);
   await expect.poll(() => pictureTime(player)).toBeGreaterThan(15.9);
 
