@@ -188,7 +188,7 @@ export function createBackend({
   app.route('/media-servers/signin-requests', signInRequestRoutes(clock, sockets, requireSession));
   app.route('/telemetry', telemetryRoutes(knobs?.onReport));
   app.route('/', appFactsRoutes(knobs?.facts ?? (() => ({ ...plainFacts, season: seasonAt(clock.now()) }))));
-  if (knobs) app.route('/test', knobs.routes({ feedback, accounts, sessions, sockets, library }));
+  if (knobs) app.route('/test', knobs.routes({ feedback, accounts, sessions, sockets }));
 
   const answerRefusal = ({ body, status, headers }: Refusal) => Response.json(body, { status, headers });
   app.notFound(() => answerRefusal(refusal(404, 'notFound')));

@@ -9,7 +9,6 @@ import { Decision, type Reports } from './feedback/reports';
 import { answer } from './http/answer';
 import { AnyObject, readBody, Text } from './http/body';
 import { invalid } from './http/refusal';
-import type { Library } from './sync/library';
 import type { LiveSockets } from './sync/liveSockets';
 import type { TelemetryReport } from './telemetry';
 
@@ -21,13 +20,10 @@ import type { TelemetryReport } from './telemetry';
  *                           to a path are answered, or those whose body holds a text; a path may end in "*". Without a
  *                           status they are answered as ever, only later. "times" is 1 when absent, 0 lifts what was set.
  *   GET  /test/requests     what was asked since the last reset: [{method, path, status, profileId, deviceId}]
- *   POST /test/sockets/drop {email?}                   drops the sockets of one account or of all, as a lost network does
  *   POST /test/sockets/emit {email, event, payload}    sends any event to all devices of an account
  *   POST /test/sessions/end {email}                    signs an account out everywhere
- *   POST /test/sessions/life {seconds}                 how long access tokens live from now on
  *   POST /test/clock        {advanceMs}                moves the backend's clock
  *   POST /test/facts        {season?, geo?, update?}   what /config/season, /config/geo and /updates/check answer under data
- *   POST /test/calendar-hidden {profileId, imdbIds}    titles that the profile hid from its calendar
  *   GET  /test/emails?to=   the codes sent to an address, oldest first
  *   GET  /test/telemetry    the reports that came in: [{kind, body}]
  *   GET  /test/feedback     the feedback that people sent, newest first
@@ -48,10 +44,7 @@ interface KnobServices {
   accounts: Accounts;
   sessions: Sessions;
   sockets: LiveSockets;
-  library: Library;
 }
-
-const ACCESS_LIFE = 3600;
 
 const PlannedAnswer = v.object({
   path: v.string(),
@@ -116,7 +109,7 @@ export function createTestKnobs(): TestKnobs {
       });
     },
 
-    routes({ feedback, accounts, sessions, sockets, library }) {
+    routes({ feedback, accounts, sessions, sockets }) {
       const routes = new Hono();
       const accountOf = (email: string) => {
         const account = accounts.byEmail(email);
@@ -132,11 +125,6 @@ export function createTestKnobs(): TestKnobs {
       });
       routes.get('/requests', (context) => answer(context, requests));
 
-      routes.post('/sockets/drop', async (context) => {
-        const { email } = await readBody(context, OfAccount);
-        sockets.drop(email ? accountOf(email) : undefined);
-        return answer(context);
-      });
       routes.post('/sockets/emit', async (context) => {
         const { email, event, payload } = await readBody(context, SocketEvent);
         sockets.send(accountOf(email), event, payload);
@@ -145,11 +133,6 @@ export function createTestKnobs(): TestKnobs {
 
       routes.post('/sessions/end', async (context) => {
         sessions.endAll(accountOf((await readBody(context, OfAccount)).email));
-        return answer(context);
-      });
-      routes.post('/sessions/life', async (context) => {
-        const { seconds = ACCESS_LIFE } = await readBody(context, v.object({ seconds: v.optional(v.number()) }));
-        sessions.setAccessLife(seconds * 1000);
         return answer(context);
       });
 
@@ -161,14 +144,6 @@ export function createTestKnobs(): TestKnobs {
       routes.post('/facts', async (context) => {
         const { season = facts.season, geo = facts.geo, update = facts.update } = await readBody(context, Facts);
         facts = { season, geo, update };
-        return answer(context);
-      });
-      routes.post('/calendar-hidden', async (context) => {
-        const { profileId, imdbIds } = await readBody(
-          context,
-          v.object({ profileId: v.string(), imdbIds: v.array(v.string()) }),
-        );
-        library.setCalendarHidden(profileId, imdbIds);
         return answer(context);
       });
 
@@ -193,7 +168,6 @@ export function createTestKnobs(): TestKnobs {
         reports = [];
         facts = plainFacts;
         ahead = 0;
-        sessions.setAccessLife(ACCESS_LIFE * 1000);
         return answer(context);
       });
       return routes;

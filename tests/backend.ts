@@ -146,13 +146,10 @@ export function backendClient(address: string) {
       times?: number;
     }) => knob('POST', 'answers', plan),
     requests: async () => (await knob('GET', 'requests')) as SeenRequest[],
-    dropSockets: (email?: string) => knob('POST', 'sockets/drop', { email }),
     emit: (email: string, event: string, payload: unknown) => knob('POST', 'sockets/emit', { email, event, payload }),
     endSessions: (email: string) => knob('POST', 'sessions/end', { email }),
-    setTokenLife: (seconds: number) => knob('POST', 'sessions/life', { seconds }),
     advanceClock: (advanceMs: number) => knob('POST', 'clock', { advanceMs }),
     setFacts: (facts: { season?: unknown; geo?: unknown; update?: Fields }) => knob('POST', 'facts', facts),
-    hideInCalendar: (profileId: string, imdbIds: string[]) => knob('POST', 'calendar-hidden', { profileId, imdbIds }),
     telemetry: async () => (await knob('GET', 'telemetry')) as { kind: string; body: Fields }[],
     feedback: async () => (await knob('GET', 'feedback')) as Fields[],
     answerFeedback: (id: string, decision: Fields) => knob('POST', `feedback/${id}`, decision),

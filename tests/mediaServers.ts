@@ -28,7 +28,6 @@ export async function sampleServer(world: { samples: string }, flavor: Flavor) {
     log: () => post<LoggedRequest[]>('/test/log'),
     revokeTokens: () => post('/test/revoke'),
     approveCode: (code: string) => post('/test/approve', { code }),
-    expireCodes: () => post('/test/expire'),
     item: (name: string) => post<{ id: string } & Partial<Watched>>('/test/item', { name }),
     watch: (name: string, seconds: number | 'all') => post('/test/watch', { name, seconds }),
     /** Signs in past the app. */

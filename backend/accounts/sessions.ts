@@ -26,6 +26,7 @@ export interface SessionRef {
   sessionId: string;
 }
 
+const ACCESS_LIFE = 60 * 60_000;
 const UNUSED_LIFE = 180 * 24 * 60 * 60_000;
 const TOGETHER = 60_000;
 const MOST_SESSIONS = 200;
@@ -48,7 +49,6 @@ export function createSessions(
 ) {
   const sessions = store.table<Session>('sessions');
   const keys = store.table<string>('keys');
-  let accessLife = 60 * 60_000;
 
   const key = () => {
     const kept = keys.get('backend', 'access');
@@ -66,7 +66,7 @@ export function createSessions(
       sid: sessionId,
       gen: generation,
       iat: Math.floor(now / 1000),
-      exp: Math.floor((now + accessLife) / 1000),
+      exp: Math.floor((now + ACCESS_LIFE) / 1000),
     };
     const signed = `${TOKEN_HEAD}.${encode(claims)}`;
     return {
@@ -161,10 +161,6 @@ export function createSessions(
 
     endAll(accountId: string) {
       for (const sessionId of [...sessions.of(accountId).keys()]) end({ accountId, sessionId });
-    },
-
-    setAccessLife(milliseconds: number) {
-      accessLife = milliseconds;
     },
   };
 }

@@ -76,7 +76,6 @@ export type Library = ReturnType<typeof createLibrary>;
 export function createLibrary(store: Store, clock: Clock, changes: Changes, dismissals: Dismissals) {
   const library = store.table<LibraryRow>('library');
   const markTimes = store.table<MarkTimes>('libraryMarks');
-  const hidden = store.table<true>('calendarHidden');
 
   function save(writer: Writer, profileId: string, rows: LibraryRow[]) {
     for (const row of rows) {
@@ -184,12 +183,6 @@ export function createLibrary(store: Store, clock: Clock, changes: Changes, dism
       const change = { [mark]: value, watchedAt: since, watchlistedAt: since };
       const marked = (row[mark] ?? false) === value ? row : withMarksOf(row, change, [mark]);
       save(writer, profileId, [withoutUndefined({ ...marked, updatedAt: isoTime(Math.max(changeTime(row), at)) })]);
-    },
-
-    calendarHidden: (profileId: string) => [...hidden.of(profileId).keys()],
-    setCalendarHidden(profileId: string, imdbIds: string[]) {
-      for (const imdbId of [...hidden.of(profileId).keys()]) hidden.delete(profileId, imdbId);
-      for (const imdbId of imdbIds) hidden.set(profileId, imdbId, true);
     },
   };
 }

@@ -57,10 +57,9 @@ export function createLiveSockets(admits: Admission) {
       for (const socket of socketsOf(accountId)) if (socket.data.sessionId === sessionId) socket.disconnect(true);
     },
 
-    /** Drops the lines without a word, as a lost network does. */
-    drop(accountId?: string) {
-      const all = [...(server?.sockets.sockets.values() ?? [])];
-      for (const socket of accountId ? socketsOf(accountId) : all) socket.conn.close();
+    /** Drops all lines without a word, as a lost network does. */
+    drop() {
+      for (const socket of server?.sockets.sockets.values() ?? []) socket.conn.close();
     },
 
     close: () => server?.close(),

@@ -45,9 +45,11 @@ export function userRoutes(services: UserServices) {
 
   routes.get('/profile', (context) => answer(context, publicAccount(accounts.get(context.var.caller.accountId))));
 
-  routes.get('/library/calendar-hidden', (context) =>
-    answer(context, { imdbIds: library.calendarHidden(profileOf(context)) }),
-  );
+  // Nothing puts a title on this list: the app only reads it.
+  routes.get('/library/calendar-hidden', (context) => {
+    profileOf(context);
+    return answer(context, { imdbIds: [] });
+  });
   routes.delete('/library/:imdbId', async (context) => {
     const madeAt = timeOf((await readBody(context, Dated)).clientUpdatedAt);
     library.remove(context.var.caller, profileOf(context), context.req.param('imdbId'), madeAt);

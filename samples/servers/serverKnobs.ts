@@ -27,7 +27,6 @@ export function serverKnobs(server: ServerState): { routes: Hono; intercept: Mid
   knob('approve', ({ code }: { code: string }) => {
     (server.quickConnects.find((request) => request.code === code) ?? refuse(404)).userId = userId;
   });
-  knob('expire', () => server.quickConnects.splice(0).length);
   knob('item', ({ name }: { name: string }) => {
     const { id } = itemNamed(server, name);
     return { id, isPlayed: false, positionTicks: 0, ...server.watched(userId, id) };
