@@ -1,8 +1,6 @@
 import type { Clock } from '#/core/clock';
 import { REFUSED_WAIT_MS } from './accountWaits';
 
-export type Refusals = ReturnType<typeof createRefusals>;
-
 /**
  * What the account itself refused. It would say the same again, until whatever stands against it has passed: so it is sent
  * again on the next occasion, and then ever more rarely. Nothing calls for an occasion because of it. A later `version` of
