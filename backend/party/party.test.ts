@@ -13,7 +13,6 @@ afterAll(async () => {
   for (const socket of sockets) socket.close();
   await backend.close();
 });
-vi.setConfig({ testTimeout: 30_000 });
 
 type Person = Awaited<ReturnType<typeof arrive>>;
 
@@ -187,7 +186,7 @@ test('a removal that was told on a dead line holds for the next, and whoever has
 
   await host.send('room:kick', { userId: guest.id });
   for (const socket of [next, guest.socket]) socket.close();
-  await vi.waitFor(async () => expect(await host.news()).toContainEqual(['friend:offline', { userId: guest.id }]));
+  await expect.poll(host.news).toContainEqual(['friend:offline', { userId: guest.id }]);
   const reloaded = await guest.account.connect('party');
   sockets.push(reloaded);
   expect(await reloaded.emitWithAck('room:join', { code })).toHaveProperty('room');

@@ -64,7 +64,7 @@ test('a second Kinzo shares the accounts of the first, and keeps them when the f
   expect(second.client.address).toBe(first.client.address);
   await second.client.signIn(email, password);
   first.child.kill('SIGKILL');
-  await expect.poll(() => second.client.signIn(email, password).catch(() => null), { timeout: 15_000 }).toBeTruthy();
+  await expect.poll(() => second.client.signIn(email, password).catch(() => null)).toBeTruthy();
   await stopped(second.child);
 });
 

@@ -55,8 +55,7 @@ const open = async (records = join(home, `records${folders++}`)) => {
 const reportOf = (transfers: Transfers, id: string) => transfers.reports().find((report) => report.id === id);
 
 async function waitFor(transfers: Transfers, id: string, state: string): Promise<TransferReport> {
-  // Between its tries a download waits for some seconds.
-  await expect.poll(() => reportOf(transfers, id)?.state, { timeout: 60_000 }).toBe(state);
+  await expect.poll(() => reportOf(transfers, id)?.state).toBe(state);
   return reportOf(transfers, id)!;
 }
 
@@ -330,17 +329,17 @@ test('a download of 200 MB survives the killing of the companion halfway, byte f
   const own = join(home, 'killed');
   const first = await startDownloads(own);
   await first.ask('order', makeOrder('large', url));
-  await expect.poll(async () => (await first.ask('list'))[0].received, { timeout: 30_000 }).toBe(LARGE / 2);
+  await expect.poll(async () => (await first.ask('list'))[0].received).toBe(LARGE / 2);
   await expect.poll(() => savedBytes(own)).toBe(LARGE / 2);
   first.child.kill('SIGKILL');
 
   const second = await startDownloads(own);
-  await expect.poll(async () => (await second.ask('list'))[0].state, { timeout: 60_000 }).toBe('DONE');
+  await expect.poll(async () => (await second.ask('list'))[0].state).toBe('DONE');
   second.child.kill();
   expect(ranges).toEqual([undefined, `bytes=${LARGE / 2}-`]);
   const file = createHash('sha256').update(await readFile(join(own, 'downloads', 'large.mp4')));
   expect(file.digest('hex')).toBe(whole.digest('hex'));
-}, 120_000);
+});
 
 test('a failed download that is deleted leaves nothing and does not come back, though no record can be written', async () => {
   const { url, ranges } = await startHost((_request, answer, count) => {

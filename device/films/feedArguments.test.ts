@@ -16,5 +16,5 @@ test('the first decoded picture is told at once, and not when the film has ended
   (child.stdio[PICTURE_PIPE] as Readable).on('data', (chunk) => {
     told += chunk;
   });
-  await expect.poll(() => told, { timeout: 10_000 }).toMatch(/^0,/m);
-}, 15_000);
+  await expect.poll(() => told).toMatch(/^0,/m);
+});

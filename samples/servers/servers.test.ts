@@ -101,7 +101,6 @@ test.each([
   ['Emby', emby, 'index.bif', '894249460d0a1a0a000000000c000000'],
 ])(
   '%s sends film, playlists, segments, subtitles and previews, each only with a token',
-  { timeout: 90_000 },
   async (_, address, preview, firstBytes) => {
     const { api, get, userId } = await signIn(address);
     const items = address === emby ? `/Users/${userId}/Items` : '/Items';

@@ -310,8 +310,7 @@ test('when the account cannot tell its profiles the app says so and tries again 
   await signIn(page, account);
   await expect(heading(page, 'Your profiles could not be loaded')).toBeVisible();
   await backend.reset();
-  // The next try comes after five seconds, or ten more when that one was still refused.
-  await expect(home(page)).toBeVisible({ timeout: 30_000 });
+  await expect(home(page)).toBeVisible();
   await expect.poll(async () => (await account.ask('GET', '/profiles')).profiles).toHaveLength(1);
 });
 

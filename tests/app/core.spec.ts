@@ -52,7 +52,7 @@ test('with the backend down all of the account is there at once, and its news by
   await expect(library(page)).toHaveText([/tt0000001/]);
   await backend.reset();
   await save(account, 'tt0000002');
-  await expect(library(page)).toHaveText([/tt0000002/, /tt0000001/], { timeout: 20_000 });
+  await expect(library(page)).toHaveText([/tt0000002/, /tt0000001/]);
 });
 
 test('a start asks the account once for each thing', async ({ page, world }) => {

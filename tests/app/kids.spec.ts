@@ -144,7 +144,7 @@ test('a disk that fills up in the middle of a film neither ends it nor lets a ki
   await sourceRow(page, 'Test card').click();
   await expectPlaying(page);
   await setDisk(page, 'full');
-  await expect(page.getByText('The disk is full.')).toBeVisible({ timeout: 30_000 });
+  await expect(page.getByText('The disk is full.')).toBeVisible();
   await expectPlaying(page);
 
   await page.reload();

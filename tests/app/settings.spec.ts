@@ -232,10 +232,10 @@ test('what two devices change in turns on slow lines stands on both', async ({ p
   expect(changes).toHaveLength(20);
   for (const [turn, change] of changes.entries()) await change(turn % 2 ? tablet : phone);
   const sizeOf = async () => (await stored(account)).subtitleLayout?.phone.sizePercent;
-  await expect.poll(sizeOf, { timeout: 20_000 }).toBe(200);
+  await expect.poll(sizeOf).toBe(200);
   for (const page of [phone, tablet]) {
     await openSettings(page, 'Subtitles', 'Subtitle appearance');
-    await expect(size(page)).toHaveAttribute('aria-valuetext', '200%', { timeout: 20_000 });
+    await expect(size(page)).toHaveAttribute('aria-valuetext', '200%');
     await expect(yellow(page)).toBeChecked();
     await page.goBack();
     await openSettings(page, 'General', 'Rows on Home');

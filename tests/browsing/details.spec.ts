@@ -88,7 +88,7 @@ for (const [device, viewport] of Object.entries({
       await playButton(page).click();
       await page.getByTestId('source-row').click();
       const position = () => page.locator('video').evaluate((video: HTMLVideoElement) => video.currentTime);
-      await expect.poll(position, { timeout: 30_000 }).toBeGreaterThanOrEqual(71);
+      await expect.poll(position).toBeGreaterThanOrEqual(71);
     });
 
     test('a season marked as watched has ticks on all that has aired, also after a restart', async ({

@@ -18,7 +18,6 @@ import { accountCard, openSettings } from '../pages/settingsPage';
 import { planSample } from '../samples';
 
 /** A device asks for news at most every ten seconds, and a title is sent two seconds after its edit. */
-const AFTER_SYNC = { timeout: 25_000 };
 
 const SAVED = 'Kingdom of Embers';
 const BEGUN = 'The Quiet Machine';
@@ -38,11 +37,11 @@ test('what is saved and watched on one device is on the other in seconds, and wh
   await openTab(tablet, 'Library');
   await saveFromHome(phone, SAVED);
   await watchPartOf(account, (await sampleTitles(world, BEGUN))[0]!);
-  await expect(rowCards(tablet, 'Plan to watch')).toHaveText([new RegExp(SAVED)], AFTER_SYNC);
-  await expect(card(tablet, BEGUN)).toHaveAccessibleDescription(/35m left/, AFTER_SYNC);
+  await expect(rowCards(tablet, 'Plan to watch')).toHaveText([new RegExp(SAVED)]);
+  await expect(card(tablet, BEGUN)).toHaveAccessibleDescription(/35m left/);
 
   await openTab(phone, 'Library');
-  await expect(card(phone, BEGUN)).toBeVisible(AFTER_SYNC);
+  await expect(card(phone, BEGUN)).toBeVisible();
   await backend.planAnswer({ path: '/*', status: 503, times: 1000 });
   await removeByMenu(phone, new RegExp(`^${SAVED}`), 'Remove from Library');
   await removeByMenu(phone, new RegExp(`^${BEGUN}`), 'Remove from Continue Watching');
@@ -51,7 +50,7 @@ test('what is saved and watched on one device is on the other in seconds, and wh
   await expect(emptyLibrary(phone)).toBeVisible();
   await backend.reset();
   await restartInLibrary(phone);
-  await expect(emptyLibrary(tablet)).toBeVisible(AFTER_SYNC);
+  await expect(emptyLibrary(tablet)).toBeVisible();
   await expect(emptyLibrary(phone)).toBeVisible();
   await tablet.context().close();
 });
@@ -122,9 +121,9 @@ test('once an episode is finished, wherever that was, the next one is ready on H
   await watchUntil(900);
   await signIn(page, tablet);
   const card = page.getByRole('button', { name: title, description: /^S1 E/ });
-  await expect(card).toHaveAccessibleDescription(/S1 E1 · 30m left/, AFTER_SYNC);
+  await expect(card).toHaveAccessibleDescription(/S1 E1 · 30m left/);
   await watchUntil(durationSeconds);
-  await expect(card).toHaveAccessibleDescription(/S1 E2 · Ready to watch/, AFTER_SYNC);
+  await expect(card).toHaveAccessibleDescription(/S1 E2 · Ready to watch/);
 });
 
 test('a series that nobody knows yet goes on, and stands in the calendar, once an add-on that knows it has come', async ({

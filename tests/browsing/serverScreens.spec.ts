@@ -16,7 +16,7 @@ import { openSettings } from '../pages/settingsPage';
 const row = (page: Page, name: string) => page.getByRole('group', { name, exact: true });
 const card = (page: Page, rowName: string, name: string) => row(page, rowName).getByRole('button', { name });
 const expectAlert = (page: Page, words: string) =>
-  expect(page.getByRole('alert').filter({ hasText: words })).toBeVisible({ timeout: 25_000 });
+  expect(page.getByRole('alert').filter({ hasText: words })).toBeVisible();
 
 async function openPane(page: Page, name: string): Promise<void> {
   await openTab(page, 'Library');

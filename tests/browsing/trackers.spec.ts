@@ -5,7 +5,6 @@ import { signIn } from '../pages/enter';
 import { openSettings } from '../pages/settingsPage';
 
 /** The history follows the account at most every ten seconds. */
-const AFTER_SYNC = { timeout: 25_000 };
 
 const button = (page: Page, name: string | RegExp) => page.getByRole('button', { name });
 const titleRows = (page: Page) => page.getByRole('group');
@@ -45,7 +44,7 @@ test('Simkl is linked by a code, offers once to take what is only here, and leav
   await site.close();
 
   const question = page.getByRole('dialog', { name: /^Bring Simkl up to date/ });
-  await expect(question).toContainText('1 title on your watchlist is only in Kinzo.', { timeout: 30_000 });
+  await expect(question).toContainText('1 title on your watchlist is only in Kinzo.');
   await button(page, 'Not now').click();
   await expect(question).toBeHidden();
   await expect(page.getByText('Active')).toBeVisible();
@@ -57,7 +56,7 @@ test('Simkl is linked by a code, offers once to take what is only here, and leav
   await expect(page.getByRole('group', { name: 'Plan to watch' })).toContainText('Only here');
   await openLibrary(page, 'Kinzo');
   const watchedElsewhere = page.getByRole('group', { name: 'Watched' });
-  await expect(watchedElsewhere).toBeVisible(AFTER_SYNC);
+  await expect(watchedElsewhere).toBeVisible();
 
   await page.reload();
   await openSettings(page, 'Connections');
@@ -70,7 +69,7 @@ test('Simkl is linked by a code, offers once to take what is only here, and leav
   await expect(titleRows(page)).toHaveCount(0);
   await openLibrary(page, 'Kinzo');
   await expect(button(page, /^Only here/)).toBeVisible();
-  await expect(watchedElsewhere).toBeHidden(AFTER_SYNC);
+  await expect(watchedElsewhere).toBeHidden();
 });
 
 test('Pindle is linked on its own page, says when it has to be linked anew, and can be paused', async ({
@@ -84,9 +83,9 @@ test('Pindle is linked on its own page, says when it has to be linked anew, and 
   const site = await follow(page, 'Connect Pindle');
   await expect(page.getByText('Approve Kinzo on Pindle')).toBeVisible();
   await site.getByRole('button', { name: 'Allow' }).click();
-  await expect(page.getByText('Active')).toBeVisible({ timeout: 15_000 });
+  await expect(page.getByText('Active')).toBeVisible();
   await openLibrary(page, 'Pindle');
-  await expect(titleRows(page)).not.toHaveCount(0, { timeout: 15_000 });
+  await expect(titleRows(page)).not.toHaveCount(0);
 
   const { data } = await account.ask('GET', '/pindle/status');
   const body = { success: true, data: { ...data, needsReauth: true } };

@@ -107,7 +107,7 @@ const LANGUAGES = ['-metadata:s:a:0', 'language=eng', '-metadata:s:a:1', 'langua
 const BOTH = ['-map', '0:v', '-map', '1:a', '-map', '2:a', ...LANGUAGES, '-vf', PICTURE];
 const SEGMENTS = ['-f', 'hls', '-hls_time', '4', '-hls_playlist_type', 'vod'];
 
-/** Makes films once; they stay in the system's temporary folder until their recipe changes. */
+/** Makes films once; they stay in the system's temporary folder for the next runs. */
 export async function makeOnce(recipe: unknown[], make: (folder: string) => Promise<void>): Promise<string> {
   const hash = createHash('sha256').update(JSON.stringify(recipe)).digest('hex');
   const folder = join(tmpdir(), `kinzo-films-${hash.slice(0, 12)}`);

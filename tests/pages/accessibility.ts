@@ -16,5 +16,5 @@ export async function expectAccessible(page: Page): Promise<void> {
     const { violations } = await axe.analyze();
     return violations.map(({ id, nodes }) => `${id}: ${nodes[0]?.html}`);
   };
-  await expect.poll(findings, { timeout: 20_000 }).toEqual([]);
+  await expect.poll(findings).toEqual([]);
 }

@@ -5,7 +5,7 @@ import { button, field, openTab } from './locators';
 import { openSettings } from './settingsPage';
 
 export const expectStatus = (page: Page, status: string) =>
-  expect(page.getByRole('status').filter({ hasText: status })).toBeVisible({ timeout: 20_000 });
+  expect(page.getByRole('status').filter({ hasText: status })).toBeVisible();
 
 export async function enterAddress(page: Page, address: string): Promise<void> {
   await field(page, 'Server address').fill(address);

@@ -112,5 +112,5 @@ test('the last picture stays while the second engine reconnects, and gives way t
   });
   expect(brightest).toBeGreaterThan(50);
   await open(player, films, 'mpv', 'plain/film.mp4', { paused: true, source: { startPositionSeconds: 15 } });
-  await expect(held).toBeHidden({ timeout: 20_000 });
+  await expect(held).toBeHidden();
 });

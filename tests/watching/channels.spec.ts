@@ -51,7 +51,7 @@ test('a live channel has no position, and a way back to now after a pause', asyn
   await pressControl(page, 'Pause');
   await expect(page.getByRole('img', { name: 'Live', exact: true })).toBeVisible();
   await expect(seekTrack(page).or(button(page, 'Back 10 seconds')).or(page.getByText('Ends at'))).toBeHidden();
-  await button(page, 'Go live').click({ timeout: 20_000 });
+  await button(page, 'Go live').click();
   await expectPlaying(page);
   await expect(button(page, 'Go live')).toBeHidden();
 });

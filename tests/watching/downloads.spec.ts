@@ -313,7 +313,7 @@ async function expectPlayingFrom(page: Page, second: number): Promise<void> {
     expect(shown).toBeGreaterThan(second + 1);
     expect(shown).toBeLessThan(second + 30);
     expect(Math.abs(drawn - (shown % FILM_S))).toBeLessThan(2);
-  }).toPass({ timeout: 30_000 });
+  }).toPass();
 }
 
 /** Long enough for an episode to have a next one offered. */

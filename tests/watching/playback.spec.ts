@@ -9,7 +9,6 @@ import { planSample } from '../samples';
 
 const FILM = { imdbId: 'tt9910001', title: 'The Last Lamplighter' };
 const MP4 = 'Lamplighter.1080p.WEB-DL-FIRST.mp4';
-const SLOWLY = { timeout: 30_000 };
 
 const test = base.extend<{ host: FilmHost }, { workerHost: FilmHost }>({
   workerHost: [
@@ -60,7 +59,7 @@ const position = (page: Page) => page.evaluate(() => document.querySelector('vid
 
 /** Pictures and sound have moved on from that second, and not from anywhere else. */
 async function expectPlayingFrom(page: Page, second: number): Promise<void> {
-  await expect.poll(() => position(page), SLOWLY).toBeGreaterThan(second + 1);
+  await expect.poll(() => position(page)).toBeGreaterThan(second + 1);
   const { played, soundBytes } = await page.locator('video').evaluate((video: HTMLVideoElement) => ({
     played: video.played.start(0),
     soundBytes: (video as unknown as { webkitAudioDecodedByteCount: number }).webkitAudioDecodedByteCount,
@@ -167,7 +166,7 @@ test('when all three are gone, the list says so', async ({ page, world, host }) 
   Object.assign(host.state, { files: THREE, gone: THREE });
   await signIn(page, await createViewer(world, host, BY_ITSELF));
   await pressPlayOnTitlePage(page);
-  await expect(page.getByText('Could not play', { exact: true })).toBeVisible(SLOWLY);
+  await expect(page.getByText('Could not play', { exact: true })).toBeVisible();
   await expect(page.getByTestId('source-row').filter({ visible: true })).toHaveCount(3);
   expect([...new Set(host.state.fileRequests)]).toEqual(THREE);
 });
@@ -183,9 +182,9 @@ test('a host that falls silent for a minute shows a spinner, and the film goes o
   await signIn(page, await createViewer(world, host));
   await pressPlayOnTitlePage(page);
   await page.getByTestId('source-row').click();
-  await expect.poll(() => position(page), SLOWLY).toBeGreaterThan(1);
+  await expect.poll(() => position(page)).toBeGreaterThan(1);
   const errorTexts = await watchForErrorTexts(page);
-  await expect(page.getByRole('progressbar')).toBeVisible(SLOWLY);
+  await expect(page.getByRole('progressbar')).toBeVisible();
   const stoppedAt = await position(page);
 
   const requests = host.state.fileRequests.length;
@@ -197,7 +196,7 @@ test('a host that falls silent for a minute shows a spinner, and the film goes o
   await expect(async () => {
     await page.clock.fastForward(10_000);
     await expect(page.getByRole('progressbar')).toBeHidden({ timeout: 1500 });
-  }).toPass(SLOWLY);
+  }).toPass();
   await expectPlayingFrom(page, stoppedAt);
   expect(await errorTexts.evaluate((seen) => [...seen])).toEqual([]);
 });
@@ -212,14 +211,14 @@ test('a film whose host is gone says what it waits for, and goes on by itself on
   await signIn(page, await createViewer(world, host));
   await pressPlayOnTitlePage(page);
   await page.getByTestId('source-row').click();
-  await expect.poll(() => position(page), SLOWLY).toBeGreaterThan(1);
+  await expect.poll(() => position(page)).toBeGreaterThan(1);
   host.state.isDown = true;
   host.closeConnections();
   const tryNow = page.getByRole('button', { name: 'Try now' });
-  await expect(page.getByText('Waiting for the source to answer')).toBeVisible(SLOWLY);
+  await expect(page.getByText('Waiting for the source to answer')).toBeVisible();
   await tryNow.click();
   // It may have gone for good.
-  await page.getByRole('status').getByRole('button', { name: 'Change source' }).click(SLOWLY);
+  await page.getByRole('status').getByRole('button', { name: 'Change source' }).click();
   await expect(page.getByRole('dialog', { name: 'Change source' })).toBeVisible();
   await page.keyboard.press('Escape');
   const stoppedAt = await position(page);
@@ -233,10 +232,10 @@ test('a film waits while a login page answers in its place, and then goes on', a
   await signIn(page, await createViewer(world, host));
   await pressPlayOnTitlePage(page);
   await page.getByTestId('source-row').click();
-  await expect.poll(() => position(page), SLOWLY).toBeGreaterThan(1);
+  await expect.poll(() => position(page)).toBeGreaterThan(1);
   host.state.wantsLogin = true;
   host.closeConnections();
-  await expect(page.getByText('Waiting for the source to answer')).toBeVisible(SLOWLY);
+  await expect(page.getByText('Waiting for the source to answer')).toBeVisible();
   const stoppedAt = await position(page);
   Object.assign(host.state, { wantsLogin: false, silentFrom: Number.POSITIVE_INFINITY });
   await expectPlayingFrom(page, stoppedAt);
@@ -301,7 +300,7 @@ test('a favourite that is watched to its end is marked on the account, with its 
   await page.keyboard.press('ArrowRight');
 
   await expect
-    .poll(async () => (await account.ask('GET', '/sync/snapshot')).data, SLOWLY)
+    .poll(async () => (await account.ask('GET', '/sync/snapshot')).data)
     .toMatchObject({
       library: [{ imdbId: FILM.imdbId, watched: true, isFavorite: true }],
       history: [{ imdbId: FILM.imdbId, progress: 100 }],
@@ -318,7 +317,7 @@ test('when the tab is closed, the account still hears of the position and the ti
   await signIn(page, await createViewer(world, host));
   await pressPlayOnTitlePage(page);
   await page.getByTestId('source-row').click();
-  await expect.poll(() => position(page), SLOWLY).toBeGreaterThan(2);
+  await expect.poll(() => position(page)).toBeGreaterThan(2);
   const { requests } = backendClient(world.backend);
   const before = (await requests()).length;
   await page.goto('about:blank');

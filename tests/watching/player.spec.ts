@@ -399,7 +399,7 @@ test('an episode: Skip lands after the intro, and the next follows from the same
   await expect(page.getByText(/^Up Next in [1-8]s$/)).toBeVisible();
   const isFull = () => page.evaluate(() => document.fullscreenElement !== null);
   expect(await isFull()).toBe(true);
-  await expect(page.getByText('S01E02: Test Pattern')).toBeHidden({ timeout: 30_000 });
+  await expect(page.getByText('S01E02: Test Pattern')).toBeHidden();
   await expectPlaying(page);
   expect(await isFull()).toBe(true);
 

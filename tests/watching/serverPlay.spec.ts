@@ -44,7 +44,7 @@ async function enterLinked(page: Page, world: World, server: SampleServer): Prom
 }
 
 const expectPast = (page: Page, second: number) =>
-  expect.poll(async () => (await film(page)).time, { timeout: 20_000 }).toBeGreaterThan(second);
+  expect.poll(async () => (await film(page)).time).toBeGreaterThan(second);
 
 /** The bodies of the reports whose path ends so. */
 const reports = async (server: SampleServer, ending: string) =>
@@ -253,7 +253,7 @@ test("another source ends the server's play, and a conversion that fails says so
   const failure = page.getByRole('alertdialog', {
     name: 'Your server cannot send this in a format this device can play.',
   });
-  await expect(failure).toBeVisible({ timeout: 30_000 });
+  await expect(failure).toBeVisible();
   await expectAccessible(page);
   expect(Math.floor((await server.item(FILM)).positionTicks! / SECOND)).toBe(30);
 });
@@ -280,7 +280,7 @@ test('a mark made while the server is off reaches it when it is back, and new fi
   expect(await server.item(FILM)).toMatchObject({ isPlayed: false });
   await server.set({ condition: 'up' });
   await button(page, 'Refresh').click();
-  await expect.poll(() => server.item(FILM), { timeout: 20_000 }).toMatchObject({ isPlayed: true });
+  await expect.poll(() => server.item(FILM)).toMatchObject({ isPlayed: true });
 });
 
 for (const flavor of ['jellyfin', 'emby'] as const) {

@@ -66,4 +66,4 @@ test('the playlists of a film share one budget, and a live one that is read agai
   const isTaken = (number: number) => playlists.rewrite(variant, HOST, { variant: number, start: 0 }) !== null;
   expect([1, 1, 2, 3].map(isTaken)).toEqual([true, true, true, false]);
   expect(playlists.isTooLarge).toBe(true);
-}, 30_000);
+});

@@ -64,5 +64,5 @@ test('an answer from before the last change is asked for again, and one for a sc
   world.latency = 10;
   load();
   await change(addon, true);
-  await vi.waitFor(() => expect([...state().known!]).toEqual(['old', 'diary']));
+  await expect.poll(() => [...state().known!]).toEqual(['old', 'diary']);
 });

@@ -95,7 +95,7 @@ test('each kind of failure is reported once, ten in a run, and only what the bac
 
   reportFailure(failed('/b', 'ERR_NETWORK', undefined, 'read timed out'));
   reportFailure(failed('/c', 'ERR_NETWORK'));
-  await vi.waitFor(() => expect(report).toHaveBeenCalledTimes(2));
+  await expect.poll(() => report.mock.calls).toHaveLength(2);
   expect(report.mock.calls.map(([event]) => [event.errorType, event.errorCode])).toEqual([
     ['timeout', undefined],
     ['network', 'offline'],

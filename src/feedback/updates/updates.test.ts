@@ -99,7 +99,7 @@ test('the download starts by itself once the user is back with the permission', 
   await dialog.start(info);
   expect(dialog.store.getState().phase).toBe('needs-permission');
   dialog.returned(info);
-  await vi.waitFor(() => expect(dialog.store.getState().phase).toBe('installing'));
+  await expect.poll(() => dialog.store.getState().phase).toBe('installing');
 });
 
 test.each([

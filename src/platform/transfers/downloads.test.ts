@@ -93,10 +93,10 @@ test('a download waits for whoever has to log in to the network first', async ()
   await expect.poll(() => heard).toEqual(['offline true']);
   wantsLogin = false;
   const done = `done ${downloadEngine.documentsFolder}/hotel.mp4`;
-  await expect.poll(() => heard.at(-1), { timeout: 20_000 }).toBe(done);
+  await expect.poll(() => heard.at(-1)).toBe(done);
   expect(heard.slice(0, 3)).toEqual(['offline true', 'begin 200000', 'offline false']);
   downloadEngine.handBack('hotel');
-}, 30_000);
+});
 
 test('a failure comes with its code', async () => {
   const { task, heard } = createTask('gone', await startHost((_request, answer) => answer.writeHead(404).end()));
@@ -143,7 +143,7 @@ test('a download waits for a companion that is away', async () => {
   const since = listenTo(known!);
   await expect.poll(() => since.at(-1)).toBe('offline true');
   isAway = false;
-  await expect.poll(() => since.at(-1), { timeout: 5000 }).toBe('offline false');
+  await expect.poll(() => since.at(-1)).toBe('offline false');
   known!.stop();
   await expect.poll(states).toEqual([]);
 });

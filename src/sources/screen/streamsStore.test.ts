@@ -287,7 +287,7 @@ describe('automatic picks', () => {
     expect([screen.isCovered(), screen.world.open.size]).toEqual([true, 1]);
     await screen.close();
     screen.world.statuses[A] = { phase: 'ready', url: 'http://engine' };
-    await vi.waitFor(() => expect(screen.world.open.size).toBe(0));
+    await expect.poll(() => screen.world.open.size).toBe(0);
     expect(screen.opened()).toEqual([]);
   });
 });
