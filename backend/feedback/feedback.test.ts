@@ -47,16 +47,20 @@ test('the board lists ideas without their sender, and counts one vote for each a
 
 test('pictures stand beside the records, and those of strangers never take more than their share', async () => {
   const home = mkdtempSync(join(tmpdir(), 'kinzo-pictures-'));
-  onTestFinished(() => rmSync(home, { recursive: true }));
   const [path, pictures] = [join(home, 'data.jsonl'), join(home, 'pictures')];
   const screenshot = { mime: 'image/png', data: Buffer.alloc(2 * 1024 * 1024, 'old').toString('base64') };
   const old = { id: 'old', sent: { ...REPORT, screenshot }, accountId: null, receiptPrint: 'x', status: 'new' };
   appendFileSync(path, `${JSON.stringify([['feedbackReports', 'everyone', 'old', old]])}\n`);
 
-  const { client: own } = await startTestBackend({
+  const { backend, client: own } = await startTestBackend({
     journal: openJournal(path),
     pictures,
     publicUrl: 'https://kinzo.example',
+  });
+  onTestFinished(async () => {
+    // Until then it may write its file anew.
+    await backend.close();
+    rmSync(home, { recursive: true });
   });
   expect(readdirSync(pictures)).toEqual(['old.png']);
   expect(readFileSync(join(pictures, 'old.png'), 'utf8')).toMatch(/^oldold/);
