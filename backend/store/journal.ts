@@ -1,5 +1,5 @@
 import { closeSync, createReadStream, fsyncSync, mkdirSync, openSync, readSync } from 'node:fs';
-import { type FileHandle, open, rename, rm, truncate } from 'node:fs/promises';
+import { type FileHandle, open, rename, rm, statfs, truncate } from 'node:fs/promises';
 import { dirname } from 'node:path';
 
 /** Table, owner, id and the record, which is left out when it was deleted. A null id: everything of that owner. */
@@ -149,6 +149,10 @@ export function openJournal(path: string): Journal {
     const length = size;
     // Not again at every write while there is no room.
     largestUnbloated = size + SMALLEST_BLOAT;
+    const { bavail, bsize } = await statfs(dirname(path));
+    const room = bavail * bsize;
+    // The copy must not take it from what is written meanwhile. Some disks don't tell, and say 0.
+    if (room > 0 && room < 2 * length) return;
     const fresh = `${path}.new`;
     const copy = await open(fresh, 'w', 0o600);
     try {
