@@ -1,9 +1,21 @@
 import { constants } from 'node:buffer';
 import { type ChildProcess, spawn, spawnSync } from 'node:child_process';
-import { appendFileSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, truncateSync } from 'node:fs';
+import {
+  appendFileSync,
+  mkdirSync,
+  mkdtempSync,
+  promises,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  type StatsFs,
+  statSync,
+  truncateSync,
+} from 'node:fs';
+import { syncBuiltinESMExports } from 'node:module';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterAll, expect, test } from 'vitest';
+import { afterAll, expect, test, vi } from 'vitest';
 import { backendClient } from '../../tests/backend';
 import { openJournal } from './journal';
 import { createStore } from './store';
@@ -99,8 +111,10 @@ test.each([
   before.table.delete('a', 'one');
   await before.store.close();
   appendFileSync(path, left);
+  appendFileSync(`${path}.new`, left);
 
   const after = open();
+  await expect.poll(() => readdirSync(folder)).toEqual(['data.jsonl']);
   expect([...after.table.of('a')]).toEqual([['two', 2]]);
   after.table.set('b', 'four', 4);
   after.store.forget('a');
@@ -146,6 +160,35 @@ test('what a deleted account had soon leaves the disk, and nothing that is writt
   const held = [...table.of('kept')];
   await store.close();
   expect([...createStore(openJournal(path)).table('texts').of('kept')]).toEqual(held);
+});
+
+test('a disk that does not keep the names in a folder safe when told takes the first account too', async () => {
+  const folder = await promises.open(home);
+  const sync = vi.spyOn(Object.getPrototypeOf(folder), 'sync').mockRejectedValue(new Error('Invalid argument'));
+  await folder.close();
+  const store = createStore(openJournal(join(mkdtempSync(join(home, 'network-')), 'data.jsonl')));
+  await store.keep(async () => store.table('accounts').set('a', 'name', 'Anna'));
+  await store.close();
+  expect(sync).toHaveBeenCalled();
+  sync.mockRestore();
+});
+
+test('a long file is written anew when what it still holds fits beside it with room to spare', async () => {
+  const path = join(mkdtempSync(join(home, 'long-')), 'data.jsonl');
+  appendFileSync(path, `[["texts","a","long","${'x'.repeat(3_000_000)}"]]\n[["texts","a","long"]]\n`);
+  const room = vi.spyOn(promises, 'statfs');
+  const lengthWith = async (megabytes: number) => {
+    room.mockResolvedValue({ bavail: megabytes, bsize: 1024 * 1024 } as StatsFs);
+    syncBuiltinESMExports();
+    const store = createStore(openJournal(path));
+    await store.keep(async () => store.table('texts').set('a', 'short', 'kept'));
+    await store.close();
+    return statSync(path).size;
+  };
+  expect(await lengthWith(0.5)).toBeGreaterThan(3_000_000);
+  expect(await lengthWith(2)).toBeLessThan(1000);
+  room.mockRestore();
+  syncBuiltinESMExports();
 });
 
 test('without room for a second file, the first one goes on', async () => {

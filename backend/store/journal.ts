@@ -1,4 +1,4 @@
-import { closeSync, createReadStream, fsyncSync, mkdirSync, openSync, readSync } from 'node:fs';
+import { closeSync, createReadStream, mkdirSync, openSync, readSync } from 'node:fs';
 import { type FileHandle, open, rename, rm, statfs, truncate } from 'node:fs/promises';
 import { dirname } from 'node:path';
 
@@ -17,6 +17,9 @@ const SMALLEST_BLOAT = 4 * 1024 * 1024;
 
 /** Written at once, so that whoever asks for something meanwhile hardly waits. */
 const PIECE = 256 * 1024;
+
+/** A copy leaves it to what is written meanwhile. */
+const SPARE_ROOM = 4 * PIECE;
 
 const NEWLINE = 10;
 const BLANK = 0;
@@ -71,13 +74,18 @@ function* piecesOf(changes: Iterable<Change>): Generator<string> {
   yield piece;
 }
 
+/** In bytes. Some disks don't tell, or say 0. */
+async function roomIn(folder: string): Promise<number> {
+  const { bavail, bsize } = await statfs(folder).catch(() => ({ bavail: 0, bsize: 0 }));
+  return bavail * bsize || Number.POSITIVE_INFINITY;
+}
+
 /** Makes sure that a power failure leaves the names of the files in it as they are now. */
-function keepNamesIn(folder: string): void {
-  // Windows keeps its folders' names safe by itself, and refuses to be told.
-  if (process.platform === 'win32') return;
-  const opened = openSync(folder, 'r');
-  fsyncSync(opened);
-  closeSync(opened);
+async function keepNamesIn(folder: string): Promise<void> {
+  // Windows keeps its folders' names safe by itself, and refuses to be told. Some network disks refuse it too.
+  const opened = await open(folder, 'r').catch(() => null);
+  await opened?.sync().catch(() => {});
+  await opened?.close();
 }
 
 /**
@@ -89,13 +97,15 @@ function keepNamesIn(folder: string): void {
  */
 export function openJournal(path: string): Journal {
   mkdirSync(dirname(path), { recursive: true });
+  const fresh = `${path}.new`;
   let file: FileHandle | undefined;
   /** Up to here the file holds whole writes. What stands behind them was cut short. */
   let size = 0;
   /** A file beyond this size is written anew. The one that a start finds is too: it may still hold what was forgotten. */
   let largestUnbloated = 0;
   let renewal: Promise<void> | undefined;
-  let lastTurn: Promise<unknown> = Promise.resolve();
+  /** The first removes the copy that a killed process has left: it may hold the last of the disk's room. */
+  let lastTurn: Promise<unknown> = rm(fresh, { force: true }).catch(() => {});
 
   /** Nothing may be appended while the files change places. */
   function inTurn(work: () => Promise<void>): Promise<void> {
@@ -124,7 +134,7 @@ export function openJournal(path: string): Journal {
   async function openEnd(): Promise<FileHandle> {
     const opened = await open(path, 'a', 0o600);
     await truncate(path, size);
-    if (size === 0) keepNamesIn(dirname(path));
+    if (size === 0) await keepNamesIn(dirname(path));
     return opened;
   }
 
@@ -149,14 +159,12 @@ export function openJournal(path: string): Journal {
     const length = size;
     // Not again at every write while there is no room.
     largestUnbloated = size + SMALLEST_BLOAT;
-    const { bavail, bsize } = await statfs(dirname(path));
-    const room = bavail * bsize;
-    // The copy must not take it from what is written meanwhile. Some disks don't tell, and say 0.
-    if (room > 0 && room < 2 * length) return;
-    const fresh = `${path}.new`;
     const copy = await open(fresh, 'w', 0o600);
     try {
-      for (const piece of piecesOf(changes)) await copy.writeFile(piece);
+      for (const piece of piecesOf(changes)) {
+        await copy.writeFile(piece);
+        if ((await roomIn(dirname(path))) < SPARE_ROOM) throw new Error('What is written meanwhile needs the room');
+      }
       await copy.datasync();
       await inTurn(async () => {
         if (size > length) {
@@ -172,7 +180,7 @@ export function openJournal(path: string): Journal {
         size = copied;
         // Somebody may have been forgotten meanwhile, whose records were copied.
         if (largestUnbloated > 0) largestUnbloated = Math.max(SMALLEST_BLOAT, 4 * copied);
-        keepNamesIn(dirname(path));
+        await keepNamesIn(dirname(path));
       });
     } catch (error) {
       await copy.close();
