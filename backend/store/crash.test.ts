@@ -155,7 +155,6 @@ test('what a deleted account had soon leaves the disk, and nothing that is writt
     await store.keep(async () => table.set('kept', `${writes}`, 'changed'));
   }
   expect(writes).toBeGreaterThan(0);
-  await store.keep(async () => table.delete('kept', '0'));
   await leaves('Benjamin');
   const held = [...table.of('kept')];
   await store.close();

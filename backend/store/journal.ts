@@ -103,6 +103,10 @@ export function openJournal(path: string): Journal {
   let size = 0;
   /** A file beyond this size is written anew. The one that a start finds is too: it may still hold what was forgotten. */
   let largestUnbloated = 0;
+  /** Bytes in this run. What came after a copy was begun stands at the end of the file, also of one that was made since. */
+  let written = 0;
+  /** What the next copy holds, and how much had been written by then. */
+  let due: { changes: Iterable<Change>; upTo: number } | undefined;
   let renewal: Promise<void> | undefined;
   /** The first removes the copy that a killed process has left: it may hold the last of the disk's room. */
   let lastTurn: Promise<unknown> = rm(fresh, { force: true }).catch(() => {});
@@ -145,6 +149,7 @@ export function openJournal(path: string): Journal {
       await file.appendFile(line);
       await file.datasync();
       size += line.length;
+      written += line.length;
     } catch (error) {
       const failed = file;
       file = undefined;
@@ -154,9 +159,7 @@ export function openJournal(path: string): Journal {
     }
   }
 
-  /** From changes that make up what the file holds now. */
-  async function renew(changes: Iterable<Change>): Promise<void> {
-    const length = size;
+  async function renew({ changes, upTo }: NonNullable<typeof due>): Promise<void> {
     // Not again at every write while there is no room.
     largestUnbloated = size + SMALLEST_BLOAT;
     const copy = await open(fresh, 'w', 0o600);
@@ -167,9 +170,9 @@ export function openJournal(path: string): Journal {
       }
       await copy.datasync();
       await inTurn(async () => {
-        if (size > length) {
-          for await (const piece of createReadStream(path, { start: length, end: size - 1 }))
-            await copy.writeFile(piece);
+        if (written > upTo) {
+          const since = { start: size - (written - upTo), end: size - 1 };
+          for await (const piece of createReadStream(path, since)) await copy.writeFile(piece);
         }
         await copy.datasync();
         const copied = (await copy.stat()).size;
@@ -178,8 +181,7 @@ export function openJournal(path: string): Journal {
         file = undefined;
         await rename(fresh, path);
         size = copied;
-        // Somebody may have been forgotten meanwhile, whose records were copied.
-        if (largestUnbloated > 0) largestUnbloated = Math.max(SMALLEST_BLOAT, 4 * copied);
+        largestUnbloated = Math.max(SMALLEST_BLOAT, 4 * copied);
         await keepNamesIn(dirname(path));
       });
     } catch (error) {
@@ -190,19 +192,26 @@ export function openJournal(path: string): Journal {
     }
   }
 
+  async function renewWhileDue(): Promise<void> {
+    while (due) {
+      const next = due;
+      due = undefined;
+      // A disk without room for a second file keeps the first.
+      await renew(next).catch(() => {});
+    }
+    renewal = undefined;
+  }
+
   return {
     read,
     async append(changes, everything) {
-      if (changes.some(([, , id]) => id === null)) largestUnbloated = 0;
-      const copied = !renewal && size > largestUnbloated ? everything() : null;
+      // A copy that is being made may hold what the owner had.
+      const forgets = changes.some(([, , id]) => id === null);
+      const copied = forgets || (!renewal && size > largestUnbloated) ? everything() : null;
       await inTurn(() => write(changes));
       if (!copied) return;
-      // A disk without room for a second file keeps the first.
-      renewal = renew(copied)
-        .catch(() => {})
-        .finally(() => {
-          renewal = undefined;
-        });
+      due = { changes: copied, upTo: written };
+      renewal ??= renewWhileDue();
     },
     async close() {
       await renewal;
