@@ -63,7 +63,7 @@ export async function startFirefox(program: string, profile: string): Promise<Br
   const firefox = start(
     program,
     ['--headless', '--no-remote', '--marionette', '--remote-allow-system-access', '--profile', profile],
-    { HOME: profile },
+    { HOME: profile, TMPDIR: profile },
   );
   const port = await until(async () => Number(await readFile(join(profile, 'MarionetteActivePort'), 'utf8')));
   const call = await connectTo(port);

@@ -26,8 +26,10 @@ async function startScreen(xvfb: string) {
 export async function startWebKit(program: string, xvfb: string, profile: string): Promise<Browser> {
   const { screen, display } = await startScreen(xvfb);
   const port = await freePort();
-  const home = { HOME: profile, XDG_CONFIG_HOME: profile, XDG_DATA_HOME: profile, XDG_CACHE_HOME: profile };
-  const driver = start(program, [`--port=${port}`], { ...home, DISPLAY: display, GDK_BACKEND: 'x11' });
+  const driver = start(program, [`--port=${port}`], {
+    ...{ HOME: profile, XDG_CONFIG_HOME: profile, XDG_DATA_HOME: profile, XDG_CACHE_HOME: profile, TMPDIR: profile },
+    ...{ DISPLAY: display, GDK_BACKEND: 'x11' },
+  });
 
   async function call(method: string, path: string, parameters?: object): Promise<unknown> {
     const answer = await fetch(`http://127.0.0.1:${port}${path}`, {
