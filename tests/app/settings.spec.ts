@@ -254,7 +254,7 @@ test('a privacy switch that the backend refuses goes back, and one that it takes
   await openSettings(page, 'Social');
   await expect(activity).toBeChecked();
   await expect(row(page, 'Friend code')).toHaveAccessibleName(/, \w{4}-\w{4}$/);
-  await backend.planAnswer({ path, method: 'PATCH', status: 400, delayMs: 1500 });
+  await backend.planAnswer({ path, method: 'PATCH', status: 400, delayMs: 5000 });
   await activity.click();
   await expect(activity).not.toBeChecked();
   await expect(activity).toBeChecked();

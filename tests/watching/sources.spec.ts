@@ -57,7 +57,7 @@ test('a tap opens nothing while a late answer has only just moved the rows under
   const answer = (name: string) => ({ body: { streams: [{ name, url: `${world.samples}${CARD}?${name}` }] } });
   await enterWith(page, world, ['cinemeta', 'attic']);
   await planStreams(world, 'cinemeta', answer('Early 720p'));
-  await planStreams(world, 'attic', { ...answer('Late 2160p'), delayMs: 1500 });
+  await planStreams(world, 'attic', { ...answer('Late 2160p'), delayMs: 5000 });
   await pressPlay(page, FILM);
   const place = await centreOf(sourceRow(page, 'Early'));
   const aimed = Date.now();
@@ -72,7 +72,7 @@ test('with automatic play the film starts without a tap, and going back shows th
   const streams = [{ name: 'Card 1080p', url: world.samples + CARD }];
   await planStreams(world, 'cinemeta', { body: { streams } });
   await enterWith(page, world, ['cinemeta', 'attic'], { autoPlay: true });
-  await planStreams(world, 'attic', { status: 404, delayMs: 3000 });
+  await planStreams(world, 'attic', { status: 404, delayMs: 6000 });
   await pressPlay(page, FILM);
   await expect(page.getByText('Finding the best source')).toBeVisible();
   await expect(button(page, 'Back')).toBeVisible();
