@@ -199,6 +199,7 @@ function scriptInstaller() {
 test('with an installer, a damaged package is refused and a dropped download goes on', async ({ page, world }) => {
   const content = Buffer.alloc(2_000_000, 'kinzo-1');
   const ranges: (string | undefined)[] = [];
+  let dropLine = () => {};
   const host = createServer(({ headers }, answer) => {
     const turn = ranges.push(headers.range);
     const from = Number(/\d+/.exec(headers.range ?? '0'));
@@ -207,8 +208,10 @@ test('with an installer, a damaged package is refused and a dropped download goe
       ...(from && { 'content-range': `bytes ${from}-${content.length - 1}/${content.length}` }),
     });
     if (turn === 1) answer.end(Buffer.alloc(content.length));
-    else if (turn === 2) answer.write(content.subarray(0, 1_000_000), () => answer.socket?.end());
-    else answer.end(content.subarray(from));
+    else if (turn === 2) {
+      answer.write(content.subarray(0, 1_000_000));
+      dropLine = () => answer.socket?.end();
+    } else answer.end(content.subarray(from));
   });
   await new Promise<void>((resolve) => host.listen(0, '127.0.0.1', resolve));
   const downloadUrl = `http://127.0.0.1:${(host.address() as AddressInfo).port}/Kinzo.apk`;
@@ -224,6 +227,8 @@ test('with an installer, a damaged package is refused and a dropped download goe
   await button(page, 'Download & Install').click();
   await expect(page.getByText('Checksum mismatch.')).toBeVisible();
   await button(page, 'Download & Install').click();
+  await expect(page.getByText(/^Downloading… [1-9]/)).toBeVisible();
+  dropLine();
   await expect(page.getByText('Download complete. Installer launched')).toBeVisible();
   expect(ranges).toEqual([undefined, undefined, expect.stringMatching(/^bytes=\d+-$/)]);
   host.close();

@@ -56,12 +56,13 @@ test('a guest plays a film from Home, and finds it in Continue Watching at its m
   await pressPlay(page, FILM);
   // While a film opens there is a way out, and nothing to press beneath the cover.
   const opening = page.getByRole('progressbar', { name: 'Opening stream' });
-  await planSample(world, { path: '/films/', delayMs: 60_000 });
+  await planSample(world, { path: '/films/', delayMs: 60_000, times: 100 });
   await sourceRow(page, 'KITE').click();
   await expect(opening).toBeVisible();
   await page.touchscreen.tap(206, 600);
   await expect(button(page, 'Pause')).toBeHidden();
   await button(page, 'Close player').click();
+  await resetSamples(world);
 
   const films = '**/film/**';
   let letThrough = () => {};
