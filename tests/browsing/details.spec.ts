@@ -99,15 +99,17 @@ for (const [device, viewport] of Object.entries({
       await enterAsGuest(page);
       await open(page, SERIES);
       const runningSeason = page.getByRole('tab', { name: /^Season \d/ }).last();
+      // With the mouse, an arrow may come up over it while the tabs still move.
+      const pickSeason = () => runningSeason.press('Enter');
       const expectTicks = async () => {
         await expect(runningSeason).toHaveAccessibleName(/, Watched$/);
-        await runningSeason.click();
+        await pickSeason();
         await expect(described(page, /^Watched\./, /^S\d · E1 /)).toBeVisible();
         const toCome = await button(page, /^S\d.* Scheduled /).count();
         expect(toCome).toBeGreaterThan(0);
         await expect(described(page, /^Watched\./)).toHaveCount((await episodeRows(page).count()) - toCome);
       };
-      await runningSeason.click();
+      await pickSeason();
       // An episode that is still to come can't be played, but it can be held.
       await episodeRows(page).last().scrollIntoViewIfNeeded();
       await expect(episodeRows(page).last()).toBeDisabled();
