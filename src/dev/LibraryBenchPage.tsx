@@ -5,7 +5,7 @@ import { StateHolders } from '#/app/providers';
 import { ARTWORK_BASE_URL } from '#/cards/artwork/imageHosts';
 import { MAX_HISTORY_ITEMS } from '#/core/constants';
 import { useAuth } from '#/core/session/AuthProvider';
-import { guestHistoryKey, guestLibraryKey } from '#/core/session/guestSession';
+import { guestHistoryKey, guestLibraryKey, guestSession } from '#/core/session/guestSession';
 import { keyValueStorage } from '#/core/storage';
 import { writeStoredRows } from '#/core/storedRows';
 import { historyItemKey } from '#/library/history/historyItem';
@@ -23,6 +23,8 @@ function Action({ label, run }: { label: string; run: () => unknown }) {
 
 /** A long life of watching, for the guest. */
 function fill(): void {
+  // Whoever becomes a guest only now finds nothing of anybody else's.
+  guestSession.enter();
   const at = (index: number) => new Date(Date.now() - index * 3_600_000).toISOString();
   const rows = Array.from({ length: TITLES }, (_, index) => ({
     imdbId: `tt${1_000_000 + index}`,
