@@ -35,7 +35,8 @@ export default async ({ app, samples, browser }) => {
   await page.getByRole('switch', { name: 'Archive' }).waitFor();
   await press('Library', 'tab');
   const pill = page.getByRole('radio', { name: 'Living Room' });
-  await pill.waitFor();
+  // A tab that has just come takes no press yet.
+  await pill.click({ trial: true });
 
   const row = page.getByRole('group', { name: 'Archive' });
   const elements = () => page.evaluate(() => document.querySelectorAll('*').length);
