@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { KnownTitle } from '../metadata/titles';
-import type { HistoryRow } from '../sync/history';
+import type { HistoryRow } from '../sync/historyRow';
 import { insightsReport } from './report';
 
 const viewing = (mediaId: string, ...checkpoints: [at: string, activeSeconds: number][]) => ({

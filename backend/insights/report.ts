@@ -1,6 +1,6 @@
 import { timeOf } from '../clock';
 import type { KnownTitle } from '../metadata/titles';
-import { type HistoryRow, isWatched } from '../sync/history';
+import { type HistoryRow, isWatched } from '../sync/historyRow';
 import type { Viewing } from './viewings';
 
 interface ReportFacts {

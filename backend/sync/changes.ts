@@ -38,8 +38,8 @@ export function createChanges(store: Store, clock: Clock, sockets: LiveSockets) 
   const latest = new Map<string, number>();
 
   function highest(accountId: string): number {
-    const known = latest.get(accountId);
-    if (known !== undefined) return known;
+    const counted = latest.get(accountId);
+    if (counted !== undefined) return counted;
     let highest = 0;
     for (const { revision } of revisions.of(accountId).values()) highest = Math.max(highest, revision);
     latest.set(accountId, highest);

@@ -1,4 +1,4 @@
-import { type HistoryRow, isWatched } from './history';
+import { type HistoryRow, isWatched } from './historyRow';
 import type { LibraryRow } from './library';
 
 interface Watched {
@@ -31,14 +31,14 @@ function toCsv({ library, history }: Watched): string {
     });
   }
   for (const row of history) {
-    const known = titles.get(row.imdbId);
-    const days = [String(known?.['Last Watched'] ?? ''), row.watchedAt.slice(0, 10)];
+    const inLibrary = titles.get(row.imdbId);
+    const days = [String(inLibrary?.['Last Watched'] ?? ''), row.watchedAt.slice(0, 10)];
     titles.set(row.imdbId, {
       Const: row.imdbId,
       Title: row.title,
       'Title Type': row.type === 'series' ? 'tvSeries' : 'movie',
-      ...known,
-      Watched: known?.Watched || (row.type === 'movie' && isWatched(row) ? 'yes' : ''),
+      ...inLibrary,
+      Watched: inLibrary?.Watched || (row.type === 'movie' && isWatched(row) ? 'yes' : ''),
       'Last Watched': days.sort().at(-1),
     });
   }

@@ -98,10 +98,10 @@ export function createLibrary(store: Store, clock: Clock, changes: Changes, dism
 
   /** Keeps the times of those changes that are later than what is known of the same mark, and answers them. */
   function takeLater(writer: Writer, profileId: string, imdbId: string, changed: MarkTimes): MarkTimes {
-    const known = timesOf(writer, profileId, imdbId);
-    const later = marksOf(changed).filter((mark) => (changed[mark] ?? 0) > (known[mark] ?? 0));
+    const kept = timesOf(writer, profileId, imdbId);
+    const later = marksOf(changed).filter((mark) => (changed[mark] ?? 0) > (kept[mark] ?? 0));
     const taken = Object.fromEntries(later.map((mark) => [mark, changed[mark]]));
-    markTimes.set(profileId, imdbId, { ...known, ...taken });
+    markTimes.set(profileId, imdbId, { ...kept, ...taken });
     return taken;
   }
 

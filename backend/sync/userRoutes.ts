@@ -116,15 +116,13 @@ export function userRoutes(services: UserServices) {
   routes.delete('/history/:imdbId', async (context) => {
     const { season, episode } = context.req.query();
     const { clientUpdatedAt, isMark } = await readBody(context, HistoryRemoval);
-    history.delete(
-      context.var.caller,
-      profileOf(context),
-      checked(TitleId, context.req.param('imdbId')),
-      countOf(season),
-      countOf(episode),
-      clientTime(clock, clientUpdatedAt),
+    history.delete(context.var.caller, profileOf(context), {
+      imdbId: checked(TitleId, context.req.param('imdbId')),
+      season: countOf(season),
+      episode: countOf(episode),
       isMark,
-    );
+      at: clientTime(clock, clientUpdatedAt),
+    });
     return answer(context);
   });
 

@@ -6,7 +6,9 @@ import { createThrottle } from '../http/throttle';
 import type { Titles } from '../metadata/titles';
 import type { Store } from '../store/store';
 import type { Writer } from '../sync/changes';
-import { type History, type HistoryRow, isWatched, type WatchedElsewhere } from '../sync/history';
+import type { History } from '../sync/history';
+import { type HistoryRow, isWatched } from '../sync/historyRow';
+import type { WatchedElsewhere } from '../sync/importedHistory';
 import type { Library } from '../sync/library';
 import { entryOf, type ListStatus, sampleAccount, type TrackerEntry } from './trackerAccount';
 
@@ -86,7 +88,7 @@ export function createTracker(kind: TrackerKind, { store, clock, getTitles, hist
       const account = sampleAccount(titles, kind.shift, clock.now());
       for (const entry of account.entries) entries.set(profileId, entry.imdbId, entry);
       for (const one of account.watched) if (one.progress < 100) playbacks.set(profileId, one.imdbId, one);
-      if (found.settings.importWatchedHistory) history.importFrom(kind.id, writer, profileId, account.watched);
+      if (found.settings.importWatchedHistory) history.importFrom(writer, profileId, kind.id, account.watched);
     }
     links.set(profileId, 'link', { ...found, lastSyncAt: clock.now() });
   }
@@ -221,7 +223,7 @@ export function createTracker(kind: TrackerKind, { store, clock, getTitles, hist
       for (const imdbId of [...entries.of(profileId).keys()]) entries.delete(profileId, imdbId);
       for (const imdbId of [...playbacks.of(profileId).keys()]) playbacks.delete(profileId, imdbId);
       links.delete(profileId, 'link');
-      history.removeImported(kind.id, writer, profileId);
+      history.removeImported(writer, profileId, kind.id);
     },
 
     removePlayback: (profileId: string, imdbId: string) => playbacks.delete(profileId, imdbId),

@@ -1,5 +1,5 @@
 import type { KnownTitle } from '../metadata/titles';
-import type { WatchedElsewhere } from '../sync/history';
+import type { WatchedElsewhere } from '../sync/importedHistory';
 
 /** Where a title stands in a tracker's lists. Each tracker has its own words for it. */
 export type ListStatus = 'watching' | 'waiting' | 'planned' | 'paused' | 'dropped' | 'watched';

@@ -76,15 +76,13 @@ export function createSimulatedAccount(clock: Clock, tell: LiveSockets['send']):
       history.mark(writer, profileId, checked(EpisodeMarks, body), madeAt(body)),
     'DELETE /user/history': ({ writer, profileId, body }) => history.clear(writer, profileId, madeAt(body)),
     'DELETE /user/history/': ({ writer, profileId, id, query, body }) =>
-      history.delete(
-        writer,
-        profileId,
-        id,
-        countOf(query.season),
-        countOf(query.episode),
-        madeAt(body),
-        body.isMark === true,
-      ),
+      history.delete(writer, profileId, {
+        imdbId: id,
+        season: countOf(query.season),
+        episode: countOf(query.episode),
+        isMark: body.isMark === true,
+        at: madeAt(body),
+      }),
     'GET /sync/settings': ({ profileId }) => ({ data: { settings: settings.get(profileId) } }),
     'POST /sync/settings': ({ writer, profileId, body }) =>
       settings.push(writer, profileId, checked(SettingsPush, body)),

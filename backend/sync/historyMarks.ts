@@ -1,0 +1,86 @@
+import { type Clock, isoTime } from '../clock';
+import type { Writer } from './changes';
+import type { HistoryDeletions } from './historyDeletions';
+import type { HistoryRecords } from './historyRecords';
+import { type HistoryRow, isWatched, keyOf, placeSince, placeUnder, rowKey, watchedTime } from './historyRow';
+import type { EpisodeMarks } from './syncBodies';
+
+/** Marks things as watched or not, without any playing. What was played or marked since stays, and what was seen. */
+export function createHistoryMarks(records: HistoryRecords, deletions: HistoryDeletions, clock: Clock) {
+  /** Takes back marks alone. What was begun since has a place to go on, and what was really seen stays. */
+  function takeBack(writer: Writer, profileId: string, keys: string[], at: number) {
+    for (const key of keys) {
+      deletions.note(writer, profileId, `mark ${key}`, at);
+      const row = records.get(profileId, key);
+      const place = row?.isMark && (placeSince(row) ?? row.placeBefore);
+      if (place) records.save(writer, profileId, [place]);
+      else if (row?.isMark) records.remove(writer, profileId, records.untouchedSince(writer, profileId, [row], at));
+      // The device that took the mark back has removed the row for itself.
+      else if (row) records.repeat(writer, profileId, row);
+    }
+  }
+
+  /** As devices date them: each episode a moment after the one before. Never before the row that it replaces. */
+  function markedRows(profileId: string, { imdbId, episodes, title, poster }: EpisodeMarks, at: number): HistoryRow[] {
+    const updatedAt = isoTime(clock.now());
+    return episodes.map(({ season, episode, runtimeSeconds: seconds }, place) => {
+      const kept = records.get(profileId, rowKey(imdbId, season, episode));
+      return {
+        imdbId,
+        type: 'series',
+        season,
+        episode,
+        progress: 100,
+        isMark: true,
+        ...placeUnder(kept),
+        currentTime: seconds ?? 0,
+        ...(seconds && { duration: seconds, progressSeconds: seconds, durationSeconds: seconds }),
+        watchedAt: isoTime(Math.max(at + place, watchedTime(kept) + 1)),
+        updatedAt,
+        title: title || null,
+        poster: poster || null,
+      };
+    });
+  }
+
+  function saveMarks(writer: Writer, profileId: string, rows: HistoryRow[]) {
+    const late = rows.filter(
+      (row) =>
+        watchedTime(row) < deletions.markTakenBackAt(writer, profileId, row) ||
+        deletions.isDeletedSince(writer, profileId, row),
+    );
+    const inTime = rows.filter((row) => !late.includes(row));
+    records.save(writer, profileId, inTime);
+    // The device has marked them for itself, and has to learn that they are gone, or where they were left.
+    for (const row of late) {
+      if (records.get(profileId, keyOf(row))) records.repeat(writer, profileId, row);
+      else records.erase(writer, profileId, row, clock.now());
+    }
+  }
+
+  return {
+    takeBack,
+
+    mark(writer: Writer, profileId: string, body: EpisodeMarks, at: number) {
+      const { imdbId, watched, isMark, episodes } = body;
+      if (!watched && isMark) {
+        const keys = episodes.map(({ season, episode }) => rowKey(imdbId, season, episode));
+        return takeBack(writer, profileId, keys, at);
+      }
+      const rows = markedRows(profileId, body, at);
+      const changed = rows.filter((row, place) => {
+        const kept = records.get(profileId, keyOf(row));
+        if (!kept) return true;
+        if (watched && isWatched(kept)) {
+          records.markAgain(writer, profileId, kept, at + place);
+          return false;
+        }
+        return records.untouchedSince(writer, profileId, [kept], watched ? at + place : at).length > 0;
+      });
+      if (watched) return saveMarks(writer, profileId, changed);
+      for (const row of rows) deletions.note(writer, profileId, `row ${keyOf(row)}`, at);
+      const unwatched = changed.filter((row) => records.get(profileId, keyOf(row)));
+      records.remove(writer, profileId, unwatched, at);
+    },
+  };
+}

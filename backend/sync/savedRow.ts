@@ -1,0 +1,55 @@
+import { timeOf } from '../clock';
+import { refusal } from '../http/refusal';
+import { type HistoryRow, isWatched, keyOf, placeUnder, WATCHED_RATIO } from './historyRow';
+import type { HistorySave } from './syncBodies';
+
+function titleOf({ imdbId, mediaType: type, season, episode }: HistorySave) {
+  if (type === 'movie') return { imdbId, type };
+  if (season == null || episode == null) throw refusal(400, 'seriesHistoryRequiresSeasonAndEpisode');
+  return { imdbId, type, season, episode };
+}
+
+export const keyOfSave = (body: HistorySave) => keyOf(titleOf(body));
+
+/** What a device's save makes of the row that the account has. What the save leaves out stays as it was. */
+export function savedRow(body: HistorySave, before: HistoryRow | undefined, now: string): HistoryRow {
+  const durationSeconds = Math.max(1, body.durationSeconds ?? 1);
+  const progressSeconds = Math.min(durationSeconds, Math.max(0, body.progressSeconds ?? 0));
+  const currentTime = body.currentTime ?? progressSeconds;
+  // Begun since, and not seen to its end.
+  const isStillMark = before?.isMark && currentTime / durationSeconds < WATCHED_RATIO;
+  const knowsNext = 'nextEp' in body || body.isSeriesFinale === true || !before;
+  const next = knowsNext ? body : before;
+  const animeRef = body.animeRef
+    ? `${body.animeRef.ns}:${body.animeRef.id}:${body.animeRef.episode}`
+    : before?.animeRef;
+  const row: HistoryRow = {
+    ...titleOf(body),
+    progress: (progressSeconds / durationSeconds) * 100,
+    currentTime,
+    duration: durationSeconds,
+    progressSeconds,
+    durationSeconds,
+    watchedAt: timeOf(body.clientUpdatedAt) === undefined ? now : body.clientUpdatedAt,
+    updatedAt: now,
+    title: body.title || (before?.title ?? null),
+    poster: body.poster || (before?.poster ?? null),
+    episodeTitle: body.episodeTitle || (before?.episodeTitle ?? null),
+    ...('nextEp' in next && { nextEp: next.nextEp, nextSeas: next.nextSeas ?? null }),
+    isSeriesFinale: next.isSeriesFinale === true,
+    ...((body.isMark || isStillMark) && { isMark: true, ...placeUnder(before) }),
+    ...(animeRef !== undefined && { animeRef }),
+  };
+  for (const field of ['subtitleId', 'subtitleOffset', 'audioTrackId'] as const) {
+    if (body[field] !== undefined && body[field] !== null) row[field] = body[field];
+  }
+  if (!before || !isWatched(before) || isWatched(row)) return row;
+  // Beginning something again does not make it unwatched.
+  return {
+    ...row,
+    progress: before.progress,
+    duration: Math.max(before.duration ?? 0, durationSeconds),
+    progressSeconds: before.progressSeconds,
+    durationSeconds: before.durationSeconds,
+  };
+}
