@@ -4,7 +4,12 @@ import type { HistoryRow } from '../sync/historyRow';
 import { insightsReport } from './report';
 
 const viewing = (mediaId: string, ...checkpoints: [at: string, activeSeconds: number][]) => ({
-  ...{ mediaId, mediaType: 'movie', title: mediaId, season: null, episode: null, platform: 'android' },
+  mediaId,
+  mediaType: 'movie',
+  title: mediaId,
+  season: null,
+  episode: null,
+  platform: 'android',
   checkpoints: checkpoints.map(([at, activeSeconds]) => ({ startedAt: Date.parse(at), activeSeconds })),
 });
 

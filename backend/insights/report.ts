@@ -119,7 +119,9 @@ export function insightsReport(facts: ReportFacts) {
   const genres = new Map(titles.map((title) => [title.id, title.genres]));
 
   return {
-    ...{ range, dailyActivity, currentStreakDays },
+    range,
+    dailyActivity,
+    currentStreakDays,
     windowDays: dailyActivity.length,
     totalActiveSeconds: total(parts),
     previousTotalActiveSeconds: total(all.filter(({ day }) => day >= previousFirst && day < first)),

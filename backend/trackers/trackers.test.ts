@@ -106,8 +106,13 @@ test('what is watched once a tracker is linked reaches it by itself, and what is
   const phone = await client.createAccount();
   const finish = (imdbId: string, clientUpdatedAt?: string) =>
     phone.ask('POST', '/user/history', {
-      ...{ profileId: phone.profileId, imdbId, mediaType: 'movie', title: imdbId, clientUpdatedAt },
-      ...{ progressSeconds: 90, durationSeconds: 90 },
+      profileId: phone.profileId,
+      imdbId,
+      mediaType: 'movie',
+      title: imdbId,
+      clientUpdatedAt,
+      progressSeconds: 90,
+      durationSeconds: 90,
     });
   await finish('tt8', '2020-01-01T00:00:00.000Z');
   const { userCode } = (await phone.ask('POST', '/simkl/pin/start')).data;

@@ -7,7 +7,7 @@ import { onActiveProfileGone } from '#/core/requests/profileGone';
 import { wipeProfileMediaServerSecrets } from '#/core/servers/mediaServerSecrets';
 import { useAuthStore } from '#/core/session/AuthProvider';
 import { clearProfileStorage } from '#/core/session/userScopedKeys';
-import { keyValueStorage } from '#/core/storage';
+import { storage } from '#/core/storage';
 import { subscribeProfileSync } from '#/core/syncBuses';
 import { useTheme } from '#/ui/theme/useThemedStyles';
 import { notifyActiveProfileLost, notifyProfileDeleted } from './profileLost';
@@ -34,7 +34,7 @@ export function ProfileProvider({ children }: { children: ReactNode }) {
       report: reportError,
       onProfileDeleted(profileId) {
         void wipeProfileMediaServerSecrets(profileId);
-        clearProfileStorage(keyValueStorage, profileId);
+        clearProfileStorage(storage, profileId);
         notifyProfileDeleted(profileId);
       },
       onActiveProfileLost: notifyActiveProfileLost,

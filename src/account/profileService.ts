@@ -3,7 +3,7 @@ import { type ApiClient, apiClient } from '#/core/requests/apiClient';
 import { failureWords } from '#/core/requests/requestClient';
 import { hasGuestKidLimits } from '#/core/session/endedKidSession';
 import { ACTIVE_IS_KID_KEY } from '#/core/session/userScopedKeys';
-import { type KeyValueStorage, keyValueStorage } from '#/core/storage';
+import { type KeyValueStorage, storage } from '#/core/storage';
 import { asRecord } from '#/core/values/records';
 import { type ProfileStartMode, parseProfileStartMode } from './profileStartDecisions';
 
@@ -130,4 +130,4 @@ export function createProfileService(api: ApiClient, storage: KeyValueStorage) {
 
 export type ProfileService = ReturnType<typeof createProfileService>;
 
-export const profileService = createProfileService(apiClient, keyValueStorage);
+export const profileService = createProfileService(apiClient, storage);

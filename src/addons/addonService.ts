@@ -1,6 +1,6 @@
 import { CINEMETA_BASE_URL } from '#/core/constants';
 import { reportOperationFailure } from '#/core/reports/telemetry';
-import { type KeyValueStorage, keyValueStorage } from '#/core/storage';
+import { type KeyValueStorage, storage } from '#/core/storage';
 import type { AddonManifest, CatalogItem, InstalledAddon } from './addonTypes';
 import type { CatalogExtraValues } from './catalogs/catalogRows';
 import { createInstalledAddons } from './list/installedAddons';
@@ -83,7 +83,7 @@ export function createAddonService({ storage, http, ...reporting }: AddonService
 export type AddonService = ReturnType<typeof createAddonService>;
 
 export const addonService = createAddonService({
-  storage: keyValueStorage,
+  storage,
   http: createAddonHttp(),
   getGeoCountry,
   reportFailure: reportOperationFailure,

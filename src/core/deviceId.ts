@@ -1,13 +1,13 @@
-import { type KeyValueStorage, keyValueStorage } from './storage';
+import { type KeyValueStorage, storage } from './storage';
 import { randomDigits } from './values/randomText';
 
 const DEVICE_ID_KEY = 'kinzo.sync.deviceId';
 
 /** Made once and kept for as long as the app's data: the backend tells this device's own changes from others' by it. */
-export function getOrCreateSyncDeviceId(storage: KeyValueStorage = keyValueStorage): string {
-  const known = storage.getItem(DEVICE_ID_KEY);
+export function getOrCreateSyncDeviceId(store: KeyValueStorage = storage): string {
+  const known = store.getItem(DEVICE_ID_KEY);
   if (known) return known;
   const id = `mobile-${randomDigits()}${Date.now().toString(36)}`;
-  storage.setItem(DEVICE_ID_KEY, id);
+  store.setItem(DEVICE_ID_KEY, id);
   return id;
 }

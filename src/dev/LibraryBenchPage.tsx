@@ -6,7 +6,7 @@ import { ARTWORK_BASE_URL } from '#/cards/artwork/imageHosts';
 import { MAX_HISTORY_ITEMS } from '#/core/constants';
 import { useAuth } from '#/core/session/AuthProvider';
 import { guestHistoryKey, guestLibraryKey, guestSession } from '#/core/session/guestSession';
-import { keyValueStorage } from '#/core/storage';
+import { storage } from '#/core/storage';
 import { writeStoredRows } from '#/core/storedRows';
 import { historyItemKey } from '#/library/history/historyItem';
 import { useLibraryStore } from '#/library/LibraryProvider';
@@ -38,7 +38,7 @@ function fill(): void {
     updatedAt: at(index),
     savedAt: at(index),
   }));
-  writeStoredRows(keyValueStorage, guestLibraryKey, [], rows, ({ imdbId }) => imdbId);
+  writeStoredRows(storage, guestLibraryKey, [], rows, ({ imdbId }) => imdbId);
   const watched = rows.slice(0, MAX_HISTORY_ITEMS).map(({ imdbId, type, title, poster, addedAt }) => ({
     imdbId,
     type,
@@ -50,7 +50,7 @@ function fill(): void {
     streamUrl: `https://films.example.org/${imdbId}/film.mp4`,
     watchedAt: addedAt,
   }));
-  writeStoredRows(keyValueStorage, guestHistoryKey, [], watched, historyItemKey);
+  writeStoredRows(storage, guestHistoryKey, [], watched, historyItemKey);
 }
 
 /** Milliseconds that the page stands still for, with what it writes. */

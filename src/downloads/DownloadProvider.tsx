@@ -7,7 +7,7 @@ import { createHolder } from '#/core/holder';
 import { fetchNetworkState } from '#/core/network';
 import { useWhenReached } from '#/core/requests/useWhenReached';
 import { useSettingsStore } from '#/core/settings/SettingsProvider';
-import { keyValueStorage } from '#/core/storage';
+import { storage } from '#/core/storage';
 import { onGuestAdopted } from '#/library/libraryNews';
 import { hasDownloadEngine } from '#/platform/transfers/hasDownloadEngine';
 import { createDownloadStore } from './downloadStore';
@@ -26,7 +26,7 @@ export function DownloadProvider({ children }: { children: ReactNode }) {
   const settings = useSettingsStore();
   const [{ store, setProfile, completeTitles, adoptGuestDownloads, removeAllOf }] = useState(() =>
     createDownloadsState({
-      records: createDownloadStore(keyValueStorage, systemClock),
+      records: createDownloadStore(storage, systemClock),
       isAvailable: hasDownloadEngine,
       loadManager,
       queryStreams: (type, id) => addons.getState().queryAllStreams(type, id),

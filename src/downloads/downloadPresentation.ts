@@ -32,7 +32,11 @@ function groupOf(records: [DownloadRecord, ...DownloadRecord[]]): DownloadGroup 
     else seasons.push({ season, items: [item] });
   }
   return {
-    ...{ imdbId, title, type, items, seasons },
+    imdbId,
+    title,
+    type,
+    items,
+    seasons,
     poster: records.find(({ poster }) => poster)?.poster,
     posterPath: records.find(({ posterPath }) => posterPath)?.posterPath,
     lastActivity:

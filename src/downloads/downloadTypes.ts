@@ -79,8 +79,23 @@ export function downloadFacts(from: DownloadFacts): DownloadFacts {
   const { key, imdbId, type, season, episode, title, subtitle, episodeTitle, poster } = from;
   const { quality, addonId, infoHash, fileIdx, streamName, fileLine, sourceId, declaredBytes } = from;
   return {
-    ...{ key, imdbId, type, season, episode, title, subtitle, episodeTitle, poster },
-    ...{ quality, addonId, infoHash, fileIdx, streamName, fileLine, sourceId, declaredBytes },
+    key,
+    imdbId,
+    type,
+    season,
+    episode,
+    title,
+    subtitle,
+    episodeTitle,
+    poster,
+    quality,
+    addonId,
+    infoHash,
+    fileIdx,
+    streamName,
+    fileLine,
+    sourceId,
+    declaredBytes,
   };
 }
 

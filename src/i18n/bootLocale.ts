@@ -1,5 +1,5 @@
 import { readActiveSettings } from '#/core/settings/storedSettings';
-import { keyValueStorage } from '#/core/storage';
+import { storage } from '#/core/storage';
 import { DEV_LOADERS, SHIPPED_LOADERS } from './loaders';
 import { probeLocales } from './localeProbe';
 import { I18N_DEV } from './locales';
@@ -9,7 +9,7 @@ import { DEVICE_LOCALE_KEY, registerLocaleLoader, switchLanguage } from './setLo
 /** The first screen waits for this, so that it is never drawn in another language first. */
 export async function bootLocale(): Promise<string> {
   const own = readActiveSettings()?.uiLanguage;
-  const code = await switchLanguage(typeof own === 'string' ? own : keyValueStorage.getItem(DEVICE_LOCALE_KEY));
+  const code = await switchLanguage(typeof own === 'string' ? own : storage.getItem(DEVICE_LOCALE_KEY));
   if (I18N_DEV) await probeLocales();
   return code;
 }

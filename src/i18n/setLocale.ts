@@ -1,4 +1,4 @@
-import { keyValueStorage } from '#/core/storage';
+import { storage } from '#/core/storage';
 import { deviceLocales, isRightToLeft, setPageLanguage, setRightToLeft } from '#/platform/device/locales';
 import { fetchCatalog, type LocaleLoader } from './loaders';
 import { DEFAULT_LOCALE, getLocale, replaceLocale } from './localeState';
@@ -58,6 +58,6 @@ export async function switchLanguage(choice: string | null | undefined): Promise
 
 /** Carries out what the active profile chose; the empty text leaves it to the device's languages. */
 export async function applyUiLanguage(choice: string): Promise<void> {
-  keyValueStorage.setItem(DEVICE_LOCALE_KEY, choice);
+  storage.setItem(DEVICE_LOCALE_KEY, choice);
   await switchLanguage(choice);
 }

@@ -10,7 +10,7 @@ import { authService } from '#/core/session/authService';
 import { guestSession } from '#/core/session/guestSession';
 import { freshAccessToken } from '#/core/session/tokenRefresh';
 import { subscribeAccessToken } from '#/core/session/tokenStore';
-import { keyValueStorage } from '#/core/storage';
+import { storage } from '#/core/storage';
 import { emitAddonSync, emitProfileSync, emitSettingsSync } from '#/core/syncBuses';
 import { onAppStateChange } from '#/platform/device/appState';
 import { deviceFacts } from '#/platform/device/deviceFacts';
@@ -28,7 +28,7 @@ export const useLibraryStore = holder.useHolderStore;
 
 const createStore = () =>
   createLibraryStore({
-    storage: keyValueStorage,
+    storage,
     clock: systemClock,
     steadyClock,
     sync: syncService,
@@ -41,7 +41,7 @@ const createStore = () =>
     createEngine: (getProfileId) =>
       createSyncEngine({
         api: apiClient,
-        storage: keyValueStorage,
+        storage,
         clock: steadyClock,
         openSocket: openSyncSocket,
         getToken: freshAccessToken,

@@ -4,7 +4,7 @@ import { activeMediaServers } from '#/core/servers/activeMediaServers';
 import { isEntryEnabled, serverDisplayNames } from '#/core/servers/mediaServerEntries';
 import type { MediaServerEntry } from '#/core/servers/mediaServerTypes';
 import { useSettings, useSettingsStore } from '#/core/settings/SettingsProvider';
-import { keyValueStorage } from '#/core/storage';
+import { storage } from '#/core/storage';
 import { useStoreInSight } from '#/core/useStoreInSight';
 import { learnServerAddresses } from './registry/mediaServerDiscovery';
 import { mediaServerRegistry as registry, signInKey } from './registry/mediaServerRegistry';
@@ -30,7 +30,7 @@ export function useMediaServers() {
   const [links] = useState(() =>
     createServerLinks({
       registry,
-      storage: keyValueStorage,
+      storage,
       settings: settingsStore.getState,
       profileId: () => activeMediaServers().profileId,
       learnAddresses: learnServerAddresses,

@@ -27,8 +27,13 @@ export async function startWebKit(program: string, xvfb: string, profile: string
   const { screen, display } = await startScreen(xvfb);
   const port = await freePort();
   const driver = start(program, [`--port=${port}`], {
-    ...{ HOME: profile, XDG_CONFIG_HOME: profile, XDG_DATA_HOME: profile, XDG_CACHE_HOME: profile, TMPDIR: profile },
-    ...{ DISPLAY: display, GDK_BACKEND: 'x11' },
+    HOME: profile,
+    XDG_CONFIG_HOME: profile,
+    XDG_DATA_HOME: profile,
+    XDG_CACHE_HOME: profile,
+    TMPDIR: profile,
+    DISPLAY: display,
+    GDK_BACKEND: 'x11',
   });
 
   async function call(method: string, path: string, parameters?: object): Promise<unknown> {

@@ -124,11 +124,12 @@ for (const [device, viewport] of Object.entries({
       await pick(page, 'Simkl');
       await expect(page.getByRole('alert')).toBeVisible();
       const items = [...'HGFEDCBA'].map((letter, at) => ({
-        ...{ title: `Film ${letter}`, type: 'movie', simklStatus: 'plantowatch', simklId: at },
-        ...{
-          addedToWatchlistAt: `2025-01-0${9 - at}`,
-          linkback: at === 7 ? 'javascript:opener.close()' : `${world.backend}/sites/simkl/`,
-        },
+        title: `Film ${letter}`,
+        type: 'movie',
+        simklStatus: 'plantowatch',
+        simklId: at,
+        addedToWatchlistAt: `2025-01-0${9 - at}`,
+        linkback: at === 7 ? 'javascript:opener.close()' : `${world.backend}/sites/simkl/`,
       }));
       await backend.planAnswer({
         path: '/simkl/library',

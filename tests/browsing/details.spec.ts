@@ -64,15 +64,16 @@ for (const [device, viewport] of Object.entries({
     test('a series opens on the episode that was left, and goes on at that position', async ({ page, world }) => {
       const account = await backendClient(world.backend).createAccount();
       await account.ask('POST', '/user/history', {
-        ...{
-          imdbId: SERIES.id,
-          title: SERIES.name,
-          mediaType: 'series',
-          profileId: account.profileId,
-          season: 2,
-          episode: 5,
-        },
-        ...{ currentTime: 72, progressSeconds: 72, durationSeconds: 180, clientUpdatedAt: new Date().toISOString() },
+        imdbId: SERIES.id,
+        title: SERIES.name,
+        mediaType: 'series',
+        profileId: account.profileId,
+        season: 2,
+        episode: 5,
+        currentTime: 72,
+        progressSeconds: 72,
+        durationSeconds: 180,
+        clientUpdatedAt: new Date().toISOString(),
       });
       await listOnHome(world, SERIES);
       await signIn(page, account);

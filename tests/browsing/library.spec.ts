@@ -115,8 +115,16 @@ test('once an episode is finished, wherever that was, the next one is ready on H
   const durationSeconds = 2700;
   const watchUntil = (currentTime: number) =>
     tablet.ask('POST', '/user/history', {
-      ...{ imdbId, title, mediaType: 'series', profileId: tablet.profileId, season: 1, episode: 1 },
-      ...{ currentTime, progressSeconds: currentTime, durationSeconds, clientUpdatedAt: new Date().toISOString() },
+      imdbId,
+      title,
+      mediaType: 'series',
+      profileId: tablet.profileId,
+      season: 1,
+      episode: 1,
+      currentTime,
+      progressSeconds: currentTime,
+      durationSeconds,
+      clientUpdatedAt: new Date().toISOString(),
     });
   await watchUntil(900);
   await signIn(page, tablet);
@@ -135,7 +143,10 @@ test('a series that nobody knows yet goes on, and stands in the calendar, once a
   const [series] = await sampleTitles(world, 'Wild Latitudes');
   const { imdbId, title } = series!;
   await account.ask('POST', '/user/history/mark', {
-    ...{ imdbId, title, watched: true, poster: '' },
+    imdbId,
+    title,
+    watched: true,
+    poster: '',
     episodes: [{ season: 1, episode: 1 }],
   });
   await planSample(world, { path: '/cinemeta/meta/', status: 404, times: 1000 });
@@ -159,13 +170,22 @@ test('of more titles than a history holds, each stands in the Library, and a ser
   const { imdbId, title } = series!;
   const daysAgo = (days: number) => new Date(Date.now() - days * 86_400_000).toISOString();
   await account.ask('POST', '/user/history/mark', {
-    ...{ imdbId, title, watched: true, poster: '', clientUpdatedAt: daysAgo(1000) },
+    imdbId,
+    title,
+    watched: true,
+    poster: '',
+    clientUpdatedAt: daysAgo(1000),
     episodes: [1, 2, 3].map((episode) => ({ season: 1, episode })),
   });
   for (let film = 1; film <= 520; film++) {
     await account.ask('POST', '/user/history', {
-      ...{ profileId: account.profileId, imdbId: `tt${8_000_000 + film}`, mediaType: 'movie', title: `Film ${film}` },
-      ...{ progressSeconds: 6000, durationSeconds: 6000, clientUpdatedAt: daysAgo(600 - film) },
+      profileId: account.profileId,
+      imdbId: `tt${8_000_000 + film}`,
+      mediaType: 'movie',
+      title: `Film ${film}`,
+      progressSeconds: 6000,
+      durationSeconds: 6000,
+      clientUpdatedAt: daysAgo(600 - film),
     });
   }
   await signIn(page, account);

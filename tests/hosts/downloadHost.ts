@@ -69,7 +69,9 @@ export async function startDownloadHost(file: Buffer, ending = 'mp4'): Promise<D
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
 
   return {
-    ...{ answers, declared, starts },
+    answers,
+    declared,
+    starts,
     manifestUrl: `http://127.0.0.1:${(server.address() as AddressInfo).port}/manifest.json`,
     release: (id) => void answers.delete(id),
     stop: () => server.close().closeAllConnections(),

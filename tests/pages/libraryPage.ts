@@ -34,13 +34,16 @@ export const saveTitles = (account: AccountDevice, titles: readonly SampleTitle[
 
 export const watchPartOf = (account: AccountDevice, { imdbId, type, title }: SampleTitle, seconds = 600) =>
   account.ask('POST', '/user/history', {
-    ...{ imdbId, title, mediaType: type, profileId: account.profileId, season: 1, episode: 1 },
-    ...{
-      currentTime: seconds,
-      progressSeconds: seconds,
-      durationSeconds: 2700,
-      clientUpdatedAt: new Date().toISOString(),
-    },
+    imdbId,
+    title,
+    mediaType: type,
+    profileId: account.profileId,
+    season: 1,
+    episode: 1,
+    currentTime: seconds,
+    progressSeconds: seconds,
+    durationSeconds: 2700,
+    clientUpdatedAt: new Date().toISOString(),
   });
 
 /** From a card's menu, with the question that follows. */

@@ -21,8 +21,16 @@ interface TestTask extends DownloadTask {
 function createTask(order: DownloadOrder): TestTask {
   const become = (state: DownloadState) => () => void Object.assign(task, { state });
   const task = {
-    ...{ id: order.id, metadata: order.metadata, order, state: 'PENDING', received: 0, total: 0 },
-    ...{ start() {}, pause: become('PAUSED'), resume: become('RUNNING'), stop: become('STOPPED') },
+    id: order.id,
+    metadata: order.metadata,
+    order,
+    state: 'PENDING',
+    received: 0,
+    total: 0,
+    start() {},
+    pause: become('PAUSED'),
+    resume: become('RUNNING'),
+    stop: become('STOPPED'),
     attach: (report: DownloadHandlers) => void Object.assign(task, { report }),
   } as TestTask;
   return task;
@@ -77,7 +85,14 @@ export function createTestDevice() {
 
   const task = (imdbId: string, profileId = 'ann') => tasks.get(`${profileId}/${imdbId}::`)!;
   return {
-    ...{ storage, records, tasks, disk, reports, knobs, runApp, task },
+    storage,
+    records,
+    tasks,
+    disk,
+    reports,
+    knobs,
+    runApp,
+    task,
     record: (imdbId: string, profileId = 'ann') => records.get(profileId, `${imdbId}::`)!,
     /** Each record's status, with its error when it has failed. */
     states: (profileId = 'ann') =>

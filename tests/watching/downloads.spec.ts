@@ -50,7 +50,8 @@ const test = withFilms.extend<{ companion: Omit<Computer, 'enterWith'>; computer
     let { child, address } = await start('0', services);
     const end = (signal: NodeJS.Signals) => Promise.all([once(child, 'exit'), child.kill(signal)]);
     await use({
-      ...{ address, home },
+      address,
+      home,
       async folder(name = 'guest') {
         const [browser = ''] = await readdir(join(home, 'downloads'));
         return join(home, 'downloads', browser, 'kinzo-downloads', name);

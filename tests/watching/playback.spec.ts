@@ -38,8 +38,13 @@ async function createViewer(world: World, host: FilmHost, settings?: object): Pr
 
 const leaveElsewhereAt = (account: AccountDevice, currentTime: number) =>
   account.ask('POST', '/user/history', {
-    ...{ ...FILM, mediaType: 'movie', profileId: account.profileId, clientUpdatedAt: new Date().toISOString() },
-    ...{ currentTime, progressSeconds: currentTime, durationSeconds: LONG_FILM_S },
+    ...FILM,
+    mediaType: 'movie',
+    profileId: account.profileId,
+    clientUpdatedAt: new Date().toISOString(),
+    currentTime,
+    progressSeconds: currentTime,
+    durationSeconds: LONG_FILM_S,
   });
 
 const continueCard = (page: Page) => described(page, /m left/, FILM.title);

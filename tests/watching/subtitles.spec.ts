@@ -113,8 +113,15 @@ test('no subtitles and the German sound stay so with another source, and with an
     const account = await backendClient(world.backend).createAccount();
     const [series] = await sampleTitles(world, SERIES);
     await account.ask('POST', '/user/history', {
-      ...{ imdbId: series!.imdbId, title: SERIES, mediaType: 'series', profileId: account.profileId },
-      ...{ season: 1, episode: 2, currentTime: 9, progressSeconds: 9, durationSeconds: 90 },
+      imdbId: series!.imdbId,
+      title: SERIES,
+      mediaType: 'series',
+      profileId: account.profileId,
+      season: 1,
+      episode: 2,
+      currentTime: 9,
+      progressSeconds: 9,
+      durationSeconds: 90,
       clientUpdatedAt: new Date().toISOString(),
     });
     await signIn(page, account);

@@ -4,7 +4,7 @@ import { systemClock } from '#/core/clock';
 import { createHolder } from '#/core/holder';
 import { accountReach } from '#/core/requests/accountReach';
 import { useAuthStore } from '#/core/session/AuthProvider';
-import { keyValueStorage } from '#/core/storage';
+import { storage } from '#/core/storage';
 import { subscribeProfileSync } from '#/core/syncBuses';
 import { t } from '#/i18n/messages';
 import { useDialog } from '#/ui/dialogs/DialogProvider';
@@ -28,7 +28,7 @@ export function ParentalPinProvider({ children }: { children: ReactNode }) {
   const [{ store, connect, question, manager }] = useState(() =>
     createPinStore({
       service: pinService,
-      storage: keyValueStorage,
+      storage,
       clock: systemClock,
       reach: accountReach,
       throttle: pinResetThrottle,

@@ -2,7 +2,7 @@ import { type ProfileService, profileService } from '#/account/profileService';
 import { type ApiClient, apiClient } from '#/core/requests/apiClient';
 import { cinemetaClient, type PublicClient } from '#/core/requests/publicClients';
 import { RequestFailure } from '#/core/requests/requestClient';
-import { type KeyValueStorage, keyValueStorage } from '#/core/storage';
+import { type KeyValueStorage, storage } from '#/core/storage';
 import { asRecord, isRecord, recordsIn } from '#/core/values/records';
 import { type AddonService, addonService } from '../addonService';
 import type { AddonMeta, CacheHints, CatalogItem } from '../addonTypes';
@@ -71,8 +71,13 @@ const isImdbId = (id: string) => /^tt\d+$/.test(id);
 
 const CAST_FIELDS = { id: number, name: text, character: text, profileUrl: textAlone };
 const PERSON_FIELDS = {
-  ...{ name: text, profileUrl: textAlone, knownFor: text, biography: text },
-  ...{ birthday: text, deathday: text, placeOfBirth: text },
+  name: text,
+  profileUrl: textAlone,
+  knownFor: text,
+  biography: text,
+  birthday: text,
+  deathday: text,
+  placeOfBirth: text,
   credits: recordsOf({ type: text, title: text, poster: textAlone, year: number, rating: recordOf({ value: number }) }),
 };
 
@@ -247,7 +252,7 @@ export const catalogService = createCatalogService({
   publicMeta: cinemetaClient,
   api: apiClient,
   profiles: profileService,
-  storage: keyValueStorage,
+  storage,
 });
 
 /** The title as it was last loaded, however old, also one that is not for kids. */

@@ -1,6 +1,6 @@
 import { startTransition, useState } from 'react';
 import { Pressable, View } from 'react-native';
-import { keyValueStorage } from '#/core/storage';
+import { storage } from '#/core/storage';
 import { message, t } from '#/i18n/messages';
 import { NimboButton } from '#/ui/controls/NimboButton';
 import { ScreenNotice } from '#/ui/controls/ScreenNotice';
@@ -43,7 +43,7 @@ function Releases() {
   const { scrollY, scrollProps } = useSnowScroll();
   const calendar = useCalendar();
   const [view, setView] = useState<CalendarView>(() =>
-    keyValueStorage.getItem(CALENDAR_VIEW_KEY) === 'month' ? 'month' : 'list',
+    storage.getItem(CALENDAR_VIEW_KEY) === 'month' ? 'month' : 'list',
   );
   const [tab, setTab] = useState<AgendaWindow>('upcoming');
   const page: Page = view === 'month' ? 'month' : tab;
@@ -53,7 +53,7 @@ function Releases() {
   const upcoming = countOf(calendar.agenda.upcoming);
   const recent = countOf(calendar.agenda.recent);
   const chooseView = (next: CalendarView) => {
-    keyValueStorage.setItem(CALENDAR_VIEW_KEY, next);
+    storage.setItem(CALENDAR_VIEW_KEY, next);
     startTransition(() => setView(next));
   };
 

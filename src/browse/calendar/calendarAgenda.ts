@@ -106,7 +106,13 @@ function rowsOf(series: AgendaSeries, today: string, isWatched: IsWatched): Agen
     const { season } = first;
     const episodes = [...new Set(videos.map(({ episode }) => episode))];
     return {
-      ...{ key, day, season, episodes, seriesId: series.id, name: series.name, poster: series.poster },
+      key,
+      day,
+      season,
+      episodes,
+      seriesId: series.id,
+      name: series.name,
+      poster: series.poster,
       episodeText: formatEpisodes(season, episodes),
       title: episodes.length === 1 ? realTitleOf(first) : undefined,
       label: episodeLabel(season, first.episode, seasons.get(season)!),

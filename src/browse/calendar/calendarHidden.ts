@@ -3,7 +3,7 @@ import { useProfiles } from '#/account/ProfileProvider';
 import { authService } from '#/core/session/authService';
 import { GUEST_PROFILE_ID } from '#/core/session/guestProfile';
 import { subscribeAccessToken } from '#/core/session/tokenStore';
-import { keyValueStorage } from '#/core/storage';
+import { storage } from '#/core/storage';
 import { syncService } from '#/library/sync/syncService';
 
 interface CalendarHiddenState {
@@ -24,7 +24,7 @@ const idsIn = (list: unknown): string[] =>
   Array.isArray(list) ? list.filter((id) => typeof id === 'string' && id !== '') : [];
 
 function storedFor(profileId: string | null): Held {
-  const stored = profileId ? keyValueStorage.getJSON(calendarHiddenKey(profileId)) : [];
+  const stored = profileId ? storage.getJSON(calendarHiddenKey(profileId)) : [];
   return { profileId, ids: idsIn(stored), ready: Array.isArray(stored) };
 }
 
@@ -51,7 +51,7 @@ export function useCalendarHidden(refreshKey = 0): CalendarHiddenState {
     syncService.pullCalendarHidden(profileId).then(
       (hidden) => {
         const ids = idsIn(hidden);
-        keyValueStorage.setJSON(calendarHiddenKey(profileId), ids);
+        storage.setJSON(calendarHiddenKey(profileId), ids);
         settle(ids);
       },
       () => settle(),

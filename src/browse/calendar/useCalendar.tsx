@@ -4,7 +4,7 @@ import { useProfiles } from '#/account/ProfileProvider';
 import { useAddons } from '#/addons/AddonProvider';
 import { catalogService } from '#/addons/titles/catalogService';
 import { useWhenReached } from '#/core/requests/useWhenReached';
-import { keyValueStorage } from '#/core/storage';
+import { storage } from '#/core/storage';
 import { useToday } from '#/core/useToday';
 import { type HistoryItem, historyItemKey } from '#/library/history/historyItem';
 import { isEpisodeWatched } from '#/library/history/watchedIndexRules';
@@ -38,7 +38,7 @@ export function useCalendar() {
   const [episodes] = useState(() =>
     createCalendarMetasStore({
       profileId,
-      storage: keyValueStorage,
+      storage,
       getMetadata: catalogService.getMetadata,
       now: Date.now,
     }),
@@ -67,7 +67,10 @@ export function useCalendar() {
   });
 
   return {
-    ...{ today, refreshing, failed, reload },
+    today,
+    refreshing,
+    failed,
+    reload,
     loading: followed.length > 0 ? loading || (failed && isListComing) : isChecking,
     agenda: buildAgenda(agendaSeriesOf(followed, metas), today, watchedTest(history, index)),
     followsAny: followed.length > 0,

@@ -8,7 +8,13 @@ const film = { id: 'tt1', type: 'movie', name: 'A film' };
 const cinemeta = 'com.linvo.cinemeta';
 
 const row = (id: string, addonId: string, more: Partial<HomeRow> = {}): HomeRow => ({
-  ...{ id, title: id, type: 'movie', catalog: 'top', addonId, addonName: `${addonId}'s name`, items: [film] },
+  id,
+  title: id,
+  type: 'movie',
+  catalog: 'top',
+  addonId,
+  addonName: `${addonId}'s name`,
+  items: [film],
   ...more,
 });
 

@@ -11,7 +11,9 @@ const rows = ['films', 'series', 'more'].map(
 );
 const items: CatalogItem[] = [{ id: 'tt1', name: 'One' }];
 const page = (shown: CatalogItem[], next: CatalogPosition | null = null): CatalogPage => ({
-  ...{ items: shown, readIds: new Set([`read before ${next}`]), next },
+  items: shown,
+  readIds: new Set([`read before ${next}`]),
+  next,
 });
 
 /** Loads that the test lets run as it likes. */

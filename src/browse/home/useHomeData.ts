@@ -9,7 +9,7 @@ import { retryFailedArt } from '#/cards/artwork/artEnv';
 import type { HomeRow } from '#/cards/rows/homeRow';
 import { accountReach } from '#/core/requests/accountReach';
 import { useSettings } from '#/core/settings/SettingsProvider';
-import { keyValueStorage } from '#/core/storage';
+import { storage } from '#/core/storage';
 import { type ContinueWatchingItem, withoutOwnEntries } from '#/library/continue/continueWatchingList';
 import { useMediaServerHomeRows } from '#/mediaservers/home/useMediaServerHomeRows';
 import { SceneCoverContext, whenUncovered } from '#/platform/views/navigation/sceneCover';
@@ -87,7 +87,7 @@ function useCatalogRows() {
 
 function useHeroEnrichment(items: readonly CatalogItem[]) {
   const [enrichment] = useState(() =>
-    createHeroEnrichment({ storage: keyValueStorage, enrich: catalogService.enrichMetadata, now: Date.now }),
+    createHeroEnrichment({ storage, enrich: catalogService.enrichMetadata, now: Date.now }),
   );
   const ids = enrichedIdsOf(items).join('|');
   useEffect(() => void enrichment.follow(ids === '' ? [] : ids.split('|')), [enrichment, ids]);

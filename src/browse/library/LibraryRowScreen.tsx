@@ -60,7 +60,10 @@ interface RowProps {
 function KinzoRow({ rowId, library: { rows, factsFor, episodeSignals, isComplete } }: RowProps) {
   const [menuOf, setMenuOf] = useState<LibraryItem | null>(null);
   const entries = (rows.find(({ id }) => id === rowId)?.items ?? []).map((item) => ({
-    ...{ item, key: item.imdbId, type: item.type, title: item.title ?? '' },
+    item,
+    key: item.imdbId,
+    type: item.type,
+    title: item.title ?? '',
     addedAt: rowId === 'favorites' ? (timeOf(item.favoritedAt ?? item.addedAt) ?? 0) : dateAddedOf(item),
     lastWatchedAt: lastWatchedOf(item, factsFor(item)),
   }));
@@ -84,7 +87,10 @@ function TrackerRow({
   const { rows, isChecking } = useTrackerRows(tracker.id, orderSources);
   const watchedHere = lastWatchedById(useHistoryOfAllTitles());
   const entries = (rows.find(({ id }) => id === rowId)?.items ?? []).map((item) => ({
-    ...{ item, key: trackerItemKey(item), type: item.type, title: item.title ?? '' },
+    item,
+    key: trackerItemKey(item),
+    type: item.type,
+    title: item.title ?? '',
     addedAt: timeOf(item.addedAt) ?? 0,
     lastWatchedAt: Math.max(timeOf(item.lastWatchedAt) ?? 0, watchedHere.get(item.imdbId ?? '') ?? 0),
   }));

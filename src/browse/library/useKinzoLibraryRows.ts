@@ -1,6 +1,6 @@
 import { useEffect, useMemo } from 'react';
 import { useProfiles } from '#/account/ProfileProvider';
-import { keyValueStorage } from '#/core/storage';
+import { storage } from '#/core/storage';
 import { asRecord } from '#/core/values/records';
 import { buildContinueWatchingList, libraryInProgress } from '#/library/continue/continueWatchingList';
 import { getCachedSeriesFacts } from '#/library/episodes/seriesEpisodeCache';
@@ -54,12 +54,12 @@ function useKnownTitles(): KnownTitles {
   useEffect(() => void loadPindle?.({ background: true, refreshIfStale: true }), [loadPindle]);
 
   const known = useMemo(
-    () => (key ? mergeKnownTitles(asRecord(keyValueStorage.getJSON(key)) as KnownTitles, [...simkl, ...pindle]) : {}),
+    () => (key ? mergeKnownTitles(asRecord(storage.getJSON(key)) as KnownTitles, [...simkl, ...pindle]) : {}),
     [key, simkl, pindle],
   );
   const hasItems = simkl.length + pindle.length > 0;
   useEffect(() => {
-    if (key && hasItems) keyValueStorage.setJSON(key, known);
+    if (key && hasItems) storage.setJSON(key, known);
   }, [key, hasItems, known]);
   return known;
 }

@@ -22,7 +22,11 @@ function continueEntryOf(playback: TrackerPlayback, metas: TitleMetas): Continue
   const imdbId = playback.imdbId ?? '';
   const runtimeSeconds = playback.runtimeSeconds || (metas[imdbId]?.runtimeMinutes ?? 0) * 60 || undefined;
   return {
-    ...{ imdbId, type, progress, duration: 0, currentTime: 0 },
+    imdbId,
+    type,
+    progress,
+    duration: 0,
+    currentTime: 0,
     ...presentFields({ season, episode, episodeTitle, runtimeSeconds, poster: getPosterUrl({ imdbId }) }),
     title: libraryCardTitle(imdbId, playback.title),
     watchedAt: pausedAt ?? isoTime(Date.now()),

@@ -26,7 +26,16 @@ function useGridGeometry(shape: PosterShape) {
 
 export function TitleGridSkeleton({ shape, rows }: { shape: PosterShape; rows: number }) {
   const { columns, cardWidth } = useGridGeometry(shape);
-  return <PosterGridSkeleton {...{ columns, rows, shape }} gap={GAP} itemWidth={cardWidth} style={styles.skeleton} />;
+  return (
+    <PosterGridSkeleton
+      columns={columns}
+      rows={rows}
+      shape={shape}
+      gap={GAP}
+      itemWidth={cardWidth}
+      style={styles.skeleton}
+    />
+  );
 }
 
 export function GridSpinner() {

@@ -48,7 +48,13 @@ export function selectionOf(rows: readonly CatalogRow[], choice: BrowseChoice, p
   const isGenreRequired = !!row?.requiredExtras.includes('genre');
   const hasYears = !!row && isYearGenreCatalog(row);
   return {
-    ...{ types, type, rowsOfType, row, genre, isGenreRequired, hasYears },
+    types,
+    type,
+    rowsOfType,
+    row,
+    genre,
+    isGenreRequired,
+    hasYears,
     isGenreSelectable: !!row?.supportsGenre && row.genreOptions.length > 0,
     needsChoice: place === 'discover' && isGenreRequired && !genre,
     year: place === 'catalog' && hasYears ? genre : '',

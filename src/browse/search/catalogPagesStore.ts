@@ -32,7 +32,10 @@ export function createCatalogPagesStore(
   whenSeen: () => Promise<void>,
 ) {
   const store = createStore<CatalogPages>(() => ({
-    ...{ items: [], shape: 'poster', loading: 'first', ...LOADING },
+    items: [],
+    shape: 'poster',
+    loading: 'first',
+    ...LOADING,
   }));
   const runs = createNewestRun();
   let shown: PagesRequest | null = null;
@@ -53,7 +56,9 @@ export function createCatalogPagesStore(
         read = soFar;
         const { items, next } = read;
         store.setState((before) => ({
-          ...{ items, hasMore: next !== null, restsAt: isResting ? localGenre : null },
+          items,
+          hasMore: next !== null,
+          restsAt: isResting ? localGenre : null,
           ...(items.length > 0 && { loading: 'more' }),
           ...(before.items.length === 0 && { shape: rowCardShape(items) }),
         }));

@@ -43,7 +43,14 @@ export function useCatalogBrowse(place: BrowsePlace, first: Partial<BrowseChoice
 
   return {
     ...selection,
-    ...{ requestKey, shape, loading, hasMore, hasFailed, localGenres, localGenre, loadMore },
+    requestKey,
+    shape,
+    loading,
+    hasMore,
+    hasFailed,
+    localGenres,
+    localGenre,
+    loadMore,
     isResting: restsAt === localGenre,
     hasRows: rows.length > 0,
     /** The catalogue that was asked for is not there any more. */

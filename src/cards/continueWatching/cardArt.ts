@@ -1,6 +1,6 @@
 import { createSingleFlight } from '#/core/caching';
 import { apiClient } from '#/core/requests/apiClient';
-import { type KeyValueStorage, keyValueStorage } from '#/core/storage';
+import { type KeyValueStorage, storage } from '#/core/storage';
 import { asRecord, isRecord } from '#/core/values/records';
 import { isImdbTitleId } from '#/library/items/libraryRowRules';
 import { normalizeRemoteImageUrl } from '../artwork/imageAddresses';
@@ -94,7 +94,7 @@ export function createCardArtCache({ storage, fetchArt, now }: CardArtServices) 
 }
 
 export const cardArtCache = createCardArtCache({
-  storage: keyValueStorage,
+  storage,
   async fetchArt(imdbId) {
     const { data } = (await apiClient.get(`/metadata/art/${imdbId}`)).data;
     if (data === undefined) throw new Error('No answer about the art of a title');

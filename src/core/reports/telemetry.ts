@@ -1,6 +1,6 @@
 import { API_BASE_URL, PRODUCTION_API_BASE_URL } from '#/core/constants';
 import { fetchNetworkState } from '#/core/network';
-import { keyValueStorage } from '#/core/storage';
+import { storage } from '#/core/storage';
 import { currentAppState } from '#/platform/device/appState';
 import { deviceFacts } from '#/platform/device/deviceFacts';
 import { nativeModules } from '#/platform/device/nativeModules';
@@ -40,7 +40,7 @@ export const {
   baseURL: API_BASE_URL,
   productionURL: PRODUCTION_API_BASE_URL,
   http: httpRequest,
-  storage: keyValueStorage,
+  storage,
   device: deviceFacts,
   native: nativeModules,
   readNetwork: fetchNetworkState,

@@ -2,7 +2,7 @@ import { API_BASE_URL } from '#/core/constants';
 import { getOrCreateSyncDeviceId } from '#/core/deviceId';
 import { serverProfileId } from '#/core/session/guestProfile';
 import { clientHeaders, type TokenStore, tokenStore } from '#/core/session/tokenStore';
-import { type KeyValueStorage, keyValueStorage } from '#/core/storage';
+import { type KeyValueStorage, storage } from '#/core/storage';
 import { asRecord } from '#/core/values/records';
 import { localizeApiError } from '#/i18n/localizeApiError';
 import { t } from '#/i18n/messages';
@@ -239,7 +239,7 @@ export function createApiClient(services: ApiClientServices): ApiClient {
 export const apiClient = createApiClient({
   baseURL: API_BASE_URL,
   tokens: tokenStore,
-  storage: keyValueStorage,
+  storage,
   appVersion: deviceFacts.appVersion,
   reportFailure: reportApiFailure,
   onProfileGone: notifyActiveProfileGone,

@@ -4,7 +4,7 @@ import { createHolder } from '#/core/holder';
 import { onNetworkReturn } from '#/core/network';
 import { accountReach } from '#/core/requests/accountReach';
 import { wipeAllMediaServerSecrets } from '#/core/servers/mediaServerSecrets';
-import { keyValueStorage } from '#/core/storage';
+import { storage } from '#/core/storage';
 import { authService } from './authService';
 import { type AuthState, createAuthStore } from './authStore';
 import { startForegroundRefresh } from './tokenRefresh';
@@ -18,7 +18,7 @@ export function AuthProvider({ children }: { children: ReactNode }) {
   const [{ store, connect }] = useState(() =>
     createAuthStore({
       auth: authService,
-      storage: keyValueStorage,
+      storage,
       clock: systemClock,
       reach: accountReach,
       startForegroundRefresh,

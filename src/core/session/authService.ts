@@ -1,7 +1,7 @@
 import { requireAnswer } from '#/core/requests/accountAnswer';
 import { type ApiClient, type ApiEnvelope, apiClient } from '#/core/requests/apiClient';
 import { isRefusal } from '#/core/requests/apiFailure';
-import { type KeyValueStorage, keyValueStorage } from '#/core/storage';
+import { type KeyValueStorage, storage } from '#/core/storage';
 import { getLocale } from '#/i18n/localeState';
 import { restoreSession } from './tokenRefresh';
 import { type AuthTokens, readTokens, type TokenStore, tokenStore } from './tokenStore';
@@ -164,6 +164,6 @@ export type AuthService = ReturnType<typeof createAuthService>;
 export const authService = createAuthService({
   api: apiClient,
   tokens: tokenStore,
-  storage: keyValueStorage,
+  storage,
   restore: restoreSession,
 });

@@ -1,6 +1,6 @@
 import { wipeProfileMediaServerSecrets } from '#/core/servers/mediaServerSecrets';
 import { settingsKey } from '#/core/settings/storedSettings';
-import { type KeyValueStorage, keyValueStorage } from '#/core/storage';
+import { type KeyValueStorage, storage } from '#/core/storage';
 import { readStoredRows } from '#/core/storedRows';
 import { asRecord, type Fields, recordsIn } from '#/core/values/records';
 import { GUEST_PROFILE_ID } from './guestProfile';
@@ -57,4 +57,4 @@ export function createGuestSession(
 
 export type GuestSession = ReturnType<typeof createGuestSession>;
 
-export const guestSession = createGuestSession(keyValueStorage, wipeProfileMediaServerSecrets);
+export const guestSession = createGuestSession(storage, wipeProfileMediaServerSecrets);

@@ -1,7 +1,7 @@
 import { API_BASE_URL } from '#/core/constants';
 import { isAccountAnswer } from '#/core/requests/accountAnswer';
 import { createSendRequest, RequestFailure } from '#/core/requests/requestClient';
-import { type KeyValueStorage, keyValueStorage } from '#/core/storage';
+import { type KeyValueStorage, storage } from '#/core/storage';
 import { asRecord } from '#/core/values/records';
 import { deviceFacts } from '#/platform/device/deviceFacts';
 import type { HttpFunction } from '#/platform/http';
@@ -189,7 +189,7 @@ export function isAuthError(failure: unknown): boolean {
 
 export const tokenStore = createTokenStore({
   secureStore,
-  storage: keyValueStorage,
+  storage,
   baseURL: API_BASE_URL,
   appVersion: deviceFacts.appVersion,
 });

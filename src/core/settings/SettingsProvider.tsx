@@ -6,7 +6,7 @@ import { accountReach } from '#/core/requests/accountReach';
 import { setActiveMediaServers } from '#/core/servers/activeMediaServers';
 import { registerSecretBases } from '#/core/servers/secretBases';
 import { tokenStore } from '#/core/session/tokenStore';
-import { keyValueStorage } from '#/core/storage';
+import { storage } from '#/core/storage';
 import { subscribeSettingsSync } from '#/core/syncBuses';
 import { createSettingsStore, type SettingsState } from './settingsStore';
 import { pullSettings, pushSettings } from './settingsSync';
@@ -27,7 +27,7 @@ export function SettingsProvider({ profileId, children }: SettingsProviderProps)
   const [{ store, setProfile, connect }] = useState(() =>
     createSettingsStore(
       {
-        storage: keyValueStorage,
+        storage,
         sync: { pullSettings, pushSettings },
         clock: steadyClock,
         reach: accountReach,

@@ -1,5 +1,5 @@
 import { GUEST_PROFILE_ID } from '#/core/session/guestProfile';
-import { type KeyValueStorage, keyValueStorage } from '#/core/storage';
+import { type KeyValueStorage, storage } from '#/core/storage';
 import {
   changedNames,
   DEFAULT_SETTINGS,
@@ -18,15 +18,15 @@ function migrateEngine(settings: ProfileSettings, isMigrated: boolean): ProfileS
 }
 
 /** A profile that has no record of its own begins with the one that stands for no profile. */
-export function loadSettingsForProfile(profileId: string | null, storage = keyValueStorage): ProfileSettings {
-  const own = storage.getJSON<StoredSettings>(settingsKey(profileId));
-  const shared = own ?? storage.getJSON<StoredSettings>(settingsKey(null));
-  const isMigrated = [profileId, own ? profileId : null].some((id) => storage.getItem(engineFlag(id)) !== null);
+export function loadSettingsForProfile(profileId: string | null, store: KeyValueStorage = storage): ProfileSettings {
+  const own = store.getJSON<StoredSettings>(settingsKey(profileId));
+  const shared = own ?? store.getJSON<StoredSettings>(settingsKey(null));
+  const isMigrated = [profileId, own ? profileId : null].some((id) => store.getItem(engineFlag(id)) !== null);
   const settings = migrateEngine(settingsFrom(shared), isMigrated);
-  storage.setItem(engineFlag(profileId), '1');
+  store.setItem(engineFlag(profileId), '1');
   if (profileId && !own && shared) {
-    createUnsentNames(storage).moveTo(profileId);
-    storage.setJSON(settingsKey(profileId), settings);
+    createUnsentNames(store).moveTo(profileId);
+    store.setJSON(settingsKey(profileId), settings);
   }
   return settings;
 }

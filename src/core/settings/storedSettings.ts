@@ -1,4 +1,4 @@
-import { type KeyValueStorage, keyValueStorage } from '#/core/storage';
+import { type KeyValueStorage, storage } from '#/core/storage';
 import { textsIn } from '#/core/values/records';
 
 /** Where a profile's settings lie; without a profile, those that stand while nobody is active. */
@@ -33,6 +33,6 @@ export function createUnsentNames(storage: KeyValueStorage) {
 }
 
 /** As they were stored for whoever is active, for code that can't wait for the holders. */
-export function readActiveSettings(storage: KeyValueStorage = keyValueStorage) {
-  return storage.getJSON<Readonly<Record<string, unknown>>>(settingsKey(storage.getItem('activeProfileId')));
+export function readActiveSettings(store: KeyValueStorage = storage) {
+  return store.getJSON<Readonly<Record<string, unknown>>>(settingsKey(store.getItem('activeProfileId')));
 }

@@ -173,8 +173,11 @@ test.each([
   ['the numbers, when nothing is near', ['25 Other', '26 The End'], 1],
 ])('a cell means %s', (_, list, episode) => {
   const videos = list.map((line, index) => ({
-    ...{ id: line, season: 1, episode: index + 1 },
-    ...{ released: `2020-01-${line.slice(0, 2)}T21:00:00Z`, name: line.slice(3) },
+    id: line,
+    season: 1,
+    episode: index + 1,
+    released: `2020-01-${line.slice(0, 2)}T21:00:00Z`,
+    name: line.slice(3),
   }));
   expect(ratedEpisodeTarget(1, 1, '2020-01-10', videos, 'The End')).toEqual({ season: 1, episode });
 });

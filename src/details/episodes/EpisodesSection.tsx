@@ -198,7 +198,13 @@ export function EpisodesSection({ title, heroUri, focused, scroller, onPickSeaso
         {pageStarts.map((start) => (
           <ListChunk key={`${season}:${start}`} skipOffscreen={start < paged.count - 2 * EPISODE_PAGE_SIZE}>
             <EpisodePage
-              {...{ title, start, facts, heroUri, lastStarted, focusedIndex, focusedRow }}
+              title={title}
+              start={start}
+              facts={facts}
+              heroUri={heroUri}
+              lastStarted={lastStarted}
+              focusedIndex={focusedIndex}
+              focusedRow={focusedRow}
               onPress={play}
               onLongPress={offerMarks}
             />

@@ -24,7 +24,13 @@ import {
 
 const SHOW = 'tt1000001';
 const row = (season: number, episode: number, progress: number, more: Partial<HistoryItem> = {}): HistoryItem => ({
-  ...{ imdbId: SHOW, type: 'series', season, episode, progress, duration: 1000, currentTime: progress * 10 },
+  imdbId: SHOW,
+  type: 'series',
+  season,
+  episode,
+  progress,
+  duration: 1000,
+  currentTime: progress * 10,
   watchedAt: '2026-01-01T00:00:00Z',
   ...more,
 });
@@ -90,7 +96,8 @@ test.each([
 
 const anime = [1, 2, 3].map((episode) => ({ id: `kitsu:7:${episode}`, season: 1, episode, name: `Part ${episode}` }));
 const mapped = titleEpisodes(anime, {
-  ...{ catalogId: 'kitsu:7', titleImdbId: SHOW },
+  catalogId: 'kitsu:7',
+  titleImdbId: SHOW,
   serverMap: {
     imdbId: SHOW,
     episodes: [
@@ -132,7 +139,9 @@ test("marks are written in IMDb's numbers, each with the episode after it", () =
   const [, season] = markOffers(mapped, progress, mapped.seasons.get(1)![2]!);
   expect(markRequests(season!, mapped, { runtime: '24 min' }, 'Show')).toEqual([
     {
-      ...{ imdbId: SHOW, watched: true, title: 'Show' },
+      imdbId: SHOW,
+      watched: true,
+      title: 'Show',
       episodes: [
         { season: 3, episode: 12, runtimeSeconds: 1440, episodeTitle: 'Part 1', next: { season: 4, episode: 1 } },
         { season: 4, episode: 2, runtimeSeconds: 1440, episodeTitle: 'Part 3' },

@@ -34,7 +34,11 @@ export function knownForTitles(credits: readonly PersonCredit[]): CatalogItem[] 
   for (const { imdbId: id, type, title: name, poster, year, rating } of credits) {
     if (!isLookedUpBy(id) || titles.has(id)) continue;
     titles.set(id, {
-      ...{ id, type, name, poster: poster ?? undefined, year: year ?? undefined },
+      id,
+      type,
+      name,
+      poster: poster ?? undefined,
+      year: year ?? undefined,
       releaseInfo: year?.toString(),
       imdbRating: rating?.value?.toString(),
     });

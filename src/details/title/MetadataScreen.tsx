@@ -3,7 +3,7 @@ import { catalogService } from '#/addons/titles/catalogService';
 import { useKidContentGuard } from '#/addons/titles/useKidContentGuard';
 import { systemClock } from '#/core/clock';
 import { accountReach } from '#/core/requests/accountReach';
-import { keyValueStorage } from '#/core/storage';
+import { storage } from '#/core/storage';
 import { useStoreInSight } from '#/core/useStoreInSight';
 import { Film } from '#/ui/icons/icons';
 import { type MetadataRouteParams, useRootNavigation, useRouteParams } from '#/ui/navigation/routes';
@@ -47,7 +47,7 @@ function Title({ route }: { route: MetadataRouteParams }) {
     createTitleStore(id, type, {
       catalog: catalogService,
       loadDetailsExtra,
-      storage: keyValueStorage,
+      storage,
       clock: systemClock,
       reach: accountReach,
     }),

@@ -11,7 +11,11 @@ const ID = 'tt1000001';
 const videos = [1, 2, 3].map((episode) => ({ id: `${ID}:2:${episode}`, season: 2, episode, name: `No. ${episode}` }));
 
 const row = (progress: number, more: Partial<HistoryItem> = {}): HistoryItem => ({
-  ...{ imdbId: ID, progress, duration: 1000, currentTime: progress * 10, watchedAt: '2026-01-01T00:00:00Z' },
+  imdbId: ID,
+  progress,
+  duration: 1000,
+  currentTime: progress * 10,
+  watchedAt: '2026-01-01T00:00:00Z',
   ...more,
 });
 const episodeRow = (episode: number, progress: number, more: Partial<HistoryItem> = {}) =>

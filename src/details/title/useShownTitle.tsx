@@ -54,7 +54,15 @@ export function useShownTitle(
   };
   return {
     title: {
-      ...{ id, type, meta, trackingId, historyTitle, episodes, season, history, progress },
+      id,
+      type,
+      meta,
+      trackingId,
+      historyTitle,
+      episodes,
+      season,
+      history,
+      progress,
       isMapping: lookupPending || mapPending,
     },
     setSeason: pickSeason,

@@ -37,7 +37,12 @@ export function useDownloadActions() {
     }
     const { filePath: uri, imdbId, type, title, season, episode, episodeTitle, poster } = saved;
     navigation.navigate('Player', {
-      ...{ uri, id: imdbId, imdbId, type, title, videoType: 'progressive' },
+      uri,
+      id: imdbId,
+      imdbId,
+      type,
+      title,
+      videoType: 'progressive',
       ...presentFields({ episodeId: episodeIdOf(saved), season, episode, episodeTitle, poster }),
       ...presentFields({ resumeTime: placeOf(saved) }),
       ...presentFields({ torrentInfoHash: saved.infoHash, torrentFileIdx: saved.fileIdx }),

@@ -4,7 +4,7 @@ import { systemClock } from '#/core/clock';
 import { CINEMETA_BASE_URL } from '#/core/constants';
 import { watchNetwork } from '#/core/network';
 import { reportOperationFailure } from '#/core/reports/telemetry';
-import { keyValueStorage } from '#/core/storage';
+import { storage } from '#/core/storage';
 import { t } from '#/i18n/messages';
 import { deviceFiles } from '#/platform/storage/files';
 import { downloadEngine, requestNotifications } from '#/platform/transfers/downloads';
@@ -42,7 +42,7 @@ downloadEngine.configure({
 export const downloadManager = createDownloadManager({
   engine: downloadEngine,
   files: deviceFiles,
-  records: createDownloadStore(keyValueStorage, systemClock),
+  records: createDownloadStore(storage, systemClock),
   clock: systemClock,
   watchNetwork,
   posterUrl: getPosterUrl,

@@ -155,9 +155,15 @@ export function createLiveTransfers(services: ManagerServices, notify: () => voi
     const id = transferId(profileId, key);
     try {
       const task = engine.createTask({
-        ...{ id, url, headers, path: plainPath(record.filePath) },
-        ...{ allowMetered: !wifiOnly, allowRoaming: !wifiOnly, metadata: { key, title } },
-        ...{ groupId: imdbId, groupName: subtitle ? `${title} · ${subtitle}` : title },
+        id,
+        url,
+        headers,
+        path: plainPath(record.filePath),
+        allowMetered: !wifiOnly,
+        allowRoaming: !wifiOnly,
+        metadata: { key, title },
+        groupId: imdbId,
+        groupName: subtitle ? `${title} · ${subtitle}` : title,
       });
       watchdog.watch(follow(profileId, record, task), false);
       task.start();

@@ -16,7 +16,12 @@ const HOUR = 3_600_000;
 const ago = (hours: number) => isoTime(NOW - hours * HOUR);
 
 const row = (imdbId: string, hours: number, more: Partial<HistoryItem> = {}): HistoryItem => ({
-  ...{ imdbId, type: 'movie', duration: 1000, currentTime: 500, progress: 50, watchedAt: ago(hours) },
+  imdbId,
+  type: 'movie',
+  duration: 1000,
+  currentTime: 500,
+  progress: 50,
+  watchedAt: ago(hours),
   ...more,
 });
 const left = (episode: number, hours: number) => row('tt7', hours, { type: 'series', season: 1, episode });
@@ -63,8 +68,11 @@ test('what the history holds as a film and as an episode stands once, as the epi
 });
 
 const next = (imdbId: string): ContinueWatchingItem => ({
-  ...{ ...seen(5, 1), imdbId },
-  ...{ isNextUp: true, nextSeason: 1, nextEpisode: 6 },
+  ...seen(5, 1),
+  imdbId,
+  isNextUp: true,
+  nextSeason: 1,
+  nextEpisode: 6,
 });
 
 test('Home leaves out trackers that are switched off there, the Library next episodes and what was put aside', () => {

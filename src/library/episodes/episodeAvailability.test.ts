@@ -17,7 +17,12 @@ const out = (season: number, episode: number, day: number, hour?: number): Addon
 });
 const seen = (season: number, episode: number, day: number): HistoryItem => ({
   imdbId: 'tt7',
-  ...{ type: 'series', season, episode, progress: 100, duration: 1000, watchedAt: onDay(day).toISOString() },
+  type: 'series',
+  season,
+  episode,
+  progress: 100,
+  duration: 1000,
+  watchedAt: onDay(day).toISOString(),
 });
 
 const summaryOf = (videos: AddonVideo[], history: HistoryItem[], libraryAddedAt?: string) =>

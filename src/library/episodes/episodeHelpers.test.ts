@@ -13,7 +13,9 @@ import { seriesMarks } from './seriesMarks';
 const SHOW = 'tt1234567';
 const LATER = '2999-01-01T00:00:00Z';
 const episode = (season: number, number: number, more: Partial<AddonVideo> = {}): AddonVideo => ({
-  ...{ id: `${SHOW}:${season}:${number}`, season, episode: number },
+  id: `${SHOW}:${season}:${number}`,
+  season,
+  episode: number,
   ...more,
 });
 
@@ -99,11 +101,16 @@ test('a watch party names an episode the same way on every device', () => {
 
   expect(partyStreamsParams({ ...film, type: 'movie' })).toEqual({ id: 'x:1', type: 'movie', trackingImdbId: SHOW });
   expect(partyStreamsParams({ ...plain, type: 'series' })).toEqual({
-    ...{ id: SHOW, type: 'series', episodeId: `${SHOW}:1:2` },
-    ...{ ...numbers, trackingImdbId: SHOW },
+    id: SHOW,
+    type: 'series',
+    episodeId: `${SHOW}:1:2`,
+    ...numbers,
+    trackingImdbId: SHOW,
   });
   expect(partyStreamsParams({ imdbId: 'kitsu:1', type: 'series', ...numbers, videoId: 'kitsu:1:2' })).toEqual({
-    ...{ id: 'kitsu:1', type: 'series', episodeId: 'kitsu:1:2' },
+    id: 'kitsu:1',
+    type: 'series',
+    episodeId: 'kitsu:1:2',
     untracked: true,
   });
 });

@@ -68,7 +68,9 @@ test('the backend is asked for a map only when no video tells, and an anime epis
   expect(needsServerEpisodeMap([silent], SHOW)).toBe(false);
   expect(episodeTrackingFor(silent, anime)).toEqual({ untracked: true, anime: 'kitsu:12:1' });
   expect(episodeTrackingFor(video('kitsu:12:3'), anime)).toEqual({
-    ...{ season: 2, episode: 1, trackingImdbId: SHOW },
+    season: 2,
+    episode: 1,
+    trackingImdbId: SHOW,
     anime: 'kitsu:12:3',
   });
 });
@@ -100,7 +102,8 @@ test('a show goes on in the entry that its catalogue links as the sequel', () =>
     videos: [video(`${catalogId}:1`, { imdbSeason: 2, imdbEpisode: 1 }), video(`${catalogId}:2`)],
   });
   expect(findNextCourEpisode(target, [entry('kitsu:13'), entry('x:1')])).toMatchObject({
-    ...{ catalogId: 'kitsu:13', videoId: 'kitsu:13:1' },
+    catalogId: 'kitsu:13',
+    videoId: 'kitsu:13:1',
     animeRef: { ns: 'kitsu', id: '13', episode: 1 },
   });
   expect(findNextCourEpisode(target, [entry('kitsu:13'), entry('kitsu:14')])).toBeUndefined();

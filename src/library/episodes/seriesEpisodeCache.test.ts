@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { AddonMeta } from '#/addons/addonTypes';
-import { createStorage, keyValueStorage } from '#/core/storage';
+import { createStorage, storage } from '#/core/storage';
 import { createMemoryStore } from '#/platform/storage/store';
 import { createSimulatedTime } from '../../../tests/simulation/simulatedTime';
 import { createSeriesEpisodeCache, getCachedSeriesFacts } from './seriesEpisodeCache';
@@ -70,13 +70,16 @@ test('a series that nobody could tell of is asked for again at the next look, an
 });
 
 test('a list without episodes does not mean that all of them were watched', () => {
-  keyValueStorage.setJSON('kinzo.episodeCache.v1', { tt7: { videos: [], ts: Date.now(), status: 'Ended' } });
+  storage.setJSON('kinzo.episodeCache.v1', { tt7: { videos: [], ts: Date.now(), status: 'Ended' } });
   expect(getCachedSeriesFacts('tt7')).toEqual({ airedEpisodes: null, ended: true });
 });
 
 test('the series watched last are followed first, and the whole library only where it shows', () => {
   const watched = Array.from({ length: 61 }, (_, index) => ({
-    ...{ imdbId: `tt${100 + index}`, type: 'series' as const, season: 1, episode: 1 },
+    imdbId: `tt${100 + index}`,
+    type: 'series' as const,
+    season: 1,
+    episode: 1,
     watchedAt: new Date(Date.UTC(2026, 0, 1 + index)).toISOString(),
   }));
   const followed = followedSeries(watched, ['tt100', '', 'tt5', 'tt6']);

@@ -2,7 +2,7 @@ import type { AddonVideo } from '#/addons/addonTypes';
 import { type CatalogService, catalogService } from '#/addons/titles/catalogService';
 import { createSingleFlight } from '#/core/caching';
 import { type Clock, systemClock } from '#/core/clock';
-import { type KeyValueStorage, keyValueStorage } from '#/core/storage';
+import { type KeyValueStorage, storage } from '#/core/storage';
 import { textOrNothing } from '#/core/values/records';
 import { t } from '#/i18n/messages';
 import { titleYear } from '../items/yearAndRuntimeParsing';
@@ -42,7 +42,10 @@ const isReadable = (entry: SeriesEpisodeEntry | null): entry is SeriesEpisodeEnt
   Array.isArray(entry?.videos) && typeof entry.ts === 'number';
 
 const episodeDate = ({ id, season, episode, episodeNumber, released }: AddonVideo): EpisodeDate => ({
-  ...{ id, season, episode: episodeNumber ?? episode, released },
+  id,
+  season,
+  episode: episodeNumber ?? episode,
+  released,
 });
 
 /** Shared by all profiles. An old list is better than none: it is in use until a newer one is there. */
@@ -76,8 +79,11 @@ export function createSeriesEpisodeCache({ storage, clock, getMetadata }: Series
     const videos = meta.videos?.length ? meta.videos.map(episodeDate) : held;
     const { status, name } = meta;
     known().set(imdbId, {
-      ...{ videos, ts: clock.now() },
-      ...{ status: textOrNothing(status), year: titleYear(meta), name: textOrNothing(name) },
+      videos,
+      ts: clock.now(),
+      status: textOrNothing(status),
+      year: titleYear(meta),
+      name: textOrNothing(name),
     });
     if (!isSaveDue) clock.after(SAVE_DELAY_MS, save);
     isSaveDue = true;
@@ -100,7 +106,7 @@ export function createSeriesEpisodeCache({ storage, clock, getMetadata }: Series
 }
 
 export const seriesEpisodeCache = createSeriesEpisodeCache({
-  storage: keyValueStorage,
+  storage,
   clock: systemClock,
   getMetadata: catalogService.getMetadata,
 });

@@ -57,8 +57,20 @@ function placeOf(row: HistoryItem): HistoryItem {
   const { imdbId, season, episode, currentTime, duration, watchedAt, episodeTitle, animeRef } = row;
   const { nextEp, nextSeas, isSeriesFinale, subtitleId, subtitleOffset, audioTrackId } = row;
   return {
-    ...{ imdbId, season, episode, currentTime, duration, watchedAt, episodeTitle, animeRef },
-    ...{ nextEp, nextSeas, isSeriesFinale, subtitleId, subtitleOffset, audioTrackId },
+    imdbId,
+    season,
+    episode,
+    currentTime,
+    duration,
+    watchedAt,
+    episodeTitle,
+    animeRef,
+    nextEp,
+    nextSeas,
+    isSeriesFinale,
+    subtitleId,
+    subtitleOffset,
+    audioTrackId,
   };
 }
 

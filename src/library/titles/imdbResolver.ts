@@ -1,7 +1,7 @@
 import { type Clock, systemClock } from '#/core/clock';
 import { apiClient } from '#/core/requests/apiClient';
 import { authService } from '#/core/session/authService';
-import { type KeyValueStorage, keyValueStorage } from '#/core/storage';
+import { type KeyValueStorage, storage } from '#/core/storage';
 import { createListeners, type Unsubscribe } from '#/platform/subscription';
 import { isFullImdbId } from './fullImdbId';
 
@@ -153,7 +153,7 @@ let resolver: ReturnType<typeof createImdbResolver> | undefined;
 
 export function imdbResolver(): ReturnType<typeof createImdbResolver> {
   resolver ??= createImdbResolver({
-    storage: keyValueStorage,
+    storage,
     clock: systemClock,
     async fetchBatch(items) {
       if (!authService.isAuthenticated()) throw new Error('not signed in');

@@ -14,12 +14,17 @@ import {
 } from './libraryRows';
 
 const film = (more: Partial<LibraryItem> = {}): LibraryItem => ({
-  ...{ imdbId: 'tt1', type: 'movie', title: 'Film', addedAt: '2026-01-01T00:00:00.000Z' },
+  imdbId: 'tt1',
+  type: 'movie',
+  title: 'Film',
+  addedAt: '2026-01-01T00:00:00.000Z',
   ...more,
 });
 const gone = { isInLibrary: false };
 const seen = (finishedEpisodes: number, more: Partial<LibraryFacts> = {}) => ({
-  ...{ finishedEpisodes, airedEpisodes: 10, ended: false },
+  finishedEpisodes,
+  airedEpisodes: 10,
+  ended: false,
   ...more,
 });
 

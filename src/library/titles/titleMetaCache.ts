@@ -5,7 +5,7 @@ import type { AddonMeta } from '#/addons/addonTypes';
 import { type CatalogService, catalogService } from '#/addons/titles/catalogService';
 import { type AccountReach, accountReach } from '#/core/requests/accountReach';
 import { useWhenReached } from '#/core/requests/useWhenReached';
-import { type KeyValueStorage, keyValueStorage } from '#/core/storage';
+import { type KeyValueStorage, storage } from '#/core/storage';
 import { parseRuntimeMinutes, titleYear } from '../items/yearAndRuntimeParsing';
 import { inGroups } from './inGroups';
 
@@ -111,7 +111,7 @@ export function createTitleMetaCache({ storage, getMetadata, getInstalledAddons,
 }
 
 const titleMetaCache = createTitleMetaCache({
-  storage: keyValueStorage,
+  storage,
   getMetadata: catalogService.getMetadataOrThrow,
   getInstalledAddons: addonService.getInstalledAddons,
   reach: accountReach,

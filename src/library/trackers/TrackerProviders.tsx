@@ -6,7 +6,7 @@ import { createHolder } from '#/core/holder';
 import { watchNetwork } from '#/core/network';
 import { accountReach } from '#/core/requests/accountReach';
 import { useAuthStore } from '#/core/session/AuthProvider';
-import { keyValueStorage } from '#/core/storage';
+import { storage } from '#/core/storage';
 import { onAppStateChange } from '#/platform/device/appState';
 import { pindleToTrackerItem, simklToTrackerItem } from './trackerItems';
 import { TRACKERS, type TrackerDescriptor, type TrackerId } from './trackerRegistry';
@@ -25,8 +25,12 @@ function createTrackerContext(
     const profiles = useProfilesStore();
     const [{ store, setSession, connect }] = useState(() =>
       createTrackerStore({
-        ...{ descriptor, service, toItem, watchNetwork, onAppStateChange },
-        storage: keyValueStorage,
+        descriptor,
+        service,
+        toItem,
+        watchNetwork,
+        onAppStateChange,
+        storage,
         clock: systemClock,
         reach: accountReach,
       }),

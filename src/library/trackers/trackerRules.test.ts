@@ -39,7 +39,9 @@ const rowsOf = (items: readonly RawTrackerItem[], inProgress: string[] = []) =>
 
 test("a tracker's lists become rows; what fits in none stands before the dropped titles", () => {
   const item = (imdbId: string, simklStatus: string, more: Partial<RawTrackerItem> = {}): RawTrackerItem => ({
-    ...{ imdbId, simklStatus, type: 'series' },
+    imdbId,
+    simklStatus,
+    type: 'series',
     ...more,
   });
   const items = [

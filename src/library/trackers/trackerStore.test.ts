@@ -35,7 +35,8 @@ function setUp() {
   const service = {
     getStatus: answer('getStatus', status()),
     getLibrary: answer('getLibrary', () => ({
-      ...{ connected: true, refreshedAt: isoTime(clock.now()) },
+      connected: true,
+      refreshedAt: isoTime(clock.now()),
       items: [{ type: 'movie', imdbId: 'tt1', simklStatus: 'completed' }],
     })),
     getPlaybacks: answer('getPlaybacks', () => ({ playbacks: [] })),
@@ -50,7 +51,11 @@ function setUp() {
   const reached = createListeners('test');
   const open = () =>
     createTrackerStore({
-      ...{ descriptor: TRACKERS.simkl, service, toItem: simklToTrackerItem, storage, clock },
+      descriptor: TRACKERS.simkl,
+      service,
+      toItem: simklToTrackerItem,
+      storage,
+      clock,
       reach: { subscribe: reached.add },
       watchNetwork(listener) {
         tellNetwork = listener;
@@ -62,7 +67,11 @@ function setUp() {
       },
     });
   return {
-    ...{ open, storage, answers, status, pass },
+    open,
+    storage,
+    answers,
+    status,
+    pass,
     /** What was asked since the last look, once all is quiet. */
     async asked() {
       await pass(0);

@@ -5,10 +5,18 @@ import { type ContinueLists, serverContinueEntries } from './serverContinue';
 
 const begun = (day: number) => ({ PlaybackPositionTicks: 3e8, LastPlayedDate: `2026-01-0${day}T10:00:00.1234567Z` });
 const film = (Id: string, day: number, Imdb = ''): ServerItem => ({
-  ...{ Id, Type: 'Movie', ProviderIds: { Imdb }, RunTimeTicks: 12e8, UserData: begun(day) },
+  Id,
+  Type: 'Movie',
+  ProviderIds: { Imdb },
+  RunTimeTicks: 12e8,
+  UserData: begun(day),
 });
 const episode = (SeriesId: string, IndexNumber: number): ServerItem => ({
-  ...{ Id: `${SeriesId}${IndexNumber}`, Type: 'Episode', SeriesId, ParentIndexNumber: 1, IndexNumber },
+  Id: `${SeriesId}${IndexNumber}`,
+  Type: 'Episode',
+  SeriesId,
+  ParentIndexNumber: 1,
+  IndexNumber,
   UserData: begun(2),
 });
 

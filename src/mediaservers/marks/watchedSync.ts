@@ -1,7 +1,7 @@
 import { sessionBreadcrumbs } from '#/core/reports/breadcrumbs';
 import type { ActiveMediaServers } from '#/core/servers/activeMediaServers';
 import type { MediaServerEntry } from '#/core/servers/mediaServerTypes';
-import { type KeyValueStorage, keyValueStorage } from '#/core/storage';
+import { type KeyValueStorage, storage } from '#/core/storage';
 import type { MarkedTitle } from '#/library/libraryNews';
 import { statusOf } from '../client/mediaServerError';
 import { matchOnServer } from '../play/titleMatching';
@@ -93,7 +93,7 @@ export function createWatchedSync({ storage, clientFor, matchOnServer, now }: Wa
 }
 
 export const watchedSync = createWatchedSync({
-  storage: keyValueStorage,
+  storage,
   clientFor: mediaServerRegistry.clientFor,
   matchOnServer,
   now: Date.now,

@@ -44,7 +44,11 @@ async function link(switches: Partial<Switches> = {}) {
   const storage = createStorage(createMemoryStore());
   const secrets = createMediaServerSecrets(createMemorySecureStore(), storage);
   const registry = createMediaServerRegistry({
-    ...{ secrets, storage, http, now: Date.now, breadcrumb() {} },
+    secrets,
+    storage,
+    http,
+    now: Date.now,
+    breadcrumb() {},
     capabilities: async () => ({ profile: DIRECT_PLAY_PROFILE, dolbyVision: false }),
   });
   const auth = await registry.linkClient('jellyfin', address, 'one').authenticateByName('Ada', SAMPLE_PASSWORD);

@@ -1,7 +1,7 @@
 import { writeAlternates } from '#/core/servers/learnedAddresses';
 import type { MediaServerEntry, MediaServerFlavor } from '#/core/servers/mediaServerTypes';
 import { addSecretBases } from '#/core/servers/secretBases';
-import { keyValueStorage } from '#/core/storage';
+import { storage } from '#/core/storage';
 import { asRecord } from '#/core/values/records';
 import { nativeModules } from '#/platform/device/nativeModules';
 import { SHORT_TIMEOUT_MS } from '../client/serverSession';
@@ -48,7 +48,7 @@ export async function learnServerAddresses({
     // Another server may have taken over the address.
     if (serverText(asRecord(info).Id) !== serverId) return { away: null };
     const { local, remote } = learnAddresses(type, info, address);
-    writeAlternates(keyValueStorage, id, local);
+    writeAlternates(storage, id, local);
     addSecretBases(local);
     return { away: remote[0] ?? null };
   } catch {

@@ -4,7 +4,7 @@ import { activeMediaServers } from '#/core/servers/activeMediaServers';
 import { readAlternates } from '#/core/servers/learnedAddresses';
 import { type MediaServerSecret, mediaServerSecrets } from '#/core/servers/mediaServerSecrets';
 import type { MediaServerEntry, MediaServerFlavor } from '#/core/servers/mediaServerTypes';
-import { type KeyValueStorage, keyValueStorage } from '#/core/storage';
+import { type KeyValueStorage, storage } from '#/core/storage';
 import { deviceFacts } from '#/platform/device/deviceFacts';
 import { nativeModules } from '#/platform/device/nativeModules';
 import { type HttpFunction, httpRequest } from '#/platform/http';
@@ -187,7 +187,7 @@ async function readCapabilities(): Promise<DeviceCapabilities> {
 
 export const mediaServerRegistry = createMediaServerRegistry({
   secrets: mediaServerSecrets,
-  storage: keyValueStorage,
+  storage,
   http: httpRequest,
   now: Date.now,
   capabilities() {

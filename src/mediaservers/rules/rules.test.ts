@@ -100,8 +100,16 @@ test.each([
 
 test('an item with odd fields is still shown', () => {
   const item = readServerItem({
-    ...{ Id: 5, Type: 'Episode', Name: {}, Overview: ` ${'a'.repeat(401)}`, CommunityRating: '9', ProviderIds: null },
-    ...{ RunTimeTicks: 59.6 * 600_000_000, ImageTags: { Primary: 'p' }, SeriesId: 's', ParentBackdropImageTags: ['b'] },
+    Id: 5,
+    Type: 'Episode',
+    Name: {},
+    Overview: ` ${'a'.repeat(401)}`,
+    CommunityRating: '9',
+    ProviderIds: null,
+    RunTimeTicks: 59.6 * 600_000_000,
+    ImageTags: { Primary: 'p' },
+    SeriesId: 's',
+    ParentBackdropImageTags: ['b'],
   })!;
   expect(serverDetailsLine(item)).toBe(`1h 0m\n\n${'a'.repeat(400)}…`);
   expect(serverArtChain(item)).toEqual([

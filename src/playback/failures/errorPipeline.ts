@@ -67,7 +67,11 @@ export function createErrorPipeline(engine: EngineContext, progress: ProgressSav
     const { url: forUrl, addonId, infoHash, fileIdx } = stream();
     const url = playingUrl(engine.cells, stream());
     const playing: PlayingLink = {
-      ...{ url, addonId, infoHash, fileIdx, filename: input.streamHints?.filename },
+      url,
+      addonId,
+      infoHash,
+      fileIdx,
+      filename: input.streamHints?.filename,
       channel: isLive(engine.cells) ? input.torrentTitle : undefined,
     };
     const videoId = streamVideoId(input);

@@ -3,12 +3,17 @@ import type { AddonStream } from '#/addons/addonTypes';
 import { playingRowTest } from './playingRow';
 
 const row = (filename: string, more: AddonStream = {}): AddonStream => ({
-  ...{ addonId: 'a', name: 'Reel 1080p', url: `http://${filename}?new` },
+  addonId: 'a',
+  name: 'Reel 1080p',
+  url: `http://${filename}?new`,
   behaviorHints: { filename },
   ...more,
 });
 const playing = {
-  ...{ uri: 'http://one?old', infoHash: undefined, fileIdx: undefined, addonId: 'a' },
+  uri: 'http://one?old',
+  infoHash: undefined,
+  fileIdx: undefined,
+  addonId: 'a',
   releaseTitle: 'Reel 1080p',
   streamHints: { filename: 'one' },
 };

@@ -60,7 +60,14 @@ function InParty({ playback, controls, sync, sourceUri, duration, logoUri }: Par
   const isGated = arming !== null || countdown !== null;
   return (
     <>
-      <PartyNoticePills {...{ playback, sync, sourceUri, duration, deckHeight }} hidden={isGated} />
+      <PartyNoticePills
+        playback={playback}
+        sync={sync}
+        sourceUri={sourceUri}
+        duration={duration}
+        deckHeight={deckHeight}
+        hidden={isGated}
+      />
       {!failed && countdown !== null && <CountdownView seconds={countdown} />}
       {!failed && countdown === null && arming && <ArmingView arming={arming} logoUri={logoUri} />}
       <FloatingReactions reactions={reactions} bottom={deckHeight + 8} />

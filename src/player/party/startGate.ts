@@ -62,7 +62,10 @@ export function keepStartGate(core: SyncCore): Unsubscribe {
   function readySnapshot(armPosition: number) {
     const { loaded, duration, buffering, hasRenderedFrame } = film();
     return {
-      ...{ armPosition, buffering, hasRenderedFrame, loaded: loaded && duration > 0 },
+      armPosition,
+      buffering,
+      hasRenderedFrame,
+      loaded: loaded && duration > 0,
       paused: playback.getPaused(),
       position: playback.getLivePosition(),
       bufferedAhead: core.bufferedAheadOf(armPosition),

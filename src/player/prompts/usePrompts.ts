@@ -44,8 +44,17 @@ export function usePrompts(inputs: PromptInputs) {
       // A film that resumes passes its start, and skipping the intro there would lose the place.
       if (resuming) return;
       prompts.getState().update({
-        ...{ time, duration, settledFrom, isLive, segments, skipIntro, next, autoNext, isInParty },
-        ...{ isPartyGuest: isGuest, isPanelOpen },
+        time,
+        duration,
+        settledFrom,
+        isLive,
+        segments,
+        skipIntro,
+        next,
+        autoNext,
+        isInParty,
+        isPartyGuest: isGuest,
+        isPanelOpen,
       });
     };
     update();

@@ -1,7 +1,7 @@
 import { createStore } from 'zustand/vanilla';
 import { createConfirmedValue } from '#/core/confirmedValue';
 import { type ApiClient, apiClient } from '#/core/requests/apiClient';
-import { type KeyValueStorage, keyValueStorage } from '#/core/storage';
+import { type KeyValueStorage, storage } from '#/core/storage';
 import { asRecord } from '#/core/values/records';
 import { failureStatus } from '#/library/failureStatus';
 import { lastKnownKey, readLastKnown, writeLastKnown } from './lastKnown';
@@ -95,7 +95,7 @@ const switches = new Map<string, ReturnType<typeof createPrivacySwitch>>();
 
 export function privacySwitchOf(name: PrivacySwitchName, owners: SwitchOwners) {
   const id = [name, ...owners].join(' ');
-  const store = switches.get(id) ?? createPrivacySwitch({ api: apiClient, storage: keyValueStorage }, name, owners);
+  const store = switches.get(id) ?? createPrivacySwitch({ api: apiClient, storage }, name, owners);
   switches.set(id, store);
   return store;
 }

@@ -50,7 +50,7 @@ export function AllChip({ count, variant, selected, onPress }: ChipProps & { cou
     <Pressable
       role="button"
       accessibilityHint={addonChipA11yLabel({ name: t('All'), state: 'ready', count })}
-      {...{ 'aria-pressed': selected }}
+      aria-pressed={selected}
       onPress={onPress}
       style={look.frame}
     >
@@ -72,7 +72,7 @@ export function AddonLoadChip({ chip, variant, selected, onPress }: ChipProps & 
         role="button"
         accessibilityHint={addonChipA11yLabel(chip)}
         aria-busy={isPending}
-        {...{ 'aria-pressed': selected }}
+        aria-pressed={selected}
         disabled={isDimmed}
         onPress={onPress}
         style={[look.frame, isPending && look.pending]}

@@ -32,7 +32,12 @@ export function FadeScrollRow({ style, contentContainerStyle, children }: FadeSc
         contentContainerStyle={contentContainerStyle}
       >
         {Children.toArray(children).map((child, place) => (
-          <FadingItem key={isValidElement(child) ? child.key : place} {...{ offset, rowWidth, contentWidth }}>
+          <FadingItem
+            key={isValidElement(child) ? child.key : place}
+            offset={offset}
+            rowWidth={rowWidth}
+            contentWidth={contentWidth}
+          >
             {child}
           </FadingItem>
         ))}

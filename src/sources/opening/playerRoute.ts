@@ -24,9 +24,24 @@ function titleParams(params: StreamsRouteParams) {
     initialAudioTrackId,
   } = params;
   return presentFields({
-    ...{ id, imdbId: id, type, title, episodeId, episodeTitle, season, episode, resumeTime },
-    ...{ trackingImdbId, untracked, anime },
-    ...{ poster, backdrop, logo, initialSubtitleId, initialSubtitleOffset, initialAudioTrackId },
+    id,
+    imdbId: id,
+    type,
+    title,
+    episodeId,
+    episodeTitle,
+    season,
+    episode,
+    resumeTime,
+    trackingImdbId,
+    untracked,
+    anime,
+    poster,
+    backdrop,
+    logo,
+    initialSubtitleId,
+    initialSubtitleOffset,
+    initialAudioTrackId,
   });
 }
 
@@ -40,7 +55,11 @@ export function playerParamsForRow(
   const torrent = p2pResumeIdentity(row);
   return {
     ...titleParams(params),
-    ...{ uri, headers, responseHeaders, videoType, preferredEngine: session.preferredEngine },
+    uri,
+    headers,
+    responseHeaders,
+    videoType,
+    preferredEngine: session.preferredEngine,
     ...presentFields({
       torrentInfoHash: streamInfoHash(row) ?? torrent.infoHash,
       torrentFileIdx: row.fileIdx ?? torrent.fileIdx,
@@ -56,8 +75,13 @@ export function playerParamsForLink(params: StreamsRouteParams, link: CachedLink
   const { url: uri, headers = {}, responseHeaders = {} } = link;
   return {
     ...titleParams(params),
-    ...{ uri, headers, responseHeaders, videoType: detectStreamType(uri) },
-    ...{ fromAutoResume: true, fromLinkCache: true, recoverWithSourceHints: true },
+    uri,
+    headers,
+    responseHeaders,
+    videoType: detectStreamType(uri),
+    fromAutoResume: true,
+    fromLinkCache: true,
+    recoverWithSourceHints: true,
     ...presentFields({
       torrentInfoHash: params.torrentInfoHash ?? link.infoHash,
       torrentFileIdx: params.torrentFileIdx ?? link.fileIdx,

@@ -101,7 +101,9 @@ function Page({ streams, scan, header }: { streams: Streams; scan: SourceScan; h
       <Layout
         header={header}
         filterRow={<AddonChips scan={scan} variant="screen" leading={refresh} />}
-        renderList={(gap, onScrolled) => <StreamsList {...{ streams, scan, gap, onScrolled }} />}
+        renderList={(gap, onScrolled) => (
+          <StreamsList streams={streams} scan={scan} gap={gap} onScrolled={onScrolled} />
+        )}
       />
     </>
   );

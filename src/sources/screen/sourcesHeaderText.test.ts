@@ -3,7 +3,11 @@ import type { StreamsRouteParams } from '#/ui/navigation/routes';
 import { sentencePrefixes, sourcesHeaderTexts, streamsLoadingLabel } from './sourcesHeaderText';
 
 const meta = {
-  ...{ id: 'tt1', name: 'Show', releaseInfo: '2014–', runtime: '1h 5min', genres: [' ', 'Drama', 'Crime', 'War'] },
+  id: 'tt1',
+  name: 'Show',
+  releaseInfo: '2014–',
+  runtime: '1h 5min',
+  genres: [' ', 'Drama', 'Crime', 'War'],
   description: 'Of the show.',
   videos: [
     { id: 'tt1:1:5', title: 'Episode 5' },

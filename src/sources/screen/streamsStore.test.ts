@@ -81,7 +81,12 @@ function openScreen(launch: Launch = {}) {
     queueMicrotask(() => streams.setRoute(params, false));
   };
   const streams = createStreamsStore(params, {
-    ...{ scan, settings, showNotice, p2p: service, prepareP2p: pick.prepare, cancelP2p: pick.cancel },
+    scan,
+    settings,
+    showNotice,
+    p2p: service,
+    prepareP2p: pick.prepare,
+    cancelP2p: pick.cancel,
     party: createStore(() => ({ place: 'elsewhere' })),
     profileId: () => 'p',
     historyRow: () => history[0],
@@ -107,20 +112,18 @@ function openScreen(launch: Launch = {}) {
   const rows = () => shownRowsOf(state().scan, state().serverOptions);
   const answer = (id: string, given: AddonStream[] | 'fails') => then(() => searches.at(-1)!(id, given));
   return {
-    ...{
-      streams,
-      state,
-      addons,
-      network,
-      comeBack: reached.emit,
-      wake: () => appStates.emit('active'),
-      world,
-      searches,
-      players,
-      notices,
-      history,
-      answer,
-    },
+    streams,
+    state,
+    addons,
+    network,
+    comeBack: reached.emit,
+    wake: () => appStates.emit('active'),
+    world,
+    searches,
+    players,
+    notices,
+    history,
+    answer,
     answerAll: (given: AddonStream[]) => answer('a', given).then(() => answer('b', [])),
     servers: (options: ServerStreamOption[]) => then(() => answerServers(options)),
     tap: (name: string) => then(() => streams.choose(rows().find((one) => one.name === name)!)),

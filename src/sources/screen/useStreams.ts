@@ -34,8 +34,17 @@ export function useStreams(params: StreamsRouteParams, scan: SourceScan, pick: P
     const historyRow = (title: TitleIdentity) =>
       library.getState().history.find((row) => historyItemKey(row) === historyItemKey(title));
     return createStreamsStore(params, {
-      ...{ scan, settings, party, navigation, showNotice, historyRow },
-      ...{ findServerSources, reach: accountReach, onAppStateChange, playVideoSiteId, openLink },
+      scan,
+      settings,
+      party,
+      navigation,
+      showNotice,
+      historyRow,
+      findServerSources,
+      reach: accountReach,
+      onAppStateChange,
+      playVideoSiteId,
+      openLink,
       p2p: p2pService,
       prepareP2p: pick.prepare,
       cancelP2p: pick.cancel,

@@ -15,8 +15,12 @@ interface OnlineList extends OnlineOffer {
 }
 
 const listOf = (own: readonly OnlineSubtitle[], isFinished: boolean): OnlineList => ({
-  ...{ entries: own, choosable: own, isSettled: isFinished, isFinished },
-  ...{ found: null, hadHash: null },
+  entries: own,
+  choosable: own,
+  isSettled: isFinished,
+  isFinished,
+  found: null,
+  hadHash: null,
 });
 
 /** How long the search waits for the file's size and hash. */

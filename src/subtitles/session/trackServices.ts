@@ -3,7 +3,7 @@ import { createAddonHttp } from '#/addons/protocol/addonHttp';
 import { type Clock, systemClock } from '#/core/clock';
 import { sessionBreadcrumbs } from '#/core/reports/breadcrumbs';
 import { reportError } from '#/core/reports/telemetry';
-import { keyValueStorage } from '#/core/storage';
+import { storage } from '#/core/storage';
 import { openHttp } from '#/platform/http';
 import { type ChosenTracks, createChosenTracks } from '../choice/chosenTracks';
 import { type LoadedSubtitle, loadSubtitleFile } from '../files/subtitleDownload';
@@ -31,7 +31,7 @@ export interface TrackServices {
 
 const byteSource = { openHttp, clock: systemClock };
 const addonHttp = createAddonHttp();
-const stored = (storageKey: string) => createStoredEntries(keyValueStorage, storageKey, systemClock.now);
+const stored = (storageKey: string) => createStoredEntries(storage, storageKey, systemClock.now);
 
 export const trackServices: TrackServices = {
   clock: systemClock,

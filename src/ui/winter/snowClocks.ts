@@ -38,7 +38,9 @@ export const SNOW_MOTIONS = SNOW_DEPTHS.map((depth) => {
   const clock = snowFlakeClock(depth);
   const period = SNOW_PERIOD_TILES * depth.tile;
   return {
-    ...{ depth, clock, period },
+    depth,
+    clock,
+    period,
     fall: loop(fallKeyframes(period), clock.fallMs, Math.round(period * pixelsPerUnit)),
     sway: loop(swayKeyframes(clock.swayDp), clock.swayCycleMs, 1),
   };

@@ -4,7 +4,12 @@ import { continueTarget, detailsOf, downloadKeyOf, type SavedCopy } from './cont
 
 const at = (hour: number) => new Date(Date.UTC(2026, 0, 1, hour)).toISOString();
 const film = (more: Partial<ContinueWatchingItem> = {}): ContinueWatchingItem => ({
-  ...{ imdbId: 'tt1', type: 'movie', title: 'A film', watchedAt: at(1), currentTime: 60, progress: 10 },
+  imdbId: 'tt1',
+  type: 'movie',
+  title: 'A film',
+  watchedAt: at(1),
+  currentTime: 60,
+  progress: 10,
   ...more,
 });
 const episode = (more: Partial<ContinueWatchingItem> = {}) =>
@@ -24,8 +29,16 @@ test.each<[string, ContinueWatchingItem, SavedCopy | null, string, object]>([
     file,
     'Player',
     {
-      ...{ uri: 'file:///a.mkv', id: 'tt2', imdbId: 'tt2', type: 'series', title: 'A series', episodeId: 'tt2:2:6' },
-      ...{ season: 2, episode: 6, videoType: 'progressive', torrentInfoHash: 'h' },
+      uri: 'file:///a.mkv',
+      id: 'tt2',
+      imdbId: 'tt2',
+      type: 'series',
+      title: 'A series',
+      episodeId: 'tt2:2:6',
+      season: 2,
+      episode: 6,
+      videoType: 'progressive',
+      torrentInfoHash: 'h',
     },
   ],
   [
@@ -34,8 +47,16 @@ test.each<[string, ContinueWatchingItem, SavedCopy | null, string, object]>([
     null,
     'Player',
     {
-      ...{ uri: streamUrl, id: 'tt1', imdbId: 'tt1', type: 'movie', title: 'A film', resumeTime: 60 },
-      ...{ ...torrent, ...sameTracks, recoverWithSourceHints: true, preferredEngine: 'mpv' },
+      uri: streamUrl,
+      id: 'tt1',
+      imdbId: 'tt1',
+      type: 'movie',
+      title: 'A film',
+      resumeTime: 60,
+      ...torrent,
+      ...sameTracks,
+      recoverWithSourceHints: true,
+      preferredEngine: 'mpv',
     },
   ],
   [
@@ -66,7 +87,11 @@ test.each<[string, ContinueWatchingItem, SavedCopy | null, string, object]>([
     null,
     'Streams',
     {
-      ...{ id: 'tt2', type: 'series', episodeId: 'tt2:2:5', resumeTime: 60, ...sameTracks },
+      id: 'tt2',
+      type: 'series',
+      episodeId: 'tt2:2:5',
+      resumeTime: 60,
+      ...sameTracks,
       launch: { kind: 'best' },
     },
   ],
@@ -76,7 +101,10 @@ test.each<[string, ContinueWatchingItem, SavedCopy | null, string, object]>([
     null,
     'Streams',
     {
-      ...{ id: 'tt2', type: 'series', title: 'A series', episodeId: 'tt2:2:6' },
+      id: 'tt2',
+      type: 'series',
+      title: 'A series',
+      episodeId: 'tt2:2:6',
       initialAudioTrackId: 'audio:en',
     },
   ],
@@ -86,7 +114,10 @@ test.each<[string, ContinueWatchingItem, SavedCopy | null, string, object]>([
     null,
     'Streams',
     {
-      ...{ id: 'tt2', type: 'series', title: 'A series', episodeId: 'tt2:2:6' },
+      id: 'tt2',
+      type: 'series',
+      title: 'A series',
+      episodeId: 'tt2:2:6',
       launch: { kind: 'best', previousRelease: torrent.torrentTitle },
     },
   ],

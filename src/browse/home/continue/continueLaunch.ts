@@ -58,7 +58,10 @@ export function continueTarget(
   const tracks = trackParams(entry);
 
   const ofPlayer = {
-    ...{ id: imdbId, imdbId, type, title: title ?? '' },
+    id: imdbId,
+    imdbId,
+    type,
+    title: title ?? '',
     ...presentFields({ season, episode, episodeTitle: entry.episodeTitle, poster, resumeTime }),
   };
   if (saved) {

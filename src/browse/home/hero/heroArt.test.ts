@@ -13,7 +13,10 @@ import {
 } from './heroArt';
 
 const poster = (file_path: string, vote_average: number, vote_count: number, iso_639_1: string | null = null) => ({
-  ...{ file_path, vote_average, vote_count, iso_639_1 },
+  file_path,
+  vote_average,
+  vote_count,
+  iso_639_1,
 });
 
 test('the best poster without text wins, as far as enough people have judged it', () => {

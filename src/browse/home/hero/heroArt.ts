@@ -1,7 +1,7 @@
 import { backendReads } from '#/browse/backendReads';
 import { ARTWORK_BASE_URL, TMDB_IMAGE_BASE_URL } from '#/cards/artwork/imageHosts';
 import { createSingleFlight, setBounded } from '#/core/caching';
-import { keyValueStorage } from '#/core/storage';
+import { storage } from '#/core/storage';
 import { type Fields, isRecord, recordsIn } from '#/core/values/records';
 import type { EnrichEntry } from './enrichCache';
 
@@ -138,8 +138,8 @@ export function createHeroArtResolver({ find, images, load, save, now }: HeroArt
 export const heroArtResolver = createHeroArtResolver({
   find: backendReads.findOnTmdb,
   images: backendReads.tmdbImages,
-  load: () => keyValueStorage.getItem(HERO_ART_STORE_KEY),
-  save: (text) => keyValueStorage.setItem(HERO_ART_STORE_KEY, text),
+  load: () => storage.getItem(HERO_ART_STORE_KEY),
+  save: (text) => storage.setItem(HERO_ART_STORE_KEY, text),
   now: Date.now,
 });
 

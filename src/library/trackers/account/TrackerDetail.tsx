@@ -4,7 +4,7 @@ import { useStore } from 'zustand';
 import { useProfiles } from '#/account/ProfileProvider';
 import { systemClock } from '#/core/clock';
 import { useSettings } from '#/core/settings/SettingsProvider';
-import { keyValueStorage } from '#/core/storage';
+import { storage } from '#/core/storage';
 import { t } from '#/i18n/messages';
 import { openLink } from '#/platform/links';
 import { showSystemToast } from '#/platform/toast';
@@ -48,10 +48,14 @@ function ProfileTracker({ info, onBack, profileId }: TrackerDetailProps & { prof
   const syncedAgo = useRelativeTime(status?.lastSyncAt);
   const [page] = useState(() =>
     createTrackerPage({
-      ...{ info, profileId, tracker, openLink, showDialog },
+      info,
+      profileId,
+      tracker,
+      openLink,
+      showDialog,
       service: TRACKER_CLIENTS[info.id],
       catchUp: { read: getTrackerCatchUp, send: sendTrackerCatchUp },
-      storage: keyValueStorage,
+      storage,
       clock: systemClock,
       catchUpIcon: CloudUpload,
     }),
@@ -89,7 +93,17 @@ function ProfileTracker({ info, onBack, profileId }: TrackerDetailProps & { prof
           {error}
         </Text>
       )}
-      {status?.connected && <LinkedGroups {...{ info, tracker, status, syncedAgo, page, state, onBack }} />}
+      {status?.connected && (
+        <LinkedGroups
+          info={info}
+          tracker={tracker}
+          status={status}
+          syncedAgo={syncedAgo}
+          page={page}
+          state={state}
+          onBack={onBack}
+        />
+      )}
       <Pressable
         role="link"
         onPress={() => openLink(credit.url(status)).catch(() => {})}

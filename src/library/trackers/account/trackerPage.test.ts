@@ -29,7 +29,10 @@ function open(id: TrackerId, pin: Partial<TrackerPinStart> | Error = {}) {
   };
   const create = () =>
     createTrackerPage({
-      ...{ info: TRACKERS[id], profileId: 'p1', storage, clock },
+      info: TRACKERS[id],
+      profileId: 'p1',
+      storage,
+      clock,
       service: {
         startOAuth: async () => ({ authorizationUrl: 'https://tracker.example/allow' }),
         async startPin() {

@@ -58,8 +58,15 @@ export function createTrackerPage(services: TrackerPageServices) {
   let readRun = 0;
 
   const store = createStore<TrackerPageState>(() => ({
-    ...{ pin: null, hasCodeExpired: false, isStarting: false, isWaitingForApproval: false, sawNoApproval: false },
-    ...{ offer: null, isSending: false, isSent: false, catchUpError: null },
+    pin: null,
+    hasCodeExpired: false,
+    isStarting: false,
+    isWaitingForApproval: false,
+    sawNoApproval: false,
+    offer: null,
+    isSending: false,
+    isSent: false,
+    catchUpError: null,
   }));
 
   const showNews = () => tracker.loadLibrary({ background: true, refreshIfStale: true });

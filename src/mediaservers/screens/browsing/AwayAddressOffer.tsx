@@ -2,7 +2,7 @@ import { useState } from 'react';
 import { Pressable, StyleSheet, Text, View } from 'react-native';
 import { readAlternates } from '#/core/servers/learnedAddresses';
 import type { MediaServerEntry } from '#/core/servers/mediaServerTypes';
-import { keyValueStorage } from '#/core/storage';
+import { storage } from '#/core/storage';
 import { t } from '#/i18n/messages';
 import { NimboButton } from '#/ui/controls/NimboButton';
 import { FormField } from '#/ui/form/FormField';
@@ -29,7 +29,7 @@ export function AwayAddressOffer({ entry }: { entry: MediaServerEntry }) {
   const [text, setText] = useState<string | null>(null);
   const [problem, setProblem] = useState<string>();
   const [isChecking, setChecking] = useState(false);
-  if (entry.awayAddress || readAlternates(keyValueStorage, entry.id).length > 0) return null;
+  if (entry.awayAddress || readAlternates(storage, entry.id).length > 0) return null;
   if (text === null) {
     return (
       <Pressable role="button" onPress={() => setText('')} style={styles.offer}>

@@ -58,7 +58,11 @@ export function useServerPlay(chooseVersion: ChooseVersion) {
     const { imdbId, season, episode } = title;
     const isEpisode = imdbId && season !== undefined && episode !== undefined;
     navigation.navigate('Player', {
-      ...{ uri, headers, responseHeaders, videoType, preferredEngine: session.preferredEngine },
+      uri,
+      headers,
+      responseHeaders,
+      videoType,
+      preferredEngine: session.preferredEngine,
       ...presentFields({
         ...title,
         id: imdbId,

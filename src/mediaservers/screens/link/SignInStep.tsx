@@ -25,7 +25,7 @@ function UserTile({ name, isOther = false, isChosen, disabled, onPress }: UserTi
   const colors = useThemeColors();
   const color = isChosen ? colors.textDark : colors.text;
   return (
-    <Pressable role="button" aria-pressed={isChosen} {...{ disabled, onPress }} style={styles.tile}>
+    <Pressable role="button" aria-pressed={isChosen} disabled={disabled} onPress={onPress} style={styles.tile}>
       <View aria-hidden style={[styles.badge, isChosen && styles.chosenBadge]}>
         {isOther ? (
           <Plus size={20} color={color} />
