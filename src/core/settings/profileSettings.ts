@@ -48,6 +48,10 @@ const onlyHere = <Value>(setting: Setting<Value>): Setting<Value> => ({ ...setti
 /** Absent until somebody chooses. */
 const optional = <Value>(read: Read<Value>) => ({ read });
 
+/** The orders that a list of sources can have. */
+export const STREAM_SORTINGS = ['quality', 'addon'] as const;
+export type StreamSorting = (typeof STREAM_SORTINGS)[number];
+
 const SETTINGS = {
   autoPlay: flag(false),
   autoSwitchSource: flag(false),
@@ -63,7 +67,7 @@ const SETTINGS = {
   subtitleAutoSync: flag(true),
   audioLanguage: code('en'),
   preferHearingImpaired: flag(false),
-  streamSorting: choice(['quality', 'addon']),
+  streamSorting: choice(STREAM_SORTINGS),
   /** Larger sources move down; 0 is off. */
   maxFileSizeGb: onlyHere(choice(MAX_FILE_SIZE_OPTIONS_GB)),
   videoPlayerEngine: onlyHere(choice(['auto', 'exo', 'mpv'])),

@@ -1,3 +1,4 @@
+import { STREAM_SORTINGS, type StreamSorting } from '#/core/settings/profileSettings';
 import { useSettings } from '#/core/settings/SettingsProvider';
 import type { BadgeRuleset } from '#/core/settings/values/badgeRules';
 import { MAX_FILE_SIZE_OPTIONS_GB, normalizeMaxFileSizeGb } from '#/core/settings/values/maxFileSize';
@@ -5,6 +6,7 @@ import { t } from '#/i18n/messages';
 import { StreamBadgesCard } from '#/sources/badges/StreamBadgesCard';
 import { StreamingSettings } from '#/sources/p2p/StreamingSettings';
 import { maxFileSizeLabel } from '#/sources/ranking/streamOrdering';
+import type { SheetOption } from '#/ui/dialogs/KinzoOptionSheet';
 import {
   FastForward,
   HardDrive,
@@ -27,6 +29,18 @@ function badgesValue(ruleset: BadgeRuleset | null): string {
 
 export function PlaybackPage() {
   const { settings, updateSettings } = useSettings();
+  const sortings: Record<StreamSorting, Omit<SheetOption, 'id'>> = {
+    quality: {
+      label: t('Best quality first'),
+      description: t('Ranked with the best on top.'),
+      icon: SlidersHorizontal,
+    },
+    addon: {
+      label: t('Addon order'),
+      description: t('Shown exactly as your addons provide them.'),
+      icon: Package,
+    },
+  };
   return (
     <>
       <SettingsGroup title={t('Autoplay')}>
@@ -67,20 +81,7 @@ export function PlaybackPage() {
             subtitle: t(
               'How sources are ordered. Best quality first ranks them; Addon order shows them exactly as your addons send them.',
             ),
-            options: [
-              {
-                id: 'quality',
-                label: t('Best quality first'),
-                description: t('Ranked with the best on top.'),
-                icon: SlidersHorizontal,
-              },
-              {
-                id: 'addon',
-                label: t('Addon order'),
-                description: t('Shown exactly as your addons provide them.'),
-                icon: Package,
-              },
-            ],
+            options: STREAM_SORTINGS.map((id) => ({ id, ...sortings[id] })),
           }}
           selectedId={settings.streamSorting}
           unknownLabel={t('Best quality first')}

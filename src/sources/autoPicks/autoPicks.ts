@@ -93,7 +93,7 @@ function savedSourcePick(facts: PickFacts): AutoPick | null {
   return { kind: isOff ? 'saved-source-off' : 'saved-source-missing' };
 }
 
-/** In the add-ons' order the first row is known once all add-ons before it have answered. */
+/** In the add-ons' order the first row is known once all add-ons before it have answered; in any other, once all have. */
 function earlyFirstPlayRow({ settings, scan }: PickFacts): AddonStream | undefined {
   const { streamSorting, maxFileSizeGb: limit } = settings;
   if (streamSorting !== 'addon') return undefined;

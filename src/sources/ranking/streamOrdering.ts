@@ -1,7 +1,7 @@
 import type { AddonStream, InstalledAddon } from '#/addons/addonTypes';
 import { joinTexts, parseSizeMb, releaseWords } from '#/addons/streams/releaseTokens';
 import { findInfoHash } from '#/addons/streams/sourceIdentity';
-import type { ProfileSettings } from '#/core/settings/profileSettings';
+import type { ProfileSettings, StreamSorting } from '#/core/settings/profileSettings';
 import { t } from '#/i18n/messages';
 import { isForeignOnlyAudio } from './audioLanguageFit';
 import { compareRankFields, DEFAULT_RANK_CONTEXT, parseRankFields, type RankFields } from './rankFields';
@@ -128,15 +128,23 @@ export interface StreamOrder extends Pick<ProfileSettings, 'streamSorting' | 'ma
   activeBingeGroup: string | null;
 }
 
+const SORTINGS: Record<StreamSorting, (streams: Streams, order: StreamOrder) => AddonStream[]> = {
+  quality: (streams, { activeBingeGroup, audioLanguage }) =>
+    rankStreams(dedupeStreams(streams), {
+      ...DEFAULT_RANK_CONTEXT,
+      activeBingeGroup,
+      preferredAudioLanguage: audioLanguage,
+    }),
+  addon: (streams, { addons }) => sortStreamsInAddonOrder(streams, addons),
+};
+
 /**
  * The order of every list of sources. First by quality, without duplicates, or as the add-ons gave them. Under a size
  * limit those above it follow, and junk after these, since it is small for the wrong reason. Torrents come last of all.
  */
 export function orderStreams(streams: Streams, order: StreamOrder): AddonStream[] {
-  const { streamSorting, maxFileSizeGb, audioLanguage, addons, activeBingeGroup } = order;
-  const context = { ...DEFAULT_RANK_CONTEXT, activeBingeGroup, preferredAudioLanguage: audioLanguage };
-  const sorted =
-    streamSorting === 'addon' ? sortStreamsInAddonOrder(streams, addons) : rankStreams(dedupeStreams(streams), context);
+  const { streamSorting, maxFileSizeGb } = order;
+  const sorted = SORTINGS[streamSorting](streams, order);
 
   const sizeGroup = (stream: AddonStream) =>
     maxFileSizeGb > 0 && rankFieldsForStream(stream).isJunk ? 2 : Number(isOverSizeLimit(stream, maxFileSizeGb));
