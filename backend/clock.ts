@@ -20,10 +20,14 @@ export function timeOf(value: unknown): number | undefined {
 const USUAL_ERROR_MS = 60_000;
 
 /**
- * When a device made a change, by its own word. A clock that is ahead is believed, by however much: devices date a change
- * after what it changes, and that may come from such a clock.
+ * When a device made a change, by its own word, however far its clock is ahead. A tablet that is an hour ahead saves a
+ * film at nine, dated ten o'clock. The phone that deletes it at five past nine dates that after ten too, or the save
+ * would seem to be the later of the two.
  */
 export const clientTime = (clock: Clock, value: unknown): number => timeOf(value) ?? clock.now();
 
-/** Until when a deletion keeps away what arrives after it. One in the future would refuse all that other devices do. */
+/**
+ * A deletion refuses what was done before this time. One that a device with a wrong clock has dated tomorrow must not
+ * refuse all that other devices do until then.
+ */
 export const deletionTime = (clock: Clock, madeAt: number): number => Math.min(madeAt, clock.now() + USUAL_ERROR_MS);

@@ -103,7 +103,10 @@ export function openJournal(path: string): Journal {
   let size = 0;
   /** A file beyond this size is written anew. The one that a start finds is too: it may still hold what was forgotten. */
   let largestUnbloated = 0;
-  /** Bytes in this run. What came after a copy was begun stands at the end of the file, also of one that was made since. */
+  /**
+   * How many bytes this run has written, to whichever file. A copy that was begun when this stood at `upTo` lacks the
+   * file's last `written - upTo` bytes.
+   */
   let written = 0;
   /** What the next copy holds, and how much had been written by then. */
   let due: { changes: Iterable<Change>; upTo: number } | undefined;

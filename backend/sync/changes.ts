@@ -46,7 +46,10 @@ export function createChanges(store: Store, clock: Clock, sockets: LiveSockets) 
     return highest;
   }
 
-  /** From the clock: put back to an older copy of its data, the backend gives no number that a device has heard before. */
+  /**
+   * Taken from the clock, and not just the next number: once the backend was put back to yesterday's copy of its data,
+   * it would give today's numbers a second time, and devices that had heard those would miss what they stand for now.
+   */
   function next(accountId: string): number {
     const revision = Math.max(highest(accountId) + 1, clock.now());
     latest.set(accountId, revision);
@@ -75,7 +78,10 @@ export function createChanges(store: Store, clock: Clock, sockets: LiveSockets) 
       });
     },
 
-    /** For a device that changed the record for itself, later than which it was changed here. */
+    /**
+     * Numbers the record's last change anew, so that devices hear of it again. A phone without a network deletes a film
+     * that a tablet then goes on with. The account keeps the film, and the phone has to get it back.
+     */
     repeat({ accountId }: Writer, profileId: string | null, resource: Resource, resourceId: string) {
       const key = keyOf(profileId, resource, resourceId);
       const last = revisions.get(accountId, key);
@@ -84,8 +90,9 @@ export function createChanges(store: Store, clock: Clock, sockets: LiveSockets) 
     },
 
     /**
-     * When the record last changed, by the account's own clock: nothing was done later than that, whatever the clock of the
-     * device said. Of what a device did itself it knows the order better, and there is no such time.
+     * When the account heard of the record's last change: it was not made later than that, whatever its date says. What
+     * a tablet sent at nine was done by nine, though its clock is an hour ahead and says ten. There is no limit to what
+     * the writer itself did last: the dates of all that it does come from one clock.
      */
     heardAt({ accountId, deviceId }: Writer, profileId: string | null, resource: Resource, resourceId: string): number {
       const revision = revisions.get(accountId, keyOf(profileId, resource, resourceId));

@@ -46,7 +46,8 @@ export function createHistory(store: Store, clock: Clock, changes: Changes, dism
       else if (row.isMark && savedAt < takenBackAt) return { ignoredReason: 'stale_delete_tombstone' };
       if (deletions.isDeletedSince(writer, profileId, row)) return { ignoredReason: 'stale_delete_tombstone' };
       if (kept && watchedTime(kept) > savedAt) {
-        // Played before a mark, on a device that was away: it is what the mark covers, or was really seen.
+        // A tablet without a network played it before somebody marked it as watched on a phone. Left half-way, that is
+        // the place which the mark covers; played to the end, it was really seen and needs no mark.
         if (kept.isMark && place) records.save(writer, profileId, [{ ...kept, placeBefore: place }]);
         else if (kept.isMark && !row.isMark) {
           records.save(writer, profileId, [placeSince(kept) ? withoutMark(kept) : row]);

@@ -9,8 +9,10 @@ type Deleted = 'all' | `row ${string}` | `mark ${string}` | `finished ${string}`
 export type HistoryDeletions = ReturnType<typeof createHistoryDeletions>;
 
 /**
- * When something of a history was deleted, so that a save that was on its way meanwhile does not bring it back. A time in
- * the future counts in full only against the device that named it: its own earlier saves are dated by the same clock.
+ * When something of a history was deleted, so that a save that was on its way meanwhile does not bring it back.
+ *
+ * A tablet whose clock is an hour ahead deletes a film at nine, and says ten o'clock. That holds against its own saves,
+ * which are dated by the same clock. What others save from nine to ten is later than the deletion, and stays.
  */
 export function createHistoryDeletions(store: Store, clock: Clock) {
   const times = store.table<number>('historyDeletions');

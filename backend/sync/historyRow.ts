@@ -14,7 +14,10 @@ export interface HistoryRow {
   progressSeconds?: number;
   durationSeconds?: number;
   watchedAt: string;
-  /** When it was marked as watched although it was: that takes back a deletion from before. */
+  /**
+   * When someone marked it as watched although it had been seen already. A deletion from before that, of which the
+   * account hears later, leaves the row alone.
+   */
   markedAt?: string;
   updatedAt: string;
   title: string | null;

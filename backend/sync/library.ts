@@ -112,7 +112,10 @@ export function createLibrary(store: Store, clock: Clock, changes: Changes, dism
   const lastWordAt = (writer: Writer, profileId: string, imdbId: string, madeAt = clock.now()) =>
     Math.max(madeAt, ...Object.values(timesOf(writer, profileId, imdbId)).map((at) => at + 1));
 
-  /** When a device that does not date its marks said all of this. */
+  /**
+   * When all marks of a title were set that came from an older app, which dates the title alone. If it was changed
+   * there after the account last heard of it, that is later than every mark, also than one from a clock that is ahead.
+   */
   function wholeTitleAt(writer: Writer, profileId: string, sent: LibraryRow): number {
     const at = changeTime(sent);
     const heardAt = changes.heardAt(writer, profileId, 'library', sent.imdbId);

@@ -190,7 +190,8 @@ async function take(
   // A network that wants a login says so in the host's place, and what there is of the film must outlast that.
   if (answer.status === 200 && isPageOrEmpty(await peek(answer.body))) {
     if (record.received > 0) throw new Hindrance(NO_FILM, false, true);
-    // How little came in the film's place may say that its source is not ready yet.
+    // The page compares this length with the film's: a far shorter answer is what a caching service sends while it is
+    // still fetching the film.
     record.total = Number(answer.headers['content-length']) || 0;
     throw new TransferFailed(NO_FILM, true);
   }

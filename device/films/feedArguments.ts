@@ -100,7 +100,10 @@ export const KEY_FRAME_PIPE = 3;
 export const PICTURE_PIPE = 4;
 export const FIRST_TEXT_PIPE = 5;
 
-/** What can be looked at before a feed is sent. Each is about one frame; a copy and a conversion share a pipe. */
+/**
+ * Further outputs of ffmpeg, by which the companion looks at a feed's beginning before it sends any. Each is about one
+ * frame long. The last two share a pipe: one is for a copied picture, the other for a converted one.
+ */
 const CHECKS = {
   /** The first key frame that ffmpeg comes upon, as a line with its times. A copy begins with no other frame. */
   keyFrame: ['copy', '-f', 'framecrc', `pipe:${KEY_FRAME_PIPE}`],

@@ -40,7 +40,7 @@ export class Film {
   );
   /** Whether the page expects a playlist. The host's answer decides. */
   readonly expectsPlaylist: boolean;
-  /** Whether the page has said so, or the host how many bytes there are. */
+  /** Whether the film is known to end: the page has said so, or the host has told how many bytes there are. */
   hasEnd: boolean;
   /** Whether the host has sent anything of the film itself. */
   hasBegun = false;

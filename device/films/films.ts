@@ -174,8 +174,8 @@ export function createFilms({ downloads, ownAddress }: FilmsOptions): Films {
     );
     if (!film) {
       const [, start = '0'] = /^bytes=(\d+)/.exec(context.req.header('range') ?? '') ?? [];
-      // It only asks again when the refusal speaks of the same place in the file. Whoever names one at the start is
-      // taken for a host that can seek.
+      // ffmpeg asks again, and then shows the token, only when this refusal names the byte from which it wanted to
+      // read. For the first byte none may be named: ffmpeg would take that for a host that can seek.
       if (start !== '0') context.header('content-range', `bytes ${start}-`);
       return context.body(null, 407, { 'proxy-authenticate': 'Basic realm="film"' });
     }

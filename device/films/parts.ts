@@ -15,7 +15,7 @@ import {
 } from './playlists/playlists';
 import type { FilmFailure } from './wire';
 
-/** Over eight seconds, for which the player has something in hand. */
+/** They are spread over eight seconds. The player has enough in its buffer to play on for so long. */
 const MAX_RETRIES = 5;
 /** All that a host sends while it is still at work on its answer. A player gives up on one that is silent. */
 const PROCESSING_BYTES = 'HTTP/1.1 102 Processing\r\n\r\n'.length;

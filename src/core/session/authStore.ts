@@ -144,7 +144,7 @@ export function createAuthStore(services: AuthStoreServices) {
       if (error instanceof SignInWithdrawnError) throw error;
       console.warn('[Auth] The account before still holds its names:', failureWords(error));
     }
-    // It was entered for this alone, and what failed is tried again with the next registration.
+    // The account before was entered only to delete it. If that failed, the next registration tries it again.
     await auth.logout();
   }
 

@@ -91,7 +91,8 @@ interface Owner {
 /** For a user who did not sign out themselves. Whether there are any, and all that is theirs has to stay. */
 export function keepUnsentChanges(storage: KeyValueStorage, { id, email }: Owner): boolean {
   if (!storage.getAllKeys().some(startsWithAny(UNSENT))) return false;
-  // Until they are back, the account may have been put back to an older copy: all of it is read anew.
+  // How far this device has followed the account is forgotten, and all of it is read anew when its user is back: by
+  // then the account may have been put back to an older copy, in which the same numbers stand for other changes.
   for (const key of storage.getAllKeys().filter(startsWithAny(PROGRESS))) storage.removeItem(key);
   if (hasReportingOff(storage)) keepReportingOff(storage);
   storage.setJSON(WAITING_FOR_KEY, { id, email } satisfies Owner);

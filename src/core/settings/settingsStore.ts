@@ -117,7 +117,8 @@ export function createSettingsStore(services: SettingsStoreServices, firstProfil
     if (!isCurrent()) return;
     const changedSince = changedNames({ ...recordOf(id) }, { ...sent });
     unsent.keep(id, (name) => changedSince.includes(name));
-    // What was told meanwhile did not take the place of what was being sent, and may be later.
+    // While a setting was being sent, another device's value for it was passed over. That may be the later one, so the
+    // account is asked once more.
     if (heard !== timesHeard) await bringTogether(id);
   }
 

@@ -27,8 +27,9 @@ export function upsertDismissal(list: Dismissals, dismissal: CwDismissal): Dismi
 }
 
 /**
- * Once a removal that waited was taken back: the account never hears of it, nor of those whose place it took. An older one
- * that the account knows comes back with the next answer.
+ * Someone takes a title off the list and then saves or plays it again, before the account has heard of the removal.
+ * That is never sent, so the title is back on the list. If an earlier removal had reached the account, its next answer
+ * brings that one back.
  */
 export const takeBackDismissal = (list: Dismissals, removed: { imdbId: string; at?: string } | undefined): Dismissals =>
   list.filter(

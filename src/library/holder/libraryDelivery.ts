@@ -57,10 +57,17 @@ export function createLibraryDelivery(dependencies: LibraryDependencies, retryLa
   const { lists, queues, snapshots, sync, listeners, dates, accountProfileId } = dependencies;
   const deletes = createUnanswered();
   const saves = createUnanswered();
-  /** Saves too. An account may date them by when it hears of them. */
+  /**
+   * Episodes that were marked together, whose requests are among `saves` too. An account may date the marks by when
+   * they arrive, so what is played meanwhile is sent only after the answer: else the marks would be the later ones.
+   */
   const episodeMarks = createUnanswered();
   const removals = createUnanswered();
-  /** Once nothing is under way that might take along what is said of the title now, or put a mark in its place. */
+  /**
+   * Ends when nothing is on its way that could undo what is to be sent next. Someone takes a film off the list and
+   * plays it again at once: an account that knows nothing of times would delete the new place too, if the deletion got
+   * there last.
+   */
   async function turnOf(profileId: string, imdbId: string, ...others: readonly Unanswered[]): Promise<void> {
     const title = `${profileId} ${imdbId}`;
     const every = `${profileId} ${EVERY_TITLE}`;
@@ -76,7 +83,10 @@ export function createLibraryDelivery(dependencies: LibraryDependencies, retryLa
     if (queues.isEdited(profileId, imdbId)) retryLater();
   }
 
-  /** The account may have dated what is left of the title by now. When each mark was changed stays known besides. */
+  /**
+   * An account may date what a removal leaves of a title by when it hears of it. What was edited here meanwhile gets a
+   * later date than before, or it would be the older one. The times of the single marks stay as they are.
+   */
   function dateAfterRemoval(profileId: string, imdbId: string): void {
     lists.change(profileId, ({ library }) => ({
       library: library.map((row) =>
@@ -141,7 +151,10 @@ export function createLibraryDelivery(dependencies: LibraryDependencies, retryLa
     return true;
   }
 
-  /** What the account said of such a row was left to the answer to its save. */
+  /**
+   * While a save waits, what the account says of its row is passed over. Once the save is dropped, a snapshot has to
+   * tell it.
+   */
   function dropSaves(profileId: string, isDropped: (row: HistoryItem) => boolean): void {
     if (queues.dropSaves(profileId, isDropped)) snapshots.require(profileId, { isAfterSending: true });
   }
@@ -149,7 +162,8 @@ export function createLibraryDelivery(dependencies: LibraryDependencies, retryLa
   /** Whether the account has answered. */
   function deliverHistoryDeletes(profileId: string, entries: readonly HistoryDelete[]): Promise<boolean> {
     const title = `${profileId} ${entries[0]?.imdbId}`;
-    // Sent twice, the later one would take along what was said after the first.
+    // After the one before, which may have done it already: sent a second time, a deletion would also take what was
+    // played since the first.
     const turn = deletes.answered(title).then(() => tryHistoryDeletes(profileId, entries));
     return deletes.add(title, turn);
   }
@@ -202,8 +216,9 @@ export function createLibraryDelivery(dependencies: LibraryDependencies, retryLa
       return queued[record]?.watchedAt === row.watchedAt && !queues.isHeldBack(profileId, record, row.watchedAt);
     });
     if (waiting.length < 2) return [];
-    // The account dates them a moment apart from this on, and none may become older than it is: one that was taken back in
-    // between would stay so.
+    // The account gives the first episode this date and each further one a millisecond more. So the last keeps its own
+    // date, and none becomes older than it was: one that was marked, unmarked and marked again would then count as
+    // unmarked.
     const last = timeOf(waiting.at(-1)?.watchedAt) ?? 0;
     const clientUpdatedAt = isoTime(last - (waiting.length - 1));
     const facts = { imdbId, title: wireTitle(title), poster: poster || undefined, clientUpdatedAt };

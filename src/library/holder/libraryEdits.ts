@@ -104,7 +104,9 @@ export function createLibraryEdits(dependencies: LibraryDependencies, push: Libr
           cwDismissals: takeBackDismissal(cwDismissals, cancelled),
         };
       });
-      // The account still has it on the watchlist when its removal was not sent. Others may have put it there since.
+      // To remove a title also takes it off the watchlist. When the removal is cancelled before it was sent, the
+      // account still has to hear of that part, with the removal's time: others may have put the title on the watchlist
+      // since.
       const watchlist = item.watchlist ? at : cancelled?.at;
       push.schedule(imdbId, { isInLibrary: at, ...(watchlist && { watchlist }) });
       if (mirror) mirrorWatchlist(imdbId, item.type, false);

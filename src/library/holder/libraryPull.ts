@@ -92,7 +92,7 @@ export function createLibraryPull(dependencies: LibraryDependencies, services: L
       const message = `history push failed on reconnect retry: ${describeSyncFailure(failure)}`;
       reportOnce('push_failed', { message });
     }
-    // The account may have made more of the saves than was sent.
+    // The account joins a save with what it has: a film that was begun again is still a watched one there.
     if (isAccepted && isActive()) await source.pullRevisions();
   }
 

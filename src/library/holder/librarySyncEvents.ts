@@ -30,7 +30,8 @@ export function createSyncEventHandler(dependencies: LibraryDependencies, servic
 
   /** What was set aside is asked for again once the account has heard of all that waits here. */
   function take(profileId: string, news: AccountNews, askedAt: number): void {
-    // An account may date marks by when it hears of them: they must not take the place of what was played since.
+    // An episode was marked here without a network, and played on a tablet since. An account that dates marks by when
+    // they arrive would put the mark in the place of what was played, so it is not sent any more.
     queues.dropSaves(profileId, (entry) => {
       const told = isOnlyMark(entry) && news.rows.get(historyItemKey(entry));
       return !!told && (timeOf(told.watchedAt) ?? 0) > (timeOf(entry.watchedAt) ?? 0);

@@ -53,7 +53,8 @@ export function createSeriesMarkEdits(
     const left = withoutSeriesMark(title?.seriesMark, requests, listsNow());
     setWatched(item.imdbId, false, 'series', item);
     const marking = markAll(left.requests);
-    // With their own times: what was played later, also on a device that is away, counts.
+    // Each place with the time at which it was left, so that what a tablet without a network has played since is the
+    // later one.
     lists.change(lists.loadedId(), ({ history }) => ({
       history: newestFirst([...left.places, ...history], ({ watchedAt }) => watchedAt),
     }));
@@ -64,7 +65,7 @@ export function createSeriesMarkEdits(
       if (accountId) queues.dropSaves(accountId, (row) => times.get(historyItemKey(row)) === row.watchedAt);
       throw error;
     });
-    // An account may know nothing of times: it must not get them before it has taken back the rest.
+    // Only now: an account that knows nothing of times would take back these places together with the marks.
     if (accountId) for (const place of left.places) void delivery.deliverSave(accountId, place);
   }
 

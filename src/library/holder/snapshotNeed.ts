@@ -6,7 +6,10 @@ const deltaReadyKey = (profileId: string) => `kinzo.sync.deltaReady.${profileId}
 
 interface Need {
   since: number;
-  /** What comes first: of what waits to be sent a snapshot decides nothing, nor of what the account refuses. */
+  /**
+   * What the snapshot waits for. A record keeps what was done to it here until the account has taken that, so a
+   * snapshot from before would change nothing.
+   */
   after?: 'sending' | 'refusals' | undefined;
 }
 
@@ -32,7 +35,9 @@ export function createSnapshotNeed(
     onNeed();
   }
 
-  /** Nothing is asked because of it until the account takes what it refuses now, or the app starts again. */
+  /**
+   * For records whose changes the account refuses: the snapshot follows once it takes them, or at the app's next start.
+   */
   function requireAfterRefusals(profileId: string): void {
     if (!isDeltaReady(profileId)) return;
     needs.set(profileId, { since: clock.now(), after: 'refusals' });

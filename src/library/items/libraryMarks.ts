@@ -26,7 +26,10 @@ export function withMarksOf<Row extends object>(row: Row, other: object, marks: 
   return { ...row, ...Object.fromEntries(fields.map((field) => [field, (other as LibraryItem)[field]])) };
 }
 
-/** The other row with those marks of this one, and the rest as it was said last. It is older than neither. */
+/**
+ * Joins two versions of a title: the named marks as `row` has them, the others as `other` does, and all else, such as
+ * the name, from whichever was changed last. The result is dated no earlier than either.
+ */
 export function withMarksChanged<Row extends object>(
   row: Row,
   marks: readonly LibraryMark[],

@@ -71,7 +71,10 @@ export function createLibraryQueues(storage: KeyValueStorage, clock: Clock) {
   const libraryDeletes = createQueue(storage, 'pending_library_deletes_', parseLibraryDeletes);
   /** The titles that do not stand on the account as they do here. */
   const edits = createQueue(storage, 'pending_library_dirty_', parseEdits);
-  /** When the account answered the last write to a record in this run: what it was asked before may not show it. */
+  /**
+   * By record, when the account answered its last write of this run. An answer to anything that was asked before that
+   * may still lack the write.
+   */
   const answeredAt = new Map<string, number>();
   /** The time of the last save of each row that it answered. */
   const answeredSaves = new Map<string, string>();
@@ -135,7 +138,10 @@ export function createLibraryQueues(storage: KeyValueStorage, clock: Clock) {
       return kept.length < before.length;
     },
 
-    /** The rows' saves as they were before `made` took their place, unless later ones did that. */
+    /**
+     * For marks that the account has refused (`made`): the saves that they replaced wait again. A row that was saved
+     * once more since keeps that save.
+     */
     restoreSaves(profileId: string, rowKeys: Iterable<string>, made: readonly HistoryItem[], before: PendingHistory) {
       const madeOf = new Map(made.map((row) => [historyItemKey(row), row]));
       history.change(profileId, (entries) => {

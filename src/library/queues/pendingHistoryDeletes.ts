@@ -31,7 +31,10 @@ const keyOf = (entry: HistoryDelete) => `${historyItemKey(entry)} ${kindOf(entry
 
 const newerOf = (a?: string, b?: string) => ((timeOf(a) ?? 0) > (timeOf(b) ?? 0) ? a : b);
 
-/** Taking the same rows out again moves the time. Of a series, what was taken out before is no longer there to be named. */
+/**
+ * What is taken out a second time is one deletion with the later time. That of a series names the episodes of both
+ * times, as those of the first were no longer there at the second.
+ */
 export function queueHistoryDeletes(deletes: Deletes, entries: Deletes): Deletes {
   const queued = new Map<string, HistoryDelete>();
   for (const entry of [...deletes, ...entries]) {
@@ -44,7 +47,10 @@ export function queueHistoryDeletes(deletes: Deletes, entries: Deletes): Deletes
   return [...queued.values()];
 }
 
-/** With what was left of them when part of a title was played again. Equal ones that were queued later stay. */
+/**
+ * Without those that the account has taken. One of a whole title may have become several meanwhile, since an episode
+ * was played again (`cancelTitleDelete`): these go too. The same deletion with another time stays.
+ */
 export function settleHistoryDeletes(deletes: Deletes, entries: Deletes): Deletes {
   const settled = new Set(entries.map((entry) => `${keyOf(entry)} ${entry.at}`));
   return deletes.filter(
@@ -52,7 +58,10 @@ export function settleHistoryDeletes(deletes: Deletes, entries: Deletes): Delete
   );
 }
 
-/** Without marks that were taken back, where the account has got that or a later mark since they were read. */
+/**
+ * Those of `entries` that must still be sent when their turn comes. An episode may have been marked again since, or its
+ * deletion may have reached the account already.
+ */
 export function stillDue(deletes: Deletes, entries: Deletes): Deletes {
   const queued = new Set(deletes.map((entry) => `${keyOf(entry)} ${entry.at}`));
   const isOfMark = ({ episode, isUnwatched }: HistoryDelete) => episode !== undefined || isUnwatched;
@@ -73,7 +82,10 @@ export function cancelTitleDelete(deletes: Deletes, entry: HistoryDelete, row: H
   );
 }
 
-/** Without those of episodes that the account has a later save of: one that knows nothing of times would drop it. */
+/**
+ * Without deletions of episodes that were played again, once the account has taken the save of that. One that knows
+ * nothing of times would delete the episode all the same.
+ */
 export const withoutOvertaken = (deletes: Deletes, saved: readonly HistoryItem[]): Deletes => {
   const savedAt = new Map(saved.map((row) => [historyItemKey(row), timeOf(row.watchedAt) ?? 0]));
   const isOvertaken = (entry: HistoryDelete) =>

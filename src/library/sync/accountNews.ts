@@ -24,7 +24,10 @@ export interface KnownRecords {
   /** What of a title that it knows was changed here since. */
   changedMarks(imdbId: string): ChangedMarks | undefined;
   hasRow(rowKey: string): boolean;
-  /** Whether it got the save of that time from here, and the next one is about to take its place. */
+  /**
+   * While something plays, its row is saved every few seconds. Whether the account tells of the last of these saves
+   * that it got from here, while the next one waits already.
+   */
   isReplacing(rowKey: string, watchedAt: string): boolean;
 }
 
@@ -111,7 +114,8 @@ export function takeNews(own: ProfileLists, { titles, rows }: AccountNews, known
       // It may have heard of the change and know a later one.
       isAnySetAside = true;
     } else if (title) {
-      // The same was said here, but later: what follows here has to be later than that.
+      // The account has what was changed here, with an earlier date. The row keeps the later one, since the next edit
+      // here is dated after it.
       const changedAt = Object.values(changed ?? {})
         .sort()
         .at(-1);

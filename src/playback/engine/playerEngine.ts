@@ -180,7 +180,7 @@ export function createPlayerEngine(firstInput: PlayerEngineInput, services: Engi
     const before = engine.input.session;
     const { primary, preferredEngine } = input.session;
     const isNewSource = playbackSourceKey(primary) !== playbackSourceKey(before.primary);
-    // While the facts are still those of the source that is left.
+    // First of all: the report is about the source that is left, and reads the input and the cells.
     if (isNewSource) reports.onSourceLeft();
     engine.input = input;
     followSource();

@@ -92,7 +92,7 @@ export class PlaybackWatchdog {
 
   onError(snapshot: WatchdogSnapshot, kind: WatchdogErrorKind): WatchdogAction {
     const { now, position, started, live, online } = snapshot;
-    // What it had played since the last look is no sign of life any more.
+    // How far the film played between the last tick and this error is no sign that it has recovered.
     this.lastPos = position;
     if (kind === 'other' || (!started && online)) return NONE;
     if (started && this.view === 'givenUp') return GIVE_UP;

@@ -33,7 +33,11 @@ export function createProgressSaving(engine: EngineContext) {
   let sent = { at: Number.NEGATIVE_INFINITY, position: 0, source: '' };
   let tickedAt = clock.now();
   let savedPosition: number | undefined;
-  /** Where the film stood while it was, or may have been, watched on another device, until it has been watched from there. */
+  /**
+   * Set when the viewer may have gone on with the film on another device: it was paused here and the history names
+   * another place, or this device slept. Nothing is saved until the film has played on from here for a while, as that
+   * would overwrite the other device's place.
+   */
   let heldAt: number | undefined;
 
   function isMovedElsewhere(): boolean {

@@ -19,7 +19,10 @@ const TIMER_SLACK_MS = 5;
 const TRACK_CHANGE_MS = 2000;
 const CLEAR_DELAY_MS = 500;
 
-/** A report of the position, and how many seconds the film had gone past that same position by `at`. */
+/**
+ * What the view reported at `at`. A pause may come with the position of the report before, though the film had played
+ * on since: by `ran` seconds.
+ */
 export interface ClockedPlayback extends TrackPlayback {
   at: number;
   ran: number;
