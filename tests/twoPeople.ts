@@ -113,7 +113,7 @@ export async function gatherPeople(browser: Browser, world: World, env: Record<s
   /** Signed in, on Home. */
   async function arrive(
     username: string,
-    { viewport, clockAheadMs, delayMs, account: known, hasOneLine }: Wanted = {},
+    { viewport, clockAheadMs, delayMs, account: givenAccount, hasOneLine }: Wanted = {},
   ): Promise<Person> {
     const line = openLine(delayMs);
     const samples = hasOneLine ? await line.leadTo(() => portOf(world.samples)) : world.samples;
@@ -122,7 +122,7 @@ export async function gatherPeople(browser: Browser, world: World, env: Record<s
     const own = { KINZO_HOME: join(home, username), KINZO_TEST: '1', KINZO_PORT: '0', KINZO_STAND_INS };
     const [companion, account] = await Promise.all([
       startCompanion({ ...own, ...env }),
-      known ?? backend.then(({ client }) => client.createAccount({ username })),
+      givenAccount ?? backend.then(({ client }) => client.createAccount({ username })),
     ]);
     const context = await browser.newContext({ baseURL: companion.address, ...(viewport && { viewport }) });
     ends.push(async () => {

@@ -101,11 +101,11 @@ export function createAccounts(store: Store, clock: Clock) {
       const isPossible = email.trim().length <= LONGEST_EMAIL && password.length <= LONGEST_PASSWORD;
       if (!isPossible) throw refusal(401, 'invalidEmailOrPassword');
       const account = byEmail(email);
-      const known = await guesses.guess(guessKey(email, from), async () => {
+      const isRightPassword = await guesses.guess(guessKey(email, from), async () => {
         await slowDown(guessKey(email, 'anywhere'));
         return isSecret(password, account?.password);
       });
-      if (!account || !known) throw refusal(401, 'invalidEmailOrPassword');
+      if (!account || !isRightPassword) throw refusal(401, 'invalidEmailOrPassword');
       return account;
     },
 

@@ -16,8 +16,8 @@ export function createFriendCodes(store: Store) {
   return {
     ownerOf,
     of(accountId: string): string {
-      const known = codes.get(accountId, 'code');
-      if (known) return known;
+      const ownCode = codes.get(accountId, 'code');
+      if (ownCode) return ownCode;
       let code = randomCode(8);
       while (ownerOf(code)) code = randomCode(8);
       codes.set(accountId, 'code', code);

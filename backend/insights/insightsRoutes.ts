@@ -58,7 +58,7 @@ export function insightsRoutes({ clock, viewings, history, getTitles, profileOf,
     const profileId = profileOf(context);
     // Without them the report only lacks its genres.
     const titles = await getTitles().then(
-      (known) => known.titles,
+      (metadata) => metadata.titles,
       () => [],
     );
     const watched = { viewings: viewings.list(profileId), history: history.list(profileId) };

@@ -61,9 +61,9 @@ function pausedShows({ history, titles, now }: ReportFacts, daysAgo: (at: number
       const farthest = rows.toSorted(
         (a, b) => (b.season ?? 0) - (a.season ?? 0) || (b.episode ?? 0) - (a.episode ?? 0),
       )[0]!;
-      const known = titles.find(({ id }) => id === imdbId);
-      const next = nextOf(farthest, known, now);
-      const title = farthest.title ?? known?.name;
+      const listedTitle = titles.find(({ id }) => id === imdbId);
+      const next = nextOf(farthest, listedTitle, now);
+      const title = farthest.title ?? listedTitle?.name;
       if (!next || !title) return [];
       const at = timeOf(rows[0]?.watchedAt) ?? now;
       return {

@@ -30,8 +30,8 @@ export function createViewings(store: Store) {
 
     /** Answers the seconds of the whole viewing so far. A checkpoint that arrives twice counts once. */
     record(profileId: string, key: string, facts: Omit<Viewing, 'checkpoints'>, checkpoint: Checkpoint): number {
-      const known = viewings.get(profileId, key)?.checkpoints ?? [];
-      const checkpoints = [...known.filter(({ startedAt }) => startedAt !== checkpoint.startedAt), checkpoint];
+      const earlier = viewings.get(profileId, key)?.checkpoints ?? [];
+      const checkpoints = [...earlier.filter(({ startedAt }) => startedAt !== checkpoint.startedAt), checkpoint];
       viewings.set(profileId, key, { ...facts, checkpoints });
       return checkpoints.reduce((sum, { activeSeconds }) => sum + activeSeconds, 0);
     },

@@ -40,18 +40,18 @@ export function metadataRoutes(getTitles: Titles, clock: Clock, requireAccount: 
   const routes = new Hono<SignedIn>();
 
   routes.post('/enrich', async (context) => {
-    const known = await getTitles();
+    const metadata = await getTitles();
     const ids = (await readBody(context, Enrich)).ids.slice(0, 50);
-    const found = known.titles.filter(({ id }) => ids.includes(id));
-    return answer(context, Object.fromEntries(found.map((title) => [title.id, enrichment(title, known)])));
+    const found = metadata.titles.filter(({ id }) => ids.includes(id));
+    return answer(context, Object.fromEntries(found.map((title) => [title.id, enrichment(title, metadata)])));
   });
 
   routes.post('/resolve-imdb', requireAccount, async (context) => {
-    const known = await getTitles();
+    const metadata = await getTitles();
     const items = (await readBody(context, ResolveImdb)).items.slice(0, 100);
     const results = items.map(({ type, id }) => {
       if (IMDB_ID.test(id)) return { id, type, status: 'imdb', imdbId: id };
-      const imdbId = findById(known, id)?.id;
+      const imdbId = findById(metadata, id)?.id;
       return imdbId ? { id, type, status: 'resolved', imdbId } : { id, type, status: 'unresolvable', imdbId: null };
     });
     return answer(context, { results });
@@ -60,8 +60,8 @@ export function metadataRoutes(getTitles: Titles, clock: Clock, requireAccount: 
   routes.get('/resolve-id/:kind/:id', async (context) => {
     const id = context.req.param('id');
     const hint = context.req.query('imdbHint') ?? '';
-    const known = [id, hint].find((one) => IMDB_ID.test(one));
-    return answer(context, { imdbId: known ?? findById(await getTitles(), id)?.id ?? null });
+    const givenImdbId = [id, hint].find((one) => IMDB_ID.test(one));
+    return answer(context, { imdbId: givenImdbId ?? findById(await getTitles(), id)?.id ?? null });
   });
 
   routes.get('/episode-map/:id', async (context) => {
@@ -82,15 +82,15 @@ export function metadataRoutes(getTitles: Titles, clock: Clock, requireAccount: 
   });
 
   routes.get('/cast/:type/:imdbId', async (context) => {
-    const known = await getTitles();
-    const title = findById(known, context.req.param('imdbId'));
-    return answer(context, title ? castOf(title, known) : []);
+    const metadata = await getTitles();
+    const title = findById(metadata, context.req.param('imdbId'));
+    return answer(context, title ? castOf(title, metadata) : []);
   });
 
   routes.get('/details-extra/:type/:imdbId', async (context) => {
-    const known = await getTitles();
-    const title = findById(known, context.req.param('imdbId'));
-    return answer(context, title ? detailsExtra(title, known, clock.now()) : null);
+    const metadata = await getTitles();
+    const title = findById(metadata, context.req.param('imdbId'));
+    return answer(context, title ? detailsExtra(title, metadata, clock.now()) : null);
   });
 
   routes.get('/series/:imdbId/episode-ratings', async (context) => {

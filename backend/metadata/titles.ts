@@ -9,7 +9,7 @@ const nothing: KnownTitles = { tmdbImageBase: '', titles: [], people: [], studio
 
 /** All films and series that this backend can tell about: those of the samples. It asks them anew every minute. */
 export function createTitles(samplesUrl: string | undefined) {
-  let known: Promise<KnownTitles> | undefined;
+  let latest: Promise<KnownTitles> | undefined;
   let askedAt = 0;
 
   async function ask(): Promise<KnownTitles> {
@@ -20,14 +20,14 @@ export function createTitles(samplesUrl: string | undefined) {
 
   return async (): Promise<KnownTitles> => {
     if (!samplesUrl) return nothing;
-    if (!known || Date.now() - askedAt > FRESH_FOR) {
+    if (!latest || Date.now() - askedAt > FRESH_FOR) {
       askedAt = Date.now();
-      known = ask();
+      latest = ask();
     }
     try {
-      return await known;
+      return await latest;
     } catch {
-      known = undefined;
+      latest = undefined;
       throw refusal(503, 'idLookupIsTemporarilyUnavailable');
     }
   };

@@ -122,21 +122,21 @@ export function createTracker(kind: TrackerKind, { store, clock, getTitles, hist
     }
   }
 
-  async function setStatus(profileId: string, imdbId: string, shelf: ListStatus, known?: Seen) {
+  async function setStatus(profileId: string, imdbId: string, shelf: ListStatus, seen?: Seen) {
     const now = isoTime(clock.now());
     const title = (await getTitles()).titles.find(({ id }) => id === imdbId);
     const row = library.get(profileId, imdbId);
     const before = entries.get(profileId, imdbId);
-    const lastWatchedAt = shelf === 'planned' ? null : (known?.watchedAt ?? now);
+    const lastWatchedAt = shelf === 'planned' ? null : (seen?.watchedAt ?? now);
     entries.set(profileId, imdbId, {
       ...(title
         ? entryOf(title, shelf, now, lastWatchedAt)
         : {
             imdbId,
-            type: (known?.type ?? row?.type) === 'series' ? 'series' : 'movie',
-            title: known?.title ?? row?.title ?? imdbId,
+            type: (seen?.type ?? row?.type) === 'series' ? 'series' : 'movie',
+            title: seen?.title ?? row?.title ?? imdbId,
             year: typeof row?.year === 'number' ? row.year : null,
-            poster: known?.poster ?? null,
+            poster: seen?.poster ?? null,
             trackerId: Number(imdbId.replace(/\D/g, '')) || 0,
             shelf,
             lastWatchedAt,

@@ -21,10 +21,10 @@ export function createDownloads(home: string, folder: string): Downloads {
   let stopped = false;
 
   /** Two Kinzos that write to one file would break it: the second only takes over when the first has ended. */
-  async function takeOver(known: () => void): Promise<void> {
+  async function takeOver(tellReady: () => void): Promise<void> {
     let claim = await claimData(home, 'downloads');
     while ('gone' in claim) {
-      known();
+      tellReady();
       await claim.gone;
       claim = await claimData(home, 'downloads');
     }
@@ -32,7 +32,7 @@ export function createDownloads(home: string, folder: string): Downloads {
     claim.answersAt('taken');
     keeper = claim;
     transfers = await openTransfers(join(home, 'transfers'), folder);
-    known();
+    tellReady();
   }
   const ready = new Promise<void>((resolve, reject) => {
     takeOver(resolve).catch(reject);

@@ -195,9 +195,9 @@ async function take(
     record.total = Number(answer.headers['content-length']) || 0;
     throw new TransferFailed(NO_FILM, true);
   }
-  const known = record.received;
+  const receivedBefore = record.received;
   await begin(record, answer, path);
-  const kept = record.received > 0 ? known : 0;
+  const kept = record.received > 0 ? receivedBefore : 0;
   await onDisk(file.truncate(kept));
   await save(record.received);
   begun();
@@ -314,7 +314,7 @@ async function begin(record: TransferRecord, { status, headers }: OutsideAnswer,
   const { etag, 'last-modified': modified } = headers;
   const isSameLength = record.total === 0 || record.total === total;
   // The host has compared the version that it was asked for, and need not name it again.
-  const fits = (known?: string, named?: string) => !known || known === named || (!named && versionOf(record));
+  const fits = (kept?: string, named?: string) => !kept || kept === named || (!named && versionOf(record));
   if (record.received > 0 && isSameLength && !record.comparesBytes) {
     // Another file, or another name for this one: the next try compares them.
     record.comparesBytes = !(fits(record.etag, etag) && fits(record.modified, modified));

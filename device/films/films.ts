@@ -70,9 +70,9 @@ export function createFilms({ downloads, ownAddress }: FilmsOptions): Films {
       kept.delete(key);
       film.contents = undefined;
     }
-    const known = kept.get(key);
-    if (!film.contents) film.hasKeptContents = known !== undefined;
-    film.contents ??= known ? Promise.resolve(known) : probeFilm(film, ffprobeBeside(film.ffmpeg));
+    const keptContents = kept.get(key);
+    if (!film.contents) film.hasKeptContents = keptContents !== undefined;
+    film.contents ??= keptContents ? Promise.resolve(keptContents) : probeFilm(film, ffprobeBeside(film.ffmpeg));
     film.contents.then(
       (contents) => {
         // The probe of an HLS film also tells this opening where its segments begin.
@@ -123,8 +123,8 @@ export function createFilms({ downloads, ownAddress }: FilmsOptions): Films {
     const times = await readCueTimes(contents?.container ?? '', read).catch(() => new Map<number, CueTimes>());
     const firstMs = Math.round((contents?.firstTime ?? 0) * 1000);
     const tracks = (contents?.text ?? []).map(({ trackId = -1 }) => {
-      const known = times.get(trackId);
-      return known ? { ...known, starts: known.starts.map((start) => start - firstMs) } : null;
+      const trackTimes = times.get(trackId);
+      return trackTimes ? { ...trackTimes, starts: trackTimes.starts.map((start) => start - firstMs) } : null;
     });
     return context.json(tracks satisfies (CueTimes | null)[]);
   });

@@ -36,8 +36,10 @@ async function open(hash: string, tracker: string): Promise<() => Promise<string
 async function meet(hash: string, messages: string[]) {
   const peer = createServer();
   const port = await listen(peer);
-  const known = Buffer.from([127, 0, 0, 1, port >> 8, port & 255]).toString('latin1');
-  const tracker = createHttpServer((_request, answer) => answer.end(`d8:intervali900e5:peers6:${known}e`, 'latin1'));
+  const peerAddress = Buffer.from([127, 0, 0, 1, port >> 8, port & 255]).toString('latin1');
+  const tracker = createHttpServer((_request, answer) =>
+    answer.end(`d8:intervali900e5:peers6:${peerAddress}e`, 'latin1'),
+  );
   const connection = once(peer, 'connection') as Promise<[Socket]>;
   const phase = await open(hash, `http://127.0.0.1:${await listen(tracker)}/announce`);
   const [socket] = await connection;

@@ -96,22 +96,22 @@ export function createTorrents(home: string, ownAddress: () => string, patienceM
   async function openStream(request: TorrentRequest): Promise<TorrentStream> {
     clearTimeout(restTimer);
     for (const other of streams.values()) if (other.hash === request.info_hash) await endStream(other);
-    const known = kept?.hash === request.info_hash ? kept : null;
-    if (known) {
-      clearTimeout(known.timer);
+    const keptFilm = kept?.hash === request.info_hash ? kept : null;
+    if (keptFilm) {
+      clearTimeout(keptFilm.timer);
       kept = null;
     } else await clearKept();
     await hasTidied;
     const { bavail, bsize } = await statfs(home);
     const maxBytes = Math.min(cacheBytes, bavail * bsize * MOST_OF_THE_DISK);
-    const store = known?.store ?? new PieceStore(join(ownFolder, String(count++)), maxBytes);
+    const store = keptFilm?.store ?? new PieceStore(join(ownFolder, String(count++)), maxBytes);
     store.maxBytes = maxBytes;
     client ??= startClient();
     const stream = new TorrentStream({
       client: await client,
       request,
       store,
-      metadata: known?.metadata ?? null,
+      metadata: keptFilm?.metadata ?? null,
       patienceMs,
     });
     streams.set(stream.id, stream);

@@ -46,7 +46,7 @@ export function serveAddon(addon: Addon): Hono {
   app.get('/manifest.json', (context) => context.json(addon.manifest(new URL(context.req.url).origin)));
   app.get('*', async (context) => {
     const { resource, request } = readRequest(context);
-    const name = RESOURCES.find((known) => known === resource);
+    const name = RESOURCES.find((one) => one === resource);
     const answer = name && context.req.path.endsWith('.json') ? await addon[name]?.(request) : null;
     return answer ? context.json(answer) : context.json({ err: 'not found' }, 404);
   });

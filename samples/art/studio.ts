@@ -155,8 +155,8 @@ export class Studio {
   }
 
   private programFor(kind: string): Program {
-    const known = this.programs.get(kind);
-    if (known) return known;
+    const cached = this.programs.get(kind);
+    if (cached) return cached;
     const { gl } = this;
     const source = LAYERS[kind];
     if (!source) throw new Error(`There is no layer "${kind}"`);
@@ -186,8 +186,8 @@ export class Studio {
 
   private async spriteFor(layer: Layer): Promise<Sprite> {
     const key = JSON.stringify(layer.figure ?? layer.thing);
-    const known = this.sprites.get(key);
-    if (known) return known;
+    const cached = this.sprites.get(key);
+    if (cached) return cached;
     const side = 1400;
     const canvas = new OffscreenCanvas(side, side);
     const context = canvas.getContext('2d', { willReadFrequently: true })!;

@@ -61,8 +61,8 @@ export function createFilmStore({ folder, pictures, isPatient = false }: FilmSto
   /** Makes a file once, however many ask for it; a failure is forgotten, so that the next one tries again. */
   function once(name: string, work: (file: string) => Promise<string>): Promise<string> {
     const file = join(folder, name);
-    const known = being.get(name);
-    if (known) return known;
+    const underWay = being.get(name);
+    if (underWay) return underWay;
     const made = (async () => {
       if (existsSync(file)) {
         await utimes(file, new Date(), new Date()).catch(() => {});

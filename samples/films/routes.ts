@@ -42,7 +42,7 @@ export function filmRoutes(store: FilmStore): Hono {
       if (ending === 'm3u8') return sendFile(context, playlist, PLAYLIST);
       return sendFile(context, join(playlist, '..', name), 'video/mp2t');
     }
-    const format = FORMATS.find((known) => known === ending);
+    const format = FORMATS.find((one) => one === ending);
     const file = format && format !== 'hls' ? await fileOf(context, key, format) : null;
     return file && format ? sendFile(context, file, TYPES[format as 'mp4']) : context.notFound();
   };

@@ -23,8 +23,8 @@ export function compileComponents(root: string): Plugin {
         const mode = process.env.NODE_ENV ?? '';
         const key = createHash('sha256').update(tools).update(mode).update(filename).update(code).digest('hex');
         const place = join(kept, key);
-        const known = await readFile(place, 'utf8').catch(() => null);
-        if (known) return JSON.parse(known);
+        const cached = await readFile(place, 'utf8').catch(() => null);
+        if (cached) return JSON.parse(cached);
         const result = await transformAsync(code, {
           filename,
           // It looks for its plugins there, wherever the build was started.

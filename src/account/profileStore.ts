@@ -170,15 +170,15 @@ export function createProfileStore(services: ProfileStoreServices) {
   async function load(): Promise<void> {
     const own = generation;
     const isCurrent = () => own === generation;
-    const known = service.getCachedProfiles();
+    const cached = service.getCachedProfiles();
     const knownIds = service.getKnownIds(followed.accountId ?? '');
     const rememberedId = service.getActiveProfileId();
-    const isEnough = rememberedId ? known.some(({ id }) => id === rememberedId) : known.length > 0;
+    const isEnough = rememberedId ? cached.some(({ id }) => id === rememberedId) : cached.length > 0;
     // A single profile is entered without asking, and another device may have made a second one since.
-    const mayHaveToAsk = isFirstChoice && known.length === 1 && service.getStartMode() === 'ask';
+    const mayHaveToAsk = isFirstChoice && cached.length === 1 && service.getStartMode() === 'ask';
     if (isEnough && !mayHaveToAsk && !store.getState().isReady) {
       // Nobody waits for the account at the start when the device knows who may watch.
-      choose(known);
+      choose(cached);
       store.setState({ isReady: true });
     }
     const { profiles, isFromAccount } = await readList(isCurrent);
@@ -189,7 +189,8 @@ export function createProfileStore(services: ProfileStoreServices) {
     // Only the account itself can say that it has none.
     else if (isFromAccount) await createFirst(isCurrent);
     if (isLost && isCurrent()) services.onActiveProfileLost();
-    if (isFromAccount && isCurrent()) tellDeleted(knownIds.length > 0 ? knownIds : known.map(({ id }) => id), profiles);
+    if (isFromAccount && isCurrent())
+      tellDeleted(knownIds.length > 0 ? knownIds : cached.map(({ id }) => id), profiles);
     if (!isFromAccount) throw new Error('The account has not told its profiles');
   }
 
@@ -268,10 +269,10 @@ export function createProfileStore(services: ProfileStoreServices) {
 
   async function updateProfile(id: string, changes: Partial<ProfileInput>): Promise<void> {
     requireAccount();
-    const known = store.getState().profiles.find((profile) => profile.id === id);
-    if (!known) return;
+    const profile = store.getState().profiles.find((profile) => profile.id === id);
+    if (!profile) return;
     if (changes.isKid && id === mainProfile()?.id) throw new Error(t('The main profile cannot be a kids profile'));
-    if ((known.isKid || changes.isKid) && !isMainActive()) {
+    if ((profile.isKid || changes.isKid) && !isMainActive()) {
       throw new Error(t('Only the main profile can manage kids profiles'));
     }
     requireGrownUp();
@@ -287,9 +288,9 @@ export function createProfileStore(services: ProfileStoreServices) {
 
   async function deleteProfile(id: string): Promise<void> {
     requireAccount();
-    const known = store.getState().profiles.find((profile) => profile.id === id);
-    if (!known || id === mainProfile()?.id) return;
-    if (known.isKid && !isMainActive()) throw new Error(t('Only the main profile can delete kids profiles'));
+    const profile = store.getState().profiles.find((profile) => profile.id === id);
+    if (!profile || id === mainProfile()?.id) return;
+    if (profile.isKid && !isMainActive()) throw new Error(t('Only the main profile can delete kids profiles'));
     requireGrownUp();
     const own = generation;
     await service.deleteProfile(id);

@@ -38,24 +38,24 @@ export function createHintedCache<Value>(capacity = Number.POSITIVE_INFINITY) {
   return {
     /** Null when there is nothing. A failed load is the caller's failure, unless the old answer may still stand in. */
     async get(key: string, ask: () => Promise<Loaded<Value>>): Promise<Value | null> {
-      const known = entries.get(key);
-      const decision = known ? cacheDecision(known.policy, ageOf(known)) : 'expired';
-      if (known && decision === 'fresh') return known.value;
+      const held = entries.get(key);
+      const decision = held ? cacheDecision(held.policy, ageOf(held)) : 'expired';
+      if (held && decision === 'fresh') return held.value;
       const loading = load(key, ask);
-      if (known && decision === 'revalidate') {
+      if (held && decision === 'revalidate') {
         // The old answer is good enough for now, and the next caller tries again.
         loading.catch(() => {});
-        return known.value;
+        return held.value;
       }
-      const standsIn = () => known && cacheServesOnError(known.policy, ageOf(known));
+      const standsIn = () => held && cacheServesOnError(held.policy, ageOf(held));
       try {
         const loaded = await loading;
         if (loaded) return loaded.value;
-        if (known && standsIn()) return known.value;
-        if (entries.get(key) === known) entries.delete(key);
+        if (held && standsIn()) return held.value;
+        if (entries.get(key) === held) entries.delete(key);
         return null;
       } catch (error) {
-        if (known && standsIn()) return known.value;
+        if (held && standsIn()) return held.value;
         throw error;
       }
     },

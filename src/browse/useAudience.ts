@@ -60,7 +60,7 @@ export function useCheckedTitles<Title extends ListedTitle>(
           ? !(await catalogService.getMetadata(...title))
           : await catalogService.findKidBlock(...title);
       if (!isCurrent) return;
-      setBlocked((known) => new Map(known).set(key, isBlocked));
+      setBlocked((last) => new Map(last).set(key, isBlocked));
       // An add-on may be silent for a moment while everything else answers.
       if (isBlocked === undefined) accountReach.tryLater();
     });

@@ -32,8 +32,8 @@ export function writeStoredRows<Row extends object>(
   after: readonly Row[],
   idOf: (row: Row) => string,
 ): void {
-  const [known, kept] = [new Set(before), new Set(after)];
-  const changed = [...before.filter((row) => !kept.has(row)), ...after.filter((row) => !known.has(row))];
+  const [earlier, kept] = [new Set(before), new Set(after)];
+  const changed = [...before.filter((row) => !kept.has(row)), ...after.filter((row) => !earlier.has(row))];
   const parts = new Map(changed.map((row) => [partOf(idOf(row)), [] as Row[]]));
   if (parts.size === 0) return;
   for (const row of after) parts.get(partOf(idOf(row)))?.push(row);

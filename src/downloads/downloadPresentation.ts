@@ -51,8 +51,8 @@ function groupOf(records: [DownloadRecord, ...DownloadRecord[]]): DownloadGroup 
 export function groupDownloads(records: readonly DownloadRecord[]): DownloadGroup[] {
   const byTitle = new Map<string, [DownloadRecord, ...DownloadRecord[]]>();
   for (const record of records) {
-    const known = byTitle.get(record.imdbId);
-    if (known) known.push(record);
+    const group = byTitle.get(record.imdbId);
+    if (group) group.push(record);
     else byTitle.set(record.imdbId, [record]);
   }
   return [...byTitle.values()]

@@ -37,8 +37,8 @@ interface DownloadsServices {
 
 /** The stored list, with the objects of `held` wherever nothing differs. */
 function keepUnchanged(held: DownloadRecord[], stored: DownloadRecord[]): DownloadRecord[] {
-  const known = new Map(held.map((record) => [JSON.stringify(record), record]));
-  const next = stored.map((record) => known.get(JSON.stringify(record)) ?? record);
+  const heldByText = new Map(held.map((record) => [JSON.stringify(record), record]));
+  const next = stored.map((record) => heldByText.get(JSON.stringify(record)) ?? record);
   return next.length === held.length && next.every((record, place) => record === held[place]) ? held : next;
 }
 

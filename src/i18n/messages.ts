@@ -37,8 +37,8 @@ function formatterFor(id: string): Formatter | undefined {
     compiled = new Map();
     compiledFor = locale;
   }
-  const known = compiled.get(id);
-  if (known) return known;
+  const cached = compiled.get(id);
+  if (cached) return cached;
   const own = locale.catalog[id];
   const text = own ?? messagesEn[id];
   if (text === undefined) return undefined;

@@ -105,12 +105,12 @@ async function askOnce(path: string, init: RequestInit): Promise<DeviceAnswer> {
  * The companion then refuses, or nobody is there, before anything is done: so the request is safe to send again.
  */
 export async function askDevice(path: string, init: RequestInit = {}): Promise<DeviceAnswer> {
-  const known = launch.device;
+  const askedDevice = launch.device;
   const answer = await askOnce(path, init).catch((error: unknown) => error as Error);
   const refused = !(answer instanceof Error) && answer.response.headers.get('x-device') === 'other-start';
   if (refused || (answer instanceof Error && !init.signal?.aborted)) {
-    if (launch.device === known) await renewLaunch().catch(() => {});
-    if (launch.device !== known) {
+    if (launch.device === askedDevice) await renewLaunch().catch(() => {});
+    if (launch.device !== askedDevice) {
       if (refused) answer.done();
       return askOnce(path, init);
     }

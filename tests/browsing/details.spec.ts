@@ -252,11 +252,11 @@ test('from a film to its cast, their titles and back; a trailer opens on the vid
 });
 
 test('titles that the backend knows nothing of have a whole page without empty sections', async ({ page, world }) => {
-  const known = { id: 'tt0000011', type: 'movie', name: 'Far Shore' };
+  const withImdbId = { id: 'tt0000011', type: 'movie', name: 'Far Shore' };
   const bare = { id: 'other:1', type: 'series', name: 'Only a Name' };
   const clips = { id: 'other:2', type: 'series', name: 'Clips' };
   await giveMeta(world, {
-    ...known,
+    ...withImdbId,
     year: '1999',
     runtime: '95 min',
     cast: ['Ann Lee', 'Bo Kim'],
@@ -265,12 +265,12 @@ test('titles that the backend knows nothing of have a whole page without empty s
   await giveMeta(world, bare);
   const still = { title: 'First Clip', thumbnail: `${world.samples}/artwork/poster/medium/tt9910001/img` };
   await giveMeta(world, { ...clips, videos: [{ id: 'other:2:a', ...still }] });
-  await listOnHome(world, known, bare, clips);
+  await listOnHome(world, withImdbId, bare, clips);
   await enterAsGuest(page);
 
-  await open(page, known);
+  await open(page, withImdbId);
   await expect(sections(page)).toHaveText(['Cast', 'About']);
-  await expect(page.getByRole('heading', { level: 1 })).toHaveText(known.name);
+  await expect(page.getByRole('heading', { level: 1 })).toHaveText(withImdbId.name);
   for (const text of ['1h 35m', 'Ann Lee, Bo Kim', '95 min']) await expect(page.getByText(text)).toBeVisible();
   await button(page, 'More').click();
   await expect(button(page, 'Less')).toBeVisible();

@@ -47,7 +47,7 @@ function statesOf(device: SimulatedDevice, { account }: SimulatedWorld, hasShort
   const profileId = device.profileId();
   const { library, history, watchedIndex, cwDismissals } = device.library();
   const { settings } = device.settings();
-  const known = account.history.list(profileId) as HistoryItem[];
+  const accountRows = account.history.list(profileId) as HistoryItem[];
   const held = new Set(history.map(historyItemKey));
   const isDoneWith = (row: HistoryItem) => isWatchedRow(row) && resumeSecondsFor(row) === undefined;
   const isHeld = (row: HistoryItem) => !hasShortHistory || held.has(historyItemKey(row)) || !isDoneWith(row);
@@ -67,12 +67,12 @@ function statesOf(device: SimulatedDevice, { account }: SimulatedWorld, hasShort
     },
     account: {
       library: titlesOf(account.library.list(profileId)),
-      history: rowsOf(known.filter(isHeld)),
-      watched: known
+      history: rowsOf(accountRows.filter(isHeld)),
+      watched: accountRows
         .filter(isWatchedRow)
         .map(({ imdbId, episode }) => (episode ? `${imdbId}:1:${episode}` : imdbId))
         .sort(),
-      onList: onList(known.filter(isHeld), account.dismissals.list(profileId)),
+      onList: onList(accountRows.filter(isHeld), account.dismissals.list(profileId)),
       settings: SETTING_NAMES.map((name) => account.settings.get(profileId)?.[name] ?? settings[name]),
       addons: account.addons.list(ACCOUNT).map(({ id, enabled }) => `${id} ${enabled}`),
       waiting: [],

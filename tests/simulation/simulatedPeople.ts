@@ -125,7 +125,7 @@ export function createPeople(
     const library = device.library();
     const now = isoTime(device.now());
     const item: LibraryItem = { imdbId: id, type, title: id, addedAt: now };
-    const known = library.library.find((row) => row.imdbId === id);
+    const heldRow = library.library.find((row) => row.imdbId === id);
     const title = () => titleOf(profileId, id);
     const act = random.between(1, 10);
     if (act <= 5 && library.isInLibrary(id)) {
@@ -140,7 +140,7 @@ export function createPeople(
       if (watchlist) note(device, `${id} watchlist`, `plans ${id}`, () => title()?.watchlist === true);
     } else if (act <= 8) {
       library.toggleFavorite(id, item);
-      const isFavorite = !known?.isFavorite;
+      const isFavorite = !heldRow?.isFavorite;
       note(
         device,
         `${id} favourite`,
@@ -148,7 +148,7 @@ export function createPeople(
         () => (title()?.isFavorite ?? false) === isFavorite,
       );
     } else {
-      const watched = !known?.watched;
+      const watched = !heldRow?.watched;
       library.setWatched(id, watched, type, item);
       note(device, `${id} watched`, `watched ${id} ${watched}`, () => (title()?.watched ?? false) === watched);
       if (!watched && type === 'movie') {
@@ -259,7 +259,7 @@ export function createPeople(
   function changeAddons(device: SimulatedDevice): void {
     const id = random.pick(ADDONS);
     const { addons, installAddon, removeAddon, toggleAddon } = device.addons();
-    const known = addons.find((addon) => addon.id === id);
+    const installed = addons.find((addon) => addon.id === id);
     const row = () => account.addons.get(ACCOUNT, id);
     const list = {
       key: 'addon ',
@@ -267,7 +267,7 @@ export function createPeople(
     };
     const noteAddon = (what: string, holds: () => boolean) =>
       noteShared(device, `addon ${id}`, list, `${what} ${id}`, holds, ACCOUNT);
-    if (!known) {
+    if (!installed) {
       void installAddon(`https://${id}.test/manifest.json`, { id, name: id, version: '1' });
       noteAddon('installs', () => row() !== null);
     } else if (random.happens(0.5)) {
@@ -275,9 +275,9 @@ export function createPeople(
       noteAddon('uninstalls', () => row() === null);
     } else {
       // Somebody may have removed it elsewhere.
-      const isInstalled = row() !== null || device.storage.getItem('addonsListUnsent')?.includes(known.manifestUrl);
-      toggleAddon(id, !known.enabled);
-      noteAddon(`switches ${!known.enabled}`, () => !isInstalled || row()?.enabled === !known.enabled);
+      const isInstalled = row() !== null || device.storage.getItem('addonsListUnsent')?.includes(installed.manifestUrl);
+      toggleAddon(id, !installed.enabled);
+      noteAddon(`switches ${!installed.enabled}`, () => !isInstalled || row()?.enabled === !installed.enabled);
     }
   }
 

@@ -14,8 +14,8 @@ const TYPE_LABELS = new Map([
 ]);
 
 export function catalogTypeLabel(type: string): string {
-  const known = TYPE_LABELS.get(type.toLowerCase());
-  if (known) return t(known);
+  const label = TYPE_LABELS.get(type.toLowerCase());
+  if (label) return t(label);
   const name = type.trim();
   return name ? name.charAt(0).toUpperCase() + name.slice(1) : t('Other');
 }

@@ -89,13 +89,13 @@ interface ReadingOptions {
  * enough new titles, but at the latest after a few pages: a catalogue without an end may hold nothing that fits.
  */
 export async function* readCatalogOn(
-  known: CatalogPage,
+  soFar: CatalogPage,
   fetchPage: (from: CatalogPosition | undefined) => Promise<CatalogPage>,
   { whenSeen, isWanted = () => true }: ReadingOptions,
 ): AsyncGenerator<CatalogReading, void> {
   const count = ({ items }: CatalogPage) => items.filter(isWanted).length;
-  const enough = count(known) + ENOUGH_TITLES;
-  let read = known;
+  const enough = count(soFar) + ENOUGH_TITLES;
+  let read = soFar;
   for (let pages = 1; pages <= MOST_PAGES; pages++) {
     if (read.next) await whenSeen();
     read = joinCatalogPages(read, await fetchPage(read.next ?? undefined));

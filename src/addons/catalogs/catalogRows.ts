@@ -18,8 +18,8 @@ export function normalizeCatalogExtras(catalog: ManifestCatalog): CatalogExtra[]
   }
   const required = textsIn(catalog.extraRequired);
   for (const name of [...textsIn(catalog.extraSupported), ...required]) {
-    const known = extras.get(name) ?? { name, isRequired: false, options: [] };
-    extras.set(name, { ...known, isRequired: known.isRequired || required.includes(name) });
+    const declaredExtra = extras.get(name) ?? { name, isRequired: false, options: [] };
+    extras.set(name, { ...declaredExtra, isRequired: declaredExtra.isRequired || required.includes(name) });
   }
   const genres = textsIn(catalog.genres);
   const genre = extras.get('genre') ?? { name: 'genre', isRequired: false, options: [] };

@@ -35,10 +35,10 @@ export function createConsentStore(services: ConsentStoreServices) {
   async function save(syncId: string, consent: boolean): Promise<void> {
     await consents.setTrackingConsent(syncId, consent);
     changes += 1;
-    const known = new Set(store.getState().known);
-    if (consent) known.add(syncId);
-    else known.delete(syncId);
-    store.setState({ known });
+    const consented = new Set(store.getState().known);
+    if (consent) consented.add(syncId);
+    else consented.delete(syncId);
+    store.setState({ known: consented });
   }
 
   return {
@@ -49,11 +49,11 @@ export function createConsentStore(services: ConsentStoreServices) {
       let isWanted = true;
       const ask = async (): Promise<void> => {
         const before = changes;
-        const known = await consents.fetchTrackingConsents().catch(() => null);
+        const consented = await consents.fetchTrackingConsents().catch(() => null);
         if (!isWanted) return;
         // It may have been answered before the last change got there.
         if (before !== changes) return ask();
-        store.setState({ known });
+        store.setState({ known: consented });
       };
       void ask();
       return () => {

@@ -138,10 +138,10 @@ export function createCatalogService({ addons, publicMeta, api, profiles, storag
     kidBlocks ??= { ...asRecord(storage.getJSON(KID_BLOCKS_KEY)) };
     const key = keyOf(type, id);
     const meta = await metaFor(type, id).catch(() => undefined);
-    const known = kidBlocks[key] === undefined ? undefined : kidBlocks[key] === true;
-    if (meta === undefined) return known;
-    const isBlocked = meta ? !isKidSafeMeta(meta) : (known ?? false);
-    if (isBlocked !== known) {
+    const wasBlocked = kidBlocks[key] === undefined ? undefined : kidBlocks[key] === true;
+    if (meta === undefined) return wasBlocked;
+    const isBlocked = meta ? !isKidSafeMeta(meta) : (wasBlocked ?? false);
+    if (isBlocked !== wasBlocked) {
       kidBlocks[key] = isBlocked;
       storage.setJSON(KID_BLOCKS_KEY, kidBlocks);
     }
@@ -169,8 +169,8 @@ export function createCatalogService({ addons, publicMeta, api, profiles, storag
 
   async function resolveTrackingIdOrThrow(kind: string, id: string, imdbHint?: string | null): Promise<string | null> {
     const key = keyOf(kind, id);
-    const known = trackingIds.get(key);
-    if (known !== undefined) return known;
+    const cached = trackingIds.get(key);
+    if (cached !== undefined) return cached;
     const path = `/metadata/resolve-id/${encodeURIComponent(kind)}/${encodeURIComponent(id)}`;
     const hint = imdbHint ? `?imdbHint=${encodeURIComponent(imdbHint)}` : '';
     const { imdbId } = await askOrThrow(path + hint, 'resolve-id');

@@ -11,14 +11,14 @@ export type AppScreen = ComponentType & {
  * then its place is empty. It does not suspend, because React holds back for 300 ms whatever did.
  */
 export function screen(load: () => Promise<ComponentType>): AppScreen {
-  let known: ComponentType | null = null;
+  let loaded: ComponentType | null = null;
   const fetchCode = async () => {
-    known ??= await load();
-    return known;
+    loaded ??= await load();
+    return loaded;
   };
 
   function Screen() {
-    const [Code, setCode] = useState(() => known);
+    const [Code, setCode] = useState(() => loaded);
     const [failure, setFailure] = useState<{ reason: unknown }>();
     useEffect(() => {
       if (Code) return;

@@ -16,8 +16,8 @@ import type { HomeFeed } from './useHomeData';
 function play(navigation: RootNavigation, item: CatalogItem, resumeTime: number | undefined): void {
   const { id, type = 'movie', name } = item;
   const art = { poster: getPosterUrl(item), backdrop: getBackgroundUrl(item), logo: getLogoUrl(item) };
-  const known = Object.fromEntries(Object.entries({ title: name, ...art, resumeTime }).filter(([, value]) => value));
-  navigation.navigate('Streams', { id, type, ...known });
+  const params = Object.fromEntries(Object.entries({ title: name, ...art, resumeTime }).filter(([, value]) => value));
+  navigation.navigate('Streams', { id, type, ...params });
 }
 
 export function HomeTablet({ feed }: { feed: HomeFeed }) {

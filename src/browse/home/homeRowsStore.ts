@@ -66,22 +66,22 @@ export function createHomeRowsStore({ catalogs, addons, reach, whenSeen }: HomeR
   /** A few pages at a time: for a kid they may hold nothing. */
   async function readOn(key: string): Promise<void> {
     const row = rows.find((one) => one.key === key);
-    const known = read.get(key);
-    if (!row || !known?.next || readingOn.has(known)) return;
-    readingOn.add(known);
-    let more = known;
+    const held = read.get(key);
+    if (!row || !held?.next || readingOn.has(held)) return;
+    readingOn.add(held);
+    let more = held;
     try {
-      const reading = readCatalogOn(known, (from) => catalogs.fetchCatalogPage(row, { from }), { whenSeen });
+      const reading = readCatalogOn(held, (from) => catalogs.fetchCatalogPage(row, { from }), { whenSeen });
       for await (const { read: soFar } of reading) {
         // Meanwhile the row was loaded anew, or for somebody else.
-        if (read.get(key) !== known) return;
+        if (read.get(key) !== held) return;
         more = soFar;
       }
     } catch {
       // The row stands as it is, and the next look at its end asks again.
     }
-    readingOn.delete(known);
-    if (more !== known) keep(key, more);
+    readingOn.delete(held);
+    if (more !== held) keep(key, more);
   }
 
   async function load(): Promise<void> {

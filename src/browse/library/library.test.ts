@@ -10,19 +10,19 @@ test('only titles that nobody has named are looked up, and a later time on a tra
     poster: 'p',
     lastWatchedAt: '2026-02-01T00:00:00Z',
   } as TrackerItem;
-  const known = mergeKnownTitles({ tt3: { title: 'Kept', lastWatchedAt: 5 } }, [onTracker]);
+  const trackerTitles = mergeKnownTitles({ tt3: { title: 'Kept', lastWatchedAt: 5 } }, [onTracker]);
   const history = [
     { imdbId: 'tt2', type: 'movie' as const, title: 'Named', progress: 100, watchedAt: '2026-01-01T00:00:00Z' },
     { imdbId: 'tt8', type: 'movie' as const, title: 'Not so here', progress: 10, watchedAt: '2020-01-01T00:00:00Z' },
   ];
-  const watched = watchedOf(history, ['tt1', 'tt3:1:1', 'tt4:1:1', 'tt5:0:1', 'tt6:1:1'], known);
+  const watched = watchedOf(history, ['tt1', 'tt3:1:1', 'tt4:1:1', 'tt5:0:1', 'tt6:1:1'], trackerTitles);
   const library = [
     { imdbId: 'tt6', type: 'series', title: 'Saved', addedAt: '' },
     { imdbId: 'tt7', type: 'movie', title: 'Without a year', addedAt: '' },
     { imdbId: 'tt8', type: 'movie', title: '', addedAt: '' },
   ];
-  const { nameless, seriesIds } = lookUpsFor(library, history, watched, known);
-  expect(known.tt3).toMatchObject({ title: 'Kept', poster: 'p', lastWatchedAt: Date.parse('2026-02-01') });
+  const { nameless, seriesIds } = lookUpsFor(library, history, watched, trackerTitles);
+  expect(trackerTitles.tt3).toMatchObject({ title: 'Kept', poster: 'p', lastWatchedAt: Date.parse('2026-02-01') });
   expect(nameless).toEqual([
     { type: 'movie', imdbId: 'tt8' },
     { type: 'movie', imdbId: 'tt1' },

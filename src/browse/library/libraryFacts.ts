@@ -20,12 +20,12 @@ export function mergeKnownTitles(stored: KnownTitles, items: readonly TrackerIte
   const merged = { ...stored };
   for (const { imdbId, title, poster, year, lastWatchedAt } of items) {
     if (!imdbId) continue;
-    const known = merged[imdbId];
+    const earlier = merged[imdbId];
     merged[imdbId] = {
-      title: known?.title || title,
-      poster: known?.poster || poster,
-      year: known?.year ?? year,
-      lastWatchedAt: Math.max(known?.lastWatchedAt ?? 0, timeOf(lastWatchedAt) ?? 0),
+      title: earlier?.title || title,
+      poster: earlier?.poster || poster,
+      year: earlier?.year ?? year,
+      lastWatchedAt: Math.max(earlier?.lastWatchedAt ?? 0, timeOf(lastWatchedAt) ?? 0),
     };
   }
   return merged;
@@ -39,10 +39,10 @@ interface Watched {
   lastAt: ReadonlyMap<string, number>;
 }
 
-export function watchedOf(history: readonly HistoryItem[], index: WatchedIndex, known: KnownTitles): Watched {
+export function watchedOf(history: readonly HistoryItem[], index: WatchedIndex, trackerTitles: KnownTitles): Watched {
   const keys = [...index, ...history.flatMap((row) => watchedKeyForRow(row) ?? [])];
   const lastAt = lastWatchedById(history);
-  for (const [imdbId, title] of Object.entries(known)) {
+  for (const [imdbId, title] of Object.entries(trackerTitles)) {
     const at = title?.lastWatchedAt ?? 0;
     if (at > (lastAt.get(imdbId) ?? 0)) lastAt.set(imdbId, at);
   }
@@ -54,7 +54,7 @@ export function lookUpsFor(
   library: readonly LibraryItem[],
   history: readonly HistoryItem[],
   watched: Watched,
-  known: KnownTitles,
+  trackerTitles: KnownTitles,
 ) {
   const saved = new Set(library.map(({ imdbId }) => imdbId));
   const namedInHistory = new Set(history.filter(({ title }) => title).map(({ imdbId }) => imdbId));
@@ -70,7 +70,7 @@ export function lookUpsFor(
   const savedSeries = library.filter(isSeries);
   return {
     nameless: [...library.filter(({ title }) => !title), ...unsaved.filter(({ imdbId }) => !namedInHistory.has(imdbId))]
-      .filter(({ imdbId }) => !known[imdbId]?.title)
+      .filter(({ imdbId }) => !trackerTitles[imdbId]?.title)
       .map(({ type, imdbId }) => ({ type, imdbId }))
       .sort(byLastWatched),
     seriesIds: [...unsaved.filter(isSeries), ...savedSeries].map(({ imdbId }) => imdbId),

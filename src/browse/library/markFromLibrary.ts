@@ -35,8 +35,8 @@ export async function markSeriesFromLibrary(
     const episodes = seriesMarks(imdbId, watched, listed, library());
     return library().markSeries(item, watched, [{ imdbId, watched, episodes, title, ...(poster && { poster }) }]);
   };
-  const known = watched ? knownEpisodes(imdbId) : seenEpisodes(imdbId, library());
-  if (!watched || known.length > 0) return mark(known);
+  const listedHere = watched ? knownEpisodes(imdbId) : seenEpisodes(imdbId, library());
+  if (!watched || listedHere.length > 0) return mark(listedHere);
 
   const markedFor = profileId();
   library().setWatched(imdbId, true, 'series', item);

@@ -53,15 +53,15 @@ function useKnownTitles(): KnownTitles {
   useEffect(() => void loadSimkl?.({ background: true, refreshIfStale: true }), [loadSimkl]);
   useEffect(() => void loadPindle?.({ background: true, refreshIfStale: true }), [loadPindle]);
 
-  const known = useMemo(
+  const trackerTitles = useMemo(
     () => (key ? mergeKnownTitles(asRecord(storage.getJSON(key)) as KnownTitles, [...simkl, ...pindle]) : {}),
     [key, simkl, pindle],
   );
   const hasItems = simkl.length + pindle.length > 0;
   useEffect(() => {
-    if (key && hasItems) storage.setJSON(key, known);
-  }, [key, hasItems, known]);
-  return known;
+    if (key && hasItems) storage.setJSON(key, trackerTitles);
+  }, [key, hasItems, trackerTitles]);
+  return trackerTitles;
 }
 
 export type KinzoLibrary = ReturnType<typeof useKinzoLibraryRows>;
@@ -73,12 +73,15 @@ export function useKinzoLibraryRows() {
   const history = useHistoryOfAllTitles();
   const index = useLibrary((state) => state.watchedIndex);
   const dismissals = useLibrary((state) => state.cwDismissals);
-  const known = useKnownTitles();
+  const trackerTitles = useKnownTitles();
   const orderSources = useLibraryOrderSources();
   const { ids, ready } = useCalendarHidden();
 
-  const watched = useMemo(() => watchedOf(history, index, known), [history, index, known]);
-  const lookUps = useMemo(() => lookUpsFor(library, history, watched, known), [library, history, watched, known]);
+  const watched = useMemo(() => watchedOf(history, index, trackerTitles), [history, index, trackerTitles]);
+  const lookUps = useMemo(
+    () => lookUpsFor(library, history, watched, trackerTitles),
+    [library, history, watched, trackerTitles],
+  );
   const metas = useTitleMeta(lookUps.nameless);
   const episodeSignals = useEpisodeSignals(history, lookUps);
 
@@ -94,9 +97,9 @@ export function useKinzoLibraryRows() {
   const { allowed: items, isChecking } = useCheckedTitles(
     useMemo(() => {
       const describe = (id: string) => ({
-        title: known[id]?.title || metas[id]?.name,
-        poster: known[id]?.poster || metas[id]?.poster,
-        year: known[id]?.year ?? metas[id]?.year,
+        title: trackerTitles[id]?.title || metas[id]?.name,
+        poster: trackerTitles[id]?.poster || metas[id]?.poster,
+        year: trackerTitles[id]?.year ?? metas[id]?.year,
         lastWatchedAt: watched.lastAt.get(id),
       });
       // Whatever was only marked as watched may have been kept without them.
@@ -106,7 +109,7 @@ export function useKinzoLibraryRows() {
         return { ...item, title: item.title || title || '', ...(year && { year: item.year ?? year }) };
       });
       return [...saved, ...historyOnlyItems(library, history, watched.episodeCounts, watched.movies, describe)];
-    }, [library, history, watched, known, metas]),
+    }, [library, history, watched, trackerTitles, metas]),
   );
   const rows = useMemo(
     () => projectLibraryRows(items, factsFor, (item) => kinzoOrderKey(orderSources, item)),

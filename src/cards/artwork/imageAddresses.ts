@@ -103,13 +103,13 @@ interface PosterFacts {
  */
 function posterCandidates({ poster, imdbId, simklPoster }: PosterFacts): string[] {
   const given = addressOf(poster);
-  const known = given === undefined ? undefined : knownPoster(given);
+  const publicPoster = given === undefined ? undefined : knownPoster(given);
   const ownId = typeof imdbId === 'string' ? imdbId.trim() : '';
-  const id = /^tt\d{6,}$/.test(ownId) ? ownId : known?.imdbId;
+  const id = /^tt\d{6,}$/.test(ownId) ? ownId : publicPoster?.imdbId;
   const byId = id && metahubPosterUrl(id);
   const kitsuId = id ? undefined : /^kitsu:(\d+)(?::|$)/i.exec(ownId)?.[1];
   const kitsu = kitsuId && `${KITSU_IMAGE_BASE_URL}/anime/poster_images/${kitsuId}/medium.jpg`;
-  const order = known ? [byId, known.address] : [given, byId];
+  const order = publicPoster ? [byId, publicPoster.address] : [given, byId];
   return firstTwo([...order, kitsu, addressOf(simklPoster)]);
 }
 
@@ -121,8 +121,10 @@ export function getImdbId({ imdbId, imdb_id, id }: PicturedTitle): string | unde
 /** The title's id without an episode behind it, or else whatever id it has in an add-on's own scheme. */
 function posterId(title: PicturedTitle): string | undefined {
   const { imdbId, imdb_id, id } = title;
-  const known = /^tt\d{6,}/.exec(getImdbId(title) ?? '')?.[0];
-  return known ?? [imdbId, imdb_id, id].find((value): value is string => typeof value === 'string' && !!value.trim());
+  const bareImdbId = /^tt\d{6,}/.exec(getImdbId(title) ?? '')?.[0];
+  return (
+    bareImdbId ?? [imdbId, imdb_id, id].find((value): value is string => typeof value === 'string' && !!value.trim())
+  );
 }
 
 const postersOf = (title: PicturedTitle) =>

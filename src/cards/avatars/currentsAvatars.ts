@@ -147,8 +147,8 @@ export function formatKey({ mark, palette, field }: { mark: string; palette: str
 export function resolveCurrentsKey(value: string | null | undefined): CurrentsCombination {
   const stock = CURATED[0]!;
   if (!value) return stock;
-  const known = parseKey(value);
-  if (known) return known;
+  const parsed = parseKey(value);
+  if (parsed) return parsed;
   let hash = 0;
   for (let index = 0; index < value.length; index++) hash = (Math.imul(hash, 31) + value.charCodeAt(index)) | 0;
   return CURATED[Math.abs(hash) % CURATED.length] ?? stock;

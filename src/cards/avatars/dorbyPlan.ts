@@ -58,8 +58,8 @@ const plans = new Map<string, DorbyPlan>();
 /** The same key always gives the same object, so an avatar that is drawn again costs nothing. */
 export function dorbyPlan(key: string | null | undefined, bare = false): DorbyPlan {
   const cacheKey = `${key ?? ''}|${bare ? 1 : 0}`;
-  const known = plans.get(cacheKey);
-  if (known) return known;
+  const cached = plans.get(cacheKey);
+  if (cached) return cached;
   const drawn = resolveDorby(key);
   const plan = { key: drawn.key, layers: planLayers(drawn.icon, drawn.colour, bare) };
   plans.set(cacheKey, plan);

@@ -51,7 +51,7 @@ export function createCardArtCache({ storage, fetchArt, now }: CardArtServices) 
   let entries: Map<string, CacheEntry> | undefined;
   const share = createSingleFlight<CardArt | null>();
 
-  function known(): Map<string, CacheEntry> {
+  function readEntries(): Map<string, CacheEntry> {
     if (!entries) {
       storage.removeItem(OLDER_CACHE_KEY);
       const stored = storage.getJSON(CACHE_KEY);
@@ -67,8 +67,8 @@ export function createCardArtCache({ storage, fetchArt, now }: CardArtServices) 
   async function ask(imdbId: string): Promise<CardArt | null> {
     try {
       const art = artOf(await fetchArt(imdbId));
-      known().set(imdbId, { at: now(), art });
-      storage.setJSON(CACHE_KEY, Object.fromEntries(known()));
+      readEntries().set(imdbId, { at: now(), art });
+      storage.setJSON(CACHE_KEY, Object.fromEntries(readEntries()));
       return art;
     } catch {
       // The card does without. Nothing is kept, so the next card for the title asks again.
@@ -78,7 +78,7 @@ export function createCardArtCache({ storage, fetchArt, now }: CardArtServices) 
 
   /** Undefined while nothing fresh is known. */
   function peek(imdbId: string): CardArt | null | undefined {
-    const entry = known().get(imdbId);
+    const entry = readEntries().get(imdbId);
     return entry && now() - entry.at < FRESH_MS ? entry.art : undefined;
   }
 

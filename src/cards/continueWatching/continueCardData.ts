@@ -28,8 +28,9 @@ export interface ContinueCardData {
 }
 
 function sublineOf({ duration, currentTime, progress, runtimeSeconds }: ContinueEntry): string | null {
-  const known = numberOf(duration) ?? 0;
-  const facts = known > 0 ? { runtimeSeconds: known, positionSeconds: numberOf(currentTime) } : { runtimeSeconds };
+  const rowDuration = numberOf(duration) ?? 0;
+  const facts =
+    rowDuration > 0 ? { runtimeSeconds: rowDuration, positionSeconds: numberOf(currentTime) } : { runtimeSeconds };
   return progressSubline({ ...facts, progress: numberOf(progress) });
 }
 

@@ -63,8 +63,9 @@ export function downloadFailure(errorText: string | undefined, nativeCode?: unkn
   // The user's own doing.
   if (/cancel/i.test(text)) return undefined;
   if (code >= 400 && code <= 599) return { type: 'http', code: String(code) };
-  const known = DOWNLOAD_MANAGER_FAILURES[code] ?? DOWNLOAD_TEXTS.find(([pattern]) => pattern.test(text))?.[1];
-  if (known) return known;
+  const downloadFailure =
+    DOWNLOAD_MANAGER_FAILURES[code] ?? DOWNLOAD_TEXTS.find(([pattern]) => pattern.test(text))?.[1];
+  if (downloadFailure) return downloadFailure;
   if (code >= 0) return { type: 'error', code: `dm_${code}` };
   return { type: 'error', code: /\b[A-Z][A-Za-z\d]{2,40}(?:Exception|Error)\b/.exec(text)?.[0] ?? 'unknown' };
 }

@@ -38,8 +38,8 @@ export function streamQueryContext(
     ['ctype', contentTypeToken(ctype)],
     ['bytes', wholeNumber(bytes)],
   ];
-  const known = tokens.filter(([, value]) => value !== undefined).map(([name, value]) => `${name}=${value}`);
-  return [addonContext, ...known].filter(Boolean).join(' ');
+  const given = tokens.filter(([, value]) => value !== undefined).map(([name, value]) => `${name}=${value}`);
+  return [addonContext, ...given].filter(Boolean).join(' ');
 }
 
 export function isUnreadableStreamBody(body: unknown): boolean {

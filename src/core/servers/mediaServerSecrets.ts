@@ -45,8 +45,8 @@ export function createMediaServerSecrets(secure: SecureStore, store: KeyValueSto
   return {
     async get(profileId: string | null | undefined, entryId: string): Promise<MediaServerSecret | null> {
       const key = secretKey(profileId, entryId);
-      const known = cache.get(key);
-      if (known !== undefined) return known;
+      const cached = cache.get(key);
+      if (cached !== undefined) return cached;
       let secret: MediaServerSecret | null = null;
       try {
         secret = readSecret(await secure.get(key));

@@ -9,8 +9,8 @@ export const asRecord = (value: unknown): Fields => (isRecord(value) ? value : {
 
 /** Without the fields that are null or undefined: routes take a missing value as no value at all. */
 export function presentFields<Params extends object>(params: Params) {
-  const known = Object.entries(params).filter(([, value]) => value !== undefined && value !== null);
-  return Object.fromEntries(known) as { [Name in keyof Params]?: NonNullable<Params[Name]> };
+  const present = Object.entries(params).filter(([, value]) => value !== undefined && value !== null);
+  return Object.fromEntries(present) as { [Name in keyof Params]?: NonNullable<Params[Name]> };
 }
 
 /** The records of a list. Anything that is no list has none. */

@@ -13,7 +13,7 @@ import { themed, useThemedStyles } from '#/ui/theme/useThemedStyles';
 import { CANDY_CANE_STYLE } from '#/ui/winter/candyCane';
 import { useChristmasTouches } from '#/ui/winter/FestiveScope';
 import { DetailsSectionTitle } from '../DetailsSectionTitle';
-import { type AboutTile, aboutTextRows, aboutTiles, type BudgetBars, budgetBars, type KnownFacts } from './aboutFacts';
+import { type AboutTile, aboutTextRows, aboutTiles, type BudgetBars, budgetBars, type MetaFacts } from './aboutFacts';
 import type { DetailsExtra } from './detailsExtra';
 import { ratedSeasons } from './episodeRatings';
 import { loadEpisodeRatings } from './loadEpisodeRatings';
@@ -29,18 +29,18 @@ interface AboutBlockProps extends Omit<RatingsGridProps, 'seasons'> {
   /** The add-on's own words. */
   runtimeText: string | null;
   awards: string | null;
-  known: KnownFacts | null;
+  meta: MetaFacts | null;
   style: StyleProp<ViewStyle>;
 }
 
 /** The facts at the foot of a title's page. With nothing to tell it draws nothing, not even its heading. */
-export function AboutBlock({ type, imdbId, extra, runtimeText, awards, known, style, ...grid }: AboutBlockProps) {
+export function AboutBlock({ type, imdbId, extra, runtimeText, awards, meta, style, ...grid }: AboutBlockProps) {
   const styles = useThemedStyles(themedStyles);
   const ratings = useLoaded(type === 'series' && isLookedUpBy(imdbId) ? imdbId : null, loadEpisodeRatings);
   const rated = ratedSeasons(ratings ?? null, grid.todayYmd);
   const tiles = aboutTiles(type, extra, grid.todayYmd, runtimeText);
   const bars = type === 'movie' ? budgetBars(extra?.budget, extra?.revenue) : null;
-  const rows = aboutTextRows(type, extra, awards, known);
+  const rows = aboutTextRows(type, extra, awards, meta);
   if (tiles.length === 0 && !bars && !rated && rows.length === 0) return null;
 
   return (

@@ -3,7 +3,7 @@ import type { DetailsExtra } from './detailsExtra';
 import { aboutDate, aboutMoney, aboutRuntime, seriesStatus, shortDecimal } from './factFormats';
 
 /** What the add-on itself says of a title. */
-export interface KnownFacts {
+export interface MetaFacts {
   year?: string | number | undefined;
   runtime?: string | undefined;
   genres?: readonly string[] | undefined;
@@ -104,14 +104,14 @@ function statusWord(status: string | undefined): string | undefined {
 }
 
 /** For a title that the backend knows nothing of. */
-function aboutRows(awards: string | null, known: KnownFacts | null): AboutRow[] {
+function aboutRows(awards: string | null, meta: MetaFacts | null): AboutRow[] {
   return filled([
-    [t('Status'), statusWord(known?.status)],
-    [t('Year'), known?.year?.toString()],
-    [t('Country'), known?.country],
-    [t('Language'), known?.language],
-    [t('Runtime'), aboutRuntime(known?.runtime)],
-    [t('Genres'), known?.genres?.join(', ')],
+    [t('Status'), statusWord(meta?.status)],
+    [t('Year'), meta?.year?.toString()],
+    [t('Country'), meta?.country],
+    [t('Language'), meta?.language],
+    [t('Runtime'), aboutRuntime(meta?.runtime)],
+    [t('Genres'), meta?.genres?.join(', ')],
     [t('Awards'), awards?.trim()],
   ]);
 }
@@ -121,9 +121,9 @@ export function aboutTextRows(
   type: string,
   extra: DetailsExtra | null,
   awards: string | null,
-  known: KnownFacts | null,
+  meta: MetaFacts | null,
 ): AboutRow[] {
-  if (!extra) return aboutRows(awards, known);
+  if (!extra) return aboutRows(awards, meta);
   const isSeries = type === 'series';
   const hasBars = type === 'movie' && budgetBars(extra.budget, extra.revenue) !== null;
   return filled([

@@ -4,11 +4,11 @@ import { type EpisodeRatings, episodeRatingsOutcome } from './episodeRatings';
 
 /** Remembers every proper answer for the run, also an empty one. Never fails. */
 export function createEpisodeRatingsLoader(fetch: (imdbId: string) => Promise<{ status: number; data: unknown }>) {
-  const known = new Map<string, EpisodeRatings | null>();
+  const answers = new Map<string, EpisodeRatings | null>();
   const share = createSingleFlight<EpisodeRatings | null>();
 
   return async (imdbId: string): Promise<EpisodeRatings | null> => {
-    const kept = known.get(imdbId);
+    const kept = answers.get(imdbId);
     if (kept !== undefined) return kept;
     return share(imdbId, async () => {
       const answer = await fetch(imdbId).catch(() => null);
@@ -17,7 +17,7 @@ export function createEpisodeRatingsLoader(fetch: (imdbId: string) => Promise<{ 
         return null;
       }
       const ratings = episodeRatingsOutcome(answer.status, answer.data);
-      known.set(imdbId, ratings);
+      answers.set(imdbId, ratings);
       return ratings;
     });
   };

@@ -33,7 +33,7 @@ export function TrailerSection({ trailers, scroller, style }: TrailerSectionProp
   const play = async (startKey: string) => {
     const keys = trailers.map(({ key }) => key);
     const failed = await openTrailer(mode, keys, startKey);
-    if (failed.length > 0) setRefused((known) => [...known, ...failed]);
+    if (failed.length > 0) setRefused((last) => [...last, ...failed]);
   };
   return (
     <View ref={setRow} style={style}>

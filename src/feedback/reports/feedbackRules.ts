@@ -17,7 +17,7 @@ export const FEEDBACK_KINDS: readonly { kind: FeedbackKind; label: () => string 
   { kind: 'question', label: () => t('Question') },
 ];
 
-export const kindLabel = (kind: string | undefined) => FEEDBACK_KINDS.find((known) => known.kind === kind)?.label();
+export const kindLabel = (kind: string | undefined) => FEEDBACK_KINDS.find((one) => one.kind === kind)?.label();
 
 export const FEEDBACK_PLATFORMS = [
   { key: 'tv', label: () => t('TV') },

@@ -52,7 +52,7 @@ function parseReleaseNotes(notes: string): Entry[] {
     const heading = /^#{1,3}\s+(.+)$/.exec(line)?.[1]?.toLowerCase();
     const bullet = /^\s*[-*]\s+(.+)$/.exec(line)?.[1];
     if (heading) {
-      section = KINDS.find(({ headings }) => headings.some((known) => known === heading))?.kind ?? 'info';
+      section = KINDS.find(({ headings }) => headings.some((one) => one === heading))?.kind ?? 'info';
       current = undefined;
     } else if (bullet) {
       current = readEntry(bullet, section);

@@ -136,6 +136,6 @@ export const libraryInProgress = (entries: Entries, hiddenIds: ReadonlySet<strin
 export function withoutOwnEntries(ofServers: Entries, own: Entries): Entries {
   const keyOf = (entry: ContinueWatchingItem) =>
     entry.type === 'series' ? historyItemKey({ imdbId: entry.imdbId, ...episodeToOpen(entry) }) : entry.imdbId;
-  const known = new Set(own.map(keyOf));
-  return dedupeContinueWatching(ofServers.filter((entry) => !known.has(keyOf(entry))));
+  const ownKeys = new Set(own.map(keyOf));
+  return dedupeContinueWatching(ofServers.filter((entry) => !ownKeys.has(keyOf(entry))));
 }

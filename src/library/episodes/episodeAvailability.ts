@@ -66,8 +66,8 @@ const placedLists = new WeakMap<readonly AddonVideo[], Placed[]>();
 
 /** An episode of no season is neither out nor next; it stands last. */
 function placed(videos: readonly AddonVideo[]): Placed[] {
-  const known = placedLists.get(videos);
-  if (known) return known;
+  const cached = placedLists.get(videos);
+  if (cached) return cached;
   const list: Placed[] = [];
   for (const video of videos) {
     const episode = episodeNumberOf(video);

@@ -39,9 +39,9 @@ export function markedHistoryRows(
   return episodes.toSorted(bySeasonAndEpisode).map((entry, position) => {
     const { season, episode, runtimeSeconds = 0, episodeTitle, next } = entry;
     const existing = existingRow(season, episode);
-    const known = numberOf(existing?.duration) ?? 0;
+    const played = numberOf(existing?.duration) ?? 0;
     const listed = Math.max(0, Math.round(runtimeSeconds));
-    const duration = known > 0 ? known : listed || DEFAULT_MARK_RUNTIME_SECONDS;
+    const duration = played > 0 ? played : listed || DEFAULT_MARK_RUNTIME_SECONDS;
     const row: HistoryItem = {
       imdbId,
       type: 'series',

@@ -54,7 +54,7 @@ export function createSeriesEpisodeCache({ storage, clock, getMetadata }: Series
   const share = createSingleFlight<readonly EpisodeDate[]>();
   let isSaveDue = false;
 
-  function known(): Map<string, SeriesEpisodeEntry> {
+  function readEntries(): Map<string, SeriesEpisodeEntry> {
     if (!entries) {
       entries = new Map();
       const stored = storage.getJSON<Record<string, SeriesEpisodeEntry | null>>(CACHE_KEY) ?? {};
@@ -67,18 +67,18 @@ export function createSeriesEpisodeCache({ storage, clock, getMetadata }: Series
 
   function save(): void {
     isSaveDue = false;
-    const newest = [...known()].sort(([, a], [, b]) => b.ts - a.ts).slice(0, MOST_STORED);
+    const newest = [...readEntries()].sort(([, a], [, b]) => b.ts - a.ts).slice(0, MOST_STORED);
     storage.setJSON(CACHE_KEY, Object.fromEntries(newest));
   }
 
   async function ask(imdbId: string): Promise<readonly EpisodeDate[]> {
     const meta = await getMetadata('series', imdbId);
-    const held = known().get(imdbId)?.videos ?? [];
+    const held = readEntries().get(imdbId)?.videos ?? [];
     // Nobody knew the series, or nobody could be reached. That tells nothing about it, and the next who looks asks again.
     if (!meta) return held;
     const videos = meta.videos?.length ? meta.videos.map(episodeDate) : held;
     const { status, name } = meta;
-    known().set(imdbId, {
+    readEntries().set(imdbId, {
       videos,
       ts: clock.now(),
       status: textOrNothing(status),
@@ -91,11 +91,11 @@ export function createSeriesEpisodeCache({ storage, clock, getMetadata }: Series
   }
 
   return {
-    peek: (imdbId: string): SeriesEpisodeEntry | undefined => known().get(imdbId),
+    peek: (imdbId: string): SeriesEpisodeEntry | undefined => readEntries().get(imdbId),
 
     /** Fails when nobody could be asked. Of what is loaded in the background, a day-old list will do. */
     load(imdbId: string, { background = false } = {}): Promise<readonly EpisodeDate[]> {
-      const entry = known().get(imdbId);
+      const entry = readEntries().get(imdbId);
       const freshFor = background ? FRESH_IN_BACKGROUND_MS : FRESH_MS;
       // No episodes at all may be an add-on's slip: that is no answer to rely on.
       const isFresh = entry && entry.videos.length > 0 && clock.now() - entry.ts < freshFor;

@@ -21,9 +21,9 @@ export function parseDismissal(value: unknown): CwDismissal | null {
 
 /** One for each title, the newest. */
 export function upsertDismissal(list: Dismissals, dismissal: CwDismissal): Dismissals {
-  const known = list.find(({ imdbId }) => imdbId === dismissal.imdbId);
-  if (known && (timeOf(known.dismissedAt) ?? 0) >= (timeOf(dismissal.dismissedAt) ?? 0)) return list;
-  return [dismissal, ...list.filter((other) => other !== known)];
+  const earlier = list.find(({ imdbId }) => imdbId === dismissal.imdbId);
+  if (earlier && (timeOf(earlier.dismissedAt) ?? 0) >= (timeOf(dismissal.dismissedAt) ?? 0)) return list;
+  return [dismissal, ...list.filter((other) => other !== earlier)];
 }
 
 /**
@@ -45,8 +45,8 @@ export function parseDismissals(value: unknown): Dismissals {
 function mapOfNewest(all: Dismissals): CwDismissal[] {
   const newest = new Map<string, CwDismissal>();
   for (const dismissal of all) {
-    const known = newest.get(dismissal.imdbId);
-    if (!known || (timeOf(known.dismissedAt) ?? 0) < (timeOf(dismissal.dismissedAt) ?? 0)) {
+    const earlier = newest.get(dismissal.imdbId);
+    if (!earlier || (timeOf(earlier.dismissedAt) ?? 0) < (timeOf(dismissal.dismissedAt) ?? 0)) {
       newest.set(dismissal.imdbId, dismissal);
     }
   }

@@ -52,9 +52,9 @@ export function lastSeenAfter(
   for (const row of rows) {
     if (kept.has(row)) continue;
     const { imdbId, watchedAt, title, poster } = row;
-    const known = titles.get(imdbId);
-    if (known && (timeOf(known.watchedAt) ?? 0) >= (timeOf(watchedAt) ?? 0)) continue;
-    titles.set(imdbId, { imdbId, watchedAt, title: title || known?.title, poster: poster || known?.poster });
+    const earlier = titles.get(imdbId);
+    if (earlier && (timeOf(earlier.watchedAt) ?? 0) >= (timeOf(watchedAt) ?? 0)) continue;
+    titles.set(imdbId, { imdbId, watchedAt, title: title || earlier?.title, poster: poster || earlier?.poster });
   }
   const watched = new Set(idsOfIndex(watchedIndex).map(({ imdbId }) => imdbId));
   return [...titles.values()].filter(({ imdbId }) => watched.has(imdbId));

@@ -23,8 +23,8 @@ export function createEditClock(clock: Clock, storage: KeyValueStorage, lists: L
   function editTime(imdbId: string, changedTimes: readonly (number | undefined)[], now = clock.now()): string {
     const dismissal = lists.of(lists.loadedId()).cwDismissals.find((other) => other.imdbId === imdbId);
     const removals = readRemovals();
-    const known = [removals[imdbId], removals[EVERY_TITLE], timeOf(dismissal?.dismissedAt), ...changedTimes];
-    const latest = Math.max(0, ...known.map((at) => at ?? 0));
+    const earlierTimes = [removals[imdbId], removals[EVERY_TITLE], timeOf(dismissal?.dismissedAt), ...changedTimes];
+    const latest = Math.max(0, ...earlierTimes.map((at) => at ?? 0));
     return isoTime(latest <= now ? now : latest + STEP_MS);
   }
 

@@ -57,15 +57,15 @@ export function createHistoryEdits(dependencies: LibraryDependencies, delivery: 
       const watchedAt = dates.editTime(row.imdbId, changed, timeOf(row.watchedAt));
       let saved: HistoryItem = row;
       lists.change(profileId, ({ history, watchedIndex }) => {
-        const known = history.find((other) => isSameRow(other, row));
+        const heldRow = history.find((other) => isSameRow(other, row));
         // The index also knows what the history no longer holds.
         const isWatched = watchedIndex.includes(watchedKey(row.imdbId, row.season, row.episode));
-        const before = known ?? (isWatched ? { ...row, progress: 100 } : undefined);
-        saved = withNextMetadataOf(applyLocalRewatchSave(before, { ...row, watchedAt }), known);
+        const before = heldRow ?? (isWatched ? { ...row, progress: 100 } : undefined);
+        saved = withNextMetadataOf(applyLocalRewatchSave(before, { ...row, watchedAt }), heldRow);
         // Begun since it was marked, and not seen to its end.
-        if (known?.isMark && !isFinishedRow(row)) saved = { ...saved, isMark: true };
+        if (heldRow?.isMark && !isFinishedRow(row)) saved = { ...saved, isMark: true };
         return {
-          history: [saved, ...history.filter((other) => other !== known)],
+          history: [saved, ...history.filter((other) => other !== heldRow)],
           watchedIndex: applyRowToIndex(watchedIndex, saved),
         };
       });
@@ -138,9 +138,9 @@ export function createHistoryEdits(dependencies: LibraryDependencies, delivery: 
       const before = lists.of(profileId);
       const rowOf = (season: number, episode: number) =>
         before.history.find((row) => isSameRow(row, { imdbId, season, episode }));
-      const known = new Set(before.watchedIndex);
+      const seenKeys = new Set(before.watchedIndex);
       const isMarked = ({ season, episode }: MarkedEpisode) =>
-        isEpisodeWatched(rowOf(season, episode), known, imdbId, season, episode);
+        isEpisodeWatched(rowOf(season, episode), seenKeys, imdbId, season, episode);
       const targets = request.episodes.filter((episode) => !watched || !isMarked(episode));
       if (targets.length === 0) return;
       const targetRows = targets.map(({ season, episode }) => ({ imdbId, season, episode }));

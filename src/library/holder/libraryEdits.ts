@@ -44,8 +44,8 @@ export function createLibraryEdits(dependencies: LibraryDependencies, push: Libr
         };
       }
       if (!item) return {};
-      const known = touchLibraryRow({ ...item, ...change, isInLibrary: false, savedAt: null }, at);
-      return { library: [known, ...library] };
+      const unsavedRow = touchLibraryRow({ ...item, ...change, isInLibrary: false, savedAt: null }, at);
+      return { library: [unsavedRow, ...library] };
     });
     push.schedule(imdbId, mark ? { [mark]: at } : {});
   }
@@ -79,28 +79,28 @@ export function createLibraryEdits(dependencies: LibraryDependencies, push: Libr
       const accountId = accountProfileId();
       const cancelled = accountId ? queues.cancelRemoval(accountId, imdbId) : undefined;
       lists.change(profileId, ({ library, cwDismissals }) => {
-        const known = library.find((row) => row.imdbId === imdbId);
-        const isNewOnWatchlist = item.watchlist === true && known?.watchlist !== true;
+        const heldRow = library.find((row) => row.imdbId === imdbId);
+        const isNewOnWatchlist = item.watchlist === true && heldRow?.watchlist !== true;
         const row: LibraryItem = {
           ...item,
           // What people said about the title before stays said.
-          ...(known && {
-            addedAt: known.addedAt ?? item.addedAt,
-            isFavorite: known.isFavorite,
-            watched: known.watched,
-            seriesMark: known.seriesMark,
-            userRating: known.userRating,
-            notes: known.notes,
-            tags: known.tags,
-            watchlist: item.watchlist || known.watchlist,
+          ...(heldRow && {
+            addedAt: heldRow.addedAt ?? item.addedAt,
+            isFavorite: heldRow.isFavorite,
+            watched: heldRow.watched,
+            seriesMark: heldRow.seriesMark,
+            userRating: heldRow.userRating,
+            notes: heldRow.notes,
+            tags: heldRow.tags,
+            watchlist: item.watchlist || heldRow.watchlist,
           }),
           isInLibrary: true,
-          savedAt: (known?.isInLibrary !== false && known?.savedAt) || at,
-          watchlistedAt: isNewOnWatchlist ? (item.watchlistedAt ?? at) : known?.watchlistedAt,
+          savedAt: (heldRow?.isInLibrary !== false && heldRow?.savedAt) || at,
+          watchlistedAt: isNewOnWatchlist ? (item.watchlistedAt ?? at) : heldRow?.watchlistedAt,
           updatedAt: at,
         };
         return {
-          library: [...library.filter((other) => other !== known), row],
+          library: [...library.filter((other) => other !== heldRow), row],
           cwDismissals: takeBackDismissal(cwDismissals, cancelled),
         };
       });
@@ -163,13 +163,13 @@ export function createLibraryEdits(dependencies: LibraryDependencies, push: Libr
 
     setLibraryTitle(imdbId: string, title: string): void {
       const wanted = title.trim();
-      const known = rowOf(imdbId);
-      if (known && wanted && known.title !== wanted) editRow(imdbId, { title: wanted });
+      const row = rowOf(imdbId);
+      if (row && wanted && row.title !== wanted) editRow(imdbId, { title: wanted });
     },
 
     isInLibrary(imdbId: string): boolean {
-      const known = rowOf(imdbId);
-      return known !== undefined && known.isInLibrary !== false;
+      const row = rowOf(imdbId);
+      return row !== undefined && row.isInLibrary !== false;
     },
   };
 }

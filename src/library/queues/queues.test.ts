@@ -54,7 +54,7 @@ test('what the account does not know when it is asked', async () => {
   ]);
   const queues = createLibraryQueues(storage, { now: () => now, after: () => () => {} });
   queues.queueSaves('p', [row(1, 40)], 'pause');
-  const known = (askedAt: number) => {
+  const knownToAccount = (askedAt: number) => {
     const { hasTitle, hasRow } = queues.known('p', askedAt);
     return [
       hasTitle('tt3'),
@@ -65,12 +65,12 @@ test('what the account does not know when it is asked', async () => {
       hasRow('tt5:2:1'),
     ];
   };
-  expect(known(0)).toEqual([false, false, false, true, true, true]);
+  expect(knownToAccount(0)).toEqual([false, false, false, true, true, true]);
   now = 10;
   queues.settleEdits('p', new Set(['tt3']));
   queues.settleSaves('p', [row(1, 40)]);
   queues.settleHistoryDeletes('p', queues.historyDeletes.read('p'));
-  expect([queues.hasUnsent('p'), known(9), known(11)]).toEqual([
+  expect([queues.hasUnsent('p'), knownToAccount(9), knownToAccount(11)]).toEqual([
     false,
     [false, false, false, true, true, true],
     Array(6).fill(true),

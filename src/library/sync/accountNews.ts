@@ -91,7 +91,7 @@ const hasEdits = (title: LibraryItem, own: LibraryItem, marks: readonly LibraryM
  * `isAnySetAside` tells that it said something else of such a record, which has to be asked for again; `isAnyPassedOver`
  * the same of a record that it refuses.
  */
-export function takeNews(own: ProfileLists, { titles, rows }: AccountNews, known: KnownRecords) {
+export function takeNews(own: ProfileLists, { titles, rows }: AccountNews, onAccount: KnownRecords) {
   const library = new Map(byId(own.library));
   const history = new Map(byKey(own.history));
   const watched = new Set(own.watchedIndex);
@@ -102,13 +102,13 @@ export function takeNews(own: ProfileLists, { titles, rows }: AccountNews, known
     const before = library.get(imdbId);
     const title = told && before ? withSeriesMark(told, before) : told;
     const isSame = title && before ? isSameTitle(title, before) : !title && !before;
-    if (known.isRefused(imdbId)) {
+    if (onAccount.isRefused(imdbId)) {
       isAnyPassedOver ||= !isSame;
       continue;
     }
-    const changed = known.changedMarks(imdbId);
+    const changed = onAccount.changedMarks(imdbId);
     const marks = Object.keys(changed ?? {}) as LibraryMark[];
-    if (!isSame && (!known.hasTitle(imdbId) || (changed && !title))) isAnySetAside = true;
+    if (!isSame && (!onAccount.hasTitle(imdbId) || (changed && !title))) isAnySetAside = true;
     else if (title && before && changed && !hasEdits(title, before, marks)) {
       library.set(imdbId, withMarksChanged(before, marks, title, libraryRowTime));
       // It may have heard of the change and know a later one.
@@ -127,13 +127,13 @@ export function takeNews(own: ProfileLists, { titles, rows }: AccountNews, known
     const before = history.get(key);
     const watchedKey = watchedKeyOf(key);
     const isSame = row ? row.watchedAt === before?.watchedAt : !before && !watched.has(watchedKey);
-    if (known.isRefused(key)) {
+    if (onAccount.isRefused(key)) {
       isAnyPassedOver ||= !isSame;
       continue;
     }
-    if (!isSame && !known.hasRow(key)) {
+    if (!isSame && !onAccount.hasRow(key)) {
       // While something plays, this happens again and again.
-      if (!row || !known.isReplacing(key, row.watchedAt)) isAnySetAside = true;
+      if (!row || !onAccount.isReplacing(key, row.watchedAt)) isAnySetAside = true;
       continue;
     }
     if (row) history.set(key, mergeHistoryItemWithLocalPlaybackCache(row, before));

@@ -94,6 +94,6 @@ export function libraryOrderKey({ activity, added }: KnownTimes): number {
 }
 
 export function orderKeyFor(sources: OrderSources, { imdbId, lastWatchedAt, addedAt }: TimedTitle): number {
-  const known = imdbId ? sources.get(imdbId) : undefined;
-  return libraryOrderKey(known ?? { activity: [msOf(lastWatchedAt)], added: [msOf(addedAt)] });
+  const source = imdbId ? sources.get(imdbId) : undefined;
+  return libraryOrderKey(source ?? { activity: [msOf(lastWatchedAt)], added: [msOf(addedAt)] });
 }

@@ -89,8 +89,9 @@ test('what was finished without being saved gets a row, when anybody knows its n
     { ...watched('tt7', '2026-01-01T00:00:00.000Z', 'Older name'), type: 'series' as const },
     watched('tt1', '2026-01-01T00:00:00.000Z', 'Saved'),
   ];
-  const known = (imdbId: string) => (imdbId === 'tt3' ? { title: 'Film', year: 1999, lastWatchedAt: 5 } : undefined);
-  const items = historyOnlyItems([film()], history, new Map([['tt7', 3]]), ['tt1', 'tt3', 'tt4'], known);
+  const trackerTitle = (imdbId: string) =>
+    imdbId === 'tt3' ? { title: 'Film', year: 1999, lastWatchedAt: 5 } : undefined;
+  const items = historyOnlyItems([film()], history, new Map([['tt7', 3]]), ['tt1', 'tt3', 'tt4'], trackerTitle);
   expect(items).toMatchObject([
     { imdbId: 'tt7', type: 'series', title: 'Show', addedAt: '2026-01-02T00:00:00.000Z', isInLibrary: false },
     { imdbId: 'tt3', type: 'movie', title: 'Film', addedAt: '1970-01-01T00:00:00.005Z', year: 1999 },

@@ -157,7 +157,7 @@ export function historyOnlyItems(
   history: readonly HistoryItem[],
   finishedEpisodes: ReadonlyMap<string, number>,
   finishedMovies: Iterable<string>,
-  known: (imdbId: string) => KnownTitle | undefined = () => undefined,
+  trackerTitle: (imdbId: string) => KnownTitle | undefined = () => undefined,
 ): LibraryItem[] {
   const saved = new Set(library.map(({ imdbId }) => imdbId));
   const latest = new Map<string, { row: HistoryItem; at: number }>();
@@ -175,7 +175,7 @@ export function historyOnlyItems(
     const type = row?.type ?? (isFinishedSeries(imdbId) ? 'series' : 'movie');
     const isFinished = type === 'series' ? isFinishedSeries(imdbId) : movies.has(imdbId);
     if (saved.has(imdbId) || !isFinished) return [];
-    const { title: knownTitle, poster, year, lastWatchedAt } = known(imdbId) ?? {};
+    const { title: knownTitle, poster, year, lastWatchedAt } = trackerTitle(imdbId) ?? {};
     const title = row?.title || knownTitle;
     if (!title) return [];
     const addedAt = isoTime(Math.max(at, lastWatchedAt ?? 0));

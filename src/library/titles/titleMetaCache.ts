@@ -49,7 +49,7 @@ export function createTitleMetaCache({ storage, getMetadata, getInstalledAddons,
     outage = {};
   });
 
-  function known(): Map<string, TitleMeta> {
+  function readTable(): Map<string, TitleMeta> {
     const stored = table ? {} : (storage.getJSON<Record<string, TitleMeta | null>>(CACHE_KEY) ?? {});
     table ??= new Map(Object.entries(stored).filter((entry): entry is [string, TitleMeta] => !!entry[1]?.name));
     return table;
@@ -57,10 +57,10 @@ export function createTitleMetaCache({ storage, getMetadata, getInstalledAddons,
 
   function note(imdbId: string, meta: AddonMeta): void {
     const { name, poster, runtime } = meta;
-    known().set(imdbId, { name, poster, year: titleYear(meta), runtimeMinutes: parseRuntimeMinutes(runtime) });
+    readTable().set(imdbId, { name, poster, year: titleYear(meta), runtimeMinutes: parseRuntimeMinutes(runtime) });
   }
 
-  const save = () => storage.setJSON(CACHE_KEY, Object.fromEntries(known()));
+  const save = () => storage.setJSON(CACHE_KEY, Object.fromEntries(readTable()));
 
   async function ask({ type, imdbId }: TitleId): Promise<void> {
     const addons = getInstalledAddons();
@@ -82,21 +82,21 @@ export function createTitleMetaCache({ storage, getMetadata, getInstalledAddons,
   return {
     /** Of a title that was loaded for something else. */
     keep(imdbId: string, meta: AddonMeta): void {
-      if (!meta.name || known().has(imdbId)) return;
+      if (!meta.name || readTable().has(imdbId)) return;
       note(imdbId, meta);
       save();
     },
 
-    peek: (imdbId: string | null | undefined): TitleMeta | undefined => (imdbId ? known().get(imdbId) : undefined),
+    peek: (imdbId: string | null | undefined): TitleMeta | undefined => (imdbId ? readTable().get(imdbId) : undefined),
 
     entriesOf(titles: readonly TitleId[]): TitleMetas {
-      const found = titles.map(({ imdbId }) => [imdbId, known().get(imdbId)] as const);
+      const found = titles.map(({ imdbId }) => [imdbId, readTable().get(imdbId)] as const);
       return Object.fromEntries(found.filter((entry): entry is [string, TitleMeta] => entry[1] !== undefined));
     },
 
     /** Tells that there is more to see: at first after every few titles, in a long list then after every sixty. */
     async fetchMissing(titles: readonly TitleId[], isWanted: () => boolean, onMore: () => void): Promise<void> {
-      const missing = titles.filter(({ imdbId }) => !known().has(imdbId) && !isMissed(imdbId));
+      const missing = titles.filter(({ imdbId }) => !readTable().has(imdbId) && !isMissed(imdbId));
       let asked = 0;
       await inGroups(missing, isWanted, async (group) => {
         await Promise.all(group.map(ask));

@@ -24,6 +24,6 @@ export function cardYearLine({ type, metaYear, itemYear, firstAired }: YearLineF
 }
 
 export function cardTitle({ metaTitle, itemTitle }: { metaTitle?: unknown; itemTitle?: unknown }): string {
-  const known = typeof metaTitle === 'string' ? metaTitle.trim() : '';
-  return known || (typeof itemTitle === 'string' ? itemTitle : '');
+  const metaName = typeof metaTitle === 'string' ? metaTitle.trim() : '';
+  return metaName || (typeof itemTitle === 'string' ? itemTitle : '');
 }

@@ -20,13 +20,16 @@ test.each<[TrackerStatus | null, string | null, string, boolean]>([
   [status({ connected: true, needsReauth: true }), null, 'Reconnect needed', true],
   [status({ connected: true }), null, 'Paused', true],
   [status({ connected: true, enabled: true }), null, 'Connected', true],
-])('a tracker with %j (%s) is "%s"', (known, error, value, isPindleListed) => {
-  expect(trackerConnectionValue(known, error)).toBe(value);
-  expect([isTrackerListed(simkl, known), isTrackerListed(pindle, known)]).toEqual([true, isPindleListed]);
+])('a tracker with %j (%s) is "%s"', (trackerStatus, error, value, isPindleListed) => {
+  expect(trackerConnectionValue(trackerStatus, error)).toBe(value);
+  expect([isTrackerListed(simkl, trackerStatus), isTrackerListed(pindle, trackerStatus)]).toEqual([
+    true,
+    isPindleListed,
+  ]);
 });
 
 test('an approval is waited for no longer than three minutes', () => {
-  const after = (ms: number, known: TrackerStatus | null) => browserConnectPollStep(0, ms, known);
+  const after = (ms: number, trackerStatus: TrackerStatus | null) => browserConnectPollStep(0, ms, trackerStatus);
   expect(after(200_000, status({ connected: true }))).toBe('connected');
   expect(after(179_999, status({ connected: true, needsReauth: true }))).toBe('wait');
   expect(after(180_000, null)).toBe('expired');

@@ -44,7 +44,11 @@ test('each title stands once, as it was played last, and a show in progress on o
 });
 
 test('an item without an IMDb id gets the one that the backend knows for its other ids', async () => {
-  const known: Record<string, string> = { 'movie tmdb:603': 'tt9', 'series tvdb:1': 'tt8', 'movie tmdb:2': 'kitsu:1' };
+  const imdbIds: Record<string, string> = {
+    'movie tmdb:603': 'tt9',
+    'series tvdb:1': 'tt8',
+    'movie tmdb:2': 'kitsu:1',
+  };
   const items: ServerItem[] = [
     { Id: 'a', Type: 'Movie', ProviderIds: { TMDB: ' 603 ', Tvdb: '1', imdb: '' } },
     { Id: 'b', Type: 'Series', ProviderIds: { Tmdb: '603', Tvdb: '1' } },
@@ -53,7 +57,7 @@ test('an item without an IMDb id gets the one that the backend knows for its oth
   ];
   const resolved = await withResolvedImdb(
     items,
-    async (kind, id) => known[`${kind} ${id}`] ?? Promise.reject(new Error()),
+    async (kind, id) => imdbIds[`${kind} ${id}`] ?? Promise.reject(new Error()),
   );
   expect(resolved.map(imdbOfServerItem)).toEqual(['tt9', 'tt8', null, null]);
 });

@@ -23,8 +23,8 @@ export function createTitleMatching(
   const matches = new Map<string, { value: string | null; at: number }>();
 
   async function remembered(key: string, find: () => Promise<string | null>): Promise<string | null> {
-    const known = matches.get(key);
-    if (known && now() - known.at <= (known.value ? FOUND_MS : MISSING_MS)) return known.value;
+    const match = matches.get(key);
+    if (match && now() - match.at <= (match.value ? FOUND_MS : MISSING_MS)) return match.value;
     const value = await find();
     matches.set(key, { value, at: now() });
     return value;

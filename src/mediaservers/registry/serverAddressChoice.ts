@@ -35,8 +35,8 @@ export function createAddressChoice(http: HttpFunction, alternatesOf: (entryId: 
     /** The first of home, away and learned addresses where the server answers. With none it is the home address. */
     async choose(entry: MediaServerEntry): Promise<string> {
       const candidates = distinctAddresses([entry.address, entry.awayAddress, ...alternatesOf(entry.id)]);
-      const known = chosen.get(entry.id);
-      if (known && candidates.includes(known)) return known;
+      const lastChosen = chosen.get(entry.id);
+      if (lastChosen && candidates.includes(lastChosen)) return lastChosen;
       chosen.delete(entry.id);
       // A single address is checked by its first request, which has the time for a slow server.
       if (candidates.length === 1) return entry.address;

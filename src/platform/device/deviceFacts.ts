@@ -32,7 +32,7 @@ export const deviceFacts: DeviceFacts = {
 
 async function readAgent(agent: UserAgentData): Promise<void> {
   // Browsers put an invented brand among the true ones.
-  const brand = agent.brands.find((known) => !/not.?a.?brand/i.test(known.brand.replace(/\W/g, '')))?.brand;
+  const brand = agent.brands.find((one) => !/not.?a.?brand/i.test(one.brand.replace(/\W/g, '')))?.brand;
   deviceFacts.model = `${brand ?? 'Browser'} on ${agent.platform}`;
   deviceFacts.osVersion = agent.platform;
   const { model, platformVersion } = await agent.getHighEntropyValues(['model', 'platformVersion']);
@@ -48,9 +48,9 @@ const TIMES_KEY = 'device.installTimes';
 
 /** When the app first ran in this browser, and when its present version did, in ms. */
 export function installTimes(now = Date.now()): { firstInstall: number; lastUpdate: number } {
-  const known = JSON.parse(keyValueStore.getString(TIMES_KEY) ?? 'null');
-  if (known?.version === deviceFacts.appVersion) return known;
-  const times = { firstInstall: known?.firstInstall ?? now, lastUpdate: now, version: deviceFacts.appVersion };
+  const stored = JSON.parse(keyValueStore.getString(TIMES_KEY) ?? 'null');
+  if (stored?.version === deviceFacts.appVersion) return stored;
+  const times = { firstInstall: stored?.firstInstall ?? now, lastUpdate: now, version: deviceFacts.appVersion };
   keyValueStore.set(TIMES_KEY, JSON.stringify(times));
   return times;
 }

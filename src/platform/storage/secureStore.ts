@@ -58,7 +58,7 @@ function createBrowserSecureStore(): SecureStore {
   let opening: Promise<Safe> | null = null;
   let last: Promise<unknown> = Promise.resolve();
   /** What was read or written, since a full disk answers nothing, not even what it holds; null stands for none. */
-  const known = new Map<string, string | null>();
+  const values = new Map<string, string | null>();
   /** The names of what is not written yet, which on a full disk takes until there is room. */
   const unsaved = new Set<string>();
   let retry: Promise<void> | null = null;
@@ -79,7 +79,7 @@ function createBrowserSecureStore(): SecureStore {
   }
 
   async function save(name: string): Promise<void> {
-    const value = known.get(name);
+    const value = values.get(name);
     if (value === undefined || !unsaved.has(name)) return;
     await inTurn(async ({ database, key }) => {
       if (value === null) return void (await database.delete('secrets', name));
@@ -87,11 +87,11 @@ function createBrowserSecureStore(): SecureStore {
       const text = await crypto.subtle.encrypt(cipher(name, iv), key, new TextEncoder().encode(value));
       await database.put('secrets', { iv, text } satisfies Sealed, name);
     });
-    if (known.get(name) === value) unsaved.delete(name);
+    if (values.get(name) === value) unsaved.delete(name);
   }
 
   async function set(name: string, value: string | null): Promise<void> {
-    known.set(name, value);
+    values.set(name, value);
     unsaved.add(name);
     try {
       await save(name);
@@ -101,8 +101,8 @@ function createBrowserSecureStore(): SecureStore {
           for (const waiting of [...unsaved.keys()]) await save(waiting);
         }).finally(() => (retry = null));
       } else {
-        if (known.get(name) === value) {
-          known.delete(name);
+        if (values.get(name) === value) {
+          values.delete(name);
           unsaved.delete(name);
         }
         throw error;
@@ -112,7 +112,7 @@ function createBrowserSecureStore(): SecureStore {
 
   return {
     async get(name) {
-      const held = known.get(name);
+      const held = values.get(name);
       if (held !== undefined) return held;
       const read = await inTurn(async ({ database, key }) => {
         const sealed: Sealed | undefined = await database.get('secrets', name);
@@ -120,7 +120,7 @@ function createBrowserSecureStore(): SecureStore {
         return new TextDecoder().decode(await crypto.subtle.decrypt(cipher(name, sealed.iv), key, sealed.text));
       });
       // It may have been written anew meanwhile.
-      if (!known.has(name)) known.set(name, read);
+      if (!values.has(name)) values.set(name, read);
       return read;
     },
     set,

@@ -35,8 +35,8 @@ export interface StoreDatabase {
  * it by. Fails when the disk is full, and when the browser lets the page keep nothing.
  */
 export async function openStoreDatabase(onClosed: () => void): Promise<StoreDatabase> {
-  const known = await listDatabases();
-  const numbers = known.map(({ name }) => Number(/^kinzo-store-(\d+)$/.exec(name ?? '')?.[1] ?? 1));
+  const databases = await listDatabases();
+  const numbers = databases.map(({ name }) => Number(/^kinzo-store-(\d+)$/.exec(name ?? '')?.[1] ?? 1));
   const latest = Math.max(1, ...numbers);
   let failure: unknown;
   // The second try is for a failure of the moment.

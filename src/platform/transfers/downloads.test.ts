@@ -138,12 +138,12 @@ test('a download waits for a companion that is away', async () => {
   const { task, heard } = createTask('kept', await startHalfHost());
   task.start();
   await expect.poll(() => heard.at(-1)).toBe('progress 100000/200000');
-  const [known] = await downloadEngine.listTasks();
+  const [listed] = await downloadEngine.listTasks();
   isAway = true;
-  const since = listenTo(known!);
+  const since = listenTo(listed!);
   await expect.poll(() => since.at(-1)).toBe('offline true');
   isAway = false;
   await expect.poll(() => since.at(-1)).toBe('offline false');
-  known!.stop();
+  listed!.stop();
   await expect.poll(states).toEqual([]);
 });

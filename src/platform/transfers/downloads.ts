@@ -91,8 +91,8 @@ const FOLDER_KEY = 'kinzo.downloads.folder';
 
 /** One companion serves every browser of the computer, and none of them knows what the others have saved. */
 function findOwnFolder(): string {
-  const known = keyValueStore.getString(FOLDER_KEY);
-  if (known) return known;
+  const stored = keyValueStore.getString(FOLDER_KEY);
+  if (stored) return stored;
   const made = `${DOWNLOADS_NAME}/${crypto.randomUUID().slice(0, 8)}`;
   keyValueStore.set(FOLDER_KEY, made);
   return made;
@@ -140,11 +140,11 @@ type Facts = Pick<TransferOrder, 'id' | 'ticket' | 'path' | 'notes'>;
 function makeTask(
   { id, ticket, path, notes }: Facts,
   order: TransferOrder | null,
-  known?: TransferReport,
+  report?: TransferReport,
 ): DownloadTask {
-  let state: DownloadState = known?.state ?? 'PENDING';
-  let received = known?.received ?? 0;
-  let total = known?.total ?? 0;
+  let state: DownloadState = report?.state ?? 'PENDING';
+  let received = report?.received ?? 0;
+  let total = report?.total ?? 0;
   let handlers: DownloadHandlers | null = null;
   let hasBegun = false;
   let isPaused = state === 'PAUSED';

@@ -67,8 +67,8 @@ export class SkipIntroService {
 
   /** Only what IntroDB had its say in is kept, so that it is asked again after a failure. */
   private async cached(key: string, load: () => Promise<{ introDb: SkipSegments | null; segments: SkipSegments }>) {
-    const known = this.cache.get(key);
-    if (known && this.now() - known.ts < KEEP_MS) return known.data;
+    const entry = this.cache.get(key);
+    if (entry && this.now() - entry.ts < KEEP_MS) return entry.data;
     const { introDb, segments } = await load();
     const data = sortedByStart(segments.filter(isValid));
     if (introDb) this.cache.set(key, { data, ts: this.now() });

@@ -9,20 +9,20 @@ export interface DecoderCapabilities {
   canConvertP7: boolean;
 }
 
-let known: DecoderCapabilities = { truehd: false, dtsHd: false, canConvertP7: false };
+let capabilities: DecoderCapabilities = { truehd: false, dtsHd: false, canConvertP7: false };
 
 /** All false until the device has answered. */
-export const decoderCapabilities = (): DecoderCapabilities => known;
+export const decoderCapabilities = (): DecoderCapabilities => capabilities;
 
 /** A device that can't tell counts as one that can't decode, and the second engine plays such files. */
 const ask = async (probe: () => unknown) => asRecord(await (async () => probe())().catch(() => undefined));
 
 export async function initAudioDecoderCapabilities(device = nativeModules.KinzoDolbyVision): Promise<void> {
   const { truehd, dtsHd } = await ask(() => device?.getAudioDecoderCapabilities?.());
-  known = { ...known, truehd: !!truehd, dtsHd: !!dtsHd };
+  capabilities = { ...capabilities, truehd: !!truehd, dtsHd: !!dtsHd };
 }
 
 export async function initDvConversionCapabilities(device = nativeModules.KinzoDolbyVision): Promise<void> {
   const { canConvertP7 } = await ask(() => device?.getStatus?.());
-  known = { ...known, canConvertP7: !!canConvertP7 };
+  capabilities = { ...capabilities, canConvertP7: !!canConvertP7 };
 }

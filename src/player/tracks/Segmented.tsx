@@ -34,7 +34,7 @@ export function Segmented<Id extends string>({ chips, chosen, label, onChoose }:
           aria-checked={id === chosen}
           aria-label={count == null ? label : `${label}, ${count}`}
           hitSlop={{ top: 7, bottom: 7 }}
-          onLayout={({ nativeEvent: { layout } }) => setPlaces((known) => ({ ...known, [id]: layout }))}
+          onLayout={({ nativeEvent: { layout } }) => setPlaces((last) => ({ ...last, [id]: layout }))}
           onPress={() => onChoose(id)}
           style={styles.chip}
         >

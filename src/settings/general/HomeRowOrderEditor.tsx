@@ -32,9 +32,9 @@ export function HomeRowOrderEditor() {
     ...useMediaServerHomeRowLabels(),
   };
   const sources = new Map(catalogs.map(({ key, addonName }) => [key, addonName]));
-  const known = [...STATIC_HOME_ROW_IDS, ...Object.keys(titles)];
-  const order = normalizeHomeRowOrder(presentRowIds(settings.homeRowOrder, catalogs), known);
-  const hidden = normalizeHiddenHomeRows(presentRowIds(settings.hiddenHomeRows, catalogs), known);
+  const rowIds = [...STATIC_HOME_ROW_IDS, ...Object.keys(titles)];
+  const order = normalizeHomeRowOrder(presentRowIds(settings.homeRowOrder, catalogs), rowIds);
+  const hidden = normalizeHiddenHomeRows(presentRowIds(settings.hiddenHomeRows, catalogs), rowIds);
   const scroller = useRef<ComponentRef<typeof ScrollView>>(null);
   const holdPlace = useHeldPlace(scroller);
   const move = (id: string, step: -1 | 1, { currentTarget }: GestureResponderEvent) => {

@@ -59,7 +59,7 @@ const BADGES: Record<Resolution, ResolutionBadge | null> = {
   unknown: null,
 };
 
-const known = (value: string) => (value === 'unknown' ? null : value);
+const unlessUnknown = (value: string) => (value === 'unknown' ? null : value);
 
 function sizeText(bytes: number, text: string): string | null {
   const gb = bytes / 1024 ** 3;
@@ -80,7 +80,7 @@ export const getParsedStreamInfo = oncePerStream((stream): ParsedStreamInfo => {
   const source = parseSource(text);
   const codec = parseCodec(text);
   const junk = parseJunkLabel(text);
-  const release = source === 'Remux' ? null : source === 'BluRay' && hasUHD(text) ? 'UHD BD' : known(source);
+  const release = source === 'Remux' ? null : source === 'BluRay' && hasUHD(text) ? 'UHD BD' : unlessUnknown(source);
   const hdrMarks = {
     hasDolbyVision: hasDolbyVision(text),
     hasHDR10Plus: hasHDR10Plus(text),
@@ -92,9 +92,9 @@ export const getParsedStreamInfo = oncePerStream((stream): ParsedStreamInfo => {
     ...hdrMarks,
     hasAtmos: hasAtmos(text),
     isHDR: Object.values(hdrMarks).includes(true) || hasGenericHDR(text),
-    videoCodec: codec === 'AVC' ? 'H.264' : known(codec),
-    audioCodec: known(parseAudio(text)),
-    audioChannels: known(parseChannels(text)),
+    videoCodec: codec === 'AVC' ? 'H.264' : unlessUnknown(codec),
+    audioCodec: unlessUnknown(parseAudio(text)),
+    audioChannels: unlessUnknown(parseChannels(text)),
     source: junk ?? release,
     isJunk: junk !== undefined,
     isRemux: source === 'Remux',

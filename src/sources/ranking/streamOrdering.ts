@@ -12,12 +12,12 @@ type Streams = readonly AddonStream[];
 
 /** Streams never change after they arrive, and a list is ordered anew with every answer: each is read once. */
 export function oncePerStream<Fact>(read: (stream: AddonStream) => Fact): (stream: AddonStream) => Fact {
-  const known = new WeakMap<AddonStream, Fact>();
+  const facts = new WeakMap<AddonStream, Fact>();
   return (stream) => {
-    let fact = known.get(stream);
+    let fact = facts.get(stream);
     if (fact === undefined) {
       fact = read(stream);
-      known.set(stream, fact);
+      facts.set(stream, fact);
     }
     return fact;
   };
@@ -44,13 +44,13 @@ const foreignByLanguage = oncePerStream(() => new Map<string, boolean>());
 
 function isForeign(stream: AddonStream, language: string | undefined): boolean {
   if (!language) return false;
-  const known = foreignByLanguage(stream);
-  if (!known.has(language)) {
+  const byLanguage = foreignByLanguage(stream);
+  if (!byLanguage.has(language)) {
     const { name, title, description, behaviorHints } = stream;
     const texts = [name, title, description, behaviorHints?.filename].map((text) => releaseWords(text, stream));
-    known.set(language, isForeignOnlyAudio(joinTexts(...texts), language));
+    byLanguage.set(language, isForeignOnlyAudio(joinTexts(...texts), language));
   }
-  return known.get(language)!;
+  return byLanguage.get(language)!;
 }
 
 /** Best first. What the viewer can't understand goes after everything else; equals keep their order. */

@@ -72,7 +72,7 @@ function SourcesSynopsis({ text, width, maxHeight }: { text: string; width: numb
         {cuts.map((cut, place) => (
           <Text
             key={cut.length}
-            onLayout={({ nativeEvent }) => setHeights((known) => ({ ...known, [place]: nativeEvent.layout.height }))}
+            onLayout={({ nativeEvent }) => setHeights((last) => ({ ...last, [place]: nativeEvent.layout.height }))}
             style={[styles.synopsis, LINES]}
           >
             {cut}

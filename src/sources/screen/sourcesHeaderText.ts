@@ -21,14 +21,14 @@ const line = (...parts: (string | number | false | undefined)[]) => parts.filter
 
 function episodeLabel(
   { episodeId = '', ...route }: StreamsRouteParams,
-  known: { season?: number; episode?: number } | undefined,
+  video: { season?: number; episode?: number } | undefined,
 ) {
   // Anime catalogues count through all seasons. Elsewhere a number at the end of an id means nothing.
   const absolute = parseAnimeRef(episodeId)?.episode;
   if (absolute !== undefined) return `E${absolute}`;
   const named = episodeNumbersFromId(episodeId);
-  const season = known?.season ?? named?.season ?? route.season;
-  const episode = known?.episode ?? named?.episode ?? route.episode;
+  const season = video?.season ?? named?.season ?? route.season;
+  const episode = video?.episode ?? named?.episode ?? route.episode;
   if (episode === undefined) return '';
   return season === undefined
     ? `E${episode}`

@@ -191,10 +191,10 @@ export function createSourceScan({ addons, settings, readNetwork, p2pAvailable }
         const { streamSorting, maxFileSizeGb, audioLanguage } = settings.getState().settings;
         return [addons.getState().activeAddons, streamSorting, maxFileSizeGb, audioLanguage];
       };
-      let known = inputs();
+      let lastInputs = inputs();
       const follow = () => {
-        if (inputs().every((input, place) => input === known[place])) return;
-        known = inputs();
+        if (inputs().every((input, place) => input === lastInputs[place])) return;
+        lastInputs = inputs();
         const { end } = getState();
         const listed = listing(getState());
         // The only add-on that had any may be gone.

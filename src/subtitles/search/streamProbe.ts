@@ -24,7 +24,7 @@ const REMEMBERED_STREAMS = 16;
 
 /** Asking for an address starts the read of its head. */
 export function createStreamProbe({ openHttp, clock }: ByteSource): StreamProbe {
-  const known = new Map<string, StreamFacts>();
+  const probed = new Map<string, StreamFacts>();
 
   function probe(url: string, headers: Record<string, string>): StreamFacts {
     async function rangeRead(first: number, last: number): Promise<RangeRead> {
@@ -76,8 +76,8 @@ export function createStreamProbe({ openHttp, clock }: ByteSource): StreamProbe 
   }
 
   return (url, headers) => {
-    const facts = known.get(url) ?? probe(url, headers);
-    setBounded(known, url, facts, REMEMBERED_STREAMS);
+    const facts = probed.get(url) ?? probe(url, headers);
+    setBounded(probed, url, facts, REMEMBERED_STREAMS);
     return facts;
   };
 }

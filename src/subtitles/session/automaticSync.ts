@@ -87,8 +87,9 @@ export function createAutomaticSync({ clock, syncMemory, breadcrumb, log }: Trac
     if (reference === 'none') return skip('no-reference');
     if (request.isTimedByHand) return skip('manual-offset');
     const key = `${subtitleKey}|${referenceKey(reference)}`;
-    const known = syncMemory.get(key);
-    if (known) return known.result.apply && !known.undone && apply(request, key, cues, known.result);
+    const remembered = syncMemory.get(key);
+    if (remembered)
+      return remembered.result.apply && !remembered.undone && apply(request, key, cues, remembered.result);
     return align(request, key, cues, reference, signal).catch(() => skip('error'));
   }
 
@@ -102,8 +103,8 @@ export function createAutomaticSync({ clock, syncMemory, breadcrumb, log }: Trac
     },
     undo(): void {
       if (!applied) return;
-      const known = syncMemory.get(applied.key);
-      if (known) known.undone = true;
+      const remembered = syncMemory.get(applied.key);
+      if (remembered) remembered.undone = true;
       applied = null;
       breadcrumb(UNDONE);
       log(UNDONE);

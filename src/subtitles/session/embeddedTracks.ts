@@ -30,36 +30,36 @@ const nothingKnown = () => ({
 export function createEmbeddedTracks({ clock, probe }: TrackServices, onChange: () => void) {
   const reading = createKeyedTask();
   const waiting = createKeyedTask();
-  let known = nothingKnown();
+  let learned = nothingKnown();
 
   function settle(): void {
-    known.isSettled = true;
+    learned.isSettled = true;
     onChange();
   }
 
   async function readIndex({ stream, type }: TrackInput, signal: AbortSignal) {
     const index = isLiveTvType(type) ? null : await probe(stream.url, stream.headers ?? {}).mkvCues();
     if (signal.aborted) return;
-    known.index = index;
+    learned.index = index;
     settle();
   }
 
   return {
-    tracks: () => known.tracks,
+    tracks: () => learned.tracks,
     reference(): SyncReference {
-      const offered = known.reported.map(({ index, srcId, isBitmap }) => ({
+      const offered = learned.reported.map(({ index, srcId, isBitmap }) => ({
         isBitmap,
-        times: known.index?.times.get(srcId ?? -1) ?? known.viewTimes.get(index),
+        times: learned.index?.times.get(srcId ?? -1) ?? learned.viewTimes.get(index),
       }));
-      return pickSyncReference(offered) ?? (known.isSettled ? 'none' : 'pending');
+      return pickSyncReference(offered) ?? (learned.isSettled ? 'none' : 'pending');
     },
     forget(): void {
-      known = nothingKnown();
+      learned = nothingKnown();
     },
     follow(input: TrackInput): void {
       const isMpv = input.engine === 'mpv';
       reading.run([streamKeyOf(input), isMpv], (signal) => isMpv && readIndex(input, signal));
-      const waits = !isMpv && !known.isSettled && known.reported.length > 0;
+      const waits = !isMpv && !learned.isSettled && learned.reported.length > 0;
       waiting.run([waits], (signal) => waits && onAbort(signal, clock.after(CUE_TIMES_WAIT_MS, settle)));
     },
     stop(): void {
@@ -68,14 +68,14 @@ export function createEmbeddedTracks({ clock, probe }: TrackServices, onChange: 
     },
     /** Counts that come after the first list are not used: the choice made from that list would jump. */
     takeTracks(reported: readonly VideoTextTrack[]): void {
-      const isCounted = known.tracks.length === 0 || known.tracks.some(({ cues }) => cues !== null);
-      const counts = (isCounted && known.index?.counts) || null;
-      known.reported = reported;
-      known.tracks = reported.map((track) => playerSubtitleTrack(track, counts));
+      const isCounted = learned.tracks.length === 0 || learned.tracks.some(({ cues }) => cues !== null);
+      const counts = (isCounted && learned.index?.counts) || null;
+      learned.reported = reported;
+      learned.tracks = reported.map((track) => playerSubtitleTrack(track, counts));
       onChange();
     },
     takeCueTimes({ tracks }: VideoEvents['onSubtitleCueTimes']): void {
-      for (const { index, starts, durations } of tracks) known.viewTimes.set(index, { starts, durations });
+      for (const { index, starts, durations } of tracks) learned.viewTimes.set(index, { starts, durations });
       settle();
     },
   };

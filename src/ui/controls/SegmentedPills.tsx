@@ -183,9 +183,7 @@ export function SegmentedPills({
                 numberOfLines={1}
                 onLayout={(event) => {
                   const { width } = event.nativeEvent.layout;
-                  setLabelWidths((known) =>
-                    known[option.label] === width ? known : { ...known, [option.label]: width },
-                  );
+                  setLabelWidths((last) => (last[option.label] === width ? last : { ...last, [option.label]: width }));
                 }}
                 style={[styles.label, dense && styles.denseLabel]}
               >

@@ -43,11 +43,11 @@ export function createOverlayStack(): OverlayStack {
     layers: [],
     set(id, content) {
       const { layers } = get();
-      const known = layers.find((layer) => layer.id === id);
-      if (known && CONTENT_KEYS.every((key) => known[key] === content[key])) return;
-      const becomesClosable = content.onRequestClose && !known?.onRequestClose;
-      const layer = { ...content, id, order: becomesClosable ? ++lastOrder : (known?.order ?? 0) };
-      const next = known ? layers.map((other) => (other === known ? layer : other)) : [...layers, layer];
+      const earlier = layers.find((layer) => layer.id === id);
+      if (earlier && CONTENT_KEYS.every((key) => earlier[key] === content[key])) return;
+      const becomesClosable = content.onRequestClose && !earlier?.onRequestClose;
+      const layer = { ...content, id, order: becomesClosable ? ++lastOrder : (earlier?.order ?? 0) };
+      const next = earlier ? layers.map((other) => (other === earlier ? layer : other)) : [...layers, layer];
       update({ layers: next.sort((a, b) => a.order - b.order) });
     },
     remove(id) {

@@ -81,8 +81,8 @@ export function useThemedStyles<const Styles extends StyleDefinitions>(factory: 
     sheets = new WeakMap();
     sheetsOf.set(palette, sheets);
   }
-  const known = sheets.get(factory);
-  if (known) return known as Styles;
+  const cached = sheets.get(factory);
+  if (cached) return cached as Styles;
   const sheet = StyleSheet.create(factory(colorsOf(palette)));
   sheets.set(factory, sheet);
   return sheet as Styles;

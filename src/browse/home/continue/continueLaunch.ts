@@ -80,9 +80,9 @@ export function continueTarget(
   }
 
   // The next episode is another file, and subtitles that were set right for one episode are wrong for the next.
-  const known = isNextUp ? { initialAudioTrackId: entry.audioTrackId } : { ...source, ...tracks };
+  const carriedOver = isNextUp ? { initialAudioTrackId: entry.audioTrackId } : { ...source, ...tracks };
   const launch = sourcesLaunch(entry, !!streamUrl);
-  const ofStreams = presentFields({ title: title || null, episodeId, poster, resumeTime, ...known, launch });
+  const ofStreams = presentFields({ title: title || null, episodeId, poster, resumeTime, ...carriedOver, launch });
   return { route: 'Streams', params: { id: imdbId, type, ...(preferServer && { preferServer }), ...ofStreams } };
 }
 

@@ -79,7 +79,7 @@ export function createHeroArtResolver({ find, images, load, save, now }: HeroArt
   /** Oldest first. */
   let remembered: Map<string, Remembered> | undefined;
 
-  function known(): Map<string, Remembered> {
+  function readRemembered(): Map<string, Remembered> {
     if (remembered) return remembered;
     remembered = new Map();
     try {
@@ -94,7 +94,7 @@ export function createHeroArtResolver({ find, images, load, save, now }: HeroArt
   }
 
   function remember(imdbId: string, path: string | null): void {
-    const entries = known();
+    const entries = readRemembered();
     setBounded(entries, imdbId, { p: path, t: now() }, HERO_ART_MAX_ENTRIES);
     save(JSON.stringify(Object.fromEntries(entries)));
   }
@@ -111,7 +111,7 @@ export function createHeroArtResolver({ find, images, load, save, now }: HeroArt
   return {
     /** Nothing while nothing fresh is known. */
     peek(imdbId: string): { path: string | null } | undefined {
-      const entry = known().get(imdbId);
+      const entry = readRemembered().get(imdbId);
       if (!entry) return undefined;
       const life = entry.p === null ? HERO_ART_NONE_TTL_MS : HERO_ART_TTL_MS;
       return now() - entry.t < life ? { path: entry.p } : undefined;
@@ -148,8 +148,8 @@ export const isLookedUpBy = (imdbId: string | null | undefined): imdbId is strin
 
 /** What is known already: an address, null for a title without art, undefined before a look-up. */
 export function peekHeroArtUri(imdbId: string | null | undefined, pixelWidth: number): string | null | undefined {
-  const known = isLookedUpBy(imdbId) ? heroArtResolver.peek(imdbId) : undefined;
-  return known && (known.path === null ? null : heroArtUrl(known.path, pixelWidth));
+  const remembered = isLookedUpBy(imdbId) ? heroArtResolver.peek(imdbId) : undefined;
+  return remembered && (remembered.path === null ? null : heroArtUrl(remembered.path, pixelWidth));
 }
 
 export function heroAreaWantsPortraitArt(width: number, height: number): boolean {

@@ -9,8 +9,8 @@ export function useHeroArt(
   pixelWidth: number,
 ): HeroArtState {
   const key = enabled && isLookedUpBy(imdbId) ? imdbId : null;
-  const known = key === null ? undefined : heroArtResolver.peek(key);
-  const isKnown = known !== undefined;
+  const remembered = key === null ? undefined : heroArtResolver.peek(key);
+  const isKnown = remembered !== undefined;
   const [answer, setAnswer] = useState<{ key: string; path: string | null }>();
 
   useEffect(() => {
@@ -30,7 +30,7 @@ export function useHeroArt(
   }, [key, type, isKnown]);
 
   if (key === null) return { uri: null, settled: true };
-  const settled = known ?? (answer?.key === key ? answer : undefined);
+  const settled = remembered ?? (answer?.key === key ? answer : undefined);
   if (!settled) return { uri: null, settled: false };
   return { uri: settled.path && heroArtUrl(settled.path, pixelWidth), settled: true };
 }

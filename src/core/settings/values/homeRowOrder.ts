@@ -26,8 +26,8 @@ function cleanIds(list: unknown): string[] {
 export function normalizeHomeRowOrder(order: unknown, available?: readonly string[]): string[] {
   const ids = cleanIds(order);
   if (!available) return ids;
-  const known = ids.map((id) => resolveHomeRowId(id, available)).filter((id) => id !== undefined);
-  return [...new Set([...known, ...available])];
+  const placed = ids.map((id) => resolveHomeRowId(id, available)).filter((id) => id !== undefined);
+  return [...new Set([...placed, ...available])];
 }
 
 /** Given the rows that exist now, it names a row that was hidden under an older id by the one it has today. */

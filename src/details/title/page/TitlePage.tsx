@@ -96,7 +96,7 @@ export function TitlePage({ route, meta, topExtra, state, images, transitionDone
                 todayYmd={todayYmd}
                 runtimeText={meta.runtime ?? null}
                 awards={meta.awards ?? null}
-                known={{ ...meta, year: meta.year ?? meta.releaseInfo }}
+                meta={{ ...meta, year: meta.year ?? meta.releaseInfo }}
                 episodeSeason={title.season}
                 onPickEpisode={showEpisode}
                 style={inColumn}

@@ -40,8 +40,8 @@ async function withNextPage(client: MediaServerClient, row: ServerPaneRow): Prom
   const { id: parentId, itemType } = library;
   const query = { parentId, types: [itemType], startIndex, limit: PAGE_SIZE, newest: itemType !== 'BoxSet' };
   const page = await askItems(client, query);
-  const known = new Set(row.items.map(({ Id }) => Id));
-  const added = (await shownItems(client, page.items)).filter(({ Id }) => !known.has(Id));
+  const shownIds = new Set(row.items.map(({ Id }) => Id));
+  const added = (await shownItems(client, page.items)).filter(({ Id }) => !shownIds.has(Id));
   const end = startIndex + page.items.length;
   const grown = { library, items: [...row.items, ...added], next: end > startIndex && end < page.total ? end : null };
   return added.length > 0 ? grown : withNextPage(client, grown);

@@ -71,11 +71,11 @@ function setUp(entry?: MediaServerEntry, changes: Partial<LinkServices> = {}) {
 }
 
 test('linking the same server and user again keeps what the user chose for it', async () => {
-  const known = { ...ENTRY, enabled: false as const, hiddenViews: ['v'], awayAddress: AWAY };
-  const { link, reach, saveLink, onLinked } = setUp(undefined, { entries: () => [known] });
+  const linked = { ...ENTRY, enabled: false as const, hiddenViews: ['v'], awayAddress: AWAY };
+  const { link, reach, saveLink, onLinked } = setUp(undefined, { entries: () => [linked] });
   await link.signInByPassword(await reach('192.168.1.20:8096/web'), ' ada ', 'x');
   expect(saveLink).toHaveBeenCalledWith(
-    { ...known, name: 'Den', userId: 'u1', userName: 'Ada' },
+    { ...linked, name: 'Den', userId: 'u1', userName: 'Ada' },
     { token: 'token', userId: 'u1', deviceId: 'new' },
   );
   expect(onLinked).toHaveBeenCalledWith('e1');

@@ -102,15 +102,15 @@ export function createLinkStore(
     const { token, userId } = auth;
     const who = { serverId: auth.serverId || server.serverId, userId, userName: auth.userName || typedName };
     const entries = services.entries();
-    const known = entry ? (entries.find(({ id }) => id === entry.id) ?? entry) : findLinkedEntry(entries, who);
-    const id = known?.id ?? services.newId();
+    const linked = entry ? (entries.find(({ id }) => id === entry.id) ?? entry) : findLinkedEntry(entries, who);
+    const id = linked?.id ?? services.newId();
     const where = {
       name: server.serverName,
       address: server.address,
       ...(server.away && { awayAddress: server.away }),
     };
     try {
-      await services.saveLink({ ...known, id, type: flavor, ...where, ...who }, { token, userId, deviceId });
+      await services.saveLink({ ...linked, id, type: flavor, ...where, ...who }, { token, userId, deviceId });
     } catch (error) {
       if (error instanceof TooManyServers)
         return t('A profile can have {count} servers. Unlink one to connect another.', { count: MAX_MEDIA_SERVERS });

@@ -163,7 +163,7 @@ export function playFile(controller: MediaController, film: OpenFilm, engine: En
   }
 
   function reportCueTimes(times: (CueTimes | null)[]): void {
-    const tracks = times.flatMap((known, index) => (known ? [{ index, ...known }] : []));
+    const tracks = times.flatMap((trackTimes, index) => (trackTimes ? [{ index, ...trackTimes }] : []));
     if (tracks.length > 0 && !ends.signal.aborted) controller.emit('onSubtitleCueTimes', { tracks });
   }
 
