@@ -23,7 +23,7 @@ type Handlers = { [Event in EventName]: (from: Connection, message: Message<Even
 export function createParties(clock: TimerClock, people: People) {
   const presence = createPresence(people);
   const rooms = new Map<string, Room>();
-  /** The room that a user sits in or knocks at. It may have let go of them since. */
+  /** The codes of the rooms that users sit in or ask to join. An entry may be out of date, and the room itself knows. */
   const [seatedAt, knockingAt] = [new Map<string, string>(), new Map<string, string>()];
   const hosted = new Map<string, { room: Room; profileId: string | null }>();
   /** The codes of the last rooms that are over: whoever follows a link late is told so. */
@@ -42,7 +42,7 @@ export function createParties(clock: TimerClock, people: People) {
     return room && member && { room, member };
   }
 
-  /** Whether another device of the account has its seat. One that has lost its line may be back in a moment. */
+  /** Whether another device of the account has its seat, also one that has lost its connection and may soon be back. */
   function isElsewhere({ userId, sessionId }: Pick<Connection, 'userId' | 'sessionId'>): boolean {
     const member = seatOf(userId)?.member;
     return !!member && member.sessionId !== sessionId;
@@ -52,7 +52,7 @@ export function createParties(clock: TimerClock, people: People) {
   function objectionToMove(from: Connection, code: string): RefusalKey | undefined {
     const { room, member } = seatOf(from.userId) ?? {};
     const isSameRoom = room?.code === code;
-    // Whoever goes on with their party after a device has died takes nothing from anybody.
+    // A user whose phone has lost its connection is not asked before they go on with the same party on a tablet.
     if (isElsewhere(from) && !(isSameRoom && !member?.connection)) return 'thisAccountIsInAWatchParty';
     return member?.isHost && !isSameRoom && room!.size() > 1 ? 'youAreHostingAWatchParty' : undefined;
   }
@@ -67,14 +67,14 @@ export function createParties(clock: TimerClock, people: People) {
   }
 
   function withdrawKnock(userId: string): void {
-    rooms.get(knockingAt.get(userId) ?? '')?.withdrawKnock(userId);
+    rooms.get(knockingAt.get(userId) ?? '')?.admission.withdrawKnock(userId);
     knockingAt.delete(userId);
   }
 
   function hostedPartyOf(userId: string): HostedParty | null {
     const { room, profileId } = hosted.get(userId) ?? {};
     if (!room || !people.showsActivity(userId, profileId)) return null;
-    const { title, poster = null, type: mediaType } = room.media();
+    const { title, poster = null, type: mediaType } = room.film.media();
     return { code: room.code, title, poster, mediaType, approvalRequired: room.settings.approveJoins };
   }
 
@@ -102,7 +102,8 @@ export function createParties(clock: TimerClock, people: People) {
       room?.join(from, objection && { ...wordsOf(objection), isSeatElsewhere }) ?? wordsOf('roomNotFoundOrExpired');
     reply(answer);
     if ('error' in answer) {
-      // A device that comes back to a room which it has lost, by a restart for one, heeds no refusal but this.
+      // A device that joins again by itself after a lost connection does not look at a refusal, only at this event. Its
+      // room may be gone, for example because the backend was restarted.
       const lost = answer.isSeatElsewhere ? 'youAreInAPartyOnAnother' : 'youAreNoLongerInThisParty';
       from.tell('room:closed', closedWords(code, room ? lost : 'thisPartyIsNoLongerRunning', room !== undefined));
     } else if ('room' in answer) {
@@ -121,19 +122,29 @@ export function createParties(clock: TimerClock, people: People) {
     if (room.member(targetUserId)) return refuse('thisFriendIsAlreadyInThe');
     if (room.objectionTo(targetUserId)) return refuse('thisFriendCannotJoinThisParty');
     if (!presence.isOnline(targetUserId)) return refuse('thisFriendIsNotOnlineRight');
-    if (member.isHost) room.admit(targetUserId);
+    if (member.isHost) room.admission.admit(targetUserId);
     room.invited.add(targetUserId);
-    const { title, imdbId, type, season = null, episode = null, poster = null } = room.media();
+    const { title, imdbId, type, season = null, episode = null, poster = null } = room.film.media();
     presence.to(targetUserId)('friend:invite_received', {
-      ...{ roomCode, fromUserId: userId, fromUsername: member.username, fromAvatar: member.avatar },
-      ...{ mediaTitle: title, imdbId, mediaType: type, season, episode, poster },
+      roomCode,
+      fromUserId: userId,
+      fromUsername: member.username,
+      fromAvatar: member.avatar,
+      mediaTitle: title,
+      imdbId,
+      mediaType: type,
+      season,
+      episode,
+      poster,
     });
     return { success: true, approvalRequired: room.settings.approveJoins && !member.isHost };
   }
 
   /**
-   * A handler for those who have the right. No event names its room: it is the sender's. What a device kept while it was
-   * away arrives before it has joined again, and counts only where it is still true by then (`late`).
+   * A handler that runs only for senders who have the right. It gets the room that the sender sits in.
+   *
+   * What a device could not send while it was offline arrives before the device has joined again. That counts only for
+   * events marked `late`: a chat message is still worth reading, but a pause from a minute ago must not stop the film.
    */
   const by =
     <Sent>(who: 'member' | 'controller' | 'host', run: (seat: Seat, message: Sent) => void, { late = false } = {}) =>
@@ -141,7 +152,8 @@ export function createParties(clock: TimerClock, people: People) {
       const seat = seatOf(from.userId);
       if (!seat) return;
       const { room, member } = seat;
-      // By its sign-in: a line that has died with its network still looks open for a while.
+      // When a phone changes from Wi-Fi to mobile, its old connection still looks open for a while. The new one is
+      // known by having the same sign-in.
       if (member.connection !== from && !(late && member.sessionId === from.sessionId)) return;
       const isOpen = who === 'member' || (who === 'controller' && room.settings.pauseMode === 'everyone');
       if (isOpen || member.isHost) run(seat, message);
@@ -168,13 +180,13 @@ export function createParties(clock: TimerClock, people: People) {
       'member',
       ({ room, member }, { text }) => {
         limits.talk.take(member.userId);
-        room.chat(member, text);
+        room.chat.say(member, text);
       },
       { late: true },
     ),
     'room:reaction': by('member', ({ room, member }, { emote }) => {
       limits.talk.take(`reaction ${member.userId}`);
-      room.react(member, emote);
+      room.chat.react(member, emote);
     }),
     'room:ready': by('member', ({ room, member }, { ready }) => room.setReady(member, ready), { late: true }),
     'room:playback_ready': by('member', ({ room, member }, title) => room.loaded(member, title)),
@@ -186,8 +198,8 @@ export function createParties(clock: TimerClock, people: People) {
     'room:seek': by('host', ({ room }, { position }) => room.playback.seek(position)),
     'room:start_at': by('host', ({ room }, { position }) => room.startAt(position)),
     'room:force_start': by('host', ({ room }) => room.playback.forceStart()),
-    'room:source_update': by('host', ({ room }, { source }) => room.setSource(source)),
-    'room:join_decision': by('host', ({ room }, decision) => room.decide(decision)),
+    'room:source_update': by('host', ({ room }, { source }) => room.film.setSource(source)),
+    'room:join_decision': by('host', ({ room }, decision) => room.admission.decide(decision)),
     'room:kick': by('host', ({ room }, { userId }) => room.kick(userId), { late: true }),
     'room:media_change': by(
       'host',
@@ -212,7 +224,7 @@ export function createParties(clock: TimerClock, people: People) {
       if (!(error instanceof Refusal)) console.error('A party event failed:', error);
       const { body } = error instanceof Refusal ? error : { body: { error: { code: 'INTERNAL' } } };
       reply(body);
-      // The sender's own screen already shows the message as said.
+      // The sender's own screen already shows the message as if it had been sent.
       if (event !== 'room:chat') return;
       const text = 'Your last message was not sent. Wait a moment.';
       const told = { kind: 'system', event: 'unsent', text } as const;
@@ -224,7 +236,7 @@ export function createParties(clock: TimerClock, people: People) {
     presence,
     hostedPartyOf,
 
-    /** After a change of what the user shows. */
+    /** The user has changed what friends may see of them. */
     tellAgain(userId: string): void {
       presence.tellActivities(userId);
       if (hosted.has(userId)) presence.friendsOf(userId)('friend:list_changed');
@@ -251,7 +263,7 @@ export function createParties(clock: TimerClock, people: People) {
       const code = typed.toUpperCase();
       const room = rooms.get(code);
       if (!room) return ended.has(code) ? { status: 'ended' } : undefined;
-      const { title, type, season, episode } = room.media();
+      const { title, type, season, episode } = room.film.media();
       const seats = { used: room.size(), max: MOST_MEMBERS };
       const status = seats.used < seats.max ? 'open' : 'full';
       return { status, title, type, season, episode, hostName: people.describe(room.hostId).username, seats };
@@ -261,13 +273,14 @@ export function createParties(clock: TimerClock, people: People) {
     separate(by: string, blocked: string): void {
       const left = seatOf(by)?.room;
       if (left?.hostId === blocked) {
-        // Nobody has removed them, and there is no way back to offer.
+        // They have left by their own block, and so are not told of a removal. The second event takes back their app's
+        // offer to join the party again.
         leaveSeat(by, undefined, 'youAreNoLongerInThisParty');
         presence.to(by)('friend:party_ended', { userId: blocked, code: left.code });
       }
       for (const [host, other] of [[by, blocked] as const, [blocked, by] as const]) {
         const room = hosted.get(host)?.room;
-        room?.withdrawKnock(other);
+        room?.admission.withdrawKnock(other);
         room?.kick(other);
         if (room?.invited.delete(other)) presence.to(other)('friend:invite_revoked', { roomCode: room.code });
       }
@@ -278,9 +291,12 @@ export function createParties(clock: TimerClock, people: People) {
       presence.arrive(connection);
       return {
         receive: (event: unknown, ...values: unknown[]) => receive(connection, event, values),
-        /** Whoever signs out leaves at once; a lost connection is waited for. One that fell silent may have died earlier. */
+        /**
+         * 'closed': the device has hung up, as at a sign-out, and its user leaves at once. Else the seat is kept for a
+         * while. 'silent': nobody knows when the connection died, so what was told on it last may not have been heard.
+         */
         end(how: 'closed' | 'lost' | 'silent'): void {
-          if (how !== 'silent') rooms.get(seatedAt.get(userId) ?? '')?.noteHeard(connection);
+          if (how !== 'silent') rooms.get(seatedAt.get(userId) ?? '')?.admission.noteHeard(connection);
           const seat = seatOf(userId);
           if (how === 'closed' && seat?.member.connection === connection) seat.room.leave(userId);
           else seat?.room.lose(connection);

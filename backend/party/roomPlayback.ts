@@ -8,7 +8,7 @@ const LEAD_MS: Record<StartReason, number> = { start: 3000, resume: 900, resync:
 const WAITING_TOO_LONG_MS = 15_000;
 const LONGEST_ARMING_MS = 180_000;
 const LONGEST_HOLD_MS = 30_000;
-/** The host's samples that left before it heard of a pause would undo the pause. */
+/** After a guest's pause, samples still arrive that the host sent before it heard of that. They would undo the pause. */
 const STALE_SAMPLES_MS = 1500;
 /** A guest may pause or hold the room, but not move it further than this. */
 const GUEST_RANGE_SEC = 2;
@@ -33,7 +33,7 @@ export function createRoomPlayback(clock: TimerClock, { hostId, presentIds, to }
   let phase: Phase = { kind: 'idle' };
   let timers: (() => void)[] = [];
   let pausedAt = Number.NEGATIVE_INFINITY;
-  /** Who has paused or played on since the host was lost. */
+  /** The guest who was the last to pause or play while the host was away. */
   let unheardBy: string | null = null;
 
   const guests = to((id) => id !== hostId);
@@ -101,7 +101,7 @@ export function createRoomPlayback(clock: TimerClock, { hostId, presentIds, to }
     start(positionAt(clock.now()), 'resume');
   }
 
-  /** Devices tell one start from the next by its latest time, which a seek while they load leaves as it is. */
+  /** Devices know a new start by its new `armUntil`. A seek while they load is part of the same start, and keeps it. */
   function arm(position: number, armUntil = clock.now() + LONGEST_ARMING_MS): void {
     endHold();
     const pending = new Set(presentIds());
@@ -147,16 +147,21 @@ export function createRoomPlayback(clock: TimerClock, { hostId, presentIds, to }
     pause(userId: string, at: number): void {
       if (phase.kind !== 'running') return;
       noteUnheard(userId);
-      // Pausing again and again would else carry the room through the film in small steps.
+      // In a room that is paused already, a guest's position does not count: with one pause after another, each two
+      // seconds further on, a guest could move everybody through the film.
       const [position, ts] = [believed(userId, isPlaying() || userId === hostId ? at : undefined), clock.now()];
       pausedAt = ts;
       enter({ kind: 'running', state: { position, paused: true, ts } });
       to()('room:pause', { position, ts, userId });
-      // A sample that was on its way to the guest has set it playing again, and it ignores its own pause.
+      // A sample that the host sent before the pause may have set the guest's player playing again. The guest ignores
+      // the news of its own pause, and so is told by a sample.
       if (userId !== hostId) only(userId)('room:sync', { position, paused: true, ts });
     },
 
-    /** The host's player would else lead the others on as it was when it lost the line. */
+    /**
+     * Tells a host who is back what a guest has done meanwhile. For example, a guest has paused while the host's player
+     * ran on: its next sample would set everybody playing again.
+     */
     catchUpHost(): void {
       const userId = unheardBy;
       unheardBy = null;
@@ -227,3 +232,5 @@ export function createRoomPlayback(clock: TimerClock, { hostId, presentIds, to }
     stop: () => enter({ kind: 'idle' }),
   };
 }
+
+export type RoomPlayback = ReturnType<typeof createRoomPlayback>;

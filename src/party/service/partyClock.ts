@@ -1,5 +1,6 @@
 import type { Clock } from '#/core/clock';
-import { CLOCK_SAMPLES, type ClockSample, clockOffsetFromSamples } from '../timing/serverTime';
+import { createTimer } from '#/core/timer';
+import { CLOCK_RESYNC_MS, CLOCK_SAMPLES, type ClockSample, clockOffsetFromSamples } from '../timing/serverTime';
 import type { Send } from './partySocket';
 
 const BURST_SPACING_MS = 250;
@@ -11,11 +12,12 @@ export function createPartyClock(
   { clock, monotonicNow }: { clock: Clock; monotonicNow(): number },
   connection: { send: Send; isConnected(): boolean },
 ) {
+  const resync = createTimer(clock);
   let offset = clock.now() - monotonicNow();
   let samples: ClockSample[] = [];
 
   function syncServerTime(): void {
-    // A question that waited for the connection would push a good sample out.
+    // Sent offline it would wait for the next connection, and its late answer would take the place of a good sample.
     if (!connection.isConnected()) return;
     const send = monotonicNow();
     connection.send('time:sync', clock.now(), (answer) => {
@@ -23,6 +25,10 @@ export function createPartyClock(
       samples = [...samples, { send, recv: monotonicNow(), serverTs: answer.serverTs }].slice(-KEPT_SAMPLES);
       offset = clockOffsetFromSamples(samples) ?? offset;
     });
+  }
+
+  function burst(): void {
+    for (let index = 0; index < CLOCK_SAMPLES; index++) clock.after(index * BURST_SPACING_MS, syncServerTime);
   }
 
   return {
@@ -36,8 +42,9 @@ export function createPartyClock(
     forgetSamples(): void {
       samples = [];
     },
-    burst(): void {
-      for (let index = 0; index < CLOCK_SAMPLES; index++) clock.after(index * BURST_SPACING_MS, syncServerTime);
-    },
+    burst,
+    /** As long as the user is in a room. */
+    startResync: () => resync.repeat(CLOCK_RESYNC_MS, burst),
+    stopResync: resync.cancel,
   };
 }

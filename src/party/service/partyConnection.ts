@@ -112,7 +112,7 @@ export function createPartyConnection(services: ConnectionServices, owner: Owner
       }
     },
 
-    /** With all that still waits to be sent, which the next user must not say. */
+    /** Drops also the messages that still wait to be sent: they would go out in the next user's name. */
     discard(): void {
       socket?.close();
       socket = null;
@@ -120,3 +120,5 @@ export function createPartyConnection(services: ConnectionServices, owner: Owner
     },
   };
 }
+
+export type PartyConnection = ReturnType<typeof createPartyConnection>;

@@ -139,7 +139,7 @@ export function createPartyPlayback(services: PlaybackServices) {
   };
 
   const operations = {
-    /** While one runs, its readers stay in force. */
+    /** Does nothing while a broadcast runs, which goes on with the functions that it was given. */
     startHostBroadcast(getPosition: () => number, getPaused: () => boolean, shouldSkip?: () => boolean): void {
       if (isBroadcasting) return;
       isBroadcasting = true;
@@ -164,7 +164,7 @@ export function createPartyPlayback(services: PlaybackServices) {
     emitMediaChange(media: PartyMedia, position: number, source: PartySource | null): void {
       const { season = null, episode = null, videoId = null } = media;
       const change = { ...media, season, episode, videoId, position };
-      // Until the room answers: the new title would go to where the former one was to start.
+      // Until the room announces the next start, the new title would open where the former one was to start.
       setGate(gate.kind === 'arming' ? { ...gate, position } : OPEN_GATE);
       send('room:media_change', { ...change, ...(source && { source: toWireSource(source) }) });
     },

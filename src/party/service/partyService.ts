@@ -1,70 +1,41 @@
-import { ackErrorFields, describeFriendsFailure, friendsErrorText } from '#/core/reports/friendsFailures';
 import type { ApiClient } from '#/core/requests/apiClient';
-import { createTimer } from '#/core/timer';
-import { asRecord, numberOrNull, presentFields, textOrNull } from '#/core/values/records';
+import { asRecord, presentFields, textOrNull } from '#/core/values/records';
 import { localizeApiError } from '#/i18n/localizeApiError';
 import { t } from '#/i18n/messages';
-import type { Unsubscribe } from '#/platform/subscription';
 import { type PartySource, sanitizeWireSource } from '#/sources/partySource';
 import { DEFAULT_PARTY_SETTINGS } from '../partyDefaults';
-import { createPartyEvents, type SeatChoice, wpLog } from '../partyEvents';
-import type {
-  CreatedRoom,
-  Friend,
-  FriendActivity,
-  FriendRequest,
-  MatchReason,
-  PartyMedia,
-  PartySettings,
-  RoomJoinAnswer,
-  WatchPartyRoom,
-} from '../partyProtocol';
+import { createPartyEvents, wpLog } from '../partyEvents';
+import type { CreatedRoom, MatchReason, PartyMedia, PartySettings, WatchPartyRoom } from '../partyProtocol';
 import { isRoomClosedForUs } from '../rules/partyExit';
-import { type InviteOutcome, inviteOutcome } from '../rules/partyInvites';
 import { listOf } from '../rules/startGate';
-import { CLOCK_RESYNC_MS } from '../timing/serverTime';
-import { friendListeners } from './friendNotices';
 import { createPartyClock } from './partyClock';
-import { ANSWER_TIMEOUT_MS, type ConnectionServices, connectionError, createPartyConnection } from './partyConnection';
+import { type ConnectionServices, createPartyConnection } from './partyConnection';
+import { createPartyFriends } from './partyFriends';
+import { createPartyJoin } from './partyJoin';
 import { createPartyPlayback } from './partyPlayback';
 import type { ServerListeners } from './partySocket';
-
-const APPROVAL_TIMEOUT_MS = 60_000;
-const DEAD_PARTY_CHECK_MS = 5000;
-const DEAD_PARTY_MS = 75_000;
-
-type PartyJoinResult = { pendingApproval: true } | { pendingApproval?: undefined; media: PartyMedia };
-
-interface FriendsLoadResult {
-  friends: Friend[];
-  requests: FriendRequest[];
-  error?: unknown;
-}
+import { createPartyWatchdog } from './partyWatchdog';
 
 interface PartyServices extends ConnectionServices {
   monotonicNow(): number;
   api: Pick<ApiClient, 'get' | 'post'>;
 }
 
-const isSeatElsewhere = (error: unknown): boolean =>
-  [error, asRecord(asRecord(error).response).data].some((said) => asRecord(said).isSeatElsewhere === true);
-
 export type WatchPartyService = ReturnType<typeof createWatchPartyService>;
 
-/** The app's one client of the party socket: rooms, friends, invites and activity. What it hears, it tells through `on`. */
+/**
+ * The app's one client of the party socket. It keeps the room that the user is in, from joining to leaving, and tells
+ * what it hears through `on`.
+ */
 export function createWatchPartyService(services: PartyServices) {
   const { clock, monotonicNow, api } = services;
   const { on, emit } = createPartyEvents();
-  const [approval, watchdog, clockResync] = [createTimer(clock), createTimer(clock), createTimer(clock)];
-  const runningJoins = new Map<string, Promise<PartyJoinResult | null>>();
-  const seenRoomEvents = new Set<string>();
   let room: { code: string; isHost: boolean } | null = null;
   let matchKey: string | null = null;
-  let myUserId: string | null = null;
-  let currentActivity: FriendActivity | null = null;
-  /** The room whose host has still to let the user in. */
-  let knockingAt: string | null = null;
-  let lastHostSignalAt = 0;
+  let localUserId: string | null = null;
+  const isHost = () => room?.isHost ?? false;
+  const myUserId = () => localUserId;
+  const roomCode = () => room?.code ?? null;
 
   const connection = createPartyConnection(services, {
     isInParty: () => room !== null,
@@ -73,52 +44,42 @@ export function createWatchPartyService(services: PartyServices) {
       serverClock.forgetSamples();
       serverClock.burst();
       if (room) rejoin(room.code);
-      // The lost connection has withdrawn the request.
-      else if (knockingAt) knockAgain(knockingAt);
-      if (currentActivity) send('activity:update', currentActivity);
+      else joining.knockAgain();
+      friends.resendActivity();
     },
     onDisconnect: () => room && emit('CONNECTION_STATE', { lost: true }),
     onEvent(event, payload) {
-      if (event.startsWith('room:')) {
-        if (!seenRoomEvents.has(event)) wpLog('room_event_first_seen', { event });
-        seenRoomEvents.add(event);
-        lastHostSignalAt = monotonicNow();
-      }
+      if (event.startsWith('room:')) watchdog.noteRoomEvent(event);
       // What was on its way when the user left belongs to no room.
       const listeners = room ? inRoom : always;
       if (Object.hasOwn(listeners, event)) listeners[event as keyof ServerListeners]?.(asRecord(payload) as never);
     },
   });
   const { send, ensureConnected } = connection;
+  const friends = createPartyFriends({ clock, api, connection, emit });
+  const joining = createPartyJoin({ clock, connection, emit, myUserId, roomCode, enter });
   const serverClock = createPartyClock(services, connection);
+  const watchdog = createPartyWatchdog({
+    clock,
+    monotonicNow,
+    isHost,
+    onDead: () => closeRoom(t('The party stopped responding.')),
+  });
   const playback = createPartyPlayback({
-    ...{ clock, monotonicNow, send, emit },
+    clock,
+    monotonicNow,
     serverNow: serverClock.serverNow,
-    isHost: () => room?.isHost ?? false,
-    myUserId: () => myUserId,
+    send,
+    emit,
+    isHost,
+    myUserId,
     onArm: serverClock.burst,
   });
 
-  function knockAt(code: string | null): void {
-    if (code === knockingAt) return;
-    knockingAt = code;
-    emit('KNOCKING', { code });
-  }
-
-  function stopKnocking(): void {
-    approval.cancel();
-    knockAt(null);
-  }
-
-  function deny(reason?: string): void {
-    stopKnocking();
-    emit('JOIN_DENIED', reason ? { reason } : {});
-  }
-
   function forgetRoom(): void {
     playback.reset();
-    watchdog.cancel();
-    clockResync.cancel();
+    watchdog.stop();
+    serverClock.stopResync();
     room = null;
     matchKey = null;
   }
@@ -128,23 +89,12 @@ export function createWatchPartyService(services: PartyServices) {
     emit('ROOM_CLOSED', { reason, goesOn });
   }
 
-  function startWatchdog(): void {
-    seenRoomEvents.clear();
-    lastHostSignalAt = monotonicNow();
-    clockResync.repeat(CLOCK_RESYNC_MS, serverClock.burst);
-    watchdog.repeat(DEAD_PARTY_CHECK_MS, () => {
-      const silentMs = Math.round(monotonicNow() - lastHostSignalAt);
-      if (room?.isHost || silentMs < DEAD_PARTY_MS) return;
-      wpLog('dead_party_detected', { silentMs });
-      closeRoom(t('The party stopped responding.'));
-    });
-  }
-
-  function enter(snapshot: WatchPartyRoom, rejoin: boolean): void {
+  function enter(snapshot: WatchPartyRoom, rejoin = false): void {
     if (!rejoin) playback.reset();
     room = { code: snapshot.roomCode, isHost: snapshot.isHost };
     matchKey = snapshot.matchKey || matchKey;
-    startWatchdog();
+    serverClock.startResync();
+    watchdog.start();
     serverClock.seed(snapshot.serverTs);
     serverClock.burst();
     playback.applySnapshot(snapshot);
@@ -160,79 +110,6 @@ export function createWatchPartyService(services: PartyServices) {
     });
   }
 
-  function knockAgain(code: string): void {
-    send('room:join', { code, caps: ['v3'] }, (answer) => {
-      if (room || knockingAt !== code) return;
-      const result = takeAnswer(code, answer);
-      if (result instanceof Error) deny(friendsErrorText(describeFriendsFailure(result), ''));
-      else if (!result.pendingApproval) emit('JOIN_APPROVED', { code });
-    });
-  }
-
-  /** What would take the account out of another party does so only when the user has agreed. Else it answers null. */
-  async function withSeat<Result>(run: (takesSeat?: true) => Promise<Result>): Promise<Result | null> {
-    const asker = myUserId;
-    try {
-      return await run();
-    } catch (error) {
-      if (!isSeatElsewhere(error)) throw error;
-      const choice = await new Promise<SeatChoice>((answer) => emit('SEAT_TAKEN', { answer }));
-      if (choice === 'refused') throw error;
-      return choice === 'goOnHere' && asker === myUserId ? run(true) : null;
-    }
-  }
-
-  async function join(code: string, takesSeat?: true): Promise<PartyJoinResult> {
-    const asker = myUserId;
-    await connection.whenConnected();
-    stopKnocking();
-    return new Promise((resolve, reject) => {
-      let isLate = false;
-      const cancel = clock.after(ANSWER_TIMEOUT_MS, () => {
-        isLate = true;
-        if (room?.code !== code && asker === myUserId) send('room:leave', { code });
-        reject(connectionError('Connection timeout'));
-      });
-      // Taken in at once: the events that follow the answer must find the user in the room.
-      send('room:join', { code, caps: ['v3'], ...(takesSeat && { takesSeat }) }, (answer) => {
-        if (isLate || asker !== myUserId) return;
-        cancel();
-        const result = takeAnswer(code, answer);
-        if (result instanceof Error) reject(result);
-        else resolve(result);
-      });
-    });
-  }
-
-  function takeAnswer(code: string, answer: RoomJoinAnswer): PartyJoinResult | Error {
-    const said = asRecord(localizeApiError(answer));
-    const { error, isSeatElsewhere, pendingApproval, approvalTimeoutMs, room: snapshot } = said;
-    if (!isSeatElsewhere) emit('JOIN_ANSWERED', { code });
-    if (pendingApproval === true) {
-      knockAt(code);
-      const waitMs = numberOrNull(approvalTimeoutMs) ?? APPROVAL_TIMEOUT_MS;
-      approval.start(waitMs, () => deny(t("The host didn't respond to your request")));
-      return { pendingApproval };
-    }
-    if (snapshot && 'room' in answer) {
-      stopKnocking();
-      enter(answer.room, false);
-      return { media: answer.room.media };
-    }
-    const fields = ackErrorFields(error);
-    const message = fields.serverError ?? fields.serverCode ?? 'Join failed';
-    return Object.assign(new Error(message), { ...fields, isSeatElsewhere });
-  }
-
-  /** Whoever asks for a code that is being joined shares that join. Null: the user stays with the party they are in. */
-  function joinRoom(typed: string): Promise<PartyJoinResult | null> {
-    const code = typed.toUpperCase();
-    const running =
-      runningJoins.get(code) ?? withSeat((takesSeat) => join(code, takesSeat)).finally(() => runningJoins.delete(code));
-    runningJoins.set(code, running);
-    return running;
-  }
-
   function leave(): void {
     const left = room;
     send('room:leave', left ? { code: left.code } : {});
@@ -246,23 +123,19 @@ export function createWatchPartyService(services: PartyServices) {
   }
 
   const always: ServerListeners = {
-    ...friendListeners(emit),
+    ...friends.listeners,
+    ...joining.listeners,
     'room:closed'({ code, reason: message, messageKey, goesOn }) {
       const reason = textOrNull(asRecord(localizeApiError({ message, messageKey })).message) ?? undefined;
-      const [current, inParty] = [room?.code ?? null, room !== null];
+      const [current, inParty] = [roomCode(), room !== null];
       if (isRoomClosedForUs({ closedCode: code, currentCode: current, inParty })) {
         wpLog('room_closed', { reason, code });
         closeRoom(reason, goesOn === true);
         return;
       }
       wpLog('room_closed_ignored', { code: code ?? null, current, inParty });
-      if (!inParty && knockingAt) deny(t('That party has ended'));
+      if (!inParty) joining.noteRoomClosed();
     },
-    'room:join_approved'({ code }) {
-      stopKnocking();
-      if (code) emit('JOIN_APPROVED', { code });
-    },
-    'room:join_denied': () => deny(),
   };
 
   const inRoom: ServerListeners = {
@@ -274,7 +147,7 @@ export function createWatchPartyService(services: PartyServices) {
       emit('PARTICIPANT_LEFT', { userId, username });
     },
     'room:chat': (message) => emit('CHAT_MESSAGE', message),
-    'room:reaction': (reaction) => reaction.userId !== myUserId && emit('REACTION', reaction),
+    'room:reaction': (reaction) => reaction.userId !== localUserId && emit('REACTION', reaction),
     'room:settings': (changed) => emit('SETTINGS_CHANGED', changed),
     'room:ready_state': (state) => state.userId && emit('READY_STATE', state),
     'room:present_state': (state) => state.userId && emit('PRESENT_STATE', state),
@@ -292,6 +165,7 @@ export function createWatchPartyService(services: PartyServices) {
 
   return {
     ...playback.operations,
+    ...friends.operations,
     on,
     connect: connection.connect,
     ensureConnected,
@@ -299,22 +173,23 @@ export function createWatchPartyService(services: PartyServices) {
     serverNow: serverClock.serverNow,
     serverTimeAt: serverClock.serverTimeAt,
     getMatchKey: () => matchKey,
-    joinRoom,
+    joinRoom: joining.joinRoom,
+    cancelPendingJoin: joining.cancelPendingJoin,
     leaveRoom,
 
     /** Nothing of the former user goes on: the next one would chat and join under the old name. */
     setLocalUser(userId: string | null): void {
-      if (userId === myUserId) return;
+      if (userId === localUserId) return;
       if (room) leave();
-      stopKnocking();
-      currentActivity = null;
+      joining.stopKnocking();
+      friends.forgetActivity();
       connection.discard();
-      myUserId = userId;
+      localUserId = userId;
     },
 
     /**
-     * Leaves the party that the user is in, and answers the code of the new room once it is joined. Null: the user stays
-     * with a party on another device.
+     * Leaves the party that the user is in, and answers the code of the new room once it is joined. Null: the user
+     * stays with a party on another device.
      */
     async createRoom(
       media: PartyMedia,
@@ -333,57 +208,14 @@ export function createWatchPartyService(services: PartyServices) {
         hostTags: source?.tags,
         settings,
       });
-      const answer = await withSeat((takesSeat) =>
+      const answer = await joining.withSeat((takesSeat) =>
         api.post<CreatedRoom>('/watchparty/rooms', { ...body, ...(takesSeat && { takesSeat }) }),
       );
       if (!answer) return null;
       const created = answer.data.data;
       if (!created?.roomCode) throw new Error('Join failed');
       matchKey = created.matchKey || matchKey;
-      return (await joinRoom(created.roomCode)) && created.roomCode;
-    },
-
-    cancelPendingJoin(): void {
-      stopKnocking();
-      send('room:leave');
-    },
-
-    async loadFriends(): Promise<FriendsLoadResult> {
-      try {
-        const [friends, requests] = await Promise.all([
-          api.get<Friend[]>('/friends'),
-          api.get<FriendRequest[]>('/friends/requests'),
-        ]);
-        return { friends: listOf(friends.data.data), requests: listOf(requests.data.data) };
-      } catch (error) {
-        console.warn('[WatchParty] Failed to load friends:', error instanceof Error ? error.message : 'unknown');
-        return { friends: [], requests: [], error };
-      }
-    },
-
-    async inviteFriend(targetUserId: string, roomCode: string, mediaTitle: string): Promise<InviteOutcome> {
-      ensureConnected();
-      if (!connection.hasSocket()) return inviteOutcome(null);
-      return new Promise((resolve) => {
-        const cancel = clock.after(ANSWER_TIMEOUT_MS, () => resolve(inviteOutcome(null)));
-        send('watchparty:invite', { targetUserId, roomCode, mediaTitle }, (answer) => {
-          cancel();
-          resolve(inviteOutcome(localizeApiError(answer)));
-        });
-      });
-    },
-
-    /** Tells friends what the user is watching, until the answer is called. */
-    broadcastActivity(activity: FriendActivity): Unsubscribe {
-      currentActivity = activity;
-      ensureConnected();
-      send('activity:update', activity);
-      return () => {
-        // The screen that follows may have told of its own by now.
-        if (currentActivity !== activity) return;
-        currentActivity = null;
-        send('activity:clear');
-      };
+      return (await joining.joinRoom(created.roomCode)) && created.roomCode;
     },
 
     sendChat: (text: string) => send('room:chat', { text }),

@@ -1,0 +1,34 @@
+import { randomUUID } from 'node:crypto';
+import type { PartyMember, WireChatMessage } from '../../src/party/partyProtocol';
+import type { People, Tell, TimerClock } from './partyTypes';
+
+const KEPT_MESSAGES = 100;
+
+type Speaker = Pick<PartyMember, 'userId' | 'username'>;
+
+interface ChatServices {
+  clock: TimerClock;
+  people: People;
+  to(hears: (userId: string) => boolean): Tell;
+}
+
+/** A room's messages and reactions. Of two people, one of whom has blocked the other, neither sees the other's. */
+export function createRoomChat({ clock, people, to }: ChatServices) {
+  let messages: WireChatMessage[] = [];
+  const listenersOf = (speaker: string) => to((id) => !people.isBlocked(id, speaker));
+
+  function say({ userId, username }: Speaker, said: Pick<WireChatMessage, 'text' | 'kind' | 'event'>): void {
+    const message = { id: randomUUID(), userId, username, ts: clock.now(), ...said };
+    messages = [...messages, message].slice(-KEPT_MESSAGES);
+    listenersOf(userId)('room:chat', message);
+  }
+
+  return {
+    say: (speaker: Speaker, text: string) => say(speaker, { text, kind: 'chat' }),
+    announce: (member: Speaker, event: 'joined' | 'left') =>
+      say(member, { text: `${member.username} ${event}`, kind: 'system', event }),
+    react: ({ userId, username }: Speaker, emote: string) =>
+      listenersOf(userId)('room:reaction', { userId, username, emote, ts: clock.now() }),
+    historyFor: (userId: string) => messages.filter((message) => !people.isBlocked(userId, message.userId)),
+  };
+}

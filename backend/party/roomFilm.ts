@@ -1,0 +1,47 @@
+import type { PartyMedia, WatchPartyRoom, WireSource } from '../../src/party/partyProtocol';
+import type { Message, NewRoom } from './partyMessages';
+import type { Tell, TimerClock } from './partyTypes';
+import type { RoomPlayback } from './roomPlayback';
+
+interface FilmServices {
+  clock: TimerClock;
+  playback: RoomPlayback;
+  tellGuests: Tell;
+}
+
+/** What a room watches: the title, and what the host tells of the source that it plays. */
+export function createRoomFilm(wanted: NewRoom, { clock, playback, tellGuests }: FilmServices) {
+  const { hostTags: tags, hostDurationSec: durationSec } = wanted;
+  let source: WireSource | undefined =
+    tags || durationSec ? { ...(tags && { tags }), ...(durationSec && { durationSec }) } : undefined;
+  let media: PartyMedia = {
+    imdbId: wanted.mediaImdbId,
+    type: wanted.mediaType,
+    title: wanted.mediaTitle,
+    season: wanted.mediaSeason,
+    episode: wanted.mediaEpisode,
+    poster: wanted.mediaPoster,
+    videoId: wanted.mediaVideoId,
+  };
+
+  return {
+    media: () => media,
+    snapshot: (): Pick<WatchPartyRoom, 'media' | 'source'> => ({ media, ...(source && { source }) }),
+
+    isCurrent: ({ imdbId, season, episode }: NonNullable<Message<'room:playback_ready'>>) =>
+      imdbId === media.imdbId && season === (media.season ?? null) && episode === (media.episode ?? null),
+
+    setSource(next: WireSource): void {
+      // Back in the lobby the host picks again, and the next source may not tell how long the film is. Whether the film
+      // was over can then no longer be told, and the next start would begin past its end.
+      playback.stopIfOver(source?.durationSec);
+      source = next;
+      tellGuests('room:source_update', { source });
+    },
+
+    change({ position, source: next, ...title }: Message<'room:media_change'>): void {
+      [media, source] = [title, next];
+      tellGuests('room:media_change', { media, position, ts: clock.now(), ...(source && { source }) });
+    },
+  };
+}

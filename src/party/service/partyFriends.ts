@@ -1,0 +1,95 @@
+import type { Clock } from '#/core/clock';
+import type { ApiClient } from '#/core/requests/apiClient';
+import { localizeApiError } from '#/i18n/localizeApiError';
+import type { Unsubscribe } from '#/platform/subscription';
+import type { PartyEvents } from '../partyEvents';
+import type { Friend, FriendActivity, FriendRequest } from '../partyProtocol';
+import { type InviteOutcome, inviteOutcome } from '../rules/partyInvites';
+import { listOf } from '../rules/startGate';
+import { ANSWER_TIMEOUT_MS, type PartyConnection } from './partyConnection';
+import type { ServerListeners } from './partySocket';
+
+interface FriendsServices {
+  clock: Clock;
+  api: Pick<ApiClient, 'get'>;
+  connection: PartyConnection;
+  emit: PartyEvents['emit'];
+}
+
+interface FriendsLoadResult {
+  friends: Friend[];
+  requests: FriendRequest[];
+  error?: unknown;
+}
+
+/** The user's friends: loads them, hears what they do, invites them, and tells them what the user is watching. */
+export function createPartyFriends({ clock, api, connection, emit }: FriendsServices) {
+  const { send, ensureConnected } = connection;
+  let currentActivity: FriendActivity | null = null;
+
+  const listeners: ServerListeners = {
+    'friend:presence': (presence) => emit('FRIEND_PRESENCE', presence),
+    'friend:online': (friend) => emit('FRIEND_ONLINE', friend),
+    'friend:offline': (friend) => emit('FRIEND_OFFLINE', friend),
+    'friend:activity_update': (update) => emit('FRIEND_ACTIVITY', update),
+    'friend:party_started': (start) => start.userId && start.party?.code && emit('FRIEND_PARTY_STARTED', start),
+    'friend:party_ended': (end) => end.userId && emit('FRIEND_PARTY_ENDED', end),
+    'friend:request_received': (request) => emit('FRIEND_REQUEST', request),
+    'friend:request_accepted': (friend) => emit('FRIEND_ACCEPTED', friend),
+    'friend:list_changed': () => emit('FRIENDS_CHANGED', undefined),
+    'friend:invite_received': (invite) => emit('PARTY_INVITE', invite),
+    'friend:invite_revoked': (invite) => emit('PARTY_INVITE_REVOKED', invite),
+  };
+
+  const operations = {
+    async loadFriends(): Promise<FriendsLoadResult> {
+      try {
+        const [friends, requests] = await Promise.all([
+          api.get<Friend[]>('/friends'),
+          api.get<FriendRequest[]>('/friends/requests'),
+        ]);
+        return { friends: listOf(friends.data.data), requests: listOf(requests.data.data) };
+      } catch (error) {
+        console.warn('[WatchParty] Failed to load friends:', error instanceof Error ? error.message : 'unknown');
+        return { friends: [], requests: [], error };
+      }
+    },
+
+    async inviteFriend(targetUserId: string, roomCode: string, mediaTitle: string): Promise<InviteOutcome> {
+      ensureConnected();
+      if (!connection.hasSocket()) return inviteOutcome(null);
+      return new Promise((resolve) => {
+        const cancel = clock.after(ANSWER_TIMEOUT_MS, () => resolve(inviteOutcome(null)));
+        send('watchparty:invite', { targetUserId, roomCode, mediaTitle }, (answer) => {
+          cancel();
+          resolve(inviteOutcome(localizeApiError(answer)));
+        });
+      });
+    },
+
+    /** Tells friends what the user is watching, until the function that it returns is called. */
+    broadcastActivity(activity: FriendActivity): Unsubscribe {
+      currentActivity = activity;
+      ensureConnected();
+      send('activity:update', activity);
+      return () => {
+        // The next screen opens before this one is gone, and may have told of its own activity already.
+        if (currentActivity !== activity) return;
+        currentActivity = null;
+        send('activity:clear');
+      };
+    },
+  };
+
+  return {
+    listeners,
+    operations,
+    /** The backend forgets the activity of a lost connection. */
+    resendActivity(): void {
+      if (currentActivity) send('activity:update', currentActivity);
+    },
+    forgetActivity(): void {
+      currentActivity = null;
+    },
+  };
+}

@@ -1,0 +1,161 @@
+import type { Clock } from '#/core/clock';
+import { ackErrorFields, describeFriendsFailure, friendsErrorText } from '#/core/reports/friendsFailures';
+import { createTimer } from '#/core/timer';
+import { asRecord, numberOrNull } from '#/core/values/records';
+import { localizeApiError } from '#/i18n/localizeApiError';
+import { t } from '#/i18n/messages';
+import type { PartyEvents, SeatChoice } from '../partyEvents';
+import type { PartyMedia, RoomJoinAnswer, WatchPartyRoom } from '../partyProtocol';
+import { ANSWER_TIMEOUT_MS, connectionError, type PartyConnection } from './partyConnection';
+import type { ServerListeners } from './partySocket';
+
+const APPROVAL_TIMEOUT_MS = 60_000;
+
+type PartyJoinResult = { pendingApproval: true } | { pendingApproval?: undefined; media: PartyMedia };
+
+interface JoinServices {
+  clock: Clock;
+  connection: PartyConnection;
+  emit: PartyEvents['emit'];
+  myUserId(): string | null;
+  /** Of the room that the user is in. */
+  roomCode(): string | null;
+  enter(room: WatchPartyRoom): void;
+}
+
+const isSeatElsewhere = (error: unknown): boolean =>
+  [error, asRecord(asRecord(error).response).data].some((said) => asRecord(said).isSeatElsewhere === true);
+
+/**
+ * Gets the user into a room. On the way the host may have to let them in, and they may have to agree to leave a party
+ * that their account is in on another device.
+ */
+export function createPartyJoin({ clock, connection, emit, myUserId, roomCode, enter }: JoinServices) {
+  const { send } = connection;
+  const approval = createTimer(clock);
+  const runningJoins = new Map<string, Promise<PartyJoinResult | null>>();
+  /** The room whose host has still to let the user in. */
+  let knockingAt: string | null = null;
+
+  function knockAt(code: string | null): void {
+    if (code === knockingAt) return;
+    knockingAt = code;
+    emit('KNOCKING', { code });
+  }
+
+  function stopKnocking(): void {
+    approval.cancel();
+    knockAt(null);
+  }
+
+  function deny(reason?: string): void {
+    stopKnocking();
+    emit('JOIN_DENIED', reason ? { reason } : {});
+  }
+
+  function takeAnswer(code: string, answer: RoomJoinAnswer): PartyJoinResult | Error {
+    const said = asRecord(localizeApiError(answer));
+    const { error, isSeatElsewhere, pendingApproval, approvalTimeoutMs, room } = said;
+    if (!isSeatElsewhere) emit('JOIN_ANSWERED', { code });
+    if (pendingApproval === true) {
+      knockAt(code);
+      const waitMs = numberOrNull(approvalTimeoutMs) ?? APPROVAL_TIMEOUT_MS;
+      approval.start(waitMs, () => deny(t("The host didn't respond to your request")));
+      return { pendingApproval };
+    }
+    if (room && 'room' in answer) {
+      stopKnocking();
+      enter(answer.room);
+      return { media: answer.room.media };
+    }
+    const fields = ackErrorFields(error);
+    const message = fields.serverError ?? fields.serverCode ?? 'Join failed';
+    return Object.assign(new Error(message), { ...fields, isSeatElsewhere });
+  }
+
+  async function join(code: string, takesSeat?: true): Promise<PartyJoinResult> {
+    const asker = myUserId();
+    await connection.whenConnected();
+    stopKnocking();
+    return new Promise((resolve, reject) => {
+      let isLate = false;
+      const cancel = clock.after(ANSWER_TIMEOUT_MS, () => {
+        isLate = true;
+        if (roomCode() !== code && asker === myUserId()) send('room:leave', { code });
+        reject(connectionError('Connection timeout'));
+      });
+      // Taken in at once: the events that follow the answer must find the user in the room.
+      send('room:join', { code, caps: ['v3'], ...(takesSeat && { takesSeat }) }, (answer) => {
+        if (isLate || asker !== myUserId()) return;
+        cancel();
+        const result = takeAnswer(code, answer);
+        if (result instanceof Error) reject(result);
+        else resolve(result);
+      });
+    });
+  }
+
+  /**
+   * Runs what needs the account's one seat in a party. Where another device has that seat, the user is asked, and it
+   * runs again once they agree to take it. Null: they stay with the party on the other device.
+   */
+  async function withSeat<Result>(run: (takesSeat?: true) => Promise<Result>): Promise<Result | null> {
+    const asker = myUserId();
+    try {
+      return await run();
+    } catch (error) {
+      if (!isSeatElsewhere(error)) throw error;
+      const choice = await new Promise<SeatChoice>((answer) => emit('SEAT_TAKEN', { answer }));
+      if (choice === 'refused') throw error;
+      return choice === 'goOnHere' && asker === myUserId() ? run(true) : null;
+    }
+  }
+
+  const listeners: ServerListeners = {
+    'room:join_approved'({ code }) {
+      stopKnocking();
+      if (code) emit('JOIN_APPROVED', { code });
+    },
+    'room:join_denied': () => deny(),
+  };
+
+  return {
+    listeners,
+    withSeat,
+    stopKnocking,
+
+    /**
+     * Whoever asks for a code that is being joined shares that join. Null: the user stays with the party they are in.
+     */
+    joinRoom(typed: string): Promise<PartyJoinResult | null> {
+      const code = typed.toUpperCase();
+      const running =
+        runningJoins.get(code) ??
+        withSeat((takesSeat) => join(code, takesSeat)).finally(() => runningJoins.delete(code));
+      runningJoins.set(code, running);
+      return running;
+    },
+
+    cancelPendingJoin(): void {
+      stopKnocking();
+      send('room:leave');
+    },
+
+    /** After a lost connection, with which the backend has withdrawn the request. */
+    knockAgain(): void {
+      const code = knockingAt;
+      if (!code) return;
+      send('room:join', { code, caps: ['v3'] }, (answer) => {
+        if (roomCode() !== null || knockingAt !== code) return;
+        const result = takeAnswer(code, answer);
+        if (result instanceof Error) deny(friendsErrorText(describeFriendsFailure(result), ''));
+        else if (!result.pendingApproval) emit('JOIN_APPROVED', { code });
+      });
+    },
+
+    /** The room has closed before its host has answered. */
+    noteRoomClosed(): void {
+      if (knockingAt) deny(t('That party has ended'));
+    },
+  };
+}

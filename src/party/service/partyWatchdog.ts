@@ -1,0 +1,40 @@
+import type { Clock } from '#/core/clock';
+import { createTimer } from '#/core/timer';
+import { wpLog } from '../partyEvents';
+
+const CHECK_MS = 5000;
+/** A room that is there answers each keepalive, which is one in 25 s. */
+const DEAD_PARTY_MS = 75_000;
+
+interface WatchdogServices {
+  clock: Clock;
+  monotonicNow(): number;
+  isHost(): boolean;
+  onDead(): void;
+}
+
+/** Notices when a guest has heard nothing of the party for so long that it must be gone. */
+export function createPartyWatchdog({ clock, monotonicNow, isHost, onDead }: WatchdogServices) {
+  const check = createTimer(clock);
+  const seenEvents = new Set<string>();
+  let lastHeardAt = 0;
+
+  return {
+    start(): void {
+      seenEvents.clear();
+      lastHeardAt = monotonicNow();
+      check.repeat(CHECK_MS, () => {
+        const silentMs = Math.round(monotonicNow() - lastHeardAt);
+        if (isHost() || silentMs < DEAD_PARTY_MS) return;
+        wpLog('dead_party_detected', { silentMs });
+        onDead();
+      });
+    },
+    stop: check.cancel,
+    noteRoomEvent(event: string): void {
+      if (!seenEvents.has(event)) wpLog('room_event_first_seen', { event });
+      seenEvents.add(event);
+      lastHeardAt = monotonicNow();
+    },
+  };
+}
