@@ -65,9 +65,23 @@ async function playingRoom(settings: object = {}) {
 
 /** Passes the check of every event. */
 const forEveryEvent = (code: string, userId: string) => ({
-  ...{ code, roomCode: code, userId, targetUserId: userId, text: 'hi', emote: '🔥', source: { tags: 'x' } },
-  ...{ position: 5, paused: true, hostTs: 1, stalled: true, ready: true, approve: true },
-  ...{ imdbId: 'tt2', type: 'movie', mediaType: 'movie', title: 'Other' },
+  code,
+  roomCode: code,
+  userId,
+  targetUserId: userId,
+  text: 'hi',
+  emote: '🔥',
+  source: { tags: 'x' },
+  position: 5,
+  paused: true,
+  hostTs: 1,
+  stalled: true,
+  ready: true,
+  approve: true,
+  imdbId: 'tt2',
+  type: 'movie',
+  mediaType: 'movie',
+  title: 'Other',
 });
 
 test("a stranger's socket learns nothing of a room and does nothing to it, whatever it sends", async () => {

@@ -30,7 +30,10 @@ test('the friends cache keeps what is sound and lasting, and a patch only what i
   const second = mergeFriendsSnapshot(first, { blocked: [friend], friends: null });
   expect(decodeFriendsSnapshot(second)).toEqual({
     friends: [{ ...friend, isOnline: false, activities: [] }],
-    ...{ requests: [], sent: [], blocked: [{ userId: 'u', username: 'ben' }], code: 'ABCD2345' },
+    requests: [],
+    sent: [],
+    blocked: [{ userId: 'u', username: 'ben' }],
+    code: 'ABCD2345',
   });
   expect(JSON.parse(mergeFriendsSnapshot(second, { friends: [], code: null }))).toMatchObject({
     v: 1,
@@ -42,7 +45,11 @@ test('the friends cache keeps what is sound and lasting, and a patch only what i
 
 const loading: StartGate = { kind: 'arming', position: 0, pending: [], armUntil: null, waitingTooLong: true };
 const startAt = (time: number): StartGate => ({
-  ...{ kind: 'starting', startAt: time, position: 0, reason: 'start', isReleased: false },
+  kind: 'starting',
+  startAt: time,
+  position: 0,
+  reason: 'start',
+  isReleased: false,
 });
 test.each<[Parameters<typeof gateAfterSnapshot>[0], StartGate, StartGate]>([
   [{ arming: { position: 0, pending: [] }, scheduledStart: { startAt: 20, position: 0 } }, loading, loading],

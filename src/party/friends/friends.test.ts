@@ -50,7 +50,8 @@ test('"no friends" is said only when that is known', () => {
 test('a failure to load is forgotten once the friends have come after all', async () => {
   const offline = { error: { network: true } };
   const services = {
-    ...{ userId: 'u', api: { get: () => Promise.reject(new Error()) } },
+    userId: 'u',
+    api: { get: () => Promise.reject(new Error()) },
     party: { getState: () => ({ loadFriends: async () => offline }) },
   } as unknown as FriendsServices;
   const { store, reload, friendsCame } = createFriendsStore(services);
