@@ -95,7 +95,7 @@ export function createParty(needs: Needs) {
       socket.on('disconnect', (reason) => {
         const isOver = reason.endsWith('namespace disconnect');
         end(isOver ? 'closed' : reason === 'ping timeout' ? 'silent' : 'lost');
-        // The store is closing too.
+        // At a shutdown the store that would note it is closing as well.
         if (reason !== 'server shutting down') friends.markActive(userId);
       });
     },

@@ -12,7 +12,7 @@ const Title = v.nullish(words(200), '');
 const Kind = v.pipe(v.string(), v.maxLength(30));
 const Ordinal = v.pipe(v.number(), v.safeInteger(), v.minValue(0));
 const Seconds = v.pipe(v.number(), v.minValue(0), v.maxValue(7 * 24 * 3600));
-/** Other people's devices load it. */
+/** Other people's devices load it, so it must be an address on the web. */
 const Poster = v.fallback(v.optional(v.pipe(v.string(), v.maxLength(2000), v.regex(/^https?:\/\//i))), undefined);
 const Code = v.pipe(words(20), v.toUpperCase());
 const Source = v.object({

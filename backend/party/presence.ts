@@ -4,7 +4,10 @@ import type { Connection, People, Tell } from './partyTypes';
 /** Who is online, and what each of their devices plays. Only friends hear of it. */
 export function createPresence(people: People) {
   const online = new Map<string, Map<Connection, FriendActivity | null>>();
-  /** What the friends were told last, so that they learn nothing from the timing of hidden activity. */
+  /**
+   * What the friends were told last. The same is not told twice: each film that a user starts while their activity is
+   * hidden would else send the friends one more empty list, and so tell them that the user is watching.
+   */
   const told = new Map<string, string>();
 
   const isOnline = (userId: string) => online.has(userId);

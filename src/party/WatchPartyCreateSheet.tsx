@@ -18,7 +18,7 @@ interface WatchPartyCreateSheetProps {
   visible: boolean;
   isSeries: boolean;
   mediaTitle: string;
-  /** The owner is making the room. */
+  /** The room is being created. */
   creating: boolean;
   onCancel: () => void;
   onCreate: (settings: PartySettings) => void;

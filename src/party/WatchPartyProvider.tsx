@@ -61,7 +61,7 @@ export function WatchPartyProvider({ children }: { children: ReactNode }) {
       },
       showPartyStarting: (title, signal) =>
         tell({
-          // It may be read long after it has come.
+          // It waits until nothing else is open, and must still be true if it is read minutes later.
           title: title ? t('The host has started {title}', { title }) : t('The host has started the watch party'),
           message: t('Join the others now, or later from your friends.'),
           actions: [{ label: t('Not now') }, { label: t('Join'), onPress: openLobby }],
@@ -71,7 +71,7 @@ export function WatchPartyProvider({ children }: { children: ReactNode }) {
         tell({
           title,
           message,
-          // It may come between two episodes of the user's own, which go on.
+          // Whoever watches something else meanwhile goes on with that, and is not offered to leave it.
           ...(place !== 'elsewhere' && { actions: [{ label: t('Back to home'), onPress: resetToHome }] }),
         }),
     });

@@ -20,7 +20,7 @@ interface PartyNotices {
   ROOM_LEFT: { wasHost: boolean };
   /** To go on here would take the account out of another party, or end it. Whoever hears it asks the user. */
   SEAT_TAKEN: { answer(choice: SeatChoice): void };
-  /** Whatever the backend said to the wish to join, unless the user has still to decide. */
+  /** The backend has answered a request to join, by letting the user in or not. `SEAT_TAKEN` comes in its place. */
   JOIN_ANSWERED: { code: string };
   /** The room whose host has still to let the user in. Null once that is settled. */
   KNOCKING: { code: string | null };
@@ -45,7 +45,7 @@ interface PartyNotices {
   SOURCE_UPDATE: PartySource;
   STALL_STATE: Heard<'room:stall_state'>;
   GATE: StartGate;
-  /** Right after the gate has told of it. */
+  /** A time for the start is set. `GATE` comes just before it, and says which. */
   START_AT: undefined;
   JOIN_REQUEST: Heard<'room:join_request'>;
   JOIN_APPROVED: Heard<'room:join_approved'>;

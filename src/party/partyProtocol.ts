@@ -62,14 +62,14 @@ export interface WireChatMessage {
   timestamp?: string;
   /** Anything but "system" and "reaction" reads as "chat". */
   kind?: string;
-  /** What a "system" message tells of the user. The app words it, and `text` is for whoever does not know it. */
+  /** What a "system" message tells of the user, in the app's own words. For an event it doesn't know it shows `text`. */
   event?: RoomEvent;
 }
 
 export interface WatchPartyRoom {
   roomCode: string;
   isHost: boolean;
-  /** Salts the match tokens of sources. An empty one leaves the key that the client holds in force. */
+  /** Salts the match tokens of sources. When it is empty, the client keeps the key that it has. */
   matchKey?: string;
   media: PartyMedia;
   source?: WireSource;

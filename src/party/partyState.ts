@@ -104,7 +104,7 @@ interface PartyStoreServices {
   askToGoOnHere(answer: (choice: SeatChoice) => void): void;
   /** The host has closed the film's sources, or a film that failed, and the others still wait for them. */
   askToEnd(): void;
-  /** For a member who is elsewhere while the others start. The signal ends it once it is no news any more. */
+  /** For a member who is elsewhere while the others start. The signal takes it back when it is no longer true. */
   showPartyStarting(title: string, signal: AbortSignal): void;
 }
 
@@ -115,7 +115,7 @@ export function createWatchPartyStore(services: PartyStoreServices) {
   let user: { id: string; username: string } | null = null;
   let localMessages = 0;
   let hasBeenConnected = false;
-  /** Each makes the word of the one before old. */
+  /** How many starts there were: a new one takes back the notice of the one before. */
   let starts = 0;
 
   const store = createStore<WatchPartyState>((set, get) => ({
@@ -164,7 +164,7 @@ export function createWatchPartyStore(services: PartyStoreServices) {
 
     emitMediaChange(media, position, facts) {
       const hostSource = facts ? publisher.recordMediaChange(service.getMatchKey(), facts) : null;
-      // The host hears no echo of it, and would otherwise return to a lobby that shows the former title.
+      // The backend tells only the guests, and the host would return to a lobby that shows the former title.
       set({ media, ...(hostSource && { hostSource }) });
       service.emitMediaChange(media, position, hostSource);
     },
@@ -213,7 +213,10 @@ export function createWatchPartyStore(services: PartyStoreServices) {
   }));
   const { setState: set, getState: get } = store;
 
-  /** The next source may no longer tell how long the film was, and the next start would begin past its end. */
+  /**
+   * Forgets where the film stands if it was over. The next source may not tell how long the film is: nobody could then
+   * say any more that it was over, and the next start would begin past its end.
+   */
   function takeSource(hostSource: PartySource): void {
     const position = positionInProgress(service.getInitialState(), null, service.serverNow());
     if (position !== null && isFilmOver(position, get().hostSource?.durationSec)) service.forgetFilm();
@@ -256,10 +259,10 @@ export function createWatchPartyStore(services: PartyStoreServices) {
         if (!room.rejoin) publisher.reset();
         const hostSource = room.isHost ? publisher.rejoined(room.source) : room.source;
         set({ ...joinedRoom(get(), room, service.serverNow()), hostSource, matchKey: service.getMatchKey() });
-        // The backend takes whoever comes in to be there.
+        // The backend takes everybody who joins, also after a lost connection, to be in the lobby or at the film.
         if (get().place === 'elsewhere') service.emitPresent(false);
       }),
-      // An invite is used up by an answer. Without a connection nothing is wrong with it.
+      // Without an answer of the backend the invite stays, so that the user can try again.
       on('JOIN_ANSWERED', ({ code }) => get().dismissInvite(code)),
       on('SEAT_TAKEN', ({ answer }) => services.askToGoOnHere(answer)),
       on('KNOCKING', ({ code }) => set({ knockingAt: code })),
@@ -293,7 +296,7 @@ export function createWatchPartyStore(services: PartyStoreServices) {
       on('HOST_RECONNECTED', () => set({ hostConnected: true })),
       on('CONNECTION_STATE', ({ lost }) => {
         set({ connectionLost: lost });
-        // What friends did meanwhile was told to nobody here.
+        // This device has heard nothing of its friends while the connection was lost.
         if (!lost && hasBeenConnected) void get().loadFriends();
         hasBeenConnected ||= !lost;
       }),
@@ -315,7 +318,7 @@ export function createWatchPartyStore(services: PartyStoreServices) {
         const isNews = (room: RoomState) => room.isInParty && room.place === 'elsewhere' && starts === own;
         services.showPartyStarting(media?.title ?? '', signalWhile(store, isNews));
       }),
-      // Whoever was not there for the start, or has come back from the sources screen, can still go in.
+      // A member who is in the lobby while the film runs is offered to join it where it is now.
       on('SYNC', () => {
         if (get().place === 'lobby') set({ joinedInProgressAt: get().getFilmPosition() });
       }),

@@ -8,7 +8,7 @@ import { spacing } from '#/ui/theme/layoutTokens';
 import { MAX_CHAT_LENGTH } from '../state/partyChat';
 import { useWatchParty, useWatchPartyStore } from '../WatchPartyProvider';
 
-/** For every place that shows the chat: what stands there has been read. */
+/** Marks the messages as read, also new ones, as long as the chat is shown. */
 export function useChatRead(): void {
   const party = useWatchPartyStore();
   const newestId = useWatchParty((room) => room.chatMessages.at(-1)?.id);

@@ -54,7 +54,8 @@ export function FriendCard({ shown, actions, onMore }: FriendCardProps) {
   const isMember = useWatchParty(({ participants }) => participants.some(({ userId }) => userId === friend.userId));
   const [isExpanded, setExpanded] = useState(false);
   const partyActivity = hostedParty ? partyActivityOf(activities, hostedParty) : undefined;
-  // Joining would only end in a refusal. Of a party that nothing is known of, the lobby finds out.
+  // A kid is not offered to join a film that the lobby would refuse. Where the friend's activity does not name the
+  // film, only the lobby can tell.
   const isForbidden = isKid && !partyActivity && !!hostedParty && !!partyActivityOf(shown.activities, hostedParty);
   const more = () => onMore(!isForbidden);
   const others = activities.filter((activity) => activity !== partyActivity);

@@ -90,7 +90,7 @@ function FriendsOfUser({ userId, username }: { userId: string; username: string 
         )}
       </View>
       <LegendList
-        // Without friends nothing in it takes the focus, and in a low window it scrolls.
+        // Without friends nothing in the list takes the focus, and in a low window the keyboard must still scroll it.
         tabIndex={rows.some(({ kind }) => kind === 'friendsEmpty') ? 0 : undefined}
         data={rows}
         keyExtractor={({ key }: FriendsListRow) => key}

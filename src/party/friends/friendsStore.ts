@@ -77,10 +77,10 @@ export function createFriendsStore({ userId, api, party, showDialog }: FriendsSe
   return {
     store,
     reload,
-    /** The party's holder has the friends anew, after a lost connection for one. */
+    /** The party's store has loaded the friends again, for example after a lost connection. */
     friendsCame() {
       store.setState({ loadError: null });
-      // A request that was answered has left the sent ones too.
+      // A friend who has just accepted is no longer among the sent requests.
       void loadSent();
     },
     load() {

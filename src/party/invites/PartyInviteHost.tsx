@@ -21,7 +21,7 @@ export function PartyInviteHost() {
   );
 }
 
-/** Whoever comes late asks a host who is watching the film. */
+/** Somebody may ask to join while the host is already watching the film. */
 function JoinRequest({ request }: { request: PartyJoinRequest }) {
   const { emitJoinDecision } = useWatchPartyStore().getState();
   const code = useLoaded('card', () => import('./JoinRequestCard'));

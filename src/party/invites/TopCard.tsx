@@ -11,7 +11,7 @@ import { themed, useThemedStyles } from '#/ui/theme/useThemedStyles';
 
 interface TopCardProps {
   role: 'alert' | 'status';
-  /** Among what is open, and not over it. */
+  /** The card takes a place of its own on the screen, and does not lie over it. */
   inFlow?: boolean;
   /** Without it the card asks for an answer. */
   onDismiss?: () => void;

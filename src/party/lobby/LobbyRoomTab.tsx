@@ -24,7 +24,7 @@ export function useInvites() {
   const roomCode = useWatchParty((room) => room.roomCode);
   const { showDialog } = useDialog();
   const [states, setStates] = useState<Record<string, InviteState | undefined>>({});
-  // An invite that was followed is used up: whoever leaves again can get another.
+  // A friend who has joined can be invited again when they have left.
   useEffect(
     () =>
       watchPartyService.on('PARTICIPANT_JOINED', ({ userId }) =>
@@ -41,7 +41,7 @@ export function useInvites() {
     const outcome = await inviteFriend(userId, roomCode, media?.title ?? '');
     if (outcome.kind === 'sent') return set(outcome.approvalRequired && !isHost ? 'waiting' : 'sent');
     set();
-    // It may come seconds later, over another question.
+    // The answer may take seconds, and the user may have another dialog open by then.
     showDialog({ title: t('Could not invite'), message: outcome.message, icon: Users, waitsForTurn: true });
   }
   return { invite, stateOf: (userId: string) => states[keyOf(roomCode, userId)] };

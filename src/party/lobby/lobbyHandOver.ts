@@ -8,7 +8,7 @@ import { armingOf, dueStart } from '../rules/startGate';
 import type { RoomState } from '../state/roomState';
 import type { LobbyCandidate } from './lobbyCandidates';
 
-/** A wrong clock must not keep anybody in the lobby. */
+/** To a device whose clock is wrong, the start may seem to be minutes away. It leaves the lobby after this time. */
 const LONGEST_COUNTDOWN_MS = 8000;
 
 export const episodeOf = ({ type, season, episode }: PartyMedia) =>

@@ -79,8 +79,9 @@ function applied(state: LobbySelection, event: LobbyEvent): LobbySelection {
 }
 
 /**
- * A press picks its row, also the selected one, which is then probed again. Until one, the best row is picked that can be
- * reached; where none can, the last one tried stays. What the user has still to agree to waits for a press.
+ * A press picks its row, also the selected one, which is then probed again. As long as the user has pressed none, the
+ * best row is picked that can be reached; where none can, the last one tried stays. Torrents, as long as the user has
+ * not agreed to share with peers, are never picked without a press.
  */
 function nextPick({ candidates, userPicked, selected, unavailable }: LobbySelection, event: LobbyEvent) {
   if (event.kind === 'pressed') return candidates.find(({ key }) => key === event.key);

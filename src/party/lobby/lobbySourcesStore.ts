@@ -84,7 +84,7 @@ export function createLobbySources(
       const isCurrent = searches.begin();
       isCurrentSearch = isCurrent;
       store.setState(newSearch(roomFacts(party.getState())));
-      // The mark of the film before, or from before a reload.
+      // The room may still take the user to be ready: for the film before, or from before a reload of the page.
       carryOut({ kind: 'ready', ready: false });
       const ends = [
         searches.end,

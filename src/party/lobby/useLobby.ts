@@ -79,7 +79,7 @@ export function useLobby() {
   const media = useKidVerdict(roomMedia) === 'allowed' ? roomMedia : null;
   const sources = useLobbySources(media);
   const isLeaving = useRef(false);
-  // First of all: the start gate may be closed already, and then the lobby hands over at once.
+  // This effect must come first: when the others load already, one of those below goes on to the film at once.
   useEffect(() => {
     if (isFocused && !isLeaving.current) party.getState().setPlace('lobby');
   }, [party, isFocused]);

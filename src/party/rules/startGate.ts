@@ -16,7 +16,7 @@ export const OPEN_GATE: StartGate = { kind: 'open' };
 
 export const armingOf = (gate: StartGate): Arming | null => (gate.kind === 'arming' ? gate : null);
 
-/** The host may start anew while the others still load for the start before. */
+/** The host may start anew while the others still load. Each start has an `armUntil` of its own. */
 export const isNewStart = (before: StartGate, gate: StartGate): boolean =>
   gate.kind === 'arming' && armingOf(before)?.armUntil !== gate.armUntil;
 

@@ -46,8 +46,8 @@ export function usePartyEntry() {
   const myName = useAuth(({ user }) => user?.username);
   const askToJoin = useEffectEvent((linkCode: string, preview: PartyPreview | null) => {
     // A host who has reloaded the page is not asked to watch with themselves.
-    const known = preview && preview.hostName === myName ? { ...preview, hostName: null } : preview;
-    showDialog(linkQuestion(partyConfirmCopy(linkCode, known), t('Cancel'), () => joinByCode(linkCode)));
+    const shown = preview && preview.hostName === myName ? { ...preview, hostName: null } : preview;
+    showDialog(linkQuestion(partyConfirmCopy(linkCode, shown), t('Cancel'), () => joinByCode(linkCode)));
   });
   /** Answers whether the user has still to be asked. */
   const follow = useEffectEvent((linkCode: string, isConfirmed: boolean): boolean => {

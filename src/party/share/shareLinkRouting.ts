@@ -14,7 +14,7 @@ import {
   shouldReadClipboard,
 } from './shareLinks';
 
-/** On these the user is still on the way in. */
+/** The screens of signing in and choosing a profile. A link waits until they are done. */
 const WAITING_ROUTES = ['Auth', 'EmailVerification', 'ProfileSelect'];
 const ICONS = { party: Users, friend: UserPlus };
 
@@ -25,7 +25,7 @@ interface Moment extends DialogHost {
   roomCode: string | null;
 }
 
-/** A link always opens a page of its own, so a run has at most this one. */
+/** The link that opened this page. Every link opens a new page, so there is never a second one. */
 let pending = parseShareLink(takeLaunchLink());
 let hasAskedGuest = false;
 let linkSeq = 0;
@@ -65,12 +65,14 @@ async function offerCopiedLink({ userId, roomCode, showDialog }: Moment): Promis
   if (!homeChecked) clipboardOfferMemory.setHomeChecked();
   if (!shouldReadClipboard({ context: 'home', freshInstall: shareLinkService.isFreshInstall(), homeChecked })) return;
   const link = await shareLinkService.readClipboardLink();
-  const known = {
+  const isWanted = decideClipboardOffer({
+    link,
+    context: 'home',
     offered: clipboardOfferMemory.offered(),
     ownFriendCode: readFriendsSnapshot(userId)?.code,
     currentRoomCode: roomCode,
-  };
-  if (!link || !decideClipboardOffer({ link, context: 'home', ...known })) return;
+  });
+  if (!link || !isWanted) return;
   clipboardOfferMemory.markOffered(link);
   const { title, message, confirm, blocked } = await questionFor(link);
   if (blocked) return;
@@ -78,7 +80,7 @@ async function offerCopiedLink({ userId, roomCode, showDialog }: Moment): Promis
   showDialog({ title, message, icon: ICONS[link.kind], waitsForTurn: true, actions });
 }
 
-/** The link that opened the app waits until a signed-in user is past the way in. A guest is asked once. */
+/** The link that opened the app waits until the user has signed in and chosen a profile. A guest is asked once. */
 export function followLinks(moment: Moment): void {
   const { route, userId, isGuest } = moment;
   if (isGuest) {
@@ -87,7 +89,7 @@ export function followLinks(moment: Moment): void {
   } else if (!userId || WAITING_ROUTES.includes(route)) return;
   else if (pending) {
     openShareLink(pending);
-    // It is likely still on the clipboard.
+    // It is likely still on the clipboard, from where it would be offered once more.
     clipboardOfferMemory.markOffered(pending);
     pending = null;
   } else if (route === 'Home') void offerCopiedLink(moment);

@@ -43,7 +43,7 @@ const fetchPreview = <Preview>(kind: ShareLink['kind'], code: string, parse: (bo
   );
 
 export const shareLinkService = {
-  /** It has no id by which a title could be checked, so on a kid's profile it has no title either. */
+  /** A preview does not tell the title's id, so a kid's profile can't check the title, and is not shown it. */
   async fetchPartyPreview(code: string): Promise<PartyPreview | null> {
     const preview = await fetchPreview('party', code, parsePartyPreview);
     return preview && profileService.getActiveProfileIsKid() ? { ...preview, title: null } : preview;
@@ -59,7 +59,7 @@ export const shareLinkService = {
     );
   },
 
-  /** Nobody has asked for this read, so it happens only where it raises no permission question. */
+  /** The user has not asked for this, so it happens only where the browser does not ask them for permission. */
   async readClipboardLink(): Promise<ShareLink | null> {
     return (await mayReadClipboard()) ? readClipboard().then(findShareLinkInText, () => null) : null;
   },

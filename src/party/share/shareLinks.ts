@@ -148,7 +148,7 @@ const finiteOrNull = (value: unknown) => (Number.isFinite(value) ? (value as num
 
 export function parsePartyPreview(body: unknown): PartyPreview | null {
   const record = previewRecord(body);
-  const status = PARTY_STATUSES.find((known) => known === record.status);
+  const status = PARTY_STATUSES.find((name) => name === record.status);
   if (!status) return null;
   const used = finiteOrNull(asRecord(record.seats).used);
   const max = finiteOrNull(asRecord(record.seats).max);

@@ -1,10 +1,10 @@
 import { buildHostPartySource, type HostSourceFacts, type PartySource } from '#/sources/partySource';
 
-/** A source of which nothing is known is still news: the host has chosen. */
+/** Before the first source all is news, also a source without facts: it tells the room that the host has chosen. */
 const sameSourceFacts = (a: PartySource | null, b: PartySource | null): boolean =>
   a !== null && b !== null && (['matchToken', 'tags', 'durationSec'] as const).every((name) => a[name] === b[name]);
 
-/** What is known of one file adds up. Another file starts afresh. */
+/** A file's tags are known when it is chosen, and its length once it plays: neither may erase the other. */
 function mergeHostSource(previous: PartySource | null, next: PartySource): PartySource {
   if (!next.matchToken || next.matchToken !== previous?.matchToken) return next;
   return { ...next, tags: next.tags ?? previous.tags, durationSec: next.durationSec ?? previous.durationSec };

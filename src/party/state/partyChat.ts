@@ -45,6 +45,9 @@ export function withArrival(messages: PartyChatMessage[], arrival: PartyChatMess
   return echo < 0 ? withMessage(messages, arrival) : messages.with(echo, arrival);
 }
 
-/** By the ids of all: the last one may be an own line that gets another id, or a reaction, which no history holds. */
+/**
+ * Needs the ids of all messages that were read. The last one would not do as a mark: one's own message gets another id
+ * when the backend sends it back, and a reaction is missing from the history that comes after a lost connection.
+ */
 export const unreadCount = (messages: PartyChatMessage[], readIds: ReadonlySet<string>, myUserId: string | undefined) =>
   messages.filter(({ id, userId }) => userId !== myUserId && !readIds.has(id)).length;

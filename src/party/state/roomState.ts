@@ -97,7 +97,7 @@ export function joinedRoom({ gate }: RoomState, room: JoinedRoom, serverNow: num
     media: room.media ?? null,
     settings: withSettings(DEFAULT_PARTY_SETTINGS, room.settings),
     readyUserIds: listOf(room.readyUserIds),
-    // Those who still wait at the door are told anew.
+    // The backend tells the host again who still waits for an answer.
     pendingJoinRequests: [],
     chatMessages: listOf(room.chatHistory).map((message) => normalizeChat(message, serverNow)),
   };

@@ -83,7 +83,10 @@ export function steadyLatencyMs(measure: {
   return isSteady ? { latency: Math.round(latency), prev: null } : { latency: null, prev: { ...tick } };
 }
 
-/** A start after a seek takes longer than one after a pause. A picture creeps on a little when it is paused. */
+/**
+ * Whether the film was moved since it last played: the next start then takes longer than one after a mere pause. A
+ * picture moves on a little after a pause, which does not count.
+ */
 export function createSeekSincePlayTracker() {
   let seeked = false;
   let last: number | null = null;

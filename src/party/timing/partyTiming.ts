@@ -6,7 +6,7 @@ export const READY_BUFFER_AHEAD_SEC = 2;
 export const RELEASE_PLAY_ONLY_SEC = 0.3;
 const HOLD_FRAME_TOLERANCE_SEC = 0.05;
 const LATE_RELEASE_MS = 300;
-/** Positions are sums of fractions, and a limit includes its end. */
+/** 0.1 + 0.2 is a little more than 0.3, and a position that is just at a limit must still be within it. */
 const ROUNDING = 1e-9;
 
 interface ReadinessProbe {
