@@ -1,3 +1,5 @@
+import { childrenOf, type EbmlElement, readHeader } from '../../src/subtitles/search/ebml';
+import { cuesOfPoint, findMkvCues, findMkvTimecodeScale, MKV_ID } from '../../src/subtitles/search/mkvIndex';
 import type { CueTimes } from './wire';
 
 /** Reads a part of the file. The answer is shorter at the file's end. */
@@ -19,104 +21,43 @@ export async function readCueTimes(container: string, read: ReadPart): Promise<M
 }
 
 function collect(times: Map<number, CueTimes>, track: number, start: number, duration: number): void {
-  const known = times.get(track) ?? { starts: [], durations: [] };
-  times.set(track, known);
-  known.starts.push(Math.round(start));
-  known.durations.push(Math.round(duration));
+  const ofTrack = times.get(track) ?? { starts: [], durations: [] };
+  times.set(track, ofTrack);
+  ofTrack.starts.push(Math.round(start));
+  ofTrack.durations.push(Math.round(duration));
 }
 
-// Matroska: a tree of elements, each with an id, a size and its content.
-
-const SEGMENT = 0x18538067;
-const SEEK_HEAD = 0x114d9b74;
-const SEEK = 0x4dbb;
-const SEEK_ID = 0x53ab;
-const SEEK_POSITION = 0x53ac;
-const INFO = 0x1549a966;
-const TIME_SCALE = 0x2ad7b1;
-const CLUSTER = 0x1f43b675;
-const CUES = 0x1c53bb6b;
-const CUE_POINT = 0xbb;
-const CUE_TIME = 0xb3;
-const CUE_TRACK_POSITIONS = 0xb7;
-const CUE_TRACK = 0xf7;
-const CUE_DURATION = 0xb2;
-
-interface Element {
-  id: number;
-  content: Buffer;
-  /** What the element says of itself; the buffer may hold less. */
-  size: number;
-  /** Where the element and its content begin in the buffer. */
-  from: number;
-  at: number;
-}
-
-function* elements(data: Buffer): Generator<Element> {
-  for (let at = 0; at < data.length; ) {
-    const idLength = Math.clz32(data[at]!) - 23;
-    const sizeAt = at + idLength;
-    if (idLength > 4 || sizeAt >= data.length) return;
-    const sizeLength = Math.clz32(data[sizeAt]!) - 23;
-    const contentAt = sizeAt + sizeLength;
-    if (sizeLength > 8 || contentAt > data.length) return;
-    let size = data[sizeAt]! & (0xff >> sizeLength);
-    let isUnknown = size === 0xff >> sizeLength;
-    for (let index = sizeAt + 1; index < contentAt; index++) {
-      size = size * 256 + data[index]!;
-      isUnknown &&= data[index] === 0xff;
-    }
-    const end = isUnknown ? data.length : contentAt + size;
-    yield { id: data.readUIntBE(at, idLength), content: data.subarray(contentAt, end), size, from: at, at: contentAt };
-    at = end;
+/** Whatever stands before it, such as the room that an editor of tags has left. */
+function findSegment(head: Buffer): EbmlElement | null {
+  let element = readHeader(head, 0);
+  while (element && element.id !== MKV_ID.segment) {
+    element = element.size < 0 ? null : readHeader(head, element.data + element.size);
   }
-}
-
-function number(content: Buffer | undefined): number {
-  let value = 0;
-  for (const byte of content ?? []) value = value * 256 + byte;
-  return value;
-}
-
-function child(data: Buffer, id: number): Buffer | undefined {
-  for (const element of elements(data)) if (element.id === id) return element.content;
-  return undefined;
+  return element;
 }
 
 async function matroskaCues(read: ReadPart): Promise<Map<number, CueTimes>> {
   const times = new Map<number, CueTimes>();
-  const head = await read(0, HEAD_BYTES);
-  const segment = [...elements(head)].find(({ id }) => id === SEGMENT);
-  if (!segment) return times;
-  let scale = 1_000_000;
-  let cuesAt: number | undefined;
-  for (const { id, content, from } of elements(segment.content)) {
-    if (id === INFO) scale = number(child(content, TIME_SCALE)) || scale;
-    if (id === CUES) cuesAt ??= from;
-    if (id === SEEK_HEAD) {
-      for (const seek of elements(content)) {
-        const isCues = seek.id === SEEK && number(child(seek.content, SEEK_ID)) === CUES;
-        if (isCues) cuesAt = number(child(seek.content, SEEK_POSITION));
+  try {
+    const head = await read(0, HEAD_BYTES);
+    const segment = findSegment(head);
+    const position = segment && findMkvCues(head, segment);
+    if (!segment || position === null) return times;
+    const cues = readHeader(await read(position, 16), 0);
+    if (cues?.id !== MKV_ID.cues || cues.size < 0 || cues.size > MAX_INDEX_BYTES) return times;
+    const index = await read(position + cues.data, cues.size);
+    const scale = findMkvTimecodeScale(head, segment);
+    let count = 0;
+    for (const point of childrenOf(index, { ...cues, data: 0 })) {
+      for (const { track, start, duration } of cuesOfPoint(index, point, scale)) {
+        // Only cues of text tracks last a time of their own.
+        if (Number.isNaN(duration)) continue;
+        if (++count > MAX_CUES) return new Map();
+        collect(times, track, start, duration);
       }
     }
-    if (id === CLUSTER) break;
-  }
-  if (cuesAt === undefined) return times;
-  const start = segment.at + cuesAt;
-  const beginning = [...elements(await read(start, 16))][0];
-  if (beginning?.id !== CUES || beginning.size > MAX_INDEX_BYTES) return times;
-  const toMs = scale / 1_000_000;
-  let cues = 0;
-  for (const point of elements(await read(start + beginning.at, beginning.size))) {
-    if (point.id !== CUE_POINT) continue;
-    const time = number(child(point.content, CUE_TIME));
-    for (const { id, content } of elements(point.content)) {
-      const duration = id === CUE_TRACK_POSITIONS ? child(content, CUE_DURATION) : undefined;
-      // Only cues of text tracks last a time of their own.
-      if (!duration) continue;
-      if (++cues > MAX_CUES) return new Map();
-      collect(times, number(child(content, CUE_TRACK)), time * toMs, number(duration) * toMs);
-    }
+  } catch {
+    // The file is cut off or broken there. The times before that are right.
   }
   return times;
 }

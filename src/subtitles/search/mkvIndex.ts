@@ -1,0 +1,70 @@
+import { childrenOf, childUint, type EbmlElement } from './ebml';
+
+// Where a Matroska file says when each track's cues are. The companion reads it too, so nothing here needs the app.
+
+/** Nanoseconds a tick. */
+const USUAL_SCALE = 1_000_000;
+
+export const MKV_ID = {
+  ebml: 0x1a45dfa3,
+  segment: 0x18538067,
+  seekHead: 0x114d9b74,
+  seek: 0x4dbb,
+  seekId: 0x53ab,
+  seekPosition: 0x53ac,
+  info: 0x1549a966,
+  timecodeScale: 0x2ad7b1,
+  cluster: 0x1f43b675,
+  cues: 0x1c53bb6b,
+  cuePoint: 0xbb,
+  cueTime: 0xb3,
+  cueTrackPositions: 0xb7,
+  cueTrack: 0xf7,
+  cueDuration: 0xb2,
+};
+
+/** The index stands before the pictures, or a table of contents before them says where it is. */
+export function findMkvCues(head: Uint8Array, segment: EbmlElement): number | null {
+  for (const element of childrenOf(head, segment)) {
+    if (element.id === MKV_ID.cluster) break;
+    if (element.id === MKV_ID.cues) return element.start;
+    if (element.id !== MKV_ID.seekHead) continue;
+    for (const seek of childrenOf(head, element)) {
+      if (seek.id !== MKV_ID.seek || childUint(head, seek, MKV_ID.seekId) !== MKV_ID.cues) continue;
+      const position = childUint(head, seek, MKV_ID.seekPosition);
+      if (position >= 0) return segment.data + position;
+    }
+  }
+  return null;
+}
+
+export function findMkvTimecodeScale(head: Uint8Array, segment: EbmlElement): number {
+  try {
+    for (const element of childrenOf(head, segment)) {
+      if (element.id === MKV_ID.cluster) break;
+      if (element.id === MKV_ID.info) return childUint(head, element, MKV_ID.timecodeScale) || USUAL_SCALE;
+    }
+  } catch {
+    // The head ends in the middle of an element. Nearly every file has the usual scale.
+  }
+  return USUAL_SCALE;
+}
+
+/** In milliseconds; NaN for what the index does not say. */
+interface MkvCue {
+  track: number;
+  start: number;
+  duration: number;
+}
+
+/** The cues that begin at one point of the index, at most one for each track. */
+export function* cuesOfPoint(bytes: Uint8Array, point: EbmlElement, scale: number): Generator<MkvCue> {
+  if (point.id !== MKV_ID.cuePoint) return;
+  const msPerTick = scale / 1_000_000;
+  const start = childUint(bytes, point, MKV_ID.cueTime) * msPerTick;
+  for (const position of childrenOf(bytes, point)) {
+    if (position.id !== MKV_ID.cueTrackPositions) continue;
+    const duration = childUint(bytes, position, MKV_ID.cueDuration) * msPerTick;
+    yield { track: childUint(bytes, position, MKV_ID.cueTrack), start, duration };
+  }
+}
