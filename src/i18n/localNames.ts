@@ -47,3 +47,16 @@ export function localNames(kind: 'month' | 'weekday', english: readonly string[]
 export const SHORT_MONTHS = localNames('month', 'Jan Feb Mar Apr May Jun Jul Aug Sep Oct Nov Dec'.split(' '));
 /** From Sunday. */
 export const SHORT_WEEKDAYS = localNames('weekday', 'Sun Mon Tue Wed Thu Fri Sat'.split(' '));
+
+/** "3 Oct 2023" for a day as YYYY-MM-DD, "Oct 2023" for a month as YYYY-MM; "Fri 3 Oct" with the weekday for the year. */
+export function dateText(date: string, { hasWeekday = false, hasYear = true } = {}): string {
+  const [year, month, day] = date.split('-');
+  const weekday = new Date(Date.UTC(Number(year), Number(month) - 1, Number(day))).getUTCDay();
+  const words = [
+    hasWeekday && SHORT_WEEKDAYS[weekday],
+    day && Number(day),
+    SHORT_MONTHS[Number(month) - 1],
+    hasYear && year,
+  ];
+  return words.filter(Boolean).join(' ');
+}

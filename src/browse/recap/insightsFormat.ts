@@ -1,5 +1,5 @@
 import { durationCompact } from '#/i18n/durations';
-import { SHORT_MONTHS, SHORT_WEEKDAYS } from '#/i18n/localNames';
+import { dateText, SHORT_MONTHS, SHORT_WEEKDAYS } from '#/i18n/localNames';
 import { message, t } from '#/i18n/messages';
 import type { DayActivity, DeviceTime, RhythmPeak } from './insightsReport';
 
@@ -37,10 +37,8 @@ export function parseDay(date: string): { weekday: number; day: number; month: s
 }
 
 /** "Mon 5 Jan" */
-export function dayLabel(date: string): string {
-  const parsed = parseDay(date);
-  return parsed ? `${weekdayName(parsed.weekday)} ${parsed.day} ${parsed.month}` : date;
-}
+export const dayLabel = (date: string): string =>
+  parseDay(date) ? dateText(date, { hasWeekday: true, hasYear: false }) : date;
 
 /** Of equal days the first. */
 export const bestDay = (days: readonly DayActivity[]): DayActivity | undefined =>

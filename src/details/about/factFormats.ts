@@ -1,26 +1,16 @@
-import { SHORT_MONTHS, SHORT_WEEKDAYS } from '#/i18n/localNames';
+import { dateText } from '#/i18n/localNames';
 import { t } from '#/i18n/messages';
 import type { DetailsExtra } from './detailsExtra';
 
-function readDay(text: string | null | undefined): { year: string; month: number; day: number } | null {
-  const [, year, month, day] = /^(\d{4})-(0[1-9]|1[0-2])-(0[1-9]|[12]\d|3[01])$/.exec(text ?? '') ?? [];
-  return year ? { year, month: Number(month) - 1, day: Number(day) } : null;
-}
+const isDay = (text: string | null | undefined): text is string =>
+  /^\d{4}-(0[1-9]|1[0-2])-(0[1-9]|[12]\d|3[01])$/.test(text ?? '');
 
 /** "4 Mar 2025" */
-export function aboutDate(text: string | null | undefined): string | null {
-  const date = readDay(text);
-  return date && `${date.day} ${SHORT_MONTHS[date.month]} ${date.year}`;
-}
+export const aboutDate = (text: string | null | undefined): string | null => (isDay(text) ? dateText(text) : null);
 
 /** "Tue 4 Mar", with the year when it is another one. */
-function shortAirDate(text: string, today: string): string | null {
-  const date = readDay(text);
-  if (!date) return null;
-  const { year, month, day } = date;
-  const weekday = SHORT_WEEKDAYS[new Date(Date.UTC(Number(year), month, day)).getUTCDay()];
-  return `${weekday} ${day} ${SHORT_MONTHS[month]}${today.startsWith(year) ? '' : ` ${year}`}`;
-}
+const shortAirDate = (text: string, today: string): string | null =>
+  isDay(text) ? dateText(text, { hasWeekday: true, hasYear: !today.startsWith(text.slice(0, 4)) }) : null;
 
 const leadingYear = (text: string | null | undefined) => /^\d{4}/.exec(text ?? '')?.[0];
 

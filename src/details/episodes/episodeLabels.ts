@@ -1,6 +1,6 @@
 import { numberOf } from '#/core/values/numbers';
 import { dayOfRelease, timeOf } from '#/core/values/times';
-import { SHORT_MONTHS, SHORT_WEEKDAYS } from '#/i18n/localNames';
+import { dateText } from '#/i18n/localNames';
 import { t } from '#/i18n/messages';
 import type { HistoryItem } from '#/library/history/historyItem';
 import { isStartedHistoryItem, STARTED_RATIO } from '#/library/history/historyProgressRules';
@@ -72,15 +72,9 @@ export const isUnaired = (date: string | null | undefined, now: number): boolean
 export function episodeDateLabel(date: string | null | undefined, now: number): string | null {
   const at = timeOf(date);
   if (at === undefined) return null;
-  const day = new Date(dayOfRelease(date, at));
-  const year = day.getUTCFullYear();
-  const words = [
-    at > now && SHORT_WEEKDAYS[day.getUTCDay()],
-    day.getUTCDate(),
-    SHORT_MONTHS[day.getUTCMonth()],
-    year !== new Date(now).getFullYear() && year,
-  ];
-  return words.filter(Boolean).join(' ');
+  const day = dayOfRelease(date, at);
+  const isThisYear = day.startsWith(String(new Date(now).getFullYear()));
+  return dateText(day, { hasWeekday: at > now, hasYear: !isThisYear });
 }
 
 /** Stands for the season of all videos to which the catalogue gives no place, as for a channel's. */

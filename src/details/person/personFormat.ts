@@ -1,7 +1,7 @@
 import type { CatalogItem } from '#/addons/addonTypes';
 import type { PersonCredit } from '#/addons/titles/catalogService';
 import { isLookedUpBy } from '#/browse/home/hero/heroArt';
-import { SHORT_MONTHS } from '#/i18n/localNames';
+import { dateText, SHORT_MONTHS } from '#/i18n/localNames';
 
 type Text = string | null | undefined;
 
@@ -9,9 +9,9 @@ type Text = string | null | undefined;
 export function formatPersonDate(text: Text): string | null {
   const [, year, month, day] = /^(\d{4})(?:-(\d{1,2}))?(?:-(\d{1,2}))?/.exec(text?.trim() ?? '') ?? [];
   if (!year) return null;
-  const monthName = SHORT_MONTHS[Number(month) - 1];
-  if (!monthName) return year;
-  return Number(day) >= 1 && Number(day) <= 31 ? `${Number(day)} ${monthName} ${year}` : `${monthName} ${year}`;
+  if (!SHORT_MONTHS[Number(month) - 1]) return year;
+  const hasDay = Number(day) >= 1 && Number(day) <= 31;
+  return dateText(hasDay ? `${year}-${month}-${day}` : `${year}-${month}`);
 }
 
 export function formatPersonLifeLine(birthday: Text, deathday: Text, placeOfBirth: Text): string | null {

@@ -1,6 +1,7 @@
 import { numberOf } from '#/core/values/numbers';
 import { asRecord, type Fields, isRecord, recordsIn, textOrNull, textsIn } from '#/core/values/records';
-import { SHORT_MONTHS } from '#/i18n/localNames';
+import { isoTime, timeOf } from '#/core/values/times';
+import { dateText } from '#/i18n/localNames';
 import { message, t } from '#/i18n/messages';
 import { trimmedOrNull } from '../outsideData';
 import { FEEDBACK_PLATFORM } from '../reports/feedbackRules';
@@ -112,9 +113,8 @@ export function boardStatusLabel({ status, fixedIn }: BoardItem): string {
 }
 
 export function boardDate(text: string): string {
-  const date = new Date(text);
-  if (Number.isNaN(date.getTime())) return '';
-  return `${date.getUTCDate()} ${SHORT_MONTHS[date.getUTCMonth()]} ${date.getUTCFullYear()}`;
+  const at = timeOf(text);
+  return at === undefined ? '' : dateText(isoTime(at).slice(0, 10));
 }
 
 export const fixedInLine = (fixedIn: Fields | null) =>
