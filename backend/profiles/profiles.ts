@@ -3,6 +3,7 @@ import * as v from 'valibot';
 import { MAX_PROFILE_NAME_LENGTH, MAX_PROFILES } from '../../src/account/profileLimits';
 import type { ProfileInput, Profile as PublicProfile } from '../../src/account/profileService';
 import { STOCK_LOOK } from '../../src/cards/avatars/stockAvatars';
+import { presentFields } from '../../src/core/values/records';
 import { DEFAULT_THEME_ID, type ThemeId } from '../../src/ui/theme/themeIds';
 import { type Clock, isoTime } from '../clock';
 import { refusal } from '../http/refusal';
@@ -27,12 +28,6 @@ export const ProfileFields = v.object({
   avatarIcon: v.nullish(shortText(20)),
 } satisfies Record<keyof ProfileInput, v.GenericSchema>);
 type ProfileFields = v.InferOutput<typeof ProfileFields>;
-
-/** An older app leaves out the fields that it does not know. */
-const given = (input: ProfileFields) =>
-  Object.fromEntries(Object.entries(input).filter(([, value]) => value != null)) as {
-    [Field in keyof ProfileFields]?: NonNullable<ProfileFields[Field]>;
-  };
 
 export const publicProfile = ({ theme: _theme, ...profile }: Profile): PublicProfile => profile;
 
@@ -95,7 +90,7 @@ export function createProfiles(store: Store, clock: Clock, changes: Changes) {
       const isKid = input.isKid === true;
       if (isKid && existing.length === 0) throw refusal(400, 'theMainProfileCannotBeA');
       if (isKid && !isMain(accountId, profileId)) throw refusal(403, 'onlyTheMainProfileCanManage');
-      const profile = { ...fresh(name), ...given(input), name, isKid };
+      const profile = { ...fresh(name), ...presentFields(input), name, isKid };
       save(caller, profile);
       return profile;
     },
@@ -107,7 +102,8 @@ export function createProfiles(store: Store, clock: Clock, changes: Changes) {
       if (isKid && isMain(accountId, id)) throw refusal(400, 'theMainProfileCannotBeA');
       if ((isKid || profile.isKid) && !isMain(accountId, profileId)) throw refusal(403, 'onlyTheMainProfileCanManage');
       const name = input.name === undefined ? profile.name : checkName(accountId, input.name, id);
-      const changed = { ...profile, ...given(input), name, isKid };
+      // An older app leaves out the fields that it does not know.
+      const changed = { ...profile, ...presentFields(input), name, isKid };
       save(caller, changed);
       return changed;
     },

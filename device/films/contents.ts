@@ -1,7 +1,7 @@
 import type { Film } from './film';
 import { type InputKind, inputArguments } from './input';
 import { listPlaylistTexts } from './playlists/playlistTexts';
-import { clockSeconds, type FilmContents, type ProbeFailure } from './wire';
+import { clockSeconds, type FilmContents, type ProbeFailure, statedFields } from './wire';
 
 const BITMAP_CODECS = new Set(['hdmv_pgs_subtitle', 'dvd_subtitle', 'dvb_subtitle', 'xsub']);
 /** Only those that ffmpeg can read: every text track comes along with the picture, and one that it can't ends both. */
@@ -43,11 +43,6 @@ interface Probed {
   chapters?: { start_time?: string; tags?: Record<string, string> }[];
 }
 
-/** Keeps what is known: a field without a value stays away. */
-function known<T extends object>(fields: T): { [K in keyof T]?: NonNullable<T[K]> } {
-  return Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined && value !== '')) as never;
-}
-
 /** These state where their clock ends as their duration, also when it does not begin at zero. */
 const STATES_END = /matroska|mp4|nut|asf/;
 
@@ -78,7 +73,7 @@ function readContents(probed: Probed): FilmContents {
     return {
       stream: index,
       codec: codec_name,
-      ...known({ language, title: tags.title }),
+      ...statedFields({ language, title: tags.title }),
       ...span(stream),
       isDefault: disposition.default === 1,
       isForced: disposition.forced === 1,
@@ -98,7 +93,7 @@ function readContents(probed: Probed): FilmContents {
         ...common(stream),
         width: stream.width ?? 0,
         height: stream.height ?? 0,
-        ...known({
+        ...statedFields({
           profile: stream.profile,
           level: stream.level,
           pixelFormat: stream.pix_fmt,
@@ -109,14 +104,14 @@ function readContents(probed: Probed): FilmContents {
     audio: ofType('audio').map((stream) => ({
       ...common(stream),
       channels: stream.channels ?? 0,
-      ...known({ profile: stream.profile, layout: stream.channel_layout }),
+      ...statedFields({ profile: stream.profile, layout: stream.channel_layout }),
     })),
     text: ofType('subtitle')
       .filter(({ codec_name = '' }) => TEXT_CODECS.has(codec_name) || BITMAP_CODECS.has(codec_name))
       .map((stream) => ({
         ...common(stream),
         isBitmap: BITMAP_CODECS.has(stream.codec_name ?? ''),
-        ...known({
+        ...statedFields({
           framesTag: tag(stream, 'NUMBER_OF_FRAMES'),
           durationTag: tag(stream, 'DURATION'),
           // Matroska numbers its tracks from 1, in the order in which they stand in the file.
@@ -125,7 +120,7 @@ function readContents(probed: Probed): FilmContents {
       })),
     chapters: chapters.map(({ start_time, tags }) => ({
       start: Math.max(0, Number(start_time ?? 0) - firstTime),
-      ...known({ title: tags?.title }),
+      ...statedFields({ title: tags?.title }),
     })),
   };
 }

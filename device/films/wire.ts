@@ -130,6 +130,15 @@ export function isEndless({ container, isLive = false }: FilmContents): boolean 
   return isLive && container !== 'dash' && container !== 'hls';
 }
 
+/** Without the fields of which a file or its host says nothing: also an empty text is no title. */
+export function statedFields<Fields extends object>(
+  fields: Fields,
+): { [Name in keyof Fields]?: NonNullable<Fields[Name]> } {
+  return Object.fromEntries(
+    Object.entries(fields).filter(([, value]) => value !== undefined && value !== null && value !== ''),
+  ) as never;
+}
+
 /** When the cues of a text track begin and how long they last, in milliseconds. */
 export interface CueTimes {
   starts: number[];

@@ -1,4 +1,4 @@
-import type { FilmContents } from '../../../device/films/wire';
+import { type FilmContents, statedFields } from '../../../device/films/wire';
 import type { SelectedTrack, VideoTextTrack, VideoTrack } from './videoView';
 
 /** The plain language of a code: "ger", "deu" and "de-AT" are all "de". */
@@ -34,13 +34,6 @@ export function chooseText(tracks: readonly Track[], selection: SelectedTrack | 
   return tracks.findIndex((track) => wanted !== null && plainLanguage(track.language) === wanted);
 }
 
-/** Fields that have a value. */
-export function known<Fields extends object>(fields: Fields): { [Key in keyof Fields]?: NonNullable<Fields[Key]> } {
-  return Object.fromEntries(
-    Object.entries(fields).filter(([, value]) => value !== undefined && value !== null && value !== ''),
-  ) as never;
-}
-
 export function listAudio(
   contents: FilmContents,
   selected: number,
@@ -48,7 +41,7 @@ export function listAudio(
 ): VideoTrack[] {
   return contents.audio.map(({ language, title, isDefault, isForced, isHearingImpaired }, index) => ({
     index,
-    ...known({ language, title }),
+    ...statedFields({ language, title }),
     selected: index === selected,
     supported: isSupported(index),
     isForced,
@@ -60,13 +53,13 @@ export function listAudio(
 export function listText(contents: FilmContents, selected: number, showsBitmaps: boolean): VideoTextTrack[] {
   return contents.text.map((track, index) => ({
     index,
-    ...known({ language: track.language, title: track.title }),
+    ...statedFields({ language: track.language, title: track.title }),
     selected: index === selected,
     supported: showsBitmaps || !track.isBitmap,
     isForced: track.isForced,
     isDefault: track.isDefault,
     isHearingImpaired: track.isHearingImpaired,
     isBitmap: track.isBitmap,
-    ...known({ framesTag: track.framesTag, durationTag: track.durationTag, srcId: track.trackId }),
+    ...statedFields({ framesTag: track.framesTag, durationTag: track.durationTag, srcId: track.trackId }),
   }));
 }

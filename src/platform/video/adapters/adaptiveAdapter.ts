@@ -1,4 +1,5 @@
 import type shaka from 'shaka-player/dist/shaka-player.compiled-es2021.js';
+import { statedFields } from '../../../../device/films/wire';
 import { CueList } from '../cues';
 import {
   connectionFailure,
@@ -11,7 +12,7 @@ import {
   stoppedFailure,
 } from '../failures';
 import type { MediaController } from '../mediaController';
-import { chooseAudio, chooseText, known, plainLanguage } from '../tracks';
+import { chooseAudio, chooseText, plainLanguage } from '../tracks';
 import type { VideoFailure } from '../videoView';
 import type { SourceAdapter } from './adapter';
 import type { OpenFilm } from './film';
@@ -164,7 +165,7 @@ export function playAdaptive(
   function reportTracks(): void {
     const common = (track: shaka.extern.AudioTrack | shaka.extern.TextTrack, index: number) => ({
       index,
-      ...known({ language: track.language === 'und' ? '' : track.language, title: track.label }),
+      ...statedFields({ language: track.language === 'und' ? '' : track.language, title: track.label }),
       supported: true,
       isDefault: track.primary,
       isHearingImpaired: HARD_OF_HEARING.test([track.accessibilityPurpose, ...track.roles].join(' ')),
