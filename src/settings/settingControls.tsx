@@ -1,7 +1,8 @@
 import { type ReactNode, useState } from 'react';
 import type { ProfileSettings } from '#/core/settings/profileSettings';
 import { useSettings } from '#/core/settings/SettingsProvider';
-import { KinzoOptionSheet, type SheetOption } from '#/ui/dialogs/KinzoOptionSheet';
+import { ChoiceSheet } from '#/ui/dialogs/ChoiceSheet';
+import type { SheetOption } from '#/ui/dialogs/KinzoOptionSheet';
 import { Row, type RowProps, ToggleRow } from '#/ui/settingRows/Row';
 import { SettingsModal } from '#/ui/settingRows/SettingsModal';
 
@@ -35,25 +36,16 @@ interface ChoiceRowProps<Id extends string> extends RowProps {
 /** A row that shows one of several options and opens a sheet with all of them. */
 export function ChoiceRow<Id extends string>(props: ChoiceRowProps<Id>) {
   const { choices, selectedId, onChoose, unknownLabel = selectedId, mayOpen, ...row } = props;
-  const [isOpen, setOpen] = useState(false);
   return (
-    <>
-      <Row
-        valueText={choices.options.find(({ id }) => id === selectedId)?.label ?? unknownLabel}
-        {...row}
-        onPress={() => (mayOpen ? void mayOpen().then(setOpen) : setOpen(true))}
-      />
-      <KinzoOptionSheet
-        {...choices}
-        visible={isOpen}
-        selectedId={selectedId}
-        onSelect={(id) => {
-          onChoose(id as Id);
-          setOpen(false);
-        }}
-        onClose={() => setOpen(false)}
-      />
-    </>
+    <ChoiceSheet {...choices} selectedId={selectedId} onChoose={onChoose}>
+      {(open) => (
+        <Row
+          valueText={choices.options.find(({ id }) => id === selectedId)?.label ?? unknownLabel}
+          {...row}
+          onPress={() => (mayOpen ? void mayOpen().then((may) => may && open()) : open())}
+        />
+      )}
+    </ChoiceSheet>
   );
 }
 

@@ -9,7 +9,7 @@ import { FitLabel } from '#/ui/text/FitLabel';
 import { GLASS } from '#/ui/theme/glassTokens';
 import { radius } from '#/ui/theme/layoutTokens';
 import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
-import { ChoiceRow } from './ChoiceRow';
+import { PanelChoice } from './PanelChoice';
 import { PLAYER_SIDE_PANEL_GAP, playerSidePanelWidthFor } from './sidePanelSize';
 import { useKeyboardHeight } from './useKeyboardHeight';
 
@@ -146,7 +146,7 @@ function OptionList({
   return (
     <ScrollView role="radiogroup" showsVerticalScrollIndicator={false}>
       {options.map(({ id, label, description, icon: OptionIcon = Circle }) => (
-        <ChoiceRow
+        <PanelChoice
           key={id}
           title={label}
           details={description ? [{ text: description }] : []}

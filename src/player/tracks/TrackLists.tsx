@@ -22,7 +22,7 @@ import {
 import { NimboButton } from '#/ui/controls/NimboButton';
 import { useSteadyPresses } from '#/ui/layout/useSteadyPresses';
 import { themed, useThemedStyles } from '#/ui/theme/useThemedStyles';
-import { type ChoiceDetail, ChoiceRow } from '../panels/ChoiceRow';
+import { type ChoiceDetail, PanelChoice } from '../panels/PanelChoice';
 import { PanelNote } from '../panels/PanelNote';
 import { ChipRow } from './LanguageMenu';
 import { Segmented } from './Segmented';
@@ -52,7 +52,7 @@ export function AudioList({ entries, preferred, selected, onSelect }: ListProps<
       />
       <ScrollView role="radiogroup" showsVerticalScrollIndicator={false}>
         {filterByLanguage(sortAudioEntries(entries, preferred), language).map((entry) => (
-          <ChoiceRow
+          <PanelChoice
             key={entry.key}
             title={audioLine1(entry)}
             active={entry.id === selected}
@@ -122,7 +122,7 @@ export function SubtitleList({ entries, preferred, selected, onSelect, syncActiv
           style={styles.list}
           renderItem={({ item }) => (
             <>
-              <ChoiceRow
+              <PanelChoice
                 title={subtitleLine1(item)}
                 details={subtitleBadges(item).map(({ kind, text }) => ({ text, tone: BADGE_TONES[kind] }))}
                 active={item.key === selected}

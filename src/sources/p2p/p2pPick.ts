@@ -1,6 +1,7 @@
 import { createStore } from 'zustand';
 import type { AddonStream } from '#/addons/addonTypes';
 import { t } from '#/i18n/messages';
+import { PLAYER_ERRORS } from '#/playback/failures/playerErrors';
 import { isTorrentOnly } from '../ranking/streamOrdering';
 import type { ShowNotice } from '../sourceNotices';
 import type { P2pCancelToken } from './P2pSession';
@@ -49,7 +50,7 @@ export function createP2pPick(service: P2pService, showNotice: ShowNotice) {
     const title = t('Cannot play this source');
     if (outcome.kind === 'failed')
       showNotice({ title, message: t('This source cannot be played here. Try another source.'), mark: 'alert' });
-    if (outcome.kind === 'no-space') showNotice({ title, message: t('Not enough storage space.'), mark: 'alert' });
+    if (outcome.kind === 'no-space') showNotice({ title, message: t(PLAYER_ERRORS.disk_full.text), mark: 'alert' });
     if (outcome.kind === 'no-sharers' && !quiet) showNotice({ title, message: t('No peers found for this source.') });
     return { kind: outcome.kind };
   }

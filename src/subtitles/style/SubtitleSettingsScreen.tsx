@@ -12,7 +12,7 @@ import {
 import { t } from '#/i18n/messages';
 import { NimboButton } from '#/ui/controls/NimboButton';
 import { SegmentedPills } from '#/ui/controls/SegmentedPills';
-import { KinzoOptionSheet } from '#/ui/dialogs/KinzoOptionSheet';
+import { ChoiceSheet } from '#/ui/dialogs/ChoiceSheet';
 import { ChevronRight } from '#/ui/icons/icons';
 import { BackButton } from '#/ui/navigation/BackButton';
 import { SettingsGroup } from '#/ui/settingRows/SettingsGroup';
@@ -99,7 +99,7 @@ export function SubtitleSettingsScreen() {
           </Field>
         </SettingsGroup>
         <SettingsGroup title={t('Text')}>
-          <ChoiceRow
+          <StyleChoice
             label={t('Font')}
             options={subtitleFontOptions(style.fontFamily)}
             value={style.fontFamily}
@@ -115,7 +115,7 @@ export function SubtitleSettingsScreen() {
             <SubtitleSlider label={t('Text opacity')} range={SUBTITLE_TEXT_OPACITY_RANGE} {...opacity('textOpacity')} />
           </Field>
           <View style={styles.divider} />
-          <ChoiceRow
+          <StyleChoice
             label={t('Outline')}
             options={subtitleEdgeOptions()}
             value={style.edgeStyle}
@@ -174,7 +174,7 @@ function Field({ label, children }: { label?: string; children: ReactNode }) {
   );
 }
 
-interface ChoiceRowProps<Value extends string> {
+interface StyleChoiceProps<Value extends string> {
   label: string;
   options: readonly StyleOption<Value>[];
   value: Value;
@@ -182,36 +182,22 @@ interface ChoiceRowProps<Value extends string> {
 }
 
 /** Shows the chosen option, and opens a sheet with all of them. */
-function ChoiceRow<Value extends string>({ label, options, value, onChoose }: ChoiceRowProps<Value>) {
+function StyleChoice<Value extends string>({ label, options, value, onChoose }: StyleChoiceProps<Value>) {
   const styles = useThemedStyles(themedStyles);
   const { textMuted } = useThemeColors();
-  const [isOpen, setOpen] = useState(false);
-  const chosen = options.find((option) => option.value === value)?.label ?? value;
+  const choices = options.map((option) => ({ id: option.value, label: option.label }));
   return (
-    <>
-      <Pressable
-        role="button"
-        onPress={() => setOpen(true)}
-        style={({ pressed }) => [styles.row, pressed && styles.pressed]}
-      >
-        <Text style={styles.label}>{label}</Text>
-        <Text numberOfLines={1} style={styles.chosen}>
-          {chosen}
-        </Text>
-        <ChevronRight size={16} strokeWidth={1.5} color={textMuted} />
-      </Pressable>
-      <KinzoOptionSheet
-        visible={isOpen}
-        title={label}
-        options={options.map((option) => ({ id: option.value, label: option.label }))}
-        selectedId={value}
-        onSelect={(id) => {
-          onChoose(id as Value);
-          setOpen(false);
-        }}
-        onClose={() => setOpen(false)}
-      />
-    </>
+    <ChoiceSheet title={label} options={choices} selectedId={value} onChoose={onChoose}>
+      {(open) => (
+        <Pressable role="button" onPress={open} style={({ pressed }) => [styles.row, pressed && styles.pressed]}>
+          <Text style={styles.label}>{label}</Text>
+          <Text numberOfLines={1} style={styles.chosen}>
+            {options.find((option) => option.value === value)?.label ?? value}
+          </Text>
+          <ChevronRight size={16} strokeWidth={1.5} color={textMuted} />
+        </Pressable>
+      )}
+    </ChoiceSheet>
   );
 }
 

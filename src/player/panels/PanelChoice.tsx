@@ -9,7 +9,7 @@ export interface ChoiceDetail {
   tone?: 'bright' | 'warning' | undefined;
 }
 
-interface ChoiceRowProps {
+interface PanelChoiceProps {
   title: string;
   /** Stand in one line under the title. */
   details?: readonly ChoiceDetail[];
@@ -19,7 +19,7 @@ interface ChoiceRowProps {
 }
 
 /** One of a panel's choices: a speed, an audio track, a subtitle. */
-export function ChoiceRow({ title, details = [], leading, active, onPress }: ChoiceRowProps) {
+export function PanelChoice({ title, details = [], leading, active, onPress }: PanelChoiceProps) {
   const styles = useThemedStyles(themedStyles);
   const colors = useThemeColors();
   return (
