@@ -31,7 +31,7 @@ import { createProfileOfCall } from './profiles/profileOfCall';
 import { profileRoutes } from './profiles/profileRoutes';
 import { createProfiles } from './profiles/profiles';
 import { shareRoutes } from './share/shareRoutes';
-import type { Journal } from './store/journal';
+import type { Database } from './store/database';
 import { createStore } from './store/store';
 import { createAddons } from './sync/addons';
 import { createChanges } from './sync/changes';
@@ -50,7 +50,7 @@ import { trackerSite } from './trackers/trackerSite';
 
 export interface BackendOptions {
   /** Where the data is kept; without it the data ends with the process. */
-  journal?: Journal;
+  database?: Database;
   /** The folder for the pictures that come with feedback. */
   pictures?: string;
   sendMail: SendMail;
@@ -67,7 +67,7 @@ const TRACKERS: TrackerKind[] = [
 ];
 
 export function createBackend({
-  journal,
+  database,
   pictures,
   sendMail,
   samplesUrl,
@@ -76,7 +76,7 @@ export function createBackend({
 }: BackendOptions) {
   const knobs = withTestKnobs ? createTestKnobs() : undefined;
   const clock = knobs?.clock ?? systemClock;
-  const store = createStore(journal);
+  const store = createStore(database);
   const admits = createAdmission(publicUrl);
   const addressOf = createCallerAddress(publicUrl);
   const sockets = createLiveSockets(admits);

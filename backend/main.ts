@@ -3,7 +3,8 @@ import { openHome } from '../server/home';
 import { claimData } from '../server/keeper';
 import { announce, portSetting, serve } from '../server/serve';
 import { createBackend } from './backend';
-import { openJournal } from './store/journal';
+import { openDatabase } from './store/database';
+import { UnusableData } from './store/unusableData';
 import { siteOf } from './trackers/trackerSite';
 
 const isTest = process.env.KINZO_TEST === '1';
@@ -30,9 +31,17 @@ function announceOnce(address: string, isOfAnother = false) {
   announce({ address, settings, isOfAnother }, () => stop());
 }
 
+function giveUp(error: unknown): never {
+  console.error(error instanceof UnusableData ? error.message : error);
+  process.exit(1);
+}
+
 async function run(port: number): Promise<string> {
   const backend = createBackend({
-    ...(!inMemory && { journal: openJournal(join(home, 'accounts.jsonl')), pictures: join(home, 'feedback') }),
+    ...(!inMemory && {
+      database: await openDatabase(join(home, 'accounts.db'), join(home, 'accounts.jsonl')),
+      pictures: join(home, 'feedback'),
+    }),
     samplesUrl: process.env.SAMPLES_URL,
     publicUrl,
     withTestKnobs: isTest,
@@ -61,5 +70,5 @@ else {
     await claim.gone;
     claim = await claimData(home, 'accounts');
   }
-  claim.answersAt(await run(port));
+  claim.answersAt(await run(port).catch(giveUp));
 }

@@ -168,8 +168,8 @@ test('on a full disk everybody reads on, and what was refused in words can be do
   const write = async () => {
     if (isFull) throw Object.assign(new Error('No space left'), { code: 'ENOSPC' });
   };
-  const journal = { read: () => [], append: write, close: async () => {} };
-  const { client: own } = await startTestBackend({ journal });
+  const database = { read: () => [], write, close: async () => {} };
+  const { client: own } = await startTestBackend({ database });
   const device = await own.createAccount();
   isFull = true;
   const create = () => device.call('POST', '/profiles', { name: 'Second' });

@@ -2,7 +2,7 @@ import { appendFileSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSyn
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
-import { openJournal } from '../store/journal';
+import { openDatabase } from '../store/database';
 import { startTestBackend } from '../testBackend';
 
 const { client } = await startTestBackend();
@@ -47,21 +47,17 @@ test('the board lists ideas without their sender, and counts one vote for each a
 
 test('pictures stand beside the records, and those of strangers never take more than their share', async () => {
   const home = mkdtempSync(join(tmpdir(), 'kinzo-pictures-'));
-  const [path, pictures] = [join(home, 'data.jsonl'), join(home, 'pictures')];
+  const [path, journal, pictures] = [join(home, 'data.db'), join(home, 'data.jsonl'), join(home, 'pictures')];
   const screenshot = { mime: 'image/png', data: Buffer.alloc(2 * 1024 * 1024, 'old').toString('base64') };
   const old = { id: 'old', sent: { ...REPORT, screenshot }, accountId: null, receiptPrint: 'x', status: 'new' };
-  appendFileSync(path, `${JSON.stringify([['feedbackReports', 'everyone', 'old', old]])}\n`);
+  appendFileSync(journal, `${JSON.stringify([['feedbackReports', 'everyone', 'old', old]])}\n`);
 
   const { backend, client: own } = await startTestBackend({
-    journal: openJournal(path),
+    database: await openDatabase(path, journal),
     pictures,
     publicUrl: 'https://kinzo.example',
   });
-  onTestFinished(async () => {
-    // Until then it may write its file anew.
-    await backend.close();
-    rmSync(home, { recursive: true });
-  });
+  onTestFinished(() => rmSync(home, { recursive: true }));
   expect(readdirSync(pictures)).toEqual(['old.png']);
   expect(readFileSync(join(pictures, 'old.png'), 'utf8')).toMatch(/^oldold/);
   const account = await own.createAccount();
@@ -74,5 +70,6 @@ test('pictures stand beside the records, and those of strangers never take more 
   expect(kept).toHaveLength(16);
   expect(kept).toContain(`${id}.png`);
   expect(kept).not.toContain('old.png');
+  await backend.close();
   expect(statSync(path).size).toBeLessThan(100_000);
 });

@@ -2,22 +2,20 @@ import { constants } from 'node:buffer';
 import { type ChildProcess, spawn, spawnSync } from 'node:child_process';
 import {
   appendFileSync,
-  mkdirSync,
   mkdtempSync,
-  promises,
   readdirSync,
   readFileSync,
   rmSync,
-  type StatsFs,
   statSync,
   truncateSync,
+  writeFileSync,
 } from 'node:fs';
-import { syncBuiltinESMExports } from 'node:module';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterAll, expect, test, vi } from 'vitest';
+import Libsql from 'libsql';
+import { afterAll, expect, test } from 'vitest';
 import { backendClient } from '../../tests/backend';
-import { openJournal } from './journal';
+import { openDatabase } from './database';
 import { createStore } from './store';
 
 const home = mkdtempSync(join(tmpdir(), 'kinzo-crash-'));
@@ -95,143 +93,171 @@ test('a backend with little memory outlives strangers who name endless addresses
   await stopped(child);
 });
 
+/** A folder with a database, or with the journal that one takes over. */
+function createFolder(journal?: string) {
+  const folder = mkdtempSync(join(home, 'data-'));
+  const paths: [string, string] = [join(folder, 'accounts.db'), join(folder, 'accounts.jsonl')];
+  if (journal !== undefined) writeFileSync(paths[1], journal);
+  const holds = (text: string) => readdirSync(folder).some((name) => readFileSync(join(folder, name)).includes(text));
+  return { folder, paths, holds, open: async () => createStore(await openDatabase(...paths)) };
+}
+
+/** Runs in a process of its own, and tells what it said. */
+function runScript(script: string, paths: string[], shell: string[] = []) {
+  const [program = '', ...rest] = [...shell, process.execPath, '--import', 'tsx', '--input-type=module', '-e', script];
+  return spawnSync(program, [...rest, ...paths], { encoding: 'utf8' });
+}
+
 test.each([
   ['a crash cut short', '[["numbers","a","two",3],["numbers","a","thr'],
   ['a power failure left blank', `thr${'\0'.repeat(40)}\n`],
-])('a write that %s counts as never made, and the file heals', async (_what, left) => {
-  const folder = mkdtempSync(join(home, 'cut-'));
-  const path = join(folder, 'data.jsonl');
-  const open = () => {
-    const store = createStore(openJournal(path));
-    return { store, table: store.table<number>('numbers') };
-  };
-  const before = open();
-  before.table.set('a', 'one', 1);
-  before.table.set('a', 'two', 2);
-  before.table.delete('a', 'one');
-  await before.store.close();
-  appendFileSync(path, left);
-  appendFileSync(`${path}.new`, left);
-
-  const after = open();
-  await expect.poll(() => readdirSync(folder)).toEqual(['data.jsonl']);
-  expect([...after.table.of('a')]).toEqual([['two', 2]]);
-  after.table.set('b', 'four', 4);
-  after.store.forget('a');
-  await after.store.close();
-  expect(readFileSync(path, 'utf8')).not.toContain('thr');
-  expect(readdirSync(folder)).toEqual(['data.jsonl']);
-
-  const last = open();
-  expect([last.table.of('a').size, last.table.get('b', 'four')]).toEqual([0, 4]);
-  await last.store.close();
+])('the journal of an earlier Kinzo is taken over, save a write that %s', async (_what, left) => {
+  const { folder, open } = createFolder(`[["numbers","a","one",1],["numbers","a","z",2],["numbers","b","gone",3]]
+[["numbers","a","one"],["numbers","a","b",4],["","b",null]]
+${left}`);
+  appendFileSync(join(folder, 'accounts.jsonl.new'), left);
+  for (const _start of ['first', 'second']) {
+    const store = await open();
+    expect([...store.table('numbers').of('a')]).toEqual([
+      ['z', 2],
+      ['b', 4],
+    ]);
+    expect(store.table('numbers').of('b').size).toBe(0);
+    expect(readdirSync(folder).filter((name) => name.includes('jsonl'))).toEqual([]);
+    await store.close();
+  }
 });
 
-test('a file longer than any text can be is read', () => {
-  const path = join(mkdtempSync(join(home, 'long-')), 'data.jsonl');
+test.each([
+  ['while it reads the journal', 'readSync', 2],
+  ['before the journal is gone', 'rmSync', 0],
+])('killed %s, the takeover begins anew', async (_when, call, answered) => {
+  const lines = Array.from({ length: 3000 }, (_, index) => `[["texts","a","${index}","${'x'.repeat(1000)}"]]\n`);
+  const { paths, open } = createFolder(lines.join(''));
+  const script = `
+    import fs from 'node:fs';
+    import { syncBuiltinESMExports } from 'node:module';
+    const { ${call} } = fs;
+    let left = ${answered};
+    fs.${call} = (...given) => (left-- > 0 ? ${call}(...given) : process.kill(process.pid, 'SIGKILL'));
+    syncBuiltinESMExports();
+    const { openDatabase } = await import('./backend/store/database.ts');
+    await openDatabase(...process.argv.slice(1));`;
+  expect(runScript(script, paths).signal).toBe('SIGKILL');
+  const store = await open();
+  expect([...store.table('texts').of('a').keys()]).toEqual(lines.map((_, index) => String(index)));
+  await store.close();
+});
+
+test('a journal longer than any text can be is read', async () => {
   const written = { name: 'é'.repeat(1_500_000) };
-  for (const id of ['one', 'two']) appendFileSync(path, `${JSON.stringify([['texts', 'a', id, written]])}\n`);
-  truncateSync(path, constants.MAX_STRING_LENGTH + 1);
-  expect([...createStore(openJournal(path)).table('texts').of('a')]).toEqual([
+  const { paths, open } = createFolder(
+    ['one', 'two'].map((id) => `${JSON.stringify([['texts', 'a', id, written]])}\n`).join(''),
+  );
+  truncateSync(paths[1], constants.MAX_STRING_LENGTH + 1);
+  const store = await open();
+  expect([...store.table('texts').of('a')]).toEqual([
     ['one', written],
     ['two', written],
   ]);
+  await store.close();
 });
 
-test('what a deleted account had soon leaves the disk, and nothing that is written meanwhile is lost', async () => {
-  const path = join(mkdtempSync(join(home, 'deleted-')), 'data.jsonl');
-  const store = createStore(openJournal(path));
+test('what a deleted account had leaves the disk, at the next write if another program was reading', async () => {
+  const { paths, holds, open } = createFolder();
+  const store = await open();
   const table = store.table<string>('texts');
-  const leaves = (text: string) => expect.poll(() => readFileSync(path, 'utf8').includes(text)).toBe(false);
   await store.keep(async () => {
-    for (let id = 0; id < 20_000; id++) table.set('kept', `${id}`, 'x'.repeat(200));
     table.set('first', 'name', 'Anna');
     table.set('second', 'name', 'Benjamin');
   });
   await store.keep(async () => store.forget('first'));
+  expect([holds('Anna'), holds('Benjamin')]).toEqual([false, true]);
+
+  const reader = new Libsql(paths[0]);
+  reader.exec('begin');
+  expect(reader.prepare('select record from records').all()).toHaveLength(1);
   await store.keep(async () => store.forget('second'));
-  let writes = 0;
-  for (; readFileSync(path, 'utf8').includes('Anna'); writes++) {
-    await store.keep(async () => table.set('kept', `${writes}`, 'changed'));
-  }
-  expect(writes).toBeGreaterThan(0);
-  await leaves('Benjamin');
-  const held = [...table.of('kept')];
+  reader.exec('commit');
+  reader.close();
+  await store.keep(async () => table.set('third', 'name', 'Carla'));
+  expect([holds('Benjamin'), holds('Carla')]).toEqual([false, true]);
   await store.close();
-  expect([...createStore(openJournal(path)).table('texts').of('kept')]).toEqual(held);
 });
 
-test('a disk that does not keep the names in a folder safe when told takes the first account too', async () => {
-  const folder = await promises.open(home);
-  const sync = vi.spyOn(Object.getPrototypeOf(folder), 'sync').mockRejectedValue(new Error('Invalid argument'));
-  await folder.close();
-  const store = createStore(openJournal(join(mkdtempSync(join(home, 'network-')), 'data.jsonl')));
-  await store.keep(async () => store.table('accounts').set('a', 'name', 'Anna'));
+test('a stopped Kinzo leaves everything in one file, no larger than what it holds', async () => {
+  const { paths, open } = createFolder();
+  const store = await open();
+  const table = store.table<string>('texts');
+  await store.keep(async () => table.set('a', 'long', 'x'.repeat(3_000_000)));
+  await store.keep(async () => table.set('a', 'long', 'short'));
   await store.close();
-  expect(sync).toHaveBeenCalled();
-  sync.mockRestore();
+  const copy = createFolder();
+  writeFileSync(copy.paths[0], readFileSync(paths[0]));
+  expect(statSync(paths[0]).size).toBeLessThan(100_000);
+  const copied = await copy.open();
+  expect(copied.table('texts').get('a', 'long')).toBe('short');
+  await copied.close();
 });
 
-test('a long file is written anew when what it still holds fits beside it with room to spare', async () => {
-  const path = join(mkdtempSync(join(home, 'long-')), 'data.jsonl');
-  appendFileSync(path, `[["texts","a","long","${'x'.repeat(3_000_000)}"]]\n[["texts","a","long"]]\n`);
-  const room = vi.spyOn(promises, 'statfs');
-  const lengthWith = async (megabytes: number) => {
-    room.mockResolvedValue({ bavail: megabytes, bsize: 1024 * 1024 } as StatsFs);
-    syncBuiltinESMExports();
-    const store = createStore(openJournal(path));
-    await store.keep(async () => store.table('texts').set('a', 'short', 'kept'));
-    await store.close();
-    return statSync(path).size;
-  };
-  expect(await lengthWith(0.5)).toBeGreaterThan(3_000_000);
-  expect(await lengthWith(2)).toBeLessThan(1000);
-  room.mockRestore();
-  syncBuiltinESMExports();
-});
-
-test('without room for a second file, the first one goes on', async () => {
-  const path = join(mkdtempSync(join(home, 'full-')), 'data.jsonl');
-  const store = createStore(openJournal(path));
-  const table = store.table<number>('numbers');
-  // No file can be written where a folder is.
-  mkdirSync(`${path}.new`);
-  await store.keep(async () => table.set('a', 'one', 1));
-  await store.keep(async () => table.set('a', 'two', 2));
-  await store.close();
-  expect([...createStore(openJournal(path)).table('numbers').of('a').keys()]).toEqual(['one', 'two']);
-});
-
-test('what the disk takes only the beginning of is refused and taken back, and smaller things are kept', () => {
-  const folder = mkdtempSync(join(home, 'short-'));
-  const path = join(folder, 'data.jsonl');
-  const kept = '[["texts","a","small","kept"]]\n';
-  appendFileSync(path, kept);
+test('what a full disk has no room for is refused and taken back, and smaller things are kept', async () => {
+  const { paths, open } = createFolder();
   const script = `
-    import { openJournal } from './backend/store/journal.ts';
+    import { openDatabase } from './backend/store/database.ts';
     import { createStore } from './backend/store/store.ts';
-    const store = createStore(openJournal(process.argv[1]));
+    const store = createStore(await openDatabase(...process.argv.slice(1)));
     const texts = store.table('texts');
+    await store.keep(async () => texts.set('a', 'small', 'kept'));
     const outcomes = await Promise.allSettled([
       store.keep(async () => texts.set('a', 'large', 'x'.repeat(3_000_000))),
       store.keep(async () => texts.get('a', 'small')),
     ]);
     console.log(...outcomes.map(({ reason }) => reason?.code), ...texts.of('a').keys());
     await store.keep(async () => texts.set('a', 'next', 'kept'));`;
-  const node = [process.execPath, '--import', 'tsx', '--input-type=module', '-e', script, path];
   // No file of that process may grow beyond a megabyte or two.
-  const { stdout } = spawnSync('sh', ['-c', 'ulimit -f 2000 && exec "$@"', 'sh', ...node], { encoding: 'utf8' });
-  expect(stdout.trim()).toBe('EFBIG undefined small');
-  expect(readFileSync(path, 'utf8')).toBe(`${kept}[["texts","a","next","kept"]]\n`);
-  expect(readdirSync(folder)).toEqual(['data.jsonl']);
+  const { stdout } = runScript(script, paths, ['sh', '-c', 'ulimit -f 2000 && exec "$@"', 'sh']);
+  expect(stdout.trim()).toMatch(/^SQLITE_\S+ undefined small$/);
+  const store = await open();
+  expect([...store.table('texts').of('a').keys()]).toEqual(['small', 'next']);
+  await store.close();
 });
 
-test('a record too deep to be written is refused, and the writes after it go on', async () => {
-  const path = join(mkdtempSync(join(home, 'deep-')), 'data.jsonl');
-  const store = createStore(openJournal(path));
+test('a start tells in a sentence which file is damaged, or that the database does not run here', async () => {
+  const broken = createFolder();
+  const store = await broken.open();
+  await store.keep(async () => {
+    for (let id = 0; id < 1000; id++) store.table('numbers').set('a', `${id}`, id);
+  });
+  await store.close();
+  const bytes = readFileSync(broken.paths[0]);
+  writeFileSync(broken.paths[0], bytes.fill(0xff, 5 * 4096, 6 * 4096));
+
+  const sentenceOf = (folder: string, env = {}) => {
+    const options = { env: { ...process.env, KINZO_HOME: folder, KINZO_PORT: '0', KINZO_TEST: '', ...env } };
+    const { status, stderr } = spawnSync(process.execPath, ['--import', 'tsx', 'backend/main.ts'], options);
+    return [status, String(stderr).trim().replaceAll(folder, '')];
+  };
+  expect(sentenceOf(broken.folder)).toEqual([1, expect.stringMatching(/^\/accounts\.db is damaged\. .*$/)]);
+  expect(sentenceOf(createFolder('[]\n[[\n[]\n').folder)).toEqual([
+    1,
+    expect.stringMatching(/^Line 2 of \/accounts\.jsonl is damaged\. .*$/),
+  ]);
+  // The package then looks for its program where it is built, and finds none.
+  expect(sentenceOf(createFolder().folder, { LIBSQL_JS_DEV: '1' })).toEqual([
+    1,
+    expect.stringMatching(/^The accounts need the package libsql, .*$/),
+  ]);
+});
+
+test('every text comes back, and a record too deep to be written is refused without harm to the next', async () => {
+  const { open } = createFolder();
+  const store = await open();
   const table = store.table<unknown>('values');
   expect(() => table.set('a', 'deep', JSON.parse('['.repeat(20_000) + ']'.repeat(20_000)))).toThrow('nested');
-  table.set('a', 'plain', { list: [1] });
+  const odd = ['zero\0one', 'zero\0two', 'half \ud83d', 'half \ud83e', 'quote"\\', 'Ä 😀', ''];
+  for (const text of odd) table.set('a', text, { list: [text] });
   await store.close();
-  expect([...createStore(openJournal(path)).table('values').of('a')]).toEqual([['plain', { list: [1] }]]);
+  const again = await open();
+  expect([...again.table('values').of('a')]).toEqual(odd.map((text) => [text, { list: [text] }]));
+  await again.close();
 });

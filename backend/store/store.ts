@@ -1,6 +1,6 @@
 import { AsyncLocalStorage } from 'node:async_hooks';
 import { isDeeperThan } from '../http/body';
-import type { Change, Journal } from './journal';
+import type { Change, Database } from './database';
 
 /**
  * Everything the backend keeps, as records in tables. Each record belongs to an owner, an account or a profile, so that
@@ -59,8 +59,8 @@ function bytesOf(value: unknown): number {
 
 const sizeOfRecord = (id: string, record: unknown) => (record === undefined ? 0 : id.length + bytesOf(record));
 
-/** Without a journal the records live as long as the process. */
-export function createStore(journal?: Journal): Store {
+/** Without a database the records live as long as the process. */
+export function createStore(database?: Database): Store {
   const tables = new Map<string, Records>();
   /** Of the owners that somebody has asked for. */
   const sizes = new Map<string, number>();
@@ -89,37 +89,25 @@ export function createStore(journal?: Journal): Store {
     return () => put(name, owner, id, before);
   }
 
-  /** As it is now, whatever changes before it is read to its end. Nobody is answered while the lists are copied. */
-  function everything(): Iterable<Change> {
-    const lists = [...tables].flatMap(([name, table]) =>
-      [...table].map(([owner, records]) => ({ name, owner, ids: [...records.keys()], held: [...records.values()] })),
-    );
-    return (function* () {
-      for (const { name, owner, ids, held } of lists) {
-        for (const [index, id] of ids.entries()) yield [name, owner, id, held[index]] satisfies Change;
-      }
-    })();
-  }
-
-  if (journal) for (const change of journal.read()) apply(change);
+  if (database) for (const change of database.read()) apply(change);
 
   /** Takes all that comes together while the last batch is written, so that many small writes share one trip to the disk. */
   let collecting: Batch | undefined;
   let writing = Promise.resolve();
   const batchesOfWork = new AsyncLocalStorage<Set<Batch>>();
 
-  function startBatch(target: Journal): Batch {
+  function startBatch(target: Database): Batch {
     const batch: Batch = { changes: [], undo: [], written: Promise.resolve() };
     batch.written = writing.then(() => write(target, batch));
     writing = batch.written.catch(() => {});
     return batch;
   }
 
-  async function write(target: Journal, batch: Batch) {
+  async function write(target: Database, batch: Batch) {
     if (batch.failure) throw batch.failure;
     collecting = undefined;
     try {
-      await target.append(batch.changes, everything);
+      await target.write(batch.changes);
     } catch (error) {
       // What came since may build on what is lost.
       for (const lost of [collecting, batch]) {
@@ -141,8 +129,8 @@ export function createStore(journal?: Journal): Store {
       sizes.set(owner, size + sizeOfRecord(id, record) - sizeOfRecord(id, tables.get(name)?.get(owner)?.get(id)));
     }
     const undo = apply(entry);
-    if (!journal) return;
-    collecting ??= startBatch(journal);
+    if (!database) return;
+    collecting ??= startBatch(database);
     collecting.changes.push(entry);
     collecting.undo.push(undo);
     batchesOfWork.getStore()?.add(collecting);
@@ -181,7 +169,7 @@ export function createStore(journal?: Journal): Store {
     unkept: (work) => batchesOfWork.run(new Set(), work),
     async close() {
       await writing;
-      await journal?.close();
+      await database?.close();
     },
   };
 }

@@ -81,6 +81,7 @@ export const licenseEntries = (hasP2p: boolean): LicenseEntry[] => [
   library('Hono', 'MIT', 'honojs/hono', t('Serves the app and the account backend.'), 'hono', '@hono/node-server'),
   library('Valibot', 'MIT', 'open-circle/valibot', t('Checks incoming data.'), 'valibot'),
   library('tsx', 'MIT', 'privatenumber/tsx', t('Runs the companion and the account backend.'), 'tsx'),
+  library('libSQL', 'MIT', 'tursodatabase/libsql-js', t('Keeps the accounts in a database.'), 'libsql'),
   library('idb', 'ISC', 'jakearchibald/idb', t('Storage in the browser.'), 'idb'),
   library('fflate', 'MIT', '101arrowz/fflate', t('Unpacks compressed subtitles.'), 'fflate'),
   library('noble-hashes', 'MIT', 'paulmillr/noble-hashes', t('Checksums.'), '@noble/hashes'),

@@ -1,0 +1,179 @@
+import { closeSync, existsSync, fsyncSync, openSync, rmSync, statSync } from 'node:fs';
+import { dirname } from 'node:path';
+import { readJournal } from './journal';
+import { UnusableData } from './unusableData';
+
+/** Table, owner, id and the record, which is left out when it was deleted. A null id: everything of that owner. */
+export type Change = [table: string, owner: string, id: string | null, record?: unknown];
+
+export interface Database {
+  /** Every record, in the order in which they were first set. To be read once, before the first write. */
+  read(): Iterable<Change>;
+  /** All or nothing. */
+  write(changes: Iterable<Change>): Promise<void>;
+  /** Leaves all of it in the one file. */
+  close(): Promise<void>;
+}
+
+const NEW_FILE = `
+  pragma auto_vacuum = full;
+  pragma journal_mode = wal;
+  create table records (
+    position integer primary key,
+    owner text not null,
+    name text not null,
+    id text not null,
+    record text not null,
+    unique (owner, name, id)
+  )`;
+
+/** How long a write waits for another program that is changing the file. */
+const PATIENCE_MS = 5000;
+
+/** As JSON writes it, since the driver gives a text back only up to the first zero in it. */
+const toKey = (text: string) => JSON.stringify(text).slice(1, -1);
+const fromKey = (key: string): string => JSON.parse(`"${key}"`);
+
+const codeOf = (error: unknown) => String((error as { code?: unknown }).code);
+
+async function loadDriver() {
+  try {
+    return (await import('libsql/promise')).default;
+  } catch (cause) {
+    const system = `${process.platform} on ${process.arch}`;
+    const advice = 'Delete node_modules and start again; if that does not help, there is none for this system.';
+    throw new UnusableData(`The accounts need the package libsql, which is missing for ${system}. ${advice}`, {
+      cause,
+    });
+  }
+}
+
+async function connect(path: string) {
+  const Driver = await loadDriver();
+  // For the user's eyes alone, and so are the files that SQLite puts beside it.
+  closeSync(openSync(path, 'a', 0o600));
+  async function start(locking: 'normal' | 'exclusive') {
+    const connection = new Driver(path, { timeout: PATIENCE_MS });
+    try {
+      await connection.exec(`pragma locking_mode = ${locking}; pragma synchronous = full; pragma secure_delete = on`);
+      const tables = await connection.prepare('select name from sqlite_schema');
+      if (!tables.get()) await connection.exec(NEW_FILE);
+      return connection;
+    } catch (error) {
+      connection.close();
+      throw error;
+    }
+  }
+  try {
+    return await start('normal');
+  } catch (error) {
+    // What programs share about an open database takes room, and a full disk has none. One program alone can still read.
+    if (!codeOf(error).startsWith('SQLITE_IOERR_SHM')) throw error;
+    return start('exclusive');
+  }
+}
+
+const damaged = (path: string, cause: unknown) =>
+  new UnusableData(
+    `${path} is damaged. Move it and the files whose names begin with it away, then put a backup there or start without accounts.`,
+    { cause },
+  );
+
+function explain(path: string, cause: unknown): UnusableData {
+  if (cause instanceof UnusableData) return cause;
+  if (/^SQLITE_(CORRUPT|NOTADB)/.test(codeOf(cause))) return damaged(path, cause);
+  const reason = codeOf(cause) === 'SQLITE_FULL' ? 'the disk is full' : (cause as Error).message;
+  return new UnusableData(`The accounts in ${dirname(path)} can't be opened: ${reason}.`, { cause });
+}
+
+/** Otherwise it could come back when the power fails, and undo what was written since. */
+function removeForGood(path: string) {
+  rmSync(path);
+  try {
+    const folder = openSync(dirname(path), 'r');
+    fsyncSync(folder);
+    closeSync(folder);
+  } catch {
+    // Windows does this by itself and refuses to be told. Some network disks refuse it too.
+  }
+}
+
+async function open(path: string, journal: string | undefined): Promise<Database> {
+  const connection = await connect(path);
+  const set = await connection.prepare(`
+    insert into records (owner, name, id, record) values (?, ?, ?, ?)
+    on conflict do update set record = excluded.record`);
+  const remove = await connection.prepare('delete from records where owner = ? and name = ? and id = ?');
+  const forget = await connection.prepare('delete from records where owner = ?');
+
+  /** The log beside the file may hold what an owner had who is forgotten. */
+  let mustEmptyLog = true;
+  let closed: Promise<void> | undefined;
+
+  /** That can't be done while another program reads, and is tried again after the next write. */
+  async function emptyLog() {
+    await connection.exec('pragma busy_timeout = 0');
+    await connection.exec('pragma wal_checkpoint(truncate)').catch(() => {});
+    await connection.exec(`pragma busy_timeout = ${PATIENCE_MS}`);
+    mustEmptyLog = (statSync(`${path}-wal`, { throwIfNoEntry: false })?.size ?? 0) > 0;
+  }
+
+  async function write(changes: Iterable<Change>) {
+    await connection.exec('begin immediate');
+    try {
+      for (const [name, owner, id, record] of changes) {
+        const ownerKey = toKey(owner);
+        if (id === null) {
+          forget.run([ownerKey]);
+          mustEmptyLog = true;
+        } else if (record === undefined) remove.run([ownerKey, name, toKey(id)]);
+        else set.run([ownerKey, name, toKey(id), JSON.stringify(record)]);
+      }
+      // Runs beside this thread: whoever asks for something meanwhile does not wait for the disk.
+      await connection.exec('commit');
+    } catch (error) {
+      // A full disk has ended it already.
+      await connection.exec('rollback').catch(() => {});
+      throw error;
+    }
+    if (mustEmptyLog) await emptyLog();
+  }
+
+  await emptyLog();
+  const [check] = (await connection.prepare('pragma integrity_check')).raw().get();
+  if (check !== 'ok') throw damaged(path, check);
+  if (journal && existsSync(journal)) {
+    await write(readJournal(journal));
+    await emptyLog();
+    // Half a copy of it, which a killed process has left.
+    rmSync(`${journal}.new`, { force: true });
+    removeForGood(journal);
+  }
+
+  const rows = await (await connection.prepare('select name, owner, id, record from records order by position'))
+    .raw()
+    .iterate();
+  return {
+    *read() {
+      for (const [name, owner, id, record] of rows) {
+        try {
+          yield [name, fromKey(owner), fromKey(id), JSON.parse(record)];
+        } catch (cause) {
+          throw damaged(path, cause);
+        }
+      }
+    },
+    write,
+    close() {
+      closed ??= emptyLog().finally(() => connection.close());
+      return closed;
+    },
+  };
+}
+
+/** A file that other programs can read and copy meanwhile. It takes over the journal in which Kinzo kept all this before. */
+export function openDatabase(path: string, journal?: string): Promise<Database> {
+  return open(path, journal).catch((error) => {
+    throw explain(path, error);
+  });
+}

@@ -1,0 +1,2 @@
+/** What is kept here can't be used. The message is for the user, and says what to do. */
+export class UnusableData extends Error {}
