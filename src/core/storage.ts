@@ -34,4 +34,3 @@ export function createStorage(raw: KeyValueStore): DeviceStorage {
 }
 
 export const storage: DeviceStorage = createStorage(keyValueStore);
-export const keyValueStorage: KeyValueStorage = storage;

@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import { StyleSheet, Text, useWindowDimensions, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
-import { keyValueStorage } from '#/core/storage';
+import { storage } from '#/core/storage';
 import { t } from '#/i18n/messages';
 import { NimboButton } from '#/ui/controls/NimboButton';
 import { SegmentedPills } from '#/ui/controls/SegmentedPills';
@@ -30,11 +30,11 @@ export function WatchPartyCreateSheet(props: WatchPartyCreateSheetProps) {
   const styles = useThemedStyles(themedStyles);
   const { width, height } = useWindowDimensions();
   const insets = useSafeAreaInsets();
-  const [choice, setChoice] = useState(() => loadLastSetup(keyValueStorage));
+  const [choice, setChoice] = useState(() => loadLastSetup(storage));
   const [wasVisible, setWasVisible] = useState(visible);
   if (visible !== wasVisible) {
     setWasVisible(visible);
-    if (visible) setChoice(loadLastSetup(keyValueStorage));
+    if (visible) setChoice(loadLastSetup(storage));
   }
 
   const size = {
@@ -42,7 +42,7 @@ export function WatchPartyCreateSheet(props: WatchPartyCreateSheetProps) {
     maxHeight: Math.max(240, height - insets.top - insets.bottom - 2 * spacing.lg),
   };
   const start = () => {
-    saveLastSetup(keyValueStorage, choice);
+    saveLastSetup(storage, choice);
     onCreate(choice);
   };
 

@@ -1,4 +1,4 @@
-import { keyValueStorage } from '#/core/storage';
+import { storage } from '#/core/storage';
 import {
   decodeFriendsSnapshot,
   type FriendsSnapshot,
@@ -10,13 +10,13 @@ import {
 /** The account's friends as they were last seen, for before the backend answers and for when it doesn't. */
 export function readFriendsSnapshot(userId: string | null | undefined): FriendsSnapshot | null {
   const key = friendsCacheKey(userId);
-  return key ? decodeFriendsSnapshot(keyValueStorage.getItem(key)) : null;
+  return key ? decodeFriendsSnapshot(storage.getItem(key)) : null;
 }
 
 export function writeFriendsSnapshot(userId: string | null | undefined, patch: FriendsSnapshotPatch): void {
   const key = friendsCacheKey(userId);
   try {
-    if (key) keyValueStorage.setItem(key, mergeFriendsSnapshot(keyValueStorage.getItem(key), patch));
+    if (key) storage.setItem(key, mergeFriendsSnapshot(storage.getItem(key), patch));
   } catch {
     // It is only a copy of what the backend has.
   }
