@@ -222,6 +222,29 @@ test('what a full disk has no room for is refused and taken back, and smaller th
   await store.close();
 });
 
+test('a disk fills up: nothing more is shared with other programs, but the next start still reads', () => {
+  const { folder, paths } = createFolder('[["texts","a","old","kept"]]\n');
+  const script = `
+    import { promises } from 'node:fs';
+    import { syncBuiltinESMExports } from 'node:module';
+    import { openDatabase } from './backend/store/database.ts';
+    import { createStore } from './backend/store/store.ts';
+    const [path, journal, wasFull] = process.argv.slice(1);
+    const fillUp = () => {
+      promises.statfs = async () => ({ blocks: 1_000_000, bavail: 100, bsize: 4096 });
+      syncBuiltinESMExports();
+    };
+    if (wasFull) fillUp();
+    const store = createStore(await openDatabase(path, journal));
+    fillUp();
+    const texts = store.table('texts');
+    const outcome = await store.keep(async () => texts.set('a', 'new', 'kept')).catch(({ code }) => code);
+    console.log(outcome, ...texts.of('a').keys());`;
+  expect(runScript(script, paths).stdout.trim()).toBe('ENOSPC old');
+  expect(runScript(script, [...paths, 'full']).stdout.trim()).toBe('undefined old new');
+  expect(readdirSync(folder)).not.toContain('accounts.db-shm');
+});
+
 test('a start tells in a sentence which file is damaged, or that the database does not run here', async () => {
   const broken = createFolder();
   const store = await broken.open();

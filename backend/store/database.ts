@@ -1,4 +1,5 @@
 import { closeSync, existsSync, fsyncSync, openSync, rmSync, statSync } from 'node:fs';
+import { statfs } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { readJournal } from './journal';
 import { UnusableData } from './unusableData';
@@ -30,6 +31,12 @@ const NEW_FILE = `
 /** How long a write waits for another program that is changing the file. */
 const PATIENCE_MS = 5000;
 
+/**
+ * What SQLite shares with other programs lies in a file that is mapped into memory. When a change to it takes new room, as
+ * on btrfs, and the disk is full, the system kills this process.
+ */
+const SPARE_ROOM = 4 * 1024 * 1024;
+
 /** As JSON writes it, since the driver gives a text back only up to the first zero in it. */
 const toKey = (text: string) => JSON.stringify(text).slice(1, -1);
 const fromKey = (key: string): string => JSON.parse(`"${key}"`);
@@ -48,29 +55,24 @@ async function loadDriver() {
   }
 }
 
-async function connect(path: string) {
+/** Some disks don't tell, or say that their size is 0. */
+async function isNearlyFull(folder: string): Promise<boolean> {
+  const { blocks, bavail, bsize } = await statfs(folder).catch(() => ({ blocks: 0, bavail: 0, bsize: 0 }));
+  return blocks > 0 && bavail * bsize < SPARE_ROOM;
+}
+
+async function connect(path: string, isShared: boolean) {
   const Driver = await loadDriver();
   // For the user's eyes alone, and so are the files that SQLite puts beside it.
   closeSync(openSync(path, 'a', 0o600));
-  async function start(locking: 'normal' | 'exclusive') {
-    const connection = new Driver(path, { timeout: PATIENCE_MS });
-    try {
-      await connection.exec(`pragma locking_mode = ${locking}; pragma synchronous = full; pragma secure_delete = on`);
-      const tables = await connection.prepare('select name from sqlite_schema');
-      if (!tables.get()) await connection.exec(NEW_FILE);
-      return connection;
-    } catch (error) {
-      connection.close();
-      throw error;
-    }
-  }
-  try {
-    return await start('normal');
-  } catch (error) {
-    // What programs share about an open database takes room, and a full disk has none. One program alone can still read.
-    if (!codeOf(error).startsWith('SQLITE_IOERR_SHM')) throw error;
-    return start('exclusive');
-  }
+  const connection = new Driver(path, { timeout: PATIENCE_MS });
+  await connection.exec(`
+    pragma locking_mode = ${isShared ? 'normal' : 'exclusive'};
+    pragma synchronous = full;
+    pragma secure_delete = on`);
+  const tables = await connection.prepare('select name from sqlite_schema');
+  if (!tables.get()) await connection.exec(NEW_FILE);
+  return connection;
 }
 
 const damaged = (path: string, cause: unknown) =>
@@ -82,7 +84,7 @@ const damaged = (path: string, cause: unknown) =>
 function explain(path: string, cause: unknown): UnusableData {
   if (cause instanceof UnusableData) return cause;
   if (/^SQLITE_(CORRUPT|NOTADB)/.test(codeOf(cause))) return damaged(path, cause);
-  const reason = codeOf(cause) === 'SQLITE_FULL' ? 'the disk is full' : (cause as Error).message;
+  const reason = /^(SQLITE_FULL|ENOSPC)$/.test(codeOf(cause)) ? 'the disk is full' : (cause as Error).message;
   return new UnusableData(`The accounts in ${dirname(path)} can't be opened: ${reason}.`, { cause });
 }
 
@@ -99,7 +101,9 @@ function removeForGood(path: string) {
 }
 
 async function open(path: string, journal: string | undefined): Promise<Database> {
-  const connection = await connect(path);
+  const folder = dirname(path);
+  const isShared = !(await isNearlyFull(folder));
+  const connection = await connect(path, isShared);
   const set = await connection.prepare(`
     insert into records (owner, name, id, record) values (?, ?, ?, ?)
     on conflict do update set record = excluded.record`);
@@ -112,6 +116,7 @@ async function open(path: string, journal: string | undefined): Promise<Database
 
   /** That can't be done while another program reads, and is tried again after the next write. */
   async function emptyLog() {
+    if (isShared && (await isNearlyFull(folder))) return;
     await connection.exec('pragma busy_timeout = 0');
     await connection.exec('pragma wal_checkpoint(truncate)').catch(() => {});
     await connection.exec(`pragma busy_timeout = ${PATIENCE_MS}`);
@@ -119,6 +124,8 @@ async function open(path: string, journal: string | undefined): Promise<Database
   }
 
   async function write(changes: Iterable<Change>) {
+    if (isShared && (await isNearlyFull(folder)))
+      throw Object.assign(new Error('The disk is full'), { code: 'ENOSPC' });
     await connection.exec('begin immediate');
     try {
       for (const [name, owner, id, record] of changes) {
