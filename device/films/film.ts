@@ -50,7 +50,7 @@ export class Film {
   /** The film's first bytes, once there are enough to know it by. */
   beginning: Buffer | undefined;
   /** Whether the host sends parts, where it does not say so itself. */
-  givesParts: Promise<boolean> | undefined;
+  givesParts: Promise<boolean | undefined> | undefined;
   /** How often in a row we have been sent on. */
   redirects = 0;
   /** The paths of the film itself: its own address, and where its host has sent us from there. */

@@ -4,6 +4,7 @@ import { readFile, symlink, writeFile } from 'node:fs/promises';
 import type { IncomingMessage } from 'node:http';
 import { type AddressInfo, createServer } from 'node:net';
 import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
 import { gzipSync } from 'node:zlib';
 import { afterAll, expect, test } from 'vitest';
 import { findProgram } from '../../server/findProgram.mjs';
@@ -62,11 +63,13 @@ test('a film whose connection breaks off goes on where it stood, and takes nothi
 });
 
 test.each([
-  ['gives parts without saying so', 206, 'bytes 0-9/10'],
-  ['hands out whole files only', 200, null],
-])('a host that %s is known for it from the first answer on', async (_, status, range) => {
-  const host = await startHost(({ headers }, answer) => {
+  ['gives parts without saying so', 206, 'bytes 0-9/10', 0, 0],
+  ['gives parts, but is far away', 206, 'bytes 0-9/10', 1500, 3500],
+  ['hands out whole files only', 200, null, 0, 0],
+])('a host that %s is known for it from the first answer on', async (_, status, range, filmMs, partMs) => {
+  const host = await startHost(async ({ headers }, answer) => {
     const isPart = status === 206 && headers.range === 'bytes=1-1';
+    await wait(isPart ? partMs : filmMs);
     if (isPart) answer.writeHead(206, { 'content-range': 'bytes 1-1/10', 'content-length': 1 }).end('1');
     else answer.writeHead(200, { 'content-length': 10 }).end('0123456789');
   });

@@ -25,7 +25,9 @@ const MAX_REDIRECTS = 8;
 const UNTIL_FREE_MS = [500, 1000, 2000, 3000];
 const BUSY = new Set([401, 403, 409, 423, 429, 458, 503, 509]);
 const PEEK_MS = 5000;
+/** On top of what the film itself took to answer. A host that allows one connection may keep the next one waiting. */
 const TRY_PART_MS = 3000;
+const TRY_PART_FACTOR = 3;
 /** Tells one film from every other, and a channel from what it was a while ago. */
 const BEGINNING_BYTES = 64 * 1024;
 const HLS_HEAD_BYTES = 16;
@@ -64,7 +66,8 @@ export async function answerPart(context: Context, film: Film, request: PartRequ
     outsideFailure,
   );
   if (asked instanceof Error) return lost(asked);
-  const answer = isFilm && !mark ? await asFirstPart(film, request, withWholeLength(request, asked)) : asked;
+  const took = Math.round(performance.now() - began);
+  const answer = isFilm && !mark ? await asFirstPart(film, request, withWholeLength(request, asked), took) : asked;
   const { status, headers, body: raw } = answer;
   if (status >= 300 && status < 400 && headers.location) {
     raw.destroy();
@@ -152,22 +155,32 @@ function withWholeLength({ range = '' }: PartRequest, answer: OutsideAnswer): Ou
  * Some hosts send the whole film to whoever asks for it from its beginning on, and do not say that they give parts too.
  * Players would then read all of it up to where they are to begin.
  */
-async function asFirstPart(film: Film, request: PartRequest, answer: OutsideAnswer): Promise<OutsideAnswer> {
+async function asFirstPart(
+  film: Film,
+  request: PartRequest,
+  answer: OutsideAnswer,
+  tookMs: number,
+): Promise<OutsideAnswer> {
   const { status, headers } = answer;
   const length = Number(headers['content-length']);
   const isSilent = status === 200 && headers['accept-ranges'] === undefined && length > 1;
   if (!isSilent || request.method !== 'GET' || request.range !== 'bytes=0-') return answer;
-  film.givesParts ??= tryPart(film, request);
-  if (!(await film.givesParts)) return answer;
+  film.givesParts ??= tryPart(film, request, TRY_PART_MS + TRY_PART_FACTOR * tookMs);
+  const givesParts = await film.givesParts;
+  if (givesParts === undefined) film.givesParts = undefined;
+  if (!givesParts) return answer;
   const range = { 'accept-ranges': 'bytes', 'content-range': `bytes 0-${length - 1}/${length}` };
   return { ...answer, status: 206, headers: { ...headers, ...range } };
 }
 
-async function tryPart(film: Film, request: PartRequest): Promise<boolean> {
-  const signal = AbortSignal.any([film.ended, AbortSignal.timeout(TRY_PART_MS)]);
+/** Undefined when there was no answer in time, which says nothing of the host: the next opening asks again. */
+async function tryPart(film: Film, request: PartRequest, patienceMs: number): Promise<boolean | undefined> {
+  const patience = AbortSignal.timeout(patienceMs);
+  const signal = AbortSignal.any([film.ended, patience]);
   const part = await ask(film, { ...request, signal }, 'bytes=1-1').catch(() => null);
   part?.body.destroy();
-  return part !== null && isPart(part, 1, 1);
+  if (!part) return patience.aborted ? undefined : false;
+  return isPart(part, 1, 1);
 }
 
 /** Whether the film begins now as it did before: a recording does, and a channel is somewhere else by then. */
