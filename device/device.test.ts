@@ -1,5 +1,6 @@
 import { execFile } from 'node:child_process';
 import { once } from 'node:events';
+import type { Socket } from 'node:net';
 import { promisify } from 'node:util';
 import { gzipSync } from 'node:zlib';
 import { afterAll, expect, test, vi } from 'vitest';
@@ -110,6 +111,41 @@ test('giving a request up just as its last byte is read leaves no failure that w
   await new Promise(setImmediate);
   process.off('uncaughtExceptionMonitor', hear);
   expect(unheard).toEqual([]);
+});
+
+test.each([
+  ['GET', 'asked again', 200, 2],
+  ['POST', 'not sent twice', 'reset', 1],
+  ['DELETE', 'not sent twice', 'reset', 1],
+])('a %s whose answer is lost on a kept connection is %s', async (method, _, expected, times) => {
+  const connections: Socket[] = [];
+  let asked = 0;
+  const url = await startHost(({ socket, url: path }, answer) => {
+    if (path !== '/first') asked += 1;
+    // Only the connection that was kept breaks.
+    if (connections.includes(socket)) return void socket.destroy();
+    connections.push(socket);
+    answer.end('done');
+  });
+  const ask = async (path: string) => {
+    const { status, body } = await askOutside({ url: url + path, method });
+    for await (const _chunk of body);
+    return status;
+  };
+  await ask('/first');
+  expect(await ask('/').catch(({ reason }) => reason)).toBe(expected);
+  expect(asked).toBe(times);
+});
+
+test('a connection for POSTs is closed before its host would close it on the next one', async () => {
+  let line: Socket | undefined;
+  const url = await startHost(({ socket }, answer) => {
+    line = socket;
+    answer.end('done');
+  });
+  for await (const _chunk of (await askOutside({ url, method: 'POST' })).body);
+  // A host that closes it hears no end.
+  await once(line!, 'end');
 });
 
 test('an answer that breaks off is a failure, not a short answer', async () => {

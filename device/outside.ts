@@ -64,10 +64,16 @@ export function outsideFailure(error: unknown): OutsideFailure {
 
 const MAX_REDIRECTS = 20;
 const REDIRECTS = new Set([301, 302, 303, 307, 308]);
-const agents = {
-  'http:': new HttpAgent({ keepAlive: true, maxFreeSockets: 64, timeout: 30_000 }),
-  'https:': new HttpsAgent({ keepAlive: true, maxFreeSockets: 64, timeout: 30_000 }),
-};
+
+const keepFor = (timeout: number) => ({
+  'http:': new HttpAgent({ keepAlive: true, maxFreeSockets: 64, timeout }),
+  'https:': new HttpsAgent({ keepAlive: true, maxFreeSockets: 64, timeout }),
+});
+/** Requests that can be sent twice without harm. */
+const REPEATABLE = new Set(['GET', 'HEAD']);
+const agents = keepFor(30_000);
+/** For all others: a host closes no connection that soon, so none is lost by being sent just as that happens. */
+const agentsForChanges = keepFor(1000);
 
 /** Headers that prove who the user is, in all spellings that media servers and add-ons take. */
 const CREDENTIALS = /^(authorization|cookie|proxy-authorization|x-emby-.*|x-mediabrowser-.*|x-api-key|x-auth-.*)$/i;
@@ -135,16 +141,17 @@ function send(
   body: Uint8Array | undefined,
   { signal, onProcessing }: OutsideRequest,
 ): Promise<IncomingMessage> {
-  const secure = url.protocol === 'https:';
+  const protocol = url.protocol === 'https:' ? 'https:' : 'http:';
+  const isRepeatable = REPEATABLE.has(method.toUpperCase());
   const once = () =>
     new Promise<IncomingMessage>((resolve, reject) => {
       let sent: ClientRequest;
       try {
         signal?.throwIfAborted();
-        sent = (secure ? httpsRequest : httpRequest)(url, {
+        sent = (protocol === 'https:' ? httpsRequest : httpRequest)(url, {
           method,
           headers: { accept: '*/*', ...headers, ...(body ? { 'content-length': String(body.byteLength) } : {}) },
-          agent: secure ? agents['https:'] : agents['http:'],
+          agent: (isRepeatable ? agents : agentsForChanges)[protocol],
         });
       } catch (error) {
         return reject(error);
@@ -167,8 +174,8 @@ function send(
         reject(new OutsideFailure('unknown', 'The host gave no answer that can be read'));
       });
       sent.on('error', (error) => {
-        // The other side closed a kept connection just as it was taken again: nothing was answered yet.
-        const stale = sent.reusedSocket && (error as NodeJS.ErrnoException).code === 'ECONNRESET';
+        // The other side may have closed a kept connection just as it was taken again, or have done all that was asked.
+        const stale = isRepeatable && sent.reusedSocket && (error as NodeJS.ErrnoException).code === 'ECONNRESET';
         reject(stale && !signal?.aborted ? new StaleConnection() : error);
       });
       sent.end(body);
