@@ -22,8 +22,10 @@ export function profileRoutes(
   routes.use(requireSession);
 
   routes.get('/', (context) => {
-    const list = profiles.list(context.var.caller.accountId).map(publicProfile);
-    return context.json({ success: true, profiles: list });
+    const { accountId } = context.var.caller;
+    const list = profiles.list(accountId).map(publicProfile);
+    // A device keeps what it saved for a profile until it hears that this one was deleted.
+    return context.json({ success: true, profiles: list, deletedIds: profiles.deletedIds(accountId) });
   });
   routes.post('/', requireRoom, async (context) => {
     pin.checkMayManageProfiles(context.var.caller);

@@ -77,6 +77,7 @@ export function createProfiles(store: Store, clock: Clock, changes: Changes) {
     get,
     isMain,
     save,
+    deletedIds: (accountId: string) => changes.deletedIds(accountId, 'profile'),
 
     createFirst(accountId: string, name: string) {
       save({ accountId, deviceId: null }, fresh(name));

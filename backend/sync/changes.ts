@@ -103,6 +103,12 @@ export function createChanges(store: Store, clock: Clock, sockets: LiveSockets) 
     changedAt: (accountId: string, profileId: string | null, resource: Resource, resourceId: string): number =>
       revisions.get(accountId, keyOf(profileId, resource, resourceId))?.changedAt ?? 0,
 
+    /** All of the account's records of this kind that were ever deleted. */
+    deletedIds: (accountId: string, resource: Resource): string[] =>
+      [...revisions.of(accountId).values()].flatMap((last) =>
+        last.resource === resource && last.deleted ? [last.resourceId] : [],
+      ),
+
     /** What one profile has to know, oldest first: its own changes and those of the whole account. */
     since(accountId: string, profileId: string, afterRevision: number): Revision[] {
       return [...revisions.of(accountId).values()]

@@ -4,7 +4,7 @@ import { failureWords } from '#/core/requests/requestClient';
 import { hasGuestKidLimits } from '#/core/session/endedKidSession';
 import { ACTIVE_IS_KID_KEY } from '#/core/session/userScopedKeys';
 import { type KeyValueStorage, storage } from '#/core/storage';
-import { asRecord } from '#/core/values/records';
+import { asRecord, textsIn } from '#/core/values/records';
 import { type ProfileStartMode, parseProfileStartMode } from './profileStartDecisions';
 
 /** What people choose for a profile. A field that is added here fails to compile wherever else it is needed. */
@@ -30,6 +30,8 @@ export interface Profile extends Required<ProfileInput> {
 
 export interface ProfileList {
   profiles: Profile[];
+  /** Of all that were ever deleted. One that is neither here nor in the list is unknown to the account, as after a restored backup. */
+  deletedIds: string[];
   /** False when the account could not be asked and this is what the device had kept. */
   isFromAccount: boolean;
 }
@@ -68,13 +70,13 @@ export function createProfileService(api: ApiClient, storage: KeyValueStorage) {
   const idsByAccount = () => asRecord(storage.getJSON(IDS_KEY));
 
   return {
-    /** The account's profiles as this device last knew them, the main one first. */
-    getKnownIds(accountId: string): string[] {
+    /** The account's profiles that this device may still keep something for. */
+    getSeenIds(accountId: string): string[] {
       const ids = idsByAccount()[accountId];
       return Array.isArray(ids) ? ids.filter((id) => typeof id === 'string') : [];
     },
-    keepKnownIds: (accountId: string, profiles: readonly Profile[]) =>
-      storage.setJSON(IDS_KEY, { ...idsByAccount(), [accountId]: profiles.map(({ id }) => id) }),
+    keepSeenIds: (accountId: string, ids: readonly string[]) =>
+      storage.setJSON(IDS_KEY, { ...idsByAccount(), [accountId]: ids }),
     getCachedProfiles,
     cacheProfiles,
     forgetCachedProfile(id: string): void {
@@ -89,13 +91,13 @@ export function createProfileService(api: ApiClient, storage: KeyValueStorage) {
         if (Array.isArray(data.profiles)) {
           const profiles = readList(data.profiles);
           if (isWanted()) cacheProfiles(profiles);
-          return { profiles, isFromAccount: true };
+          return { profiles, deletedIds: textsIn(data.deletedIds), isFromAccount: true };
         }
         console.warn('[Profile] The account answered without a list of profiles');
       } catch (error) {
         console.warn('[Profile] The list of profiles could not be read:', failureWords(error));
       }
-      return { profiles: getCachedProfiles(), isFromAccount: false };
+      return { profiles: getCachedProfiles(), deletedIds: [], isFromAccount: false };
     },
     async createProfile(input: ProfileInput): Promise<Profile> {
       const profile = readProfile((await api.post('/profiles', input)).data.profile);
@@ -103,10 +105,10 @@ export function createProfileService(api: ApiClient, storage: KeyValueStorage) {
       return profile;
     },
     async updateProfile(id: string, changes: Partial<ProfileInput>): Promise<void> {
-      await api.patch(`/profiles/${id}`, changes);
+      await api.patch(`/profiles/${id}`, changes, { namesProfile: true });
     },
     async deleteProfile(id: string): Promise<void> {
-      await api.delete(`/profiles/${id}`);
+      await api.delete(`/profiles/${id}`, { namesProfile: true });
     },
     getActiveProfileId: () => storage.getItem(ACTIVE_KEY),
     /** Without a kid flag the stored one stays. */

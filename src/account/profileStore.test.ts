@@ -1,6 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createStore } from 'zustand/vanilla';
-import { createApiClient } from '#/core/requests/apiClient';
 import type { AccountUser } from '#/core/session/authService';
 import { createTokenStore } from '#/core/session/tokenStore';
 import { clearUserScopedStorage } from '#/core/session/userScopedKeys';
@@ -33,6 +32,8 @@ interface Start {
 async function start(handlers: Parameters<typeof createFakeBackend>[0], options: Start = {}) {
   vi.resetModules();
   const { createProfileStore } = await import('./profileStore');
+  // It knows a failure by its class.
+  const { createApiClient } = await import('#/core/requests/apiClient');
   const backend = createFakeBackend(handlers);
   const storage = createStorage(createMemoryStore());
   for (const [key, value] of Object.entries(options.stored ?? {})) {
@@ -271,32 +272,65 @@ test('what waits for the account is sent before another profile takes its place'
   expect([senders, app.activeId()]).toEqual([['main'], 'second']);
 });
 
-test('what the device keeps of a deleted profile goes, wherever it was deleted', async () => {
-  const answers = [lists(main, second, kid), lists(main, kid), lists(main), lists(second)];
-  const app = await start({ 'GET /profiles': () => answers.shift()!() }, { stored: { activeProfileId: 'main' } });
+test('what the device keeps of a profile goes when the account says that it was deleted, not when it just lacks it', async () => {
+  const account = { profiles: [main, second, kid], deletedIds: [] as string[] };
+  const handlers = { 'GET /profiles': () => ({ body: account }) };
+  const app = await start(handlers, { stored: { activeProfileId: 'main' } });
   const gone = app.onProfileDeleted.mock.calls;
+  // Put back to a backup from before the second one was made.
+  account.profiles = [main, kid];
   await app.profilesChanged();
-  expect(gone).toEqual([['second']]);
+  app.state().switchProfile('second');
+  app.profileGone('second');
+  await app.settle();
+  expect(gone).toEqual([]);
+  Object.assign(account, { profiles: [main], deletedIds: ['kid'] });
   app.state().switchProfile('kid');
   app.profileGone('kid');
   await app.settle();
-  expect(gone).toEqual([['second'], ['kid']]);
-  // A main profile can't be deleted, so this is about something else.
-  await app.profilesChanged();
-  expect(gone).toHaveLength(2);
+  expect(gone).toEqual([['kid']]);
+
+  // Deleted while nobody was signed in here.
+  clearUserScopedStorage(app.storage);
+  account.deletedIds.push('second');
+  const later = await start(handlers, { stored: app.stored() });
+  expect(later.onProfileDeleted.mock.calls).toEqual([['second']]);
 });
 
-test('also when it was deleted while nobody was signed in here', async () => {
-  const before = await start({ 'GET /profiles': lists(main, second) });
-  clearUserScopedStorage(before.storage);
-  const app = await start({ 'GET /profiles': lists(main) }, { stored: before.stored() });
-  expect(app.onProfileDeleted.mock.calls).toEqual([['second']]);
-});
-
-test('and when the whole account was', async () => {
+test('what the device keeps goes with the whole account', async () => {
   const app = await start({ 'GET /profiles': lists(main, second) });
   app.account.setState({ user: null, wasAccountDeleted: true });
   expect(app.onProfileDeleted.mock.calls).toEqual([['main'], ['second']]);
+});
+
+test('what the account did counts, also when its answer was lost', async () => {
+  let profiles: object[] = [main, second];
+  let isCutOff = false;
+  const app = await start(
+    {
+      'GET /profiles': () => (isCutOff ? offline() : lists(...profiles)()),
+      'POST /profiles'({ body }) {
+        profiles = [...profiles, { id: 'new', ...(body as object) }];
+        return offline();
+      },
+      'DELETE /profiles/new'() {
+        if (profiles.length < 3) return { status: 404, body: { error: 'Profile not found' } };
+        profiles = [main, second];
+        return offline();
+      },
+    },
+    { stored: { activeProfileId: 'second' } },
+  );
+  const ids = () => app.state().profiles.map(({ id }) => id);
+  await expect(app.state().createProfile(input)).resolves.toMatchObject({ id: 'new' });
+  expect(ids()).toEqual(['main', 'second', 'new']);
+
+  isCutOff = true;
+  await expect(app.state().deleteProfile('new')).rejects.toMatchObject({ code: 'ERR_NETWORK' });
+  expect([ids().length, app.onProfileDeleted.mock.calls]).toEqual([3, []]);
+  await app.state().deleteProfile('new');
+  expect([ids(), app.activeId()]).toEqual([['main', 'second'], 'second']);
+  expect(app.onProfileDeleted.mock.calls).toEqual([['new']]);
 });
 
 test('from a kid’s profile no profile is managed', async () => {

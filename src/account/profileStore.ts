@@ -1,14 +1,22 @@
 import { createStore } from 'zustand/vanilla';
+import { withinBudget } from '#/core/clock';
 import type { TelemetryEvent } from '#/core/reports/telemetryTypes';
 import type { AccountReach } from '#/core/requests/accountReach';
 import { type AccountTaskServices, createAccountTask } from '#/core/requests/accountTask';
-import { ProfileGoneReportGuard, profileGoneReport, withoutProfile } from '#/core/requests/profileGone';
+import {
+  isProfileNotFound,
+  ProfileGoneReportGuard,
+  profileGoneReport,
+  withoutProfile,
+} from '#/core/requests/profileGone';
+import { RequestFailure } from '#/core/requests/requestClient';
 import { isConfirmed } from '#/core/session/authService';
 import type { AuthState } from '#/core/session/authStore';
 import { GUEST_PROFILE_ID } from '#/core/session/guestProfile';
 import type { ProfileSyncEvent } from '#/core/syncBuses';
 import { t } from '#/i18n/messages';
 import type { Unsubscribe } from '#/platform/subscription';
+import { isUnanswered } from './failureText';
 import { MAX_PROFILES } from './profileLimits';
 import {
   PROFILE_DEFAULTS,
@@ -69,6 +77,12 @@ export const GUEST_PROFILE: Profile = {
   createdAt: '1970-01-01T00:00:00.000Z',
 };
 
+/** Whoever has pressed a button does not wait longer to hear whether it was done although nobody said so. */
+const ANSWER_MS = 10_000;
+
+const isMissing = (failure: unknown): boolean =>
+  failure instanceof RequestFailure && isProfileNotFound(failure.response?.status, failure.response?.data);
+
 /** "Ask who is watching" is meant for the start of the app, not for every later load of the list. */
 let isFirstChoice = true;
 
@@ -107,7 +121,7 @@ export function createProfileStore(services: ProfileStoreServices) {
   function holdEdited(profiles: readonly Profile[], activeId: string | undefined): void {
     edits += 1;
     service.cacheProfiles(profiles);
-    keepKnownIds(profiles);
+    noteSeen(profiles);
     hold(profiles, activeId);
   }
 
@@ -156,22 +170,42 @@ export function createProfileStore(services: ProfileStoreServices) {
     activate(profiles, profiles[0]!);
   }
 
-  /** The main profile can't be deleted: a list without it is no news of this kind. */
-  function tellDeleted(before: readonly string[], after: readonly Profile[]): void {
-    keepKnownIds(after);
-    if (before[0] !== after[0]?.id) return;
-    for (const id of before) if (!after.some((profile) => profile.id === id)) services.onProfileDeleted(id);
+  function noteSeen(profiles: readonly Profile[]): void {
+    const { accountId } = followed;
+    if (!accountId) return;
+    service.keepSeenIds(accountId, [...new Set([...service.getSeenIds(accountId), ...profiles.map(({ id }) => id)])]);
   }
 
-  function keepKnownIds(profiles: readonly Profile[]): void {
-    if (followed.accountId) service.keepKnownIds(followed.accountId, profiles);
+  /** Only for those that the account names, or that were deleted here: one may also be missing in a restored backup. */
+  function tellDeleted(ids: readonly string[], accountId = followed.accountId): void {
+    if (!accountId) return;
+    const seen = service.getSeenIds(accountId);
+    const deleted = seen.filter((id) => ids.includes(id));
+    if (deleted.length === 0) return;
+    service.keepSeenIds(
+      accountId,
+      seen.filter((id) => !ids.includes(id)),
+    );
+    for (const id of deleted) services.onProfileDeleted(id);
+  }
+
+  /** The account's list after a call whose answer got lost, since it may have done what was asked. */
+  async function listAfter(failure: unknown): Promise<readonly Profile[] | null> {
+    if (!isUnanswered(failure)) return null;
+    const own = generation;
+    const answer = await withinBudget(
+      readList(() => own === generation),
+      ANSWER_MS,
+      services.clock,
+    );
+    return answer?.isFromAccount ? answer.profiles : null;
   }
 
   async function load(): Promise<void> {
     const own = generation;
     const isCurrent = () => own === generation;
     const cached = service.getCachedProfiles();
-    const knownIds = service.getKnownIds(followed.accountId ?? '');
+    noteSeen(cached);
     const rememberedId = service.getActiveProfileId();
     const isEnough = rememberedId ? cached.some(({ id }) => id === rememberedId) : cached.length > 0;
     // A single profile is entered without asking, and another device may have made a second one since.
@@ -181,7 +215,7 @@ export function createProfileStore(services: ProfileStoreServices) {
       choose(cached);
       store.setState({ isReady: true });
     }
-    const { profiles, isFromAccount } = await readList(isCurrent);
+    const { profiles, deletedIds, isFromAccount } = await readList(isCurrent);
     if (!isCurrent()) return;
     const { activeProfile } = store.getState();
     const isLost = isFromAccount && activeProfile && !profiles.some(({ id }) => id === activeProfile.id);
@@ -189,8 +223,10 @@ export function createProfileStore(services: ProfileStoreServices) {
     // Only the account itself can say that it has none.
     else if (isFromAccount) await createFirst(isCurrent);
     if (isLost && isCurrent()) services.onActiveProfileLost();
-    if (isFromAccount && isCurrent())
-      tellDeleted(knownIds.length > 0 ? knownIds : cached.map(({ id }) => id), profiles);
+    if (isCurrent()) {
+      noteSeen(profiles);
+      tellDeleted(deletedIds);
+    }
     if (!isFromAccount) throw new Error('The account has not told its profiles');
   }
 
@@ -220,7 +256,8 @@ export function createProfileStore(services: ProfileStoreServices) {
     });
     const accountId = user?.id ?? null;
     if (step === 'wait' || (step === followed.step && accountId === followed.accountId)) return;
-    const isOtherUser = followed.accountId !== null && accountId !== followed.accountId;
+    const { accountId: lastAccountId } = followed;
+    const isOtherUser = lastAccountId !== null && accountId !== lastAccountId;
     followed = { accountId, step };
     generation += 1;
     task.reset();
@@ -229,7 +266,6 @@ export function createProfileStore(services: ProfileStoreServices) {
       void loadProfiles();
       return;
     }
-    const deleted = wasAccountDeleted ? store.getState().profiles : [];
     const settled = { isLoading: false, isReady: true, loadFailed: false };
     if (step === 'guest') {
       const profile = service.isGuestKid() ? { ...GUEST_PROFILE, isKid: true } : GUEST_PROFILE;
@@ -240,7 +276,7 @@ export function createProfileStore(services: ProfileStoreServices) {
       // In one step: nobody sees a moment without an answer.
       hold([], null, settled);
     }
-    for (const { id } of deleted) services.onProfileDeleted(id);
+    if (wasAccountDeleted && lastAccountId) tellDeleted(service.getSeenIds(lastAccountId), lastAccountId);
   }
 
   function requireAccount(): void {
@@ -258,7 +294,13 @@ export function createProfileStore(services: ProfileStoreServices) {
     if (input.isKid && !isMainActive()) throw new Error(t('Only the main profile can create kids profiles'));
     requireGrownUp();
     const own = generation;
-    const profile = await service.createProfile(input);
+    const { profiles: before } = store.getState();
+    const profile = await service.createProfile(input).catch(async (failure) => {
+      const isNew = ({ id, name }: Profile) => name === input.name && !before.some((other) => other.id === id);
+      const made = (await listAfter(failure))?.find(isNew);
+      if (!made) throw failure;
+      return made;
+    });
     if (own !== generation) return profile;
     const { profiles, activeProfile } = store.getState();
     if (!activeProfile) service.setActiveProfileId(profile.id, profile.isKid);
@@ -277,7 +319,10 @@ export function createProfileStore(services: ProfileStoreServices) {
     }
     requireGrownUp();
     const own = generation;
-    await service.updateProfile(id, changes);
+    await service.updateProfile(id, changes).catch((failure) => {
+      if (isMissing(failure)) void loadProfiles();
+      throw failure;
+    });
     if (own !== generation) return;
     const { profiles, activeProfile } = store.getState();
     holdEdited(
@@ -293,7 +338,12 @@ export function createProfileStore(services: ProfileStoreServices) {
     if (profile.isKid && !isMainActive()) throw new Error(t('Only the main profile can delete kids profiles'));
     requireGrownUp();
     const own = generation;
-    await service.deleteProfile(id);
+    const { accountId } = followed;
+    await service.deleteProfile(id).catch(async (failure) => {
+      // It was deleted all the same, now or at an earlier press.
+      const isGone = isMissing(failure) || (await listAfter(failure))?.every((profile) => profile.id !== id);
+      if (!isGone) throw failure;
+    });
     if (own === generation) {
       const { profiles, activeProfile } = store.getState();
       const others = withoutProfile(profiles, id);
@@ -301,7 +351,7 @@ export function createProfileStore(services: ProfileStoreServices) {
       if (next && next !== activeProfile) service.setActiveProfileId(next.id, next.isKid);
       holdEdited(others, next?.id);
     }
-    services.onProfileDeleted(id);
+    tellDeleted([id], accountId);
   }
 
   function switchProfile(id: string): void {
@@ -317,13 +367,10 @@ export function createProfileStore(services: ProfileStoreServices) {
     if (service.getActiveProfileId() !== profileId) return;
     console.warn('[Profile] active profile no longer exists, choosing again');
     if (reported.take(profileId)) services.report(profileGoneReport(route));
-    const isMain = mainProfile()?.id === profileId;
     service.forgetCachedProfile(profileId);
-    keepKnownIds(service.getCachedProfiles());
     service.forgetActiveProfile();
     hold(withoutProfile(store.getState().profiles, profileId), null);
     services.onActiveProfileLost();
-    if (!isMain) services.onProfileDeleted(profileId);
     void loadProfiles();
   }
 
@@ -350,8 +397,10 @@ export function createProfileStore(services: ProfileStoreServices) {
       account.subscribe(followAccount),
       task.connect(),
       services.onActiveProfileGone(onGone),
-      services.subscribeProfileSync(async () => {
+      services.subscribeProfileSync(async (event) => {
         await loadProfiles();
+        const isThere = (id: string) => store.getState().profiles.some((profile) => profile.id === id);
+        if (event.type === 'deleted' && !isThere(event.id)) tellDeleted([event.id]);
         refreshTheme();
       }),
     ];

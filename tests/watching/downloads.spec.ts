@@ -12,6 +12,7 @@ import { type AccountDevice, backendClient } from '../backend';
 import { type DownloadHost, startDownloadHost } from '../hosts/downloadHost';
 import { expect, FILM_S, test as withFilms } from '../hosts/films';
 import { startCompanion } from '../hosts/ownCompanion';
+import { loseNextAnswer } from '../lostAnswers';
 import { expectAccessible } from '../pages/accessibility';
 import { addAddons } from '../pages/addonsPage';
 import { enterAsGuest, signIn } from '../pages/enter';
@@ -198,11 +199,7 @@ const ways: Record<string, (page: Page, account: AccountDevice, profileId: strin
     account.ask('DELETE', `/profiles/${profileId}`),
   'an account that is deleted here': deleteAccount,
   async 'an account that is deleted here, whose answer is lost,'(page, account) {
-    await page.route('**/http', async (route) => {
-      if (!route.request().postData()?.includes('/auth/account/delete')) return route.fallback();
-      await route.fetch();
-      await route.abort();
-    });
+    await loseNextAnswer(page, 'POST', '/auth/account/delete');
     await deleteAccount(page, account);
   },
 };
@@ -221,6 +218,38 @@ for (const [what, remove] of Object.entries(ways)) {
     await expect.poll(saved).toEqual([]);
   });
 }
+
+test('a profile whose deletion is not heard of goes alone, and what the others saved stays', async ({
+  page,
+  computer,
+  world,
+}) => {
+  const account = await backendClient(world.backend).createAccount({ profileName: 'Anna' });
+  const { profile: ben } = await account.ask('POST', '/profiles', { name: 'Ben' });
+  await account.ask('POST', '/profiles', { name: 'Cleo' });
+  await computer.enterWith(BYTES, 'mp4', () => signIn(page, account, 'Ben'));
+  await pressPlay(page, FILM.title);
+  await saveSource(page);
+  await expect(button(page, 'Play offline')).toBeVisible();
+  await page.goto('/');
+  await openSettings(page, 'Account', 'Manage profiles');
+  await press(page, 'Use Anna');
+  await openSettings(page, 'Account', 'Manage profiles');
+  await press(page, 'Manage profiles');
+  await press(page, 'Edit Ben');
+  await press(page, 'Use This Profile');
+  await page.goBack();
+  await press(page, 'Edit Cleo');
+  await loseNextAnswer(page, 'DELETE', '/profiles/');
+  await press(page, 'Delete Profile');
+  await press(page, 'Delete');
+  await expect(heading(page, 'Manage profiles')).toBeVisible();
+  await expect(page.getByRole('button', { name: /^Edit / })).toHaveCount(2);
+  await page.reload();
+  await openSettings(page, 'Downloads', 'Manage downloads');
+  await expect(page.getByRole('status')).toHaveText(/^1 file saved/);
+  expect(await readdir(await computer.folder(ben.id.replaceAll('-', '_')))).toEqual([`${FILM.id}__.mp4`]);
+});
 
 test('a profile that becomes a kid’s keeps what is for kids of its downloads, also where no title can be looked up', async ({
   page,

@@ -243,11 +243,13 @@ test('a login page in the place of a file is no file', async () => {
 });
 
 test('a failure speaks the language of the app, and tells when the active profile is gone', async () => {
+  const missing = () => ({
+    status: 404,
+    body: { error: 'Profil nicht gefunden', messageKey: 'api.errors.profileNotFound' },
+  });
   const { client, storage, tokenStore, onProfileGone } = createWorld({
-    'GET /user/history': () => ({
-      status: 404,
-      body: { error: 'Profil nicht gefunden', messageKey: 'api.errors.profileNotFound' },
-    }),
+    'GET /user/history': missing,
+    'DELETE /profiles/p2': missing,
   });
   await tokenStore.setTokens(tokens('a'));
   storage.setItem('activeProfileId', 'p1');
@@ -255,6 +257,7 @@ test('a failure speaks the language of the app, and tells when the active profil
     response: { data: { error: 'Profile not found' } },
   });
   await expect(client.get('/user/history', { params: { profileId: 'p2' } })).rejects.toBeInstanceOf(RequestFailure);
+  await expect(client.delete('/profiles/p2', { namesProfile: true })).rejects.toBeInstanceOf(RequestFailure);
   expect(onProfileGone).not.toHaveBeenCalled();
   await expect(client.get('/user/history')).rejects.toBeInstanceOf(RequestFailure);
   expect(onProfileGone.mock.calls).toEqual([['p1', '/user/history']]);

@@ -40,6 +40,8 @@ export interface ApiEnvelope<Payload = unknown> {
 export interface ApiRequestOptions extends Omit<RequestOptions, 'responseType'> {
   /** Sending it twice does no harm: it is sent again when no answer came or the backend was briefly away. */
   idempotentRetry?: boolean;
+  /** Its path names a profile: when that one is missing, it says nothing of the active one. */
+  namesProfile?: boolean;
 }
 
 export interface ApiClient {
@@ -70,6 +72,7 @@ interface ApiClientServices {
 interface Call {
   request: PreparedRequest;
   idempotent: boolean;
+  namesProfile: boolean;
   session: number;
   sentToken: string | null;
   wasRetried: boolean;
@@ -166,6 +169,7 @@ export function createApiClient(services: ApiClientServices): ApiClient {
       const activeProfileId = storage.getItem('activeProfileId');
       if (
         sentProfileId &&
+        !call.namesProfile &&
         shouldDropActiveProfile(response.status, response.data, sentProfileId, activeProfileId) &&
         isCurrent(call)
       ) {
@@ -202,11 +206,12 @@ export function createApiClient(services: ApiClientServices): ApiClient {
     options: ApiRequestOptions & RequestOptions,
   ): Promise<Answer<Body>> {
     if (HAS_SCHEME.test(url)) throw new TypeError('The account backend takes paths, not addresses');
-    const { idempotentRetry = false, data, ...rest } = options;
+    const { idempotentRetry = false, namesProfile = false, data, ...rest } = options;
     const sentBody = body ?? data;
     const answer = await attempt({
       request: { ...rest, method, url, ...(sentBody !== undefined && { body: sentBody }) },
       idempotent: idempotentRetry,
+      namesProfile,
       session: tokens.currentSession(),
       sentToken: null,
       wasRetried: false,
