@@ -1,4 +1,4 @@
-import { message, t } from '#/i18n/messages';
+import { type Message, message, t } from '#/i18n/messages';
 import { isUnanswered } from '../failureText';
 import { isKidPinLockedError, kidPinLockedText, pinErrorText } from './pinErrors';
 import { formatPinResetWait } from './pinResetThrottle';
@@ -113,19 +113,18 @@ export function callFailed(manager: PinManager, failure: unknown): PinManager {
   const { call, mode } = manager;
   const isLocked = isKidPinLockedError(failure);
   const stopped = { ...manager, call: null, entry: '', newPin: '' };
+  // What was typed may well be right when nobody was there to check it.
+  const orUnanswered = (text: Message) =>
+    isUnanswered(failure) ? t("Couldn't reach Kinzo. Check your connection and try again.") : t(text);
   if (call?.accountPassword) {
-    // The password may well be right when nobody was there to check it.
-    const fallback = isUnanswered(failure)
-      ? t("Couldn't reach Kinzo. Check your connection and try again.")
-      : t(WRONG_PASSWORD);
     const step = isLocked && call.newPin ? 'menu' : 'forgot';
-    return { ...stopped, step, password: '', error: pinErrorText(failure, fallback) };
+    return { ...stopped, step, password: '', error: pinErrorText(failure, orUnanswered(WRONG_PASSWORD)) };
   }
   if (!call?.newPin) {
     return {
       ...stopped,
       step: isLocked ? 'menu' : 'remove',
-      error: pinErrorText(failure, t(UNREMOVED), call?.currentPin),
+      error: pinErrorText(failure, orUnanswered(UNREMOVED), call?.currentPin),
     };
   }
   if (isLocked) return { ...stopped, step: 'menu', password: '', error: pinErrorText(failure, kidPinLockedText()) };
@@ -134,6 +133,6 @@ export function callFailed(manager: PinManager, failure: unknown): PinManager {
     ...stopped,
     step: isChange ? 'current' : 'new',
     ...(isChange && { currentPin: '' }),
-    error: pinErrorText(failure, t(UNSAVED), call.currentPin),
+    error: pinErrorText(failure, orUnanswered(UNSAVED), call.currentPin),
   };
 }

@@ -239,6 +239,38 @@ test('a first PIN is typed twice, then changed and removed with the one before',
   expect(state().hasPin).toBe(false);
 });
 
+test('a change of the PIN whose answer is lost counts, at once or with the next press', async () => {
+  const { state, manage, shown, account, manager, backend, settle } = await start();
+  const change = backend.handlers['POST /profiles/pin']!;
+  const verify = backend.handlers['POST /profiles/pin/verify']!;
+  backend.handlers['POST /profiles/pin'] = async (request) => {
+    const answer = await change(request);
+    return 'status' in answer ? answer : offline();
+  };
+  state().openPinManager();
+  await manage('12341234');
+  expect(shown()).toMatchObject({ step: 'menu', success: 'Parental PIN set.' });
+
+  backend.handlers['POST /profiles/pin/verify'] = () => offline();
+  manager.choose('change');
+  await manage('1234' + '55555555');
+  expect(shown()?.error).toBe("Couldn't reach Kinzo. Check your connection and try again.");
+  backend.handlers['POST /profiles/pin/verify'] = verify;
+  await manage('1234' + '66666666');
+  expect(shown()).toMatchObject({ step: 'current', error: 'Incorrect PIN. Try again.' });
+  await manage('1234' + '55555555');
+  expect(shown()).toMatchObject({ step: 'menu', success: 'Parental PIN updated.' });
+  expect(account.pin).toBe('5555');
+
+  // Set by another device meanwhile.
+  const other = await start();
+  other.state().openPinManager();
+  other.account.pin = '7777';
+  await other.manage('12341234');
+  await settle();
+  expect(other.shown()?.step).toBe('menu');
+});
+
 test('a kid may only use the account password, and a new PIN ends the matter', async () => {
   const { state, manage, shown, account, manager, tell } = await start({ pin: '2468', active: kid });
   state().openPinManager();

@@ -6,6 +6,7 @@ import { HAS_NO_PIN_KEY } from '#/core/session/userScopedKeys';
 import type { KeyValueStorage } from '#/core/storage';
 import { t } from '#/i18n/messages';
 import type { Unsubscribe } from '#/platform/subscription';
+import { isUnanswered } from '../failureText';
 import type { ProfilesState } from '../profileStore';
 import { isKidPinLockedError, kidPinLockedText, mayManageParentalPin } from './pinErrors';
 import {
@@ -69,6 +70,8 @@ export function createPinStore(services: PinStoreServices) {
   }));
   /** Grows whenever something newer is known than what was asked for before. */
   let knowledge = 0;
+  /** The answer to a change got lost. It may have been made, and then the account refuses the same one. */
+  let mayBeChanged = false;
 
   const mayManage = () => {
     const { profiles: list, activeProfile } = profiles.getState();
@@ -81,6 +84,7 @@ export function createPinStore(services: PinStoreServices) {
     managerStore.setState({ isReset, manager: startPinManager(store.getState().hasPin === true, isReset) });
   }
 
+  const isShown = (call: PinCall) => managerStore.getState().manager?.call === call;
   const closeManager = () => managerStore.setState({ manager: null });
 
   function learn(hasPin: boolean | undefined, isManagersOwn = false): void {
@@ -119,20 +123,33 @@ export function createPinStore(services: PinStoreServices) {
     return false;
   }
 
+  async function isDone({ newPin }: PinCall): Promise<boolean> {
+    const hasPin = await service.hasPin();
+    return newPin ? hasPin && service.verifyPin(newPin) : !hasPin;
+  }
+
   /** The backend does what it was asked even when the manager has been closed meanwhile. */
   async function send(call: PinCall): Promise<void> {
-    const isShown = () => managerStore.getState().manager?.call === call;
     const profileId = profiles.getState().activeProfile?.id;
     try {
       if (call.newPin) await service.setPin(call.newPin, call, profileId);
       else await service.removePin(call, profileId);
     } catch (failure) {
+      mayBeChanged ||= isUnanswered(failure);
+      if (mayBeChanged && (await withinBudget(isDone(call), ANSWER_MS, services.clock))) return succeed(call);
       if (call.accountPassword && !isKidPinLockedError(failure)) throttle.recordPinResetFailure();
-      if (isShown()) update((manager) => callFailed(manager, failure));
+      if (isShown(call)) update((manager) => callFailed(manager, failure));
+      // Whoever was not asked for the last PIN does not know of it.
+      if (!call.currentPin && !call.accountPassword) void task.run();
       return;
     }
+    succeed(call);
+  }
+
+  function succeed(call: PinCall): void {
+    mayBeChanged = false;
     if (call.accountPassword) throttle.resetPinResetThrottle();
-    const wasShown = isShown();
+    const wasShown = isShown(call);
     if (wasShown) update((manager) => callSucceeded(manager, mayManage()));
     learn(call.newPin !== undefined, wasShown);
   }
