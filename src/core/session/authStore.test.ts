@@ -8,6 +8,7 @@ import { createTestReach } from '../../../tests/support/testReach';
 import { createAuthService, SignInWithdrawnError } from './authService';
 import { createAuthStore } from './authStore';
 import { hasGuestKidLimits } from './endedKidSession';
+import { createGuestSession } from './guestSession';
 import { createTokenRefresh } from './tokenRefresh';
 import { createTokenStore } from './tokenStore';
 
@@ -357,6 +358,34 @@ test('a guest keeps everything until the address of their account is confirmed, 
   expect(state()).toMatchObject({ user: ben, isGuest: false });
   expect([storage.getItem('guest.pendingAdoption'), storage.getJSON('library_guest/1')]).toEqual(['1', ['film']]);
   expect(storage.getItem('library_p1/1')).toBeNull();
+});
+
+test('a guest whose sign-up was not answered signs up again after a restart, or signs in without a loss', async () => {
+  const details = { ...credentials, username: 'ben' };
+  const { state, storage, backend } = startApp({ 'POST /auth/register': () => ({ status: 409 }) }, guestStore);
+  const isOwn = () => createGuestSession(storage).isOwnAccount(details.email);
+  await expect(state().register(details)).rejects.toThrow('409');
+  expect(isOwn()).toBe(false);
+  backend.handlers['POST /auth/register'] = offline;
+  await expect(state().register(details)).rejects.toMatchObject({ code: 'ERR_NETWORK' });
+  expect(isOwn()).toBe(true);
+
+  const unconfirmed = { ...ben, emailVerified: false };
+  const stored = Object.fromEntries(storage.getAllKeys().map((key) => [key, storage.getItem(key)]));
+  const restarted = startApp(
+    {
+      'POST /auth/login': session(unconfirmed),
+      'POST /auth/account/delete': () => ({}),
+      'POST /auth/register': session(unconfirmed),
+    },
+    stored,
+  );
+  await restarted.state().register(details);
+  expect(restarted.backend.requests.map(({ path }) => path)).toEqual([
+    '/auth/login',
+    '/auth/account/delete',
+    '/auth/register',
+  ]);
 });
 
 test.each([

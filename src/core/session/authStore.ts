@@ -55,6 +55,9 @@ interface AuthStoreServices extends AccountTaskServices {
 type Ending = Partial<Pick<AuthState, 'wasSessionEnded' | 'wasAccountDeleted'>>;
 type MadeAccount = Pick<Registration, 'email' | 'username'> & { password?: string };
 
+/** Not the user's own: whoever signs up again after a restart still gets their names. */
+const MADE_KEY = 'madeAccount';
+
 const unconfirmedAccount = (user: AccountUser | null) => (user && !isConfirmed(user) ? user : null);
 
 const isSameName = (one: string, other: string): boolean => one.toLowerCase() === other.toLowerCase();
@@ -79,11 +82,17 @@ export function createAuthStore(services: AuthStoreServices) {
   /** The sign-in or sign-up whose answer somebody waits for. */
   let entry: object | null = null;
   /** The latest account that was made here, until its address is confirmed. A restart forgets its password. */
-  let made: MadeAccount | null = unconfirmedAccount(auth.getStoredUser());
+  let made: MadeAccount | null = unconfirmedAccount(auth.getStoredUser()) ?? storage.getJSON(MADE_KEY);
 
   function show(user: AccountUser | null, { wasSessionEnded = false, wasAccountDeleted = false }: Ending = {}): void {
     const isGuest = user === null && guest.isGuest();
     store.setState({ user, isAuthenticated: user !== null, isGuest, wasSessionEnded, wasAccountDeleted });
+  }
+
+  function keepMade(account: MadeAccount | null): void {
+    made = account;
+    if (account) storage.setJSON(MADE_KEY, { email: account.email, username: account.username });
+    else storage.removeItem(MADE_KEY);
   }
 
   function wipe(): void {
@@ -93,7 +102,7 @@ export function createAuthStore(services: AuthStoreServices) {
 
   function holdUser(user: AccountUser): void {
     auth.storeUser(user);
-    if (isConfirmed(user)) made = null;
+    if (isConfirmed(user)) keepMade(null);
     if (guest.isGuest() && isConfirmed(user)) {
       guest.exit();
       clearUserScopedStorage(storage, true);
@@ -139,7 +148,7 @@ export function createAuthStore(services: AuthStoreServices) {
     try {
       const { user } = await auth.login({ email, password }, isWanted);
       if (!isConfirmed(user)) await auth.deleteAccount(password);
-      made = null;
+      keepMade(null);
     } catch (error) {
       if (error instanceof SignInWithdrawnError) throw error;
       console.warn('[Auth] The account before still holds its names:', failureWords(error));
@@ -151,15 +160,20 @@ export function createAuthStore(services: AuthStoreServices) {
   async function register(details: Registration): Promise<AccountUser> {
     const { user } = await enterAccount(async (isWanted) => {
       await releaseNames(details, isWanted);
+      const before = { made, ownAccount: guest.ownAccount() };
+      // It may be made, and hold its names, although nobody hears or wants the answer.
+      keepMade(details);
+      if (guest.isGuest()) guest.noteOwnAccount(details.email);
       return auth.register(details, isWanted).catch((error) => {
-        // It may have been made, and hold its names, although nobody heard or wanted the answer.
-        if (!isRefusal(error)) made = details;
+        if (isRefusal(error)) {
+          keepMade(before.made);
+          if (before.ownAccount) guest.noteOwnAccount(before.ownAccount);
+          else guest.forgetOwnAccount();
+        }
         throw error;
       });
     });
-    made = details;
-    if (guest.isGuest()) guest.noteOwnAccount(user.email);
-    else wipe();
+    if (!guest.isGuest()) wipe();
     holdUser(user);
     return user;
   }

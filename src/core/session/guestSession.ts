@@ -12,6 +12,7 @@ const OWN_ACCOUNT_KEY = 'guest.ownAccount';
 
 export const guestLibraryKey = `library_${GUEST_PROFILE_ID}`;
 export const guestHistoryKey = `history_${GUEST_PROFILE_ID}`;
+const guestDownloadsKey = `downloads_${GUEST_PROFILE_ID}`;
 
 /** Whether the app is used without an account, and what was gathered that way. */
 export function createGuestSession(
@@ -28,6 +29,8 @@ export function createGuestSession(
     exit: () => storage.removeItem(GUEST_MODE_KEY),
     /** The guest has made an account with this address. */
     noteOwnAccount: (email: string) => storage.setItem(OWN_ACCOUNT_KEY, email.toLowerCase()),
+    ownAccount: () => storage.getItem(OWN_ACCOUNT_KEY),
+    forgetOwnAccount: () => storage.removeItem(OWN_ACCOUNT_KEY),
     /** It was left before it took over what the guest had, and does so when they sign in to it. */
     isOwnAccount: (email: string) => storage.getItem(OWN_ACCOUNT_KEY) === email.toLowerCase(),
     /** The new account's first profile is to take over what the guest had. Until then all of it stays. */
@@ -47,6 +50,8 @@ export function createGuestSession(
         [guestLibraryKey, guestHistoryKey].some((list) => readStoredRows(storage, list).length > 0)
       );
     },
+    /** These stay on the device, for whoever is the next guest. */
+    hasDownloads: () => recordsIn(storage.getJSON(guestDownloadsKey)).length > 0,
     clearData() {
       clearProfileStorage(storage, GUEST_PROFILE_ID);
       for (const key of [PENDING_ADOPTION_KEY, OWN_ACCOUNT_KEY]) storage.removeItem(key);
