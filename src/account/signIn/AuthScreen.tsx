@@ -13,7 +13,7 @@ import { useDialog } from '#/ui/dialogs/DialogProvider';
 import { FIELD_HEIGHT, FormField } from '#/ui/form/FormField';
 import { FormNotice } from '#/ui/form/FormNotice';
 import { FormScreen } from '#/ui/form/FormScreen';
-import { CloudOff, Mail, TriangleAlert, User } from '#/ui/icons/icons';
+import { CloudOff, Download, Mail, TriangleAlert, User } from '#/ui/icons/icons';
 import { type RootRoute, useRootNavigation, useRouteParams } from '#/ui/navigation/routes';
 import { useBackStep } from '#/ui/navigation/useBackStep';
 import { spacing } from '#/ui/theme/layoutTokens';
@@ -92,18 +92,29 @@ export function AuthScreen() {
     setError(problem);
     if (problem) return;
     const email = form.email.trim();
-    const mayLose = guestSession.isGuest() && !guestSession.isOwnAccount(email);
-    if (isNewAccount || !mayLose || !guestSession.hasGathered()) {
-      return askBeforeLoss(isNewAccount ? undefined : email, () => void send());
-    }
-    const question = {
-      title: t('Replace what you have here?'),
-      message: t(
+    const leavesGuest = !isNewAccount && guestSession.isGuest() && !guestSession.isOwnAccount(email);
+    const hasDownloads = leavesGuest && guestSession.hasDownloads();
+    const aboutDownloads = t(
+      'What you downloaded stays on this device. You find it there when you continue without an account again.',
+    );
+    if (leavesGuest && guestSession.hasGathered()) {
+      const replaced = t(
         'What your account has takes the place of what is here: library, history, addons and media servers on this device are deleted. To keep your library, history and addons, create a new account instead.',
-      ),
-      icon: TriangleAlert,
-    };
-    showDialog(confirmation(question, t('Replace and sign in'), () => void send()));
+      );
+      const question = {
+        title: t('Replace what you have here?'),
+        message: hasDownloads ? `${replaced} ${aboutDownloads}` : replaced,
+        icon: TriangleAlert,
+      };
+      showDialog(confirmation(question, t('Replace and sign in'), () => void send()));
+    } else if (hasDownloads) {
+      showDialog({
+        title: t('Sign in without your downloads?'),
+        message: aboutDownloads,
+        icon: Download,
+        actions: [{ label: t('Cancel') }, { label: t('Sign in'), onPress: () => void send() }],
+      });
+    } else askBeforeLoss(isNewAccount ? undefined : email, () => void send());
   };
 
   return (
