@@ -257,11 +257,11 @@ test('a paused tracker and one that is no longer linked leave nothing behind', a
     world.watch(tracker, 'p1');
     await syncNow();
     expect(kept()).not.toBeNull();
-    let deliver = (_: unknown) => {};
-    world.answers.getLibrary = () => new Promise((resolve) => (deliver = resolve));
+    const late: ((answer: unknown) => void)[] = [];
+    world.answers.getLibrary = () => new Promise((resolve) => late.push(resolve));
     const loading = tracker.store.getState().loadLibrary();
     await leave();
-    deliver({ connected: true, items: [] });
+    for (const deliver of late) deliver({ connected: true, items: [] });
     expect(await loading).toBeNull();
     expect([kept(), tracker.store.getState()]).toMatchObject([null, { library: null, isLoading: false }]);
     delete world.answers.getLibrary;
@@ -269,6 +269,29 @@ test('a paused tracker and one that is no longer linked leave nothing behind', a
   world.answers.getLibrary = () => ({ connected: false });
   await syncNow();
   expect(kept()).toBeNull();
+});
+
+test('a change whose answer was lost shows as it was made', async () => {
+  const world = setUp();
+  const tracker = world.open();
+  world.watch(tracker, 'p1');
+  await world.pass(0);
+  const { setEnabled, setSettings, disconnect } = tracker.store.getState();
+  const shown = () => tracker.store.getState().status;
+  const link = { connected: true, enabled: true, settings: { syncWatchlist: true } };
+  world.answers.getStatus = () => world.status(link)();
+  const lose = (change: () => void) => () => {
+    change();
+    throw new Error('Network Error');
+  };
+  world.answers.setSettings = lose(() => Object.assign(link.settings, { syncWatchlist: false }));
+  await setSettings({ syncWatchlist: false });
+  expect(shown()?.settings?.syncWatchlist).toBe(false);
+  world.answers.disable = lose(() => Object.assign(link, { enabled: false }));
+  await setEnabled(false);
+  expect([shown()?.enabled, tracker.store.getState().error]).toEqual([false, null]);
+  world.answers.disconnect = lose(() => Object.assign(link, { connected: false }));
+  expect(await disconnect()).toBe(true);
 });
 
 test('only a link that has ended is said to have', async () => {

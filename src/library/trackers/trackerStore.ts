@@ -2,6 +2,7 @@ import { createStore } from 'zustand/vanilla';
 import type { Clock } from '#/core/clock';
 import type { AccountReach } from '#/core/requests/accountReach';
 import { apiErrorMessage } from '#/core/requests/apiErrorMessage';
+import { isRefusal } from '#/core/requests/apiFailure';
 import type { KeyValueStorage } from '#/core/storage';
 import { timeOf } from '#/core/values/times';
 import { type Message, message, t } from '#/i18n/messages';
@@ -215,9 +216,25 @@ export function createTrackerStore(services: TrackerStoreServices) {
     );
   }
 
+  /** The link is asked how it stands when the answer to a change got lost. `found` gives the answer if that was made. */
+  async function orFound<Answer>(
+    asked: Promise<Answer>,
+    found: (status: TrackerStatus) => Answer | false,
+  ): Promise<Answer> {
+    try {
+      return await asked;
+    } catch (failure) {
+      const status = isRefusal(failure) ? null : await service.getStatus().catch(() => null);
+      const answer = status && found(status);
+      if (!answer) throw failure;
+      return answer;
+    }
+  }
+
   const setEnabled = (enabled: boolean) =>
     request({
-      ask: enabled ? service.enable : service.disable,
+      ask: () =>
+        orFound(enabled ? service.enable() : service.disable(), (status) => status.enabled === enabled && status),
       take(status) {
         if (!enabled) {
           beginAnew(session);
@@ -230,7 +247,11 @@ export function createTrackerStore(services: TrackerStoreServices) {
 
   async function setSettings(patch: TrackerSettings): Promise<void> {
     await request({
-      ask: () => service.setSettings(patch),
+      ask: () =>
+        orFound(service.setSettings(patch), ({ settings = {} }) => {
+          const isSet = ([name, value]: [string, unknown]) => settings[name as keyof TrackerSettings] === value;
+          return Object.entries(patch).every(isSet) && { settings };
+        }),
       take({ settings }) {
         const { status } = store.getState();
         store.setState({ status: status && { ...status, settings }, error: null });
@@ -245,7 +266,10 @@ export function createTrackerStore(services: TrackerStoreServices) {
     const asked = session;
     await request({
       async ask() {
-        await service.disconnect();
+        await orFound(
+          service.disconnect().then(() => true),
+          ({ connected }) => !connected,
+        );
         clearTrackerCache(storage, id, asked.profileId);
       },
       take() {

@@ -27,6 +27,8 @@ export function createFriendActions(
     return true;
   }
   function requestFailed(error: unknown, context: string): false {
+    // It may stand among the sent ones although the answer was lost.
+    void reload();
     showDialog(
       failureDialog(t('Failed'), explainFriendsFailure('send', error, t('Could not send friend request'), context)),
     );

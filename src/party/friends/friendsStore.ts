@@ -1,4 +1,5 @@
 import { createStore, type StoreApi } from 'zustand/vanilla';
+import { systemClock, withinBudget } from '#/core/clock';
 import type { ApiClient } from '#/core/requests/apiClient';
 import { asRecord, textOrNull } from '#/core/values/records';
 import { t } from '#/i18n/messages';
@@ -28,6 +29,9 @@ export interface FriendsServices {
   showDialog(request: DialogRequest): void;
   openLobby(): void;
 }
+
+/** For how long the lists are asked whether something was done after all. */
+const ANSWER_MS = 10_000;
 
 export type FriendsStore = ReturnType<typeof createFriendsStore>;
 
@@ -64,13 +68,24 @@ export function createFriendsStore({ userId, api, party, showDialog }: FriendsSe
   const reload = () => Promise.all([loadFriends(), loadSent()]);
 
   /** No list changes before the backend has agreed. */
-  function manage(stage: string, id: string, fallback: string, done: () => unknown) {
+  function manage(stage: keyof typeof isDone, id: string, fallback: string, done: () => unknown) {
     const name = encodeURIComponent(id);
     const call = stage === 'remove' ? api.delete(`/friends/${name}`) : api.post(`/friends/${stage}/${name}`);
-    return call.then(done, (error) =>
-      showDialog(failureDialog(t('Error'), explainFriendsFailure(stage, error, fallback))),
-    );
+    return call.then(done, async (error) => {
+      const message = explainFriendsFailure(stage, error, fallback);
+      // It may have been done, now or at an earlier press, and the answer got lost.
+      await withinBudget(Promise.all([reload(), loadBlocked()]), ANSWER_MS, systemClock);
+      if (!isDone[stage](id)) showDialog(failureDialog(t('Error'), message));
+    });
   }
+  const isDone = {
+    accept: (id: string) => party.getState().friends.some(({ friendshipId }) => friendshipId === id),
+    decline: (id: string) => !party.getState().friendRequests.some(({ friendshipId }) => friendshipId === id),
+    cancel: (id: string) => !store.getState().sent.some(({ friendshipId }) => friendshipId === id),
+    remove: (id: string) => !party.getState().friends.some(({ userId }) => userId === id),
+    block: (id: string) => store.getState().blocked.some(({ userId }) => userId === id),
+    unblock: (id: string) => !store.getState().blocked.some(({ userId }) => userId === id),
+  };
   const confirm = (question: DialogRequest, label: string, onPress: () => void) =>
     showDialog(confirmation(question, label, onPress));
 

@@ -43,9 +43,8 @@ export function AppFriendCodeRow({ code }: { code: string }) {
 export function PrivacyRow({ name, owners, ...row }: RowProps & { name: PrivacySwitchName; owners: SwitchOwners }) {
   const { position, isOffered, isRefused, read, move } = useStore(privacySwitchOf(name, owners));
   useEffect(() => void read(), [read]);
-  useWhenReached(() => {
-    if (position === null) void read();
-  });
+  // Nobody knows then whether a move whose answer was lost has been made.
+  useWhenReached(() => void read());
   if (!isOffered) return null;
   if (isRefused) return <Row icon={EyeOff} label={row.label} sublabel={t('Main profile only.')} />;
   return (

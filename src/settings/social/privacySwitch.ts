@@ -1,6 +1,7 @@
 import { createStore } from 'zustand/vanilla';
 import { createConfirmedValue } from '#/core/confirmedValue';
 import { type ApiClient, apiClient } from '#/core/requests/apiClient';
+import { isRefusal } from '#/core/requests/apiFailure';
 import { type KeyValueStorage, storage } from '#/core/storage';
 import { asRecord } from '#/core/values/records';
 import { failureStatus } from '#/library/failureStatus';
@@ -84,8 +85,15 @@ export function createPrivacySwitch(
     isOffered: true,
     isRefused: readLastKnown(storage, refusedKey) === true,
     read: () => value.read(load).catch(onFailure),
-    move: (isOn) =>
-      value.move(isOn, () => api.patch(path, { [sent]: isOn }, options).then(() => isOn)).catch(onFailure),
+    move(isOn) {
+      const write = () =>
+        api.patch(path, { [sent]: isOn }, options).then(
+          () => isOn,
+          // It may have been moved although the answer was lost.
+          (failure) => (isRefusal(failure) ? Promise.reject(failure) : load()),
+        );
+      return value.move(isOn, write).catch(onFailure);
+    },
   }));
   return store;
 }
