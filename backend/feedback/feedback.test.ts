@@ -31,6 +31,28 @@ test('a report is read only with its receipt on its device, or by its account', 
   expect((await stranger.ask('POST', '/feedback/status')).data.items).toEqual([]);
 });
 
+test('a form that is sent again, since its sender heard nothing, arrives once and as it is by then', async () => {
+  const account = await client.createAccount();
+  const send = async (form: string, text: string) =>
+    (
+      await account.call(
+        'POST',
+        '/feedback',
+        { ...REPORT, kind: 'idea', title: 'Looks', text },
+        { 'X-Kinzo-Request': form },
+      )
+    ).body.data;
+  await send('form-1', 'More colours for captions.');
+  const { receipt } = await send('form-1', 'More colours for subtitles.');
+  await send('form-2', 'A dark theme for the night.');
+  const { items } = (await client.call('GET', '/board?q=looks')).body.data;
+  expect(items.map(({ details }: { details: string }) => details)).toEqual([
+    'A dark theme for the night.',
+    'More colours for subtitles.',
+  ]);
+  expect((await account.ask('POST', '/feedback/status', { receipts: [receipt] })).data.items).toHaveLength(2);
+});
+
 test('the board lists ideas without their sender, and counts one vote for each account', async () => {
   const account = await client.createAccount();
   await account.ask('POST', '/feedback', REPORT);

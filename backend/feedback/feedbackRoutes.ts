@@ -33,7 +33,8 @@ export function feedbackRoutes({ reports, clock, accounts, addressOf, requireSes
   function senderOf(context: Context<SignedIn>): Sender {
     const accountId = accountOf(context);
     const isStranger = !accountId || !accounts.get(accountId).emailVerified;
-    return { accountId, isStranger, deviceId: context.req.header('x-device-id') ?? '' };
+    const { 'x-device-id': deviceId = '', 'x-kinzo-request': formId } = context.req.header();
+    return { accountId, isStranger, deviceId, formId };
   }
   const ofOne = createThrottle(clock, { limit: 10, windowMs: HOUR_MS });
   // A stranger can name a new device or make a new account for every report.

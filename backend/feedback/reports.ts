@@ -51,6 +51,8 @@ export interface Sender {
   /** Whoever has no account, or one whose address nobody has confirmed. */
   isStranger: boolean;
   deviceId: string;
+  /** The form that is sent. It comes again when its sender did not hear that it had arrived. */
+  formId?: string | undefined;
 }
 
 type SentReport = v.InferOutput<typeof SentReport>;
@@ -62,6 +64,8 @@ interface Report extends v.InferOutput<typeof Decision> {
   accountId: string | null;
   isStranger?: boolean;
   receiptPrint: string;
+  /** Of the form that it was sent from. */
+  formPrint?: string | undefined;
   createdAt: string;
   /** The status that its sender has seen. */
   acknowledged?: string;
@@ -69,7 +73,7 @@ interface Report extends v.InferOutput<typeof Decision> {
 
 const EVERYONE = 'everyone';
 
-/** A receipt counts only from the device that it was given to. */
+/** A receipt counts only from the device that it was given to, and so does the id of a form. */
 const printOf = (receipt: string, { deviceId }: Sender) => fingerprint(`${deviceId}\n${receipt}`);
 
 /** Whose room a report takes. */
@@ -144,18 +148,22 @@ export function createReports(store: Store, clock: Clock, pictures: Pictures) {
     all,
     add(sent: SentReport, sender: Sender) {
       const [id, receipt] = [randomUUID(), randomToken()];
+      const formPrint = sender.formId && printOf(sender.formId, sender);
+      const before = all().find((report) => formPrint && report.formPrint === formPrint);
       const report: Report = {
         id,
         ...splitPicture(id, sent),
         accountId: sender.accountId,
         isStranger: sender.isStranger,
         receiptPrint: printOf(receipt, sender),
+        formPrint,
         createdAt: new Date(clock.now()).toISOString(),
         status: 'new',
         // Ideas are there to be voted on. A problem or a question may be private, so it waits for the maker.
         isOnBoard: sent.kind === 'idea',
       };
       reports.set(EVERYONE, id, report);
+      if (before) remove(before);
       makeRoomFor(report);
       return { id, receipt };
     },

@@ -30,10 +30,11 @@ function bodyOf(form: FeedbackInput) {
   return buildFeedbackBody(form, facts.appVersion ?? '0.0.0', { ...facts, locale });
 }
 
-/** Never fails. */
-export async function sendFeedback(form: FeedbackInput): Promise<SendResult> {
+/** Never fails. By its id the backend knows a form that has arrived before, when the answer was lost. */
+export async function sendFeedback(form: FeedbackInput, formId: string): Promise<SendResult> {
   try {
-    const answer = await apiClient.post('/feedback', bodyOf(form), { timeout: SEND_TIMEOUT_MS });
+    const headers = { 'X-Kinzo-Request': formId };
+    const answer = await apiClient.post('/feedback', bodyOf(form), { timeout: SEND_TIMEOUT_MS, headers });
     const given = asRecord(asRecord(answer.data).data);
     const [id, token] = [trimmedOrNull(given.id), trimmedOrNull(given.receipt)];
     if (!id || !token) {

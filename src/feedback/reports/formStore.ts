@@ -1,4 +1,5 @@
 import { createStore } from 'zustand/vanilla';
+import { newRequestId } from '#/core/requests/apiFailure';
 import { t } from '#/i18n/messages';
 import { nativeModules } from '#/platform/device/nativeModules';
 import type { FeedbackFormRequest } from '../feedbackUi';
@@ -6,6 +7,7 @@ import { type FeedbackDraft, formProblem, initialFeedbackForm, platformsFor, typ
 import { type SendResult, sendFeedback } from './feedbackService';
 
 interface FormState {
+  id: string;
   draft: FeedbackDraft;
   screenshot: { mime: string; data: string; width: number; height: number; bytes: number } | null;
   /** The fields that may show their error. */
@@ -18,6 +20,7 @@ interface FormState {
 }
 
 const freshState = (): FormState => ({
+  id: newRequestId(),
   draft: initialFeedbackForm('settings'),
   screenshot: null,
   touched: [],
@@ -64,15 +67,10 @@ export async function pickScreenshot(): Promise<void> {
 }
 
 export async function sendDraft({ context, errorCode }: FeedbackFormRequest): Promise<void> {
-  const { draft, screenshot, phase } = get();
+  const { id, draft, screenshot, phase } = get();
   if (phase !== 'editing' || formProblem(draft)) return;
   set({ phase: 'sending', error: null });
-  const result = await sendFeedback({
-    ...draft,
-    platforms: platformsFor(draft.platformMode, draft.picked),
-    context,
-    errorCode,
-    screenshot,
-  });
+  const platforms = platformsFor(draft.platformMode, draft.picked);
+  const result = await sendFeedback({ ...draft, platforms, context, errorCode, screenshot }, id);
   set(result.ok ? { phase: 'sent' } : { phase: 'editing', error: failureText(result) });
 }
