@@ -54,6 +54,11 @@ const cipher = (name: string, iv: Uint8Array<ArrayBuffer>) => ({
   additionalData: new TextEncoder().encode(name),
 });
 
+async function seal(name: string, value: string, key: CryptoKey): Promise<Sealed> {
+  const iv = crypto.getRandomValues(new Uint8Array(12));
+  return { iv, text: await crypto.subtle.encrypt(cipher(name, iv), key, new TextEncoder().encode(value)) };
+}
+
 function createBrowserSecureStore(): SecureStore {
   let opening: Promise<Safe> | null = null;
   let last: Promise<unknown> = Promise.resolve();
@@ -82,10 +87,10 @@ function createBrowserSecureStore(): SecureStore {
     const value = values.get(name);
     if (value === undefined || !unsaved.has(name)) return;
     await inTurn(async ({ database, key }) => {
-      if (value === null) return void (await database.delete('secrets', name));
-      const iv = crypto.getRandomValues(new Uint8Array(12));
-      const text = await crypto.subtle.encrypt(cipher(name, iv), key, new TextEncoder().encode(value));
-      await database.put('secrets', { iv, text } satisfies Sealed, name);
+      const sealed = value === null ? null : await seal(name, value, key);
+      // Else it reaches the disk half a minute later, and after a power cut an older token ends the session.
+      const { store, done } = database.transaction('secrets', 'readwrite', { durability: 'strict' });
+      await Promise.all([sealed ? store.put(sealed, name) : store.delete(name), done]);
     });
     if (values.get(name) === value) unsaved.delete(name);
   }
