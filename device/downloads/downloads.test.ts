@@ -45,6 +45,9 @@ function makeOrder(id: string, url: string): TransferOrder {
   return { id, ticket: id, url, headers: {}, path: `/downloads/${id}.mp4`, notes: { title: id } };
 }
 
+/** An address where nobody listens. */
+const NOBODY = 'http://127.0.0.1:1/';
+
 let folders = 0;
 const open = async (records = join(home, `records${folders++}`)) => {
   const transfers = await openTransfers(records, downloads);
@@ -241,16 +244,34 @@ test.each<[string, Answer | string, object]>([
     (_request, answer) => answer.writeHead(200, { 'content-length': 1e15 }).write('x'),
     { text: 'No space left', code: 1006 },
   ],
-  ['away', 'http://127.0.0.1:1/', { text: 'Connection refused' }],
+  ['away', NOBODY, { text: 'Connection refused' }],
   ['a page', (_request, answer) => answer.end('\ufeff\n<!DOCTYPE html><p>Sign in'), { text: 'The host sent no film' }],
   ['empty', (_request, answer) => answer.end(), { text: 'The host sent no film' }],
 ])('a source that is %s fails and leaves nothing', async (name, host, failure) => {
   const url = typeof host === 'string' ? host : (await startHost(host)).url;
   const { transfers } = await open();
   const id = name.replaceAll(' ', '');
-  await transfers.order(makeOrder(id, url));
+  await transfers.order({ ...makeOrder(id, url), networkCheck: NOBODY });
   expect((await waitFor(transfers, id, 'FAILED')).failure).toEqual(failure);
   expect((await readdir(downloads)).filter((file) => file.startsWith(id))).toEqual([]);
+});
+
+test.each([
+  ['a film that has begun', 'a dead line', 100_000, () => NOBODY],
+  ['a link', 'a login page', 0, async () => (await startHost((_request, answer) => answer.end('<p>Sign in'))).url],
+])('%s waits behind %s', async (name, _, begun, startCheck) => {
+  let breakOff = () => {};
+  const { url } = await startHost((request, answer, count) => {
+    if (count > 1 || begun === 0) return request.socket.destroy();
+    answer.writeHead(200, { etag: '"1"', 'content-length': older.length }).write(older.subarray(0, begun));
+    breakOff = () => answer.destroy();
+  });
+  const { transfers } = await open();
+  const id = name.replaceAll(' ', '');
+  await transfers.order({ ...makeOrder(id, url), networkCheck: await startCheck() });
+  await expect.poll(() => reportOf(transfers, id)?.received).toBe(begun);
+  breakOff();
+  await expect.poll(() => reportOf(transfers, id)).toMatchObject({ isOffline: true, received: begun });
 });
 
 test('a disk that refuses the file, and its removal too, fails that download alone', async () => {

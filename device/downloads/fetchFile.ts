@@ -5,7 +5,7 @@ import type { Readable } from 'node:stream';
 import { setTimeout as wait } from 'node:timers/promises';
 import { askOutside, type OutsideAnswer, type OutsideCause, outsideFailure } from '../outside';
 import { watchSilence } from '../silence';
-import { isNetworkClosed } from './networkCheck';
+import { checkNetwork } from './networkCheck';
 import { TRANSFER_CODES, type TransferFailure, type TransferReport } from './wire';
 
 /** What is written down of a transfer, so that it goes on after a restart. */
@@ -122,9 +122,12 @@ export async function fetchFile(record: TransferRecord, options: FetchOptions): 
     } catch (error) {
       const { signal } = options;
       if (signal.aborted || !(error instanceof Hindrance || error instanceof TransferFailed)) throw error;
+      const network = error.mayBeNetwork ? await checkNetwork(record.networkCheck, signal) : 'open';
       const isOffline =
         (error instanceof Hindrance && error.isOffline) ||
-        (error.mayBeNetwork && (await isNetworkClosed(record.networkCheck, signal)));
+        network === 'wants login' ||
+        // A link that has never worked may just as well be dead.
+        (network === 'silent' && record.state !== 'PENDING');
       signal.throwIfAborted();
       if (isOffline) {
         options.offline();

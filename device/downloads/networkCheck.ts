@@ -3,17 +3,27 @@ import { askOutside, outsideFailure } from '../outside';
 const PATIENCE_MS = 10_000;
 
 /**
- * Whether the network lets nobody through, as one does that wants a login first. `address` answers with JSON: a page
- * from there, or nothing at all, is the network's doing. A service that is busy or that nobody knows says nothing of it.
+ * Whether the network lets anybody through. `address` answers with JSON: a page from there, or a certificate of somebody
+ * else, is the work of a network that wants a login first. Where nothing answers, the network may be dead, or that service
+ * alone. One that is busy or that nobody knows says nothing of the network.
  */
-export async function isNetworkClosed(address: string | undefined, signal: AbortSignal): Promise<boolean> {
-  if (!address) return false;
+export async function checkNetwork(
+  address: string | undefined,
+  signal: AbortSignal,
+): Promise<'open' | 'wants login' | 'silent'> {
+  if (!address) return 'open';
   try {
     const patience = AbortSignal.any([signal, AbortSignal.timeout(PATIENCE_MS)]);
     const { status, body } = await askOutside({ url: address, signal: patience });
-    for await (const chunk of body) return status === 511 || (status === 200 && !/^\s*[[{]/.test(String(chunk)));
-    return status === 200;
+    let beginning = '';
+    for await (const chunk of body) {
+      beginning = String(chunk);
+      break;
+    }
+    return status === 511 || (status === 200 && !/^\s*[[{]/.test(beginning)) ? 'wants login' : 'open';
   } catch (error) {
-    return !/ENOTFOUND/.test(outsideFailure(error).message);
+    const { reason, message } = outsideFailure(error);
+    if (reason === 'tls') return 'wants login';
+    return /ENOTFOUND/.test(message) ? 'open' : 'silent';
   }
 }
