@@ -39,7 +39,7 @@ export function createDevice(options: DeviceOptions): Device {
   app.use(onlyOwnPage(() => addresses.map((address) => new URL(address).port)));
   const folder = options.downloads || join(options.home, 'downloads');
   const ownAddress = () => addresses.at(-1) ?? '';
-  const films = createFilms({ downloads: folder, ownAddress });
+  const films = createFilms({ home: options.home, downloads: folder, ownAddress });
   const downloads = createDownloads(options.home, folder);
   const torrents = createTorrents(options.home, ownAddress);
   app.route(`${base}/http`, relay());

@@ -5,6 +5,7 @@ import { findProgram } from '../../server/findProgram.mjs';
 import { headersForOtherHost } from '../outside';
 import { Playlists, withMark } from './playlists/playlists';
 import { TrafficMeter } from './traffic';
+import type { WholeFile } from './wholeFile';
 import type { FilmContents, FilmRequest } from './wire';
 
 /** Behind it the companion hands out the film of whichever program asks. */
@@ -51,6 +52,8 @@ export class Film {
   beginning: Buffer | undefined;
   /** Whether the host sends parts, where it does not say so itself. */
   givesParts: Promise<boolean | undefined> | undefined;
+  /** Where the host sends no parts, but its players need them. */
+  wholeFile: Promise<WholeFile> | undefined;
   /** How often in a row we have been sent on. */
   redirects = 0;
   /** The paths of the film itself: its own address, and where its host has sent us from there. */

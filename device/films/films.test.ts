@@ -81,6 +81,39 @@ test.each([
   ]);
 });
 
+/** As phones write it: the index stands behind the data. */
+const RECORDING = Buffer.concat([Buffer.from([0, 0, 0, 16]), Buffer.from('ftypisom0000'), Buffer.from([0, 0, 35, 48])]);
+
+test('a recording from a host that sends whole files only is asked for once, and given in parts', async () => {
+  const film = Buffer.concat([RECORDING, Buffer.from('mdat'), Buffer.alloc(9000, 'data'), Buffer.from('moov')]);
+  const ranges: (string | undefined)[] = [];
+  const host = await startHost(({ headers }, answer) => {
+    const isFirstForAll = headers.range === undefined && !ranges.includes(undefined);
+    ranges.push(headers.range);
+    answer.writeHead(200, { 'content-length': film.length });
+    if (isFirstForAll) answer.write(film.subarray(0, 3000), () => answer.destroy());
+    else answer.end(film);
+  });
+  const partOf = async (address: string, range: string) => {
+    const answer = await fetch(address, { headers: { range } });
+    return [answer.status, answer.headers.get('content-range'), Buffer.from(await answer.arrayBuffer())];
+  };
+  const address = await openFilm(`${host}/phone.mp4`);
+  const { length } = film;
+  expect(await partOf(address, 'bytes=0-')).toEqual([206, `bytes 0-${length - 1}/${length}`, film]);
+  expect(await partOf(address, `bytes=${length - 4}-`)).toEqual([
+    206,
+    `bytes ${length - 4}-${length - 1}/${length}`,
+    Buffer.from('moov'),
+  ]);
+  expect(await partOf(await openFilm(`${host}/phone.mp4`), 'bytes=2000-4000')).toEqual([
+    206,
+    `bytes 2000-4000/${length}`,
+    film.subarray(2000, 4001),
+  ]);
+  expect(ranges).toEqual(['bytes=0-', 'bytes=1-1', undefined, undefined]);
+});
+
 test('a part says how long the film is, though its host does not', async () => {
   const host = await startHost((_, answer) => answer.writeHead(206, { 'content-range': 'bytes 4-9/*' }).end('456789'));
   const address = await openFilm(`${host}/film.mp4`);

@@ -16,8 +16,12 @@ import type { ContentsRequest, CueTimes, FeedRequest, FilmContents, FilmOpened, 
 
 const TELL_EVERY_MS = 1000;
 const KEPT_CONTENTS = 32;
+/** For the other engine, or a next try, to go on with the same file. */
+const FILE_KEPT_MS = 10_000;
 
 interface FilmsOptions {
+  /** The folder of the user's data. */
+  home: string;
   /** The folder of the user's downloads. */
   downloads: string;
   /** Where this companion listens, for ffmpeg to read from. */
@@ -34,8 +38,16 @@ export interface Films {
 
 const UNKEPT = { 'cache-control': 'no-store' };
 
-export function createFilms({ downloads, ownAddress }: FilmsOptions): Films {
+export function createFilms({ home, downloads, ownAddress }: FilmsOptions): Films {
   const open = new Map<string, Film>();
+  /** Those that are open, and those that were until a moment ago. */
+  const recent = new Set<Film>();
+  const keyOf = ({ source, headers }: Film) => JSON.stringify([source.href, headers]);
+  function forget(film: Film): void {
+    recent.delete(film);
+    const isUsed = [...recent].some(({ wholeFile }) => wholeFile === film.wholeFile);
+    if (!isUsed) film.wholeFile?.then((file) => file.end()).catch(() => {});
+  }
 
   const control = new Hono();
   // The film lives as long as the page reads this answer, which tells it how the bytes come in.
@@ -43,7 +55,9 @@ export function createFilms({ downloads, ownAddress }: FilmsOptions): Films {
     const request = await context.req.json<FilmRequest>();
     if (!isFilmAddress(request.url)) return context.json({ message: 'No address' }, 400);
     const film = new Film(request, ownAddress());
+    film.wholeFile = [...recent].find((other) => other.wholeFile && keyOf(other) === keyOf(film))?.wholeFile;
     open.set(film.token, film);
+    recent.add(film);
     const line = new PassThrough();
     const tell = (message: unknown) => line.write(`${JSON.stringify(message)}\n`);
     tell({
@@ -56,6 +70,7 @@ export function createFilms({ downloads, ownAddress }: FilmsOptions): Films {
       clearInterval(clock);
       open.delete(film.token);
       film.end();
+      setTimeout(() => forget(film), FILE_KEPT_MS).unref();
     });
     film.ended.addEventListener('abort', () => line.destroy());
     return sendStream(context, line, UNKEPT);
@@ -65,7 +80,7 @@ export function createFilms({ downloads, ownAddress }: FilmsOptions): Films {
   // The second engine takes over what the first has opened, and a lost connection opens the same film again.
   const kept = new Map<string, FilmContents>();
   const contentsOf = (film: Film, doubted: ContentsRequest['doubted'] = 'none') => {
-    const key = JSON.stringify([film.source.href, film.headers]);
+    const key = keyOf(film);
     if (doubted === 'all' || (doubted === 'kept' && film.hasKeptContents)) {
       kept.delete(key);
       film.contents = undefined;
@@ -162,6 +177,7 @@ export function createFilms({ downloads, ownAddress }: FilmsOptions): Films {
       ...(range ? { range } : {}),
       signal: AbortSignal.any([context.req.raw.signal, film.ended]),
       downloads,
+      home,
     });
   };
   // ffmpeg takes the companion for its proxy, and shows the film's token when it is asked who it is.
@@ -196,6 +212,7 @@ export function createFilms({ downloads, ownAddress }: FilmsOptions): Films {
     bytes,
     stop() {
       for (const film of open.values()) film.end();
+      for (const film of recent) forget(film);
     },
   };
 }

@@ -13,6 +13,7 @@ import {
   playlistKind,
   withMark,
 } from './playlists/playlists';
+import { hasIndexLast, WholeFile, wholeFileFailure } from './wholeFile';
 import type { FilmFailure } from './wire';
 
 /** They are spread over eight seconds. The player has enough in its buffer to play on for so long. */
@@ -31,6 +32,7 @@ const TRY_PART_FACTOR = 3;
 /** Tells one film from every other, and a channel from what it was a while ago. */
 const BEGINNING_BYTES = 64 * 1024;
 const HLS_HEAD_BYTES = 16;
+const MP4_HEAD_BYTES = 1024;
 /** For an answer that is not of the kind that its path asks for. The host is not at fault. */
 const WRONG_KIND = 415;
 const PASSED_ON = ['content-type', 'content-length', 'content-range', 'accept-ranges', 'etag', 'last-modified'];
@@ -45,6 +47,8 @@ interface PartRequest {
   signal: AbortSignal;
   /** The folder of the user's downloads, the only one that file addresses open. */
   downloads: string;
+  /** Where a film can be kept while it is open. */
+  home: string;
 }
 
 /** Answers a player's request for a part of the film: the film itself, a playlist, or a segment that one names. */
@@ -57,17 +61,18 @@ export async function answerPart(context: Context, film: Film, request: PartRequ
     film.traffic.fail(address, { ...failure, isFilm, loadMs: Math.round(performance.now() - began) });
   };
   const lost = (error: unknown) => {
-    const { reason, message } = outsideFailure(error);
+    const { reason, message } = wholeFileFailure(error);
     if (!request.signal.aborted) note({ cause: reason, message });
     return new Response(null, { status: 502 });
   };
   const isChannel = isFilm && !mark && film.hasBegun && !film.hasEnd;
-  const asked = await (isChannel ? askOnceFree : ask)(film, request, mark ? undefined : request.range).catch(
-    outsideFailure,
-  );
+  const askFor = film.wholeFile && isFilm && !mark ? askWholeFile : isChannel ? askOnceFree : ask;
+  const asked = await askFor(film, request, mark ? undefined : request.range).catch(wholeFileFailure);
   if (asked instanceof Error) return lost(asked);
   const took = Math.round(performance.now() - began);
-  const answer = isFilm && !mark ? await asFirstPart(film, request, withWholeLength(request, asked), took) : asked;
+  const first = isFilm && !mark ? await asFirstPart(film, request, withWholeLength(request, asked), took) : asked;
+  const answer = await withIndexInReach(film, request, first).catch(wholeFileFailure);
+  if (answer instanceof Error) return lost(answer);
   const { status, headers, body: raw } = answer;
   if (status >= 300 && status < 400 && headers.location) {
     raw.destroy();
@@ -142,6 +147,25 @@ async function askOnceFree(film: Film, request: PartRequest, range: string | und
     await wait(ms, undefined, { signal: request.signal });
   }
   return ask(film, request, range);
+}
+
+async function askWholeFile(film: Film, request: PartRequest, range: string | undefined): Promise<OutsideAnswer> {
+  const file = await film.wholeFile;
+  return file ? file.answer(range, request.signal, (bytes) => film.traffic.add(bytes)) : ask(film, request, range);
+}
+
+/** Players can't begin a film whose index comes last before they have read that, and then need parts. */
+async function withIndexInReach(film: Film, request: PartRequest, answer: OutsideAnswer): Promise<OutsideAnswer> {
+  const { status, headers, body } = answer;
+  const isAsked = request.method === 'GET' && request.range === 'bytes=0-' && film.isOwn(request.address);
+  if (!isAsked || request.mark || status !== 200 || !headers['content-length']) return answer;
+  // A host that has not said yet whether it gives parts may well do so.
+  const givesNone = headers['accept-ranges'] === 'none' || (await film.givesParts) === false;
+  if (!givesNone) return answer;
+  if (!hasIndexLast(await peek(body, MP4_HEAD_BYTES, request.signal))) return answer;
+  body.destroy();
+  film.wholeFile ??= WholeFile.open(request.home, headers, (signal) => ask(film, { ...request, signal }, undefined));
+  return askWholeFile(film, request, request.range);
 }
 
 /** Browsers take no part of a film whose length its host leaves open, though one without an end reaches to the film's. */

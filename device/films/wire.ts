@@ -28,7 +28,7 @@ export interface FilmTraffic {
 export interface FilmFailure {
   /** Present when the host answered; `cause` says why it did not. */
   status?: number;
-  cause?: 'dns' | 'refused' | 'reset' | 'tls' | 'timeout' | 'address' | 'redirects' | 'unknown';
+  cause?: 'dns' | 'refused' | 'reset' | 'tls' | 'timeout' | 'address' | 'redirects' | 'slow' | 'space' | 'unknown';
   message?: string;
   /** Whether the film's own address failed, and not a part that it names. */
   isFilm: boolean;

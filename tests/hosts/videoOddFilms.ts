@@ -35,6 +35,8 @@ const RECIPES: Record<string, string> = {
   'offset.mp4': `${BASE} -c copy -output_ts_offset 600`,
   // Of a size at which ffmpeg asks for a part, instead of reading on to it.
   'large.mp4': `${BASE} -vf noise=alls=40:allf=t,${PICTURE} ${H264} -crf 12 -g 120 -c:a copy -movflags +faststart`,
+  // As phones and cameras write it.
+  'index-last.mp4': `${BASE} -c copy`,
   'odd-height.mp4': `${BASE} -vf scale=320:181 -c:v mpeg4 -q:v 8 -c:a copy`,
   'no-duration.mkv': `${BASE} -c:v copy -c:a ac3 -live 1`,
   'late-sound.mkv': `${BASE} -itsoffset 15 ${BASE} -map 0:v -map 1:a -c copy -t ${ODD_FILM_S}`,

@@ -49,6 +49,8 @@ const CAUSES: Record<NonNullable<FilmFailure['cause']>, { code: string; kind: st
   timeout: { code: 'ERROR_CODE_IO_NETWORK_CONNECTION_TIMEOUT', kind: 'timeout', text: 'connection timed out' },
   address: { code: 'ERROR_CODE_IO_FILE_NOT_FOUND', kind: 'io', text: 'no such address' },
   redirects: { code: 'ERROR_CODE_IO_NETWORK_CONNECTION_FAILED', kind: 'net', text: 'connection led in circles' },
+  slow: { code: 'WHOLE_FILE_ONLY', kind: 'net', text: 'the host sends whole files only' },
+  space: { code: 'DISK_FULL', kind: 'io', text: 'no room on the disk' },
   unknown: { code: 'ERROR_CODE_IO_NETWORK_CONNECTION_FAILED', kind: 'net', text: 'connection failed' },
 };
 

@@ -81,14 +81,17 @@ describe('a file that the first engine cannot play', () => {
   });
 });
 
-test('a film that is made with ffmpeg says that it is missing, and is not looked for elsewhere', async () => {
-  const failure = { status: 501, body: 'Made with ffmpeg, which was not found.', isFilm: true, loadMs: 5 };
+test.each([
+  [{ status: 501, body: 'Made with ffmpeg, which was not found.' }, 'needs ffmpeg'],
+  [{ cause: 'space' }, 'Not enough storage space.'],
+] as const)('what is missing here is said, and no other source asked: %j', async (answer, text) => {
+  const failure = { ...answer, isFilm: true, loadMs: 5 };
   const { world, pass, state } = scriptedPlayback(
     {},
     ({ engine }) => hostFailure(engine, { bytes: 0, rate: 0, failure })!,
   );
   await pass(60);
-  expect(state().error).toMatchObject({ code: 'ffmpeg_missing', message: expect.stringContaining('needs ffmpeg') });
+  expect(state().error).toMatchObject({ next: 'told', message: expect.stringContaining(text) });
   expect([world.opened.length, world.streamQueries, world.reports]).toEqual([1, 0, []]);
 });
 
@@ -96,6 +99,12 @@ test.each([
   ['file cannot be decoded', NO_DECODER, 'host_failing', 'This device cannot play this source. Try another source.'],
   ['host is silent', LOST, 'http', 'This source did not respond. Try another source.'],
   ['host refuses', refusal(500), 'host_failing', 'Several sources could not be played. Try again later.'],
+  [
+    'host sends a long film only as a whole',
+    { errorCode: 'WHOLE_FILE_ONLY', errorString: '' },
+    'http',
+    'This source can only start once all of it has arrived, which takes too long. Download it, or try another source.',
+  ],
 ] as const)('when the %s, the more precise reason stands after a second look', async (_, failure, found, text) => {
   const { world, pass, state } = scriptedPlayback({ session: sessionOf({}, 'exo') }, () => failure);
   world.diagnosis = found;
@@ -182,6 +191,18 @@ describe('a film that stops', () => {
     expect(world.opened.slice(1).map(({ at, from }) => [at, from])).toEqual([30, 70, 130, 190].map((at) => [at, 610]));
     expect(state()).toMatchObject({ buffering: false, error: null });
     expect(world.reports).toMatchObject([{ errorType: 'recovered', stage: 'playback', message: 'stall' }]);
+  });
+
+  test('has not recovered when a view that was opened again only goes to its place', async () => {
+    const { world, pass, state, emit } = await running();
+    world.host = () => 'silent';
+    await pass(21);
+    expect(world.opened.length).toBe(2);
+    for (const currentTime of [0, 610]) {
+      emit('onProgress', { currentTime, playableDuration: currentTime, hasRenderedFrame: false });
+      await pass(1);
+    }
+    expect([world.reports, state().reconnecting]).toEqual([[], true]);
   });
 
   test('by a lost connection is opened again at once, then every few seconds, and when the viewer asks for it', async () => {

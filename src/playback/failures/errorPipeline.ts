@@ -189,9 +189,9 @@ export function createErrorPipeline(engine: EngineContext, progress: ProgressSav
         setRecovery({ state: 'stopped' });
         finalErrors.showMpvUnavailable(error);
         break;
-      case 'ffmpegMissing':
+      case 'deviceFault':
         setRecovery({ state: 'stopped' });
-        finalErrors.showDeviceFault('ffmpeg_missing');
+        finalErrors.showDeviceFault(plan.fault);
         break;
       case 'end':
         log(`error in the last ${END_GRACE_S} s treated as the end engine=${activeEngine}`);

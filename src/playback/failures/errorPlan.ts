@@ -4,7 +4,7 @@ import type { PlayerEngineInput } from '../engineTypes';
 import type { EngineName } from '../session/playerSession';
 import { startLinkRefresh } from './linkRefresh';
 import { errorAtEnd, type RecoveryReason, type WatchdogAction } from './playbackWatchdog';
-import { PLAYER_ERRORS, type PlayerErrorCategory } from './playerErrors';
+import { type DeviceFault, PLAYER_ERRORS, type PlayerErrorCategory } from './playerErrors';
 import type { Failure } from './readFailure';
 
 type NoSwitchReason = 'no_other_engine' | 'engine_pref' | 'already_tried' | 'connection' | 'category';
@@ -28,14 +28,19 @@ export function noSwitchReason(facts: FallbackFacts): NoSwitchReason | null {
 }
 
 type ErrorPlan =
-  | { kind: 'backToExo' | 'mpvUnavailable' | 'ffmpegMissing' | 'end' | 'startRefresh' | 'handOver' }
+  | { kind: 'backToExo' | 'mpvUnavailable' | 'end' | 'startRefresh' | 'handOver' }
+  | { kind: 'deviceFault'; fault: DeviceFault }
   | { kind: 'watchdog'; action: WatchdogAction }
   | { kind: 'surface'; noSwitch: NoSwitchReason; recover: RecoveryReason | undefined };
 
+const DEVICE_FAULTS = new Map<string, DeviceFault>([
+  ['FFMPEG_MISSING', 'ffmpeg_missing'],
+  ['DISK_FULL', 'disk_full'],
+]);
 const MPV_START_FAILURES = ['MPV_UNAVAILABLE', 'MPV_INIT_FAILED'];
 
 /**
- * What is tried before the viewer is told, in this order: without ffmpeg no other source would do better; an engine that
+ * What is tried before the viewer is told, in this order: where this device lacks something no other source would do better; an engine that
  * can't start gives way; an error in the last seconds is the end; a remembered link is asked for anew; the watchdog
  * reconnects, waits or renews the link; mpv takes over. The watchdog is asked only when its turn has come, since it counts
  * its answers as tries.
@@ -49,7 +54,8 @@ export function planForError(
   const { error, category, httpStatus } = failure;
   const { primary, engineMode, allowMpvFallback } = input.session;
   const { activeEngine, loaded } = cells;
-  if (error.errorCode === 'FFMPEG_MISSING') return { kind: 'ffmpegMissing' };
+  const fault = DEVICE_FAULTS.get(error.errorCode);
+  if (fault) return { kind: 'deviceFault', fault };
   if (
     activeEngine === 'mpv' &&
     [error.errorCode, error.errorString].some((word) => MPV_START_FAILURES.includes(word))

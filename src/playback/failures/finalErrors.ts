@@ -18,13 +18,14 @@ import type { PlaybackReports } from '../reports/playbackReports';
 import { playbackErrorCode } from './errorTokens';
 import {
   afterFailure,
+  type DeviceFault,
   morePrecise,
   otherPlayerOffer,
   PLAYER_ERRORS,
   type PlayerErrorKind,
   playerErrorText,
 } from './playerErrors';
-import { type Failure, FILE_NOT_FOUND, isDeadLink } from './readFailure';
+import { type Failure, FILE_NOT_FOUND, isDeadLink, WHOLE_FILE_ONLY } from './readFailure';
 
 const MPV_LINK_OPEN_FAILED = 'this_source_could_not_be_opened_reliably';
 
@@ -124,7 +125,12 @@ export function createFinalErrors(engine: EngineContext, reports: PlaybackReport
     reports.noteFailure(reportedType);
     if (next === 'markedInList') sessionBreadcrumbs.deadLinkPicker();
     const isFileMissing = error.errorCode === FILE_NOT_FOUND && isFileUrl(input.session.primary.url);
-    const kind = isLinkFailure ? 'link_failed' : isFileMissing ? 'file_missing' : category;
+    const preciseKind = isFileMissing
+      ? 'file_missing'
+      : error.errorCode === WHOLE_FILE_ONLY
+        ? 'whole_file_only'
+        : category;
+    const kind = isLinkFailure ? 'link_failed' : preciseKind;
     const otherEngine = otherPlayerOffer(input.session.engineMode, category, cells.activeEngine);
     const shown = withText(kind, { code: category, next, bothEnginesFailed, reportedType, otherEngine });
     // Begun first, since the screen may leave as soon as it hears of the error. Without an answer the text stands.
@@ -149,7 +155,7 @@ export function createFinalErrors(engine: EngineContext, reports: PlaybackReport
   }
 
   /** Neither the source's fault nor the app's, so nothing is reported. */
-  function showDeviceFault(kind: 'ffmpeg_missing' | 'disk_full'): void {
+  function showDeviceFault(kind: DeviceFault): void {
     engine.change({ error: withText(kind, { code: kind, next: 'told' }) });
   }
 

@@ -30,6 +30,9 @@ export type WatchdogAction =
 
 /** Less than this is no movement, of the position or of the buffer. */
 const STEP_S = 0.5;
+/** No film plays faster. A view that goes further has jumped to its place, and may have no picture there. */
+const MAX_RATE = 4;
+const MAX_STEP_S = 5;
 const ENOUGH_AHEAD_S = 2;
 export const END_GRACE_S = 10;
 
@@ -53,6 +56,7 @@ export class PlaybackWatchdog {
   /** Where the film stood before it started is nothing to compare with. */
   private hasBaseline = false;
   private lastPos = 0;
+  private lastLookAt = 0;
   private lastBuffered = 0;
   /** The last sign of life: movement, a growing buffer, bytes, or a try of its own. */
   private lastAdvanceAt = 0;
@@ -75,11 +79,14 @@ export class PlaybackWatchdog {
 
   tick(snapshot: WatchdogSnapshot): WatchdogAction {
     const { now, position, buffered, started, online } = snapshot;
+    const farthest = this.lastPos + MAX_STEP_S + ((now - this.lastLookAt) / 1000) * MAX_RATE;
+    this.lastLookAt = now;
     if (!started || !this.hasBaseline) {
       this.takeBaseline(now, position, buffered);
       this.hasBaseline = started;
       return NONE;
     }
+    if (position > farthest) this.lastPos = position;
     if (position > this.lastPos + STEP_S) return this.moved(snapshot);
     if (buffered > this.lastBuffered + STEP_S || snapshot.receiving) this.lastAdvanceAt = now;
     if (Math.abs(buffered - this.lastBuffered) > STEP_S) this.lastBuffered = buffered;

@@ -4,9 +4,11 @@ import type { EngineName } from '../session/playerSession';
 
 /** What an error of the view's can be taken for. */
 export type PlayerErrorCategory = 'network' | 'http' | 'timeout' | 'codec' | 'format' | 'unknown';
+export type DeviceFault = 'ffmpeg_missing' | 'disk_full';
 /** What is told of an error outside the player, where the finer kinds count to a category. */
-export type PlayerErrorCode = PlayerErrorCategory | 'source_unreachable' | 'ffmpeg_missing' | 'disk_full';
-export type PlayerErrorKind = PlayerErrorCode | 'mpv_unavailable' | 'file_missing' | 'host_failing' | 'link_failed';
+export type PlayerErrorCode = PlayerErrorCategory | 'source_unreachable' | DeviceFault;
+export type PlayerErrorKind =
+  PlayerErrorCode | 'mpv_unavailable' | 'file_missing' | 'whole_file_only' | 'host_failing' | 'link_failed';
 
 interface ErrorKind {
   /** What the viewer reads. */
@@ -45,6 +47,13 @@ export const PLAYER_ERRORS: Record<PlayerErrorKind, ErrorKind> = {
     fault: 'unclear',
   },
   file_missing: { text: message('File missing'), fault: 'device' },
+  whole_file_only: {
+    text: message(
+      'This source can only start once all of it has arrived, which takes too long. Download it, or try another source.',
+    ),
+    fault: 'connection',
+    isDeadAtStart: true,
+  },
   codec: {
     text: message('This device cannot play this source. Try another source.'),
     reported: 'Codec not supported on this device',

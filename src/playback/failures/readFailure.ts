@@ -26,6 +26,8 @@ type StructuredKind = 'source_gone' | 'http' | 'timeout' | 'network' | 'codec';
 
 /** There is nothing at the address: a deleted download, or a host that leads nowhere. */
 export const FILE_NOT_FOUND = 'ERROR_CODE_IO_FILE_NOT_FOUND';
+/** The host sends no parts of a film that can't start without, and the whole takes long. */
+export const WHOLE_FILE_ONLY = 'WHOLE_FILE_ONLY';
 
 const KINDS_BY_CODE = new Map<string, StructuredKind>([
   ['ERROR_CODE_IO_BAD_HTTP_STATUS', 'http'],
@@ -34,6 +36,7 @@ const KINDS_BY_CODE = new Map<string, StructuredKind>([
   ['ERROR_CODE_IO_NETWORK_CONNECTION_TIMEOUT', 'timeout'],
   ['ERROR_CODE_TIMEOUT', 'timeout'],
   ['ERROR_CODE_IO_NETWORK_CONNECTION_FAILED', 'network'],
+  [WHOLE_FILE_ONLY, 'network'],
   ['ERROR_CODE_IO_CLEARTEXT_NOT_PERMITTED', 'network'],
 ]);
 const NETWORK_CAUSE =
