@@ -168,8 +168,31 @@ export async function probeFilm(film: Film, ffprobe: string): Promise<FilmConten
   const { container, duration } = contents;
   if (duration) return container === 'hls' ? { ...contents, text: await listPlaylistTexts(film) } : contents;
   if (film.playlists.kind) return { ...contents, isLive: true };
+  if (!film.hasEnd && film.isListedAsFilm) {
+    film.comesAhead = await comesAhead(film, ffprobe, contents);
+    return { ...contents, isLive: !film.comesAhead };
+  }
   if (film.hasEnd) return { ...contents, isLive: false };
   return BROADCASTS.test(container) ? { ...contents, isLive: true } : contents;
+}
+
+/** Live hosts begin with some seconds that they have in store. */
+const AHEAD_S = 30;
+const AHEAD_WITHIN_MS = 5000;
+
+/** Whether the host sends so much in advance, or all that there is. */
+function comesAhead(film: Film, ffprobe: string, { hasOddNames }: FilmContents): Promise<boolean> {
+  const count = ['-v', 'quiet', '-read_intervals', `%+${AHEAD_S}`, '-count_packets', '-show_entries', 'stream=index'];
+  const child = film.run(ffprobe, [...count, ...inputArguments(film, { isPlaylist: false, hasOddNames })], 1);
+  child.stdio[1]?.on('data', () => {});
+  const timer = setTimeout(() => child.kill('SIGKILL'), AHEAD_WITHIN_MS);
+  return new Promise((resolve) => {
+    child.once('error', () => resolve(false));
+    child.once('close', (code) => {
+      clearTimeout(timer);
+      resolve(code === 0);
+    });
+  });
 }
 
 function probe(film: Film, ffprobe: string, kind: InputKind): Promise<FilmContents> {

@@ -41,8 +41,9 @@ export class Film {
   );
   /** Whether the page expects a playlist. The host's answer decides. */
   readonly expectsPlaylist: boolean;
-  /** Whether the film is known to end: the page has said so, or the host has told how many bytes there are. */
-  hasEnd: boolean;
+  readonly isListedAsFilm: boolean;
+  /** Whether it comes in faster than it plays, as no live event does. */
+  comesAhead = false;
   /** Whether the host has sent anything of the film itself. */
   hasBegun = false;
   contents: Promise<FilmContents> | undefined;
@@ -70,12 +71,12 @@ export class Film {
   private readonly processes = new Set<ChildProcess>();
 
   constructor(
-    { url, headers, sharesHeaders = false, isPlaylist = false, hasEnd = false }: FilmRequest,
+    { url, headers, sharesHeaders = false, isPlaylist = false, isListedAsFilm = false }: FilmRequest,
     /** Where this companion listens. */
     readonly companion: string,
   ) {
     this.expectsPlaylist = isPlaylist;
-    this.hasEnd = hasEnd;
+    this.isListedAsFilm = isListedAsFilm;
     this.source = new URL(url);
     this.headers = headers;
     this.sharesHeaders = sharesHeaders;
@@ -88,6 +89,11 @@ export class Film {
       this.source.password = '';
     }
     this.ownPaths.add(this.path);
+  }
+
+  /** Whether the host's own doings tell it from a channel, which could go on for ever. */
+  get hasEnd(): boolean {
+    return this.traffic.hasLength || this.comesAhead;
   }
 
   /** Where the film's bytes are handed out as they come. */

@@ -98,7 +98,7 @@ export async function answerPart(context: Context, film: Film, request: PartRequ
   }
   film.traffic.answered(address);
   if (isFilm) film.hasBegun = true;
-  if (isFilm && headers['content-length']) film.hasEnd = true;
+  if (isFilm && headers['content-length']) film.traffic.hasLength = true;
   // A page that a host hands out in a film's place would otherwise run as one of Kinzo's own, if somebody opened it.
   const guarded = { 'cache-control': 'no-store', 'content-security-policy': 'sandbox' };
   const passed: Record<string, string> = { ...guarded };

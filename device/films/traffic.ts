@@ -10,6 +10,7 @@ export class TrafficMeter {
   private firstAt: number | undefined;
   private lastAt: number | undefined;
   contentType: string | undefined;
+  hasLength = false;
   private failed: { address: string; failure: FilmFailure; at: number } | undefined;
 
   add(bytes: number): void {
@@ -49,6 +50,7 @@ export class TrafficMeter {
       ...(this.firstAt === undefined ? {} : { firstByteMs: Math.round(this.firstAt - this.opened) }),
       ...(this.lastAt === undefined ? {} : { lastByteAgoMs: Math.round(now - this.lastAt) }),
       ...(this.contentType === undefined ? {} : { contentType: this.contentType }),
+      ...(this.hasLength ? { hasLength: true } : {}),
       ...(this.failed === undefined ? {} : { failure: this.failed.failure }),
     };
   }

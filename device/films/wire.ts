@@ -7,8 +7,8 @@ export interface FilmRequest {
   sharesHeaders?: boolean;
   /** Whether HLS or DASH is expected. */
   isPlaylist?: boolean;
-  /** It is known to be no channel, which could go on for ever. */
-  hasEnd?: boolean;
+  /** It is listed as a film or an episode. That may be a live event all the same. */
+  isListedAsFilm?: boolean;
 }
 
 /** How the bytes of a film have been coming in, for the reader's progress and failure reports. */
@@ -21,6 +21,8 @@ export interface FilmTraffic {
   lastByteAgoMs?: number;
   /** The type that the film's own address answered with. */
   contentType?: string;
+  /** The host has said how many bytes there are: what has ended has come whole. */
+  hasLength?: boolean;
   failure?: FilmFailure;
 }
 

@@ -282,6 +282,8 @@ export async function hostFilms(folder: string, use: (films: Films) => Promise<v
     else if (way === 'silent') sendFilm(path, request, answer, { stopAt: 150_000 });
     else if (way === 'mute') sendFilm(path, request, answer, { stopAt: -1 });
     else if (way === 'endless') sendFilm(path, request, answer, { endless: true });
+    // What a live host has in store, without the rest that is yet to happen.
+    else if (way === 'live') sendFilm(path, request, answer, { endless: true, stopAt: 400_000 });
     else if (way === 'cut') sendFilm(path, request, answer, { cut: true });
     else if (way === 'whole') sendFilm(path, request, answer, { whole: true });
     else if (way === 'shy') sendFilm(path, request, answer, { shy: true });

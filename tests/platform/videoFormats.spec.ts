@@ -85,7 +85,7 @@ test('a film that its host cuts off has not ended, though nobody but the catalog
   player,
   odd,
 }) => {
-  const source = { startPositionSeconds: 25, hasEnd: true, leastSeconds: 50 };
+  const source = { startPositionSeconds: 25, isListedAsFilm: true, leastSeconds: 50 };
   await open(player, odd, 'mpv', 'cut/h264.ts', { source });
   await reported(player, 'onError', 'before the end');
   await expect(player.getByRole('log').getByText(/^onEnd/)).toHaveCount(0);
@@ -98,8 +98,20 @@ test('a recording that comes like a channel ends, and does not begin again', asy
   await expect(player.getByRole('log').getByText(/^onError/)).toHaveCount(0);
 });
 
-test('a film of which its host states no length ends once', async ({ player, odd }) => {
-  await open(player, odd, 'mpv', 'endless/h264.ts', { source: { startPositionSeconds: 57, hasEnd: true } });
-  await reported(player, 'onEnd');
-  await expect(player.locator('video')).toHaveJSProperty('ended', true);
+for (const [who, path, leastSeconds] of [
+  ['a film of which its host states no length', 'endless/h264.ts', 50],
+  ['a film that is shorter than listed and states no length, though its host does,', 'films/no-duration.mkv', 100],
+] as const) {
+  test(`${who} ends once`, async ({ player, odd }) => {
+    const source = { startPositionSeconds: 57, isListedAsFilm: true, leastSeconds };
+    await open(player, odd, 'mpv', path, { source });
+    await reported(player, 'onEnd');
+    await expect(player.locator('video')).toHaveJSProperty('ended', true);
+    await expect(player.getByRole('log').getByText(/^onError/)).toHaveCount(0);
+  });
+}
+
+test('a live event is live, though it is listed as a film', async ({ player, odd }) => {
+  await open(player, odd, 'mpv', 'live/h264.ts', { source: { startPositionSeconds: 30, isListedAsFilm: true } });
+  await reported(player, 'onLoad', '"isLive":true');
 });

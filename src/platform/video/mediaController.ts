@@ -37,6 +37,8 @@ export interface MediaController {
   showCues(cues: CueList | null): void;
   /** Cues came in. */
   cuesChanged(): void;
+  /** Where a film that states no length ends at the earliest. One that has stopped before has been cut off. */
+  leastEnd(): number;
   /** Moves the element past a hole in the media, which is no seek of anybody's. */
   skipTo(elementTime: number): void;
   applyProps(): void;
@@ -172,7 +174,7 @@ export function createMediaController(
     clock = setInterval(tick, clockMs);
   }
 
-  const isAtEnd = (time: number) => isNearEnd(time, pictureEnd || (controller.props.source.leastSeconds ?? 0));
+  const isAtEnd = (time: number) => isNearEnd(time, pictureEnd || controller.leastEnd());
 
   const controller: MediaController = {
     element,
@@ -243,6 +245,7 @@ export function createMediaController(
       drawCues();
     },
     cuesChanged: drawCues,
+    leastEnd: () => (film?.traffic.hasLength ? 0 : (controller.props.source.leastSeconds ?? 0)),
     skipTo(elementTime) {
       skippedTo = elementTime;
       element.currentTime = elementTime;

@@ -43,11 +43,19 @@ export function createPlayer(
     controller.holdPicture();
     leave();
     const own = run;
-    const { uri, headers = {}, sharesHeaders, hasEnd, type, startPositionSeconds = 0 } = controller.props.source;
+    const {
+      uri,
+      headers = {},
+      sharesHeaders,
+      isListedAsFilm,
+      type,
+      startPositionSeconds = 0,
+    } = controller.props.source;
     startAt = startPositionSeconds;
+    const request = { url: uri, headers, sharesHeaders, isListedAsFilm, isPlaylist: type !== undefined };
     // A companion that does not answer reads as a lost connection.
-    const opening = openFilm({ url: uri, headers, sharesHeaders, hasEnd, isPlaylist: type !== undefined }).catch(
-      (error: unknown) => (error instanceof UnreadableFilm ? 'address' : 'reset'),
+    const opening = openFilm(request).catch((error: unknown) =>
+      error instanceof UnreadableFilm ? 'address' : 'reset',
     );
     const [opened] = await Promise.all([opening, left]);
     if (typeof opened === 'string') {

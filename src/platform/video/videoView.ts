@@ -5,9 +5,9 @@ export interface VideoSource {
   headers?: Record<string, string>;
   /** The headers are meant for all hosts that a playlist names, and not for the address' own alone. */
   sharesHeaders?: boolean;
-  /** It is a film or an episode, and no channel. */
-  hasEnd?: boolean;
-  /** A file that states no length has been cut off where it ends before. */
+  /** As a film or an episode, and not as a channel. */
+  isListedAsFilm?: boolean;
+  /** A file that states no length has been cut off where it ends before, unless its host has counted the bytes. */
   leastSeconds?: number;
   /** What the answer's headers should say. The view looks at the bytes themselves, whatever they are called. */
   responseHeaders?: Record<string, string>;

@@ -63,7 +63,7 @@ export function viewSource(cells: EngineCells, input: PlayerEngineInput): VideoS
     headers: mergeHeaders(DEFAULT_HEADERS, headers),
     // An add-on names them for its whole stream. Those of a media server are the user's own.
     sharesHeaders: !mediaServer,
-    hasEnd: isMovieOrSeriesType(type),
+    isListedAsFilm: isMovieOrSeriesType(type),
     leastSeconds: leastTitleLength(input),
     responseHeaders: primary.responseHeaders,
     type: getVideoContentType(primary.url, primary.videoType),

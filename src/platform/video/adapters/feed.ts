@@ -187,8 +187,11 @@ export class Feed {
     const dueEnd = Math.min(...fed.map(({ end = duration }) => end));
     const { buffered } = this.controller.element;
     const fedEnd = buffered.length > 0 ? buffered.end(buffered.length - 1) : 0;
-    const { leastSeconds = 0 } = this.controller.props.source;
-    const isWhole = hasEnded && bytes > 0 && isNearEnd(fedEnd, Number.isFinite(dueEnd) ? dueEnd : leastSeconds);
+    // A short film may have come in before the companion has told of its host.
+    if (!Number.isFinite(dueEnd)) await this.film.askTraffic();
+    if (signal.aborted) return;
+    const end = Number.isFinite(dueEnd) ? dueEnd : this.controller.leastEnd();
+    const isWhole = hasEnded && bytes > 0 && isNearEnd(fedEnd, end);
     const isCutOff = isWhole && isEndless(this.contents);
     if (isWhole && !isCutOff) {
       if (this.media.readyState === 'open') this.media.endOfStream();

@@ -83,7 +83,10 @@ export async function openFilm(request: FilmRequest): Promise<OpenFilm> {
   const film: OpenFilm = {
     ...opened,
     traffic: { bytes: 0, rate: 0 },
-    askTraffic: () => ask<FilmTraffic>('traffic').catch(() => film.traffic),
+    async askTraffic() {
+      film.traffic = await ask<FilmTraffic>('traffic').catch(() => film.traffic);
+      return film.traffic;
+    },
     beginsAgain: () => ask<boolean>('begins-again').catch(() => false),
     contents: () => {
       contents ??= ask('contents', { doubted: 'none' } satisfies ContentsRequest);
