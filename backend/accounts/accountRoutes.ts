@@ -45,7 +45,10 @@ export function authRoutes(services: AccountServices) {
     services;
   const registrations = createThrottle(clock, REGISTRATIONS);
   const routes = new Hono<SignedIn>();
-  const signedIn = (account: Account) => ({ user: publicAccount(account), tokens: sessions.start(account.id) });
+  const signedIn = async (account: Account) => ({
+    user: publicAccount(account),
+    tokens: await sessions.start(account.id),
+  });
 
   function remove(accountId: string) {
     sessions.endAll(accountId);
@@ -61,12 +64,12 @@ export function authRoutes(services: AccountServices) {
     const profileName = body.profileName.trim().slice(0, MAX_PROFILE_NAME_LENGTH);
     if (profileName) profiles.createFirst(account.id, profileName);
     emailCodes.send(account.id, account.email);
-    return answer(context, signedIn(account));
+    return answer(context, await signedIn(account));
   });
 
   routes.post('/login', async (context) => {
     const { email, password } = await readBody(context, Credentials);
-    return answer(context, signedIn(await accounts.signIn(email, password, addressOf(context))));
+    return answer(context, await signedIn(await accounts.signIn(email, password, addressOf(context))));
   });
 
   routes.post('/refresh', async (context) => {

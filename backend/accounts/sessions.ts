@@ -1,4 +1,5 @@
-import { createHmac, randomUUID, timingSafeEqual } from 'node:crypto';
+import { createHmac, randomUUID } from 'node:crypto';
+import { sign as signToken, verify as verifyToken } from 'hono/jwt';
 import type { Clock } from '../clock';
 import { refusal } from '../http/refusal';
 import type { Store } from '../store/store';
@@ -21,6 +22,15 @@ interface Tokens {
   refreshToken: string;
 }
 
+/** What an access token says. */
+type Claims = {
+  sub: string;
+  sid: string;
+  gen: number;
+  iat: number;
+  exp: number;
+};
+
 export interface SessionRef {
   accountId: string;
   sessionId: string;
@@ -30,8 +40,6 @@ const ACCESS_LIFE = 60 * 60_000;
 const UNUSED_LIFE = 180 * 24 * 60 * 60_000;
 const TOGETHER = 60_000;
 const MOST_SESSIONS = 200;
-const encode = (value: unknown) => Buffer.from(JSON.stringify(value)).toString('base64url');
-const TOKEN_HEAD = encode({ alg: 'HS256', typ: 'JWT' });
 
 export type Sessions = ReturnType<typeof createSessions>;
 
@@ -57,20 +65,25 @@ export function createSessions(
     keys.set('backend', 'access', fresh);
     return fresh;
   };
-  const sign = (text: string) => createHmac('sha256', key()).update(text).digest('base64url');
+  /** The same for every device that brings the old one, so that it need not be kept. */
+  const successorOf = ({ sessionId }: SessionRef, secret: string) =>
+    createHmac('sha256', key()).update(`${sessionId}.${secret}`).digest('base64url');
 
-  function tokensOf({ accountId, sessionId }: SessionRef, refreshSecret: string, generation: number): Tokens {
+  async function tokensOf(
+    { accountId, sessionId }: SessionRef,
+    refreshSecret: string,
+    generation: number,
+  ): Promise<Tokens> {
     const now = clock.now();
-    const claims = {
+    const claims: Claims = {
       sub: accountId,
       sid: sessionId,
       gen: generation,
       iat: Math.floor(now / 1000),
       exp: Math.floor((now + ACCESS_LIFE) / 1000),
     };
-    const signed = `${TOKEN_HEAD}.${encode(claims)}`;
     return {
-      accessToken: `${signed}.${sign(signed)}`,
+      accessToken: await signToken(claims, key()),
       refreshToken: `${accountId}.${sessionId}.${refreshSecret}`,
     };
   }
@@ -88,7 +101,7 @@ export function createSessions(
 
   return {
     /** Whoever signs in again and again ends the session that was used longest ago. */
-    start(accountId: string): Tokens {
+    start(accountId: string): Promise<Tokens> {
       const held = [...sessions.of(accountId)].sort(([, a], [, b]) => b.refreshedAt - a.refreshedAt);
       for (const [sessionId] of held.slice(MOST_SESSIONS - 1)) end({ accountId, sessionId });
       const ref = { accountId, sessionId: randomUUID() };
@@ -109,7 +122,7 @@ export function createSessions(
       if (!accounts.exists(ref.accountId)) throw refusal(401, 'userNotFound');
       if (!session) throw refusal(401, 'invalidOrExpiredRefreshToken');
       const age = clock.now() - session.refreshedAt;
-      const successor = sign(`${ref.sessionId}.${secret}`);
+      const successor = successorOf(ref, secret);
       if (hash === session.previous && (!session.arrived || age < TOGETHER)) {
         return tokensOf(ref, successor, session.generation);
       }
@@ -136,14 +149,12 @@ export function createSessions(
     },
 
     /** Whose access token this is; refuses one that is forged, too old or of an ended session. */
-    check(token: string): SessionRef {
-      const [head, payload = '', signature = ''] = token.split('.');
-      const expected = Buffer.from(sign(`${head}.${payload}`));
-      const given = Buffer.from(signature);
-      const isSigned = given.length === expected.length && timingSafeEqual(given, expected);
-      // Refresh secrets are signed with the same key.
-      if (!isSigned || head !== TOKEN_HEAD) throw refusal(401, 'invalidToken');
-      const claims = JSON.parse(Buffer.from(payload, 'base64url').toString());
+    async check(token: string): Promise<SessionRef> {
+      // Its times are for this backend's clock to judge.
+      const payload = await verifyToken(token, key(), { alg: 'HS256', exp: false, iat: false }).catch(() => {
+        throw refusal(401, 'invalidToken');
+      });
+      const claims = payload as Claims;
       if (claims.exp * 1000 <= clock.now()) throw refusal(401, 'tokenHasExpired');
       const session = sessions.get(claims.sub, claims.sid);
       if (!session) throw refusal(401, 'sessionRevoked');

@@ -21,7 +21,7 @@ export function createRequireAccount(sessions: Sessions): RequireAccount {
     const [scheme, token] = (context.req.header('authorization') ?? '').split(' ');
     if (scheme?.toLowerCase() !== 'bearer' || !token) throw refusal(401, 'noAuthenticationTokenProvided');
     context.set('caller', {
-      ...sessions.check(token),
+      ...(await sessions.check(token)),
       deviceId: context.req.header('x-device-id') ?? null,
       profileId: context.req.header('x-profile-id') ?? null,
     });

@@ -28,10 +28,10 @@ export function createLiveSockets(admits: Admission) {
         pingTimeout: 10_000,
         allowRequest: ({ headers }, decide) => decide(null, admits(headers)),
       });
-      server.use((socket, next) => {
+      server.use(async (socket, next) => {
         const { token, deviceId } = socket.handshake.auth;
         try {
-          Object.assign(socket.data, sessions.check(String(token)), {
+          Object.assign(socket.data, await sessions.check(String(token)), {
             deviceId: typeof deviceId === 'string' ? deviceId : null,
           });
         } catch {
