@@ -82,6 +82,7 @@ export function createLibraryPull(dependencies: LibraryDependencies, services: L
   async function run(profileId: string, source: SyncEngine, takesSnapshot: boolean): Promise<void> {
     const isActive = () => accountProfileId() === profileId;
     await deliverHistoryDeletes(profileId);
+    if (takesSnapshot && snapshots.isMissed(profileId)) await deliverRest(profileId);
     if (!isActive()) return;
     await (takesSnapshot ? source.bootstrap() : source.pullRevisions());
     if (!isActive()) return;
@@ -124,7 +125,10 @@ export function createLibraryPull(dependencies: LibraryDependencies, services: L
     current = null;
     showLoading(false);
     if (failure) {
-      if (takesSnapshot) wanted = 'snapshot';
+      if (takesSnapshot) {
+        wanted = 'snapshot';
+        snapshots.noteMissed(profileId);
+      }
       reportFailure(failure.error);
       retryLater();
     } else if (wanted !== 'nothing' || snapshots.isNeeded(profileId)) pull();

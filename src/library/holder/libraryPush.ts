@@ -62,7 +62,7 @@ export function createLibraryPush(
     if (!profileId) return;
     try {
       // An account may take titles as a whole, so what it has of them must be known. The pull asks first, and sends them then.
-      if (!snapshots.isNeeded(profileId)) await pushLibrary(profileId);
+      if (!snapshots.isNeeded(profileId) || snapshots.isMissed(profileId)) await pushLibrary(profileId);
     } catch (error) {
       console.warn('[Library] Push library failed:', failureWords(error));
       retryLater();

@@ -23,6 +23,8 @@ export function createSnapshotNeed(
 ) {
   /** Of this run of the app. One from an earlier run is only known as a profile that is not ready. */
   const needs = new Map<string, Need>();
+  /** Of these profiles one was asked for in vain, and none has come since. */
+  const missed = new Set<string>();
   const isDeltaReady = (profileId: string) => storage.getItem(deltaReadyKey(profileId)) === '1';
   const isStill = (after: Need['after'], profileId: string) =>
     (after === 'sending' && queues.isSending(profileId)) || (after === 'refusals' && queues.hasRefused(profileId));
@@ -46,6 +48,7 @@ export function createSnapshotNeed(
 
   /** Unless another one became necessary after `askedAt`. */
   function satisfy(profileId: string, askedAt: number): void {
+    missed.delete(profileId);
     if ((needs.get(profileId)?.since ?? 0) < askedAt) storage.setItem(deltaReadyKey(profileId), '1');
   }
 
@@ -55,6 +58,9 @@ export function createSnapshotNeed(
     isPending: (profileId: string) =>
       !isDeltaReady(profileId) && needs.get(profileId)?.after === 'sending' && queues.isSending(profileId),
     satisfy,
+    /** On a slow line a large one may fail to come for hours. What was done here need not wait for that. */
+    isMissed: (profileId: string) => missed.has(profileId),
+    noteMissed: (profileId: string) => void missed.add(profileId),
     require,
     requireAfterRefusals,
   };
