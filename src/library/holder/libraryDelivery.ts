@@ -28,7 +28,7 @@ interface SaveDelivery {
   failure?: unknown;
 }
 
-const isSaveSettled = settledBy();
+const isSaveSettled = settledBy(400, 422);
 
 /** Requests that the account has not answered yet, by profile and title. */
 function createUnanswered() {

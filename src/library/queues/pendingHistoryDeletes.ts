@@ -111,7 +111,7 @@ export function isPlayedSince(row: HistoryItem, entry: HistoryDelete): boolean {
   return row.updatedAt === undefined && isCovered && !isKept && (timeOf(row.watchedAt) ?? 0) > (timeOf(entry.at) ?? 0);
 }
 
-export const isHistoryDeleteSettled = settledBy(404);
+export const isHistoryDeleteSettled = settledBy(400, 404);
 
 const isEpisodeId = (value: unknown): value is EpisodeId =>
   isRecord(value) && typeof value.season === 'number' && typeof value.episode === 'number';

@@ -36,8 +36,8 @@ function failed(status?: number): RequestFailure {
 test('which answers leave nothing to do', () => {
   const settled = (isSettled: (error?: unknown) => boolean) =>
     [undefined, 400, 401, 403, 404, 422, 500].filter((status) => isSettled(failed(status)));
-  expect(settled(isLibraryDeleteSettled)).toEqual([400, 404, 422]);
-  expect(settled(isHistoryDeleteSettled)).toEqual([400, 404, 422]);
+  expect(settled(isLibraryDeleteSettled)).toEqual([404]);
+  expect(settled(isHistoryDeleteSettled)).toEqual([400, 404]);
   expect(settled(isSimklWriteSettled)).toEqual([400, 403, 404, 422]);
   expect(isLibraryDeleteSettled()).toBe(true);
 });

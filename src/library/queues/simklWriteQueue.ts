@@ -30,7 +30,7 @@ export function settleSimklWrite(queue: SimklWriteQueue, write: SimklWrite): Sim
   return queued && sameSimklWrite(queued, write) ? others : queue;
 }
 
-export const isSimklWriteSettled = settledBy(403, 404);
+export const isSimklWriteSettled = settledBy(400, 403, 404, 422);
 
 function readWrite(value: unknown): SimklWrite | undefined {
   const { kind, imdbId, type, watched, remove } = (value ?? {}) as Record<string, unknown>;
