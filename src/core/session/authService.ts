@@ -136,6 +136,7 @@ export function createAuthService({ api, tokens, storage, restore }: AuthService
       await endHere();
     },
 
+    isAccountGone: tokens.isAccountGone,
     /** Whether the backend no longer has the account, and that is what its user wanted. */
     wasDeleted: () => tokens.isAccountGone() && getStoredUser()?.isDeletionAsked === true,
 

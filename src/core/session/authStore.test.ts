@@ -176,6 +176,18 @@ test.each([
   expect(hasGuestKidLimits(storage)).toBe(false);
 });
 
+test('a kid whose account was deleted on another device is a guest like any other', async () => {
+  const gone = { status: 401, body: { messageKey: 'api.errors.userNotFound' } };
+  const { state, storage } = startApp(
+    { 'POST /auth/refresh': () => gone },
+    { ...signedIn, activeProfileIsKid: 'true' },
+  );
+  await vi.advanceTimersByTimeAsync(0);
+  expect(state().wasSessionEnded).toBe(true);
+  state().continueWithoutAccount();
+  expect(hasGuestKidLimits(storage)).toBe(false);
+});
+
 test('whoever signs out does not wait for a backend that keeps silent, and leaves nothing', async () => {
   const handlers = { 'POST /auth/refresh': renewed, 'POST /auth/logout': () => later<FakeAnswer>().promise };
   const kept = ['media_server_watch_queue_v1_p1', 'library_p1/1', 'simkl.libraryCache.p1'];

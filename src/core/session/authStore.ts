@@ -181,8 +181,10 @@ export function createAuthStore(services: AuthStoreServices) {
   async function signOut<Result>(operation: () => Promise<Result>, ending: Ending = {}): Promise<Result> {
     const { wasSessionEnded } = ending;
     const { user } = store.getState();
+    // Of an account that is gone, nobody could sign in and lift them.
+    const isKidLimited = wasSessionEnded && !auth.isAccountGone();
     const result = await changeAccount(operation);
-    if (wasSessionEnded && user) keepKidLimits(storage, user.id);
+    if (isKidLimited && user) keepKidLimits(storage, user.id);
     if (guest.isAdoptionPending()) {
       clearUserScopedStorage(storage, true);
       guest.enter();
