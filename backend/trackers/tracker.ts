@@ -227,8 +227,14 @@ export function createTracker(kind: TrackerKind, { store, clock, getTitles, hist
     },
 
     removePlayback: (profileId: string, imdbId: string) => playbacks.delete(profileId, imdbId),
-    removeEntry: (profileId: string, imdbId: string) => entries.delete(profileId, imdbId),
     setStatus,
+
+    /** What has been watched there stays as it is, with its date. */
+    async setPlanned(profileId: string, imdbId: string, isPlanned: boolean) {
+      const entry = entries.get(profileId, imdbId);
+      if (isPlanned && !entry?.lastWatchedAt) await setStatus(profileId, imdbId, 'planned');
+      if (!isPlanned && entry?.shelf === 'planned') entries.delete(profileId, imdbId);
+    },
 
     async sendOnlyHere(profileId: string) {
       linked(profileId);

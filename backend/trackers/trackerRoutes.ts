@@ -175,10 +175,7 @@ export function trackerRoutes(tracker: Tracker, profileOf: ProfileOfCall, requir
     const { items, remove } = await readBody(context, WatchlistChange);
     const profileId = profileOf(context);
     tracker.linked(profileId);
-    for (const { imdbId } of items) {
-      if (remove) tracker.removeEntry(profileId, imdbId);
-      else if (imdbId) await tracker.setStatus(profileId, imdbId, 'planned');
-    }
+    for (const { imdbId } of items) if (imdbId) await tracker.setPlanned(profileId, imdbId, !remove);
     return answer(context);
   });
   routes.post('/mark-watched', async (context) => {

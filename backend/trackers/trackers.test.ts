@@ -123,3 +123,17 @@ test('what is watched once a tracker is linked reaches it by itself, and what is
   await phone.ask('POST', '/simkl/catch-up');
   expect(await read(phone, '/simkl/catch-up')).toMatchObject({ movies: 0 });
 });
+
+test('what is saved and removed here takes no watch date from the tracker', async () => {
+  const phone = await client.createAccount();
+  const { userCode } = (await phone.ask('POST', '/simkl/pin/start')).data;
+  await approve('simkl', userCode);
+  await phone.ask('POST', '/simkl/mark-watched', { imdbId: 'tt8', watched: true });
+  const items = async () => (await read(phone, '/simkl/library')).items;
+  const [seen] = await items();
+  for (const remove of [false, true]) {
+    const titles = [{ imdbId: 'tt8' }, { imdbId: 'tt9' }];
+    await phone.ask('POST', '/simkl/watchlist/sync', { to: 'plantowatch', items: titles, remove });
+    expect(await items()).toEqual(remove ? [seen] : [seen, expect.objectContaining({ simklStatus: 'plantowatch' })]);
+  }
+});
