@@ -7,16 +7,22 @@ export type Dismissals = ReturnType<typeof createDismissals>;
 /** Titles that someone took off "continue watching". They stay away until something of them is watched again. */
 export function createDismissals(store: Store, clock: Clock, changes: Changes) {
   const dismissals = store.table<string>('dismissals');
+  /** Of titles that left the list together with the library: until they are saved again. */
+  const removals = store.table<string>('dismissalsByRemoval');
 
   return {
-    list: (profileId: string) =>
-      [...dismissals.of(profileId)].map(([imdbId, dismissedAt]) => ({ imdbId, dismissedAt })),
+    list: (profileId: string) => [
+      ...[...dismissals.of(profileId)].map(([imdbId, dismissedAt]) => ({ imdbId, dismissedAt })),
+      ...[...removals.of(profileId)].map(([imdbId, dismissedAt]) => ({ imdbId, dismissedAt, isRemoval: true })),
+    ],
 
-    dismiss(writer: Writer, profileId: string, imdbId: string, at = clock.now()) {
-      if ((timeOf(dismissals.get(profileId, imdbId)) ?? 0) >= at) return;
+    dismiss(writer: Writer, profileId: string, imdbId: string, at = clock.now(), isRemoval = false) {
+      const table = isRemoval ? removals : dismissals;
+      if ((timeOf(table.get(profileId, imdbId)) ?? 0) >= at) return;
       const dismissedAt = isoTime(at);
-      dismissals.set(profileId, imdbId, dismissedAt);
-      changes.tell(writer, { resource: 'cwDismissal', profileId, data: { imdbId, dismissedAt } });
+      table.set(profileId, imdbId, dismissedAt);
+      const data = { imdbId, dismissedAt, ...(isRemoval && { isRemoval }) };
+      changes.tell(writer, { resource: 'cwDismissal', profileId, data });
     },
   };
 }

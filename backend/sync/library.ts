@@ -59,7 +59,7 @@ function replace(sent: LibraryRow, kept: LibraryRow | undefined): LibraryRow {
   }
   const since = row.updatedAt ?? row.addedAt;
   row.favoritedAt = row.isFavorite ? (kept?.favoritedAt ?? since) : undefined;
-  row.watchedAt = row.watched ? (kept?.watchedAt ?? since) : undefined;
+  row.watchedAt = row.watched ? (kept?.watchedAt ?? sent.watchedAt ?? since) : undefined;
   return withoutUndefined(row);
 }
 
@@ -155,7 +155,7 @@ export function createLibrary(store: Store, clock: Clock, changes: Changes, dism
       const at = madeAt ?? lastWordAt(writer, profileId, imdbId);
       const row = library.get(profileId, imdbId);
       const marks = marksOf(takeLater(writer, profileId, imdbId, { isInLibrary: at, watchlist: at }));
-      dismissals.dismiss(writer, profileId, imdbId, madeAt);
+      dismissals.dismiss(writer, profileId, imdbId, madeAt, true);
       const left = row && withoutUndefined(withMarksOf(row, { isInLibrary: false, watchlist: false }, marks));
       if (left && !isEmpty(left)) {
         // The device that removed it may lack it, and has to learn that it is back.

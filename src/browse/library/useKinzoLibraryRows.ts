@@ -87,12 +87,13 @@ export function useKinzoLibraryRows() {
 
   const { inProgress, factsFor } = useMemo(() => {
     const hiddenIds = new Set(ids);
-    const entries = libraryInProgress(buildContinueWatchingList(history, episodeSignals, dismissals), hiddenIds);
+    const list = buildContinueWatchingList(history, episodeSignals, dismissals, library);
+    const entries = libraryInProgress(list, hiddenIds);
     const inProgressIds = new Set(entries.map(({ imdbId }) => imdbId));
     // The episodes that these facts count come in with the signals.
     const sources = { watched, hiddenIds, inProgressIds, seriesFacts: getCachedSeriesFacts };
     return { inProgress: entries, factsFor: (item: LibraryItem) => factsOf(item, sources) };
-  }, [history, episodeSignals, dismissals, ids, watched]);
+  }, [history, episodeSignals, dismissals, library, ids, watched]);
 
   const { allowed: items, isChecking } = useCheckedTitles(
     useMemo(() => {

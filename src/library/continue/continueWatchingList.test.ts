@@ -31,7 +31,7 @@ const videos = [5, 6, 7].map((episode) => ({ id: `e${episode}`, season: 1, episo
 
 function listOf(history: HistoryItem[]) {
   const summary = buildEpisodeAvailabilitySummary('tt7', videos, history, { now: new Date(NOW) });
-  return buildContinueWatchingList(history, { tt7: summary }, []).map(
+  return buildContinueWatchingList(history, { tt7: summary }, [], []).map(
     ({ imdbId, season, episode, isNextUp, nextSeason, nextEpisode, sortAt }) =>
       isNextUp ? `${imdbId} next ${nextSeason}x${nextEpisode} ${sortAt}` : `${imdbId} ${season ?? ''}x${episode ?? ''}`,
   );
@@ -49,21 +49,21 @@ test('a series stands where its viewer is farthest, once, and by its latest acti
 test('films show while they are being watched, also for the second time; those without a readable time come last', () => {
   const again = row('tt2', 4, { progress: 100, currentTime: 300 });
   const history = [row('tt3', 1, { progress: 100, currentTime: 1000 }), row('tt1', 0, { watchedAt: 'unknown' }), again];
-  const list = buildContinueWatchingList(history, {}, []);
+  const list = buildContinueWatchingList(history, {}, [], []);
   expect(list).toMatchObject([{ imdbId: 'tt2', progress: 30 }, { imdbId: 'tt1' }]);
 });
 
 test('a title that was taken off stays away until something of it is watched again', () => {
   const shown = (dismissedHours: number) =>
-    buildContinueWatchingList([row('tt1', 5)], {}, [{ imdbId: 'tt1', dismissedAt: ago(dismissedHours) }]).length;
+    buildContinueWatchingList([row('tt1', 5)], {}, [{ imdbId: 'tt1', dismissedAt: ago(dismissedHours) }], []).length;
   expect([4, 5, 6].map(shown)).toEqual([0, 0, 1]);
   // What was watched before anybody noted the time has the earliest there is.
-  expect(buildContinueWatchingList([row('tt1', 0, { watchedAt: isoTime(0) })], {}, [])).toHaveLength(1);
+  expect(buildContinueWatchingList([row('tt1', 0, { watchedAt: isoTime(0) })], {}, [], [])).toHaveLength(1);
 });
 
 test('what the history holds as a film and as an episode stands once, as the episode', () => {
   // The IMDb id that an anime film is looked up by may be its series'.
-  const list = buildContinueWatchingList([row('tt7', 1), left(6, 5)], {}, []);
+  const list = buildContinueWatchingList([row('tt7', 1), left(6, 5)], {}, [], []);
   expect(list).toEqual([{ ...left(6, 5), sortAt: ago(5) }]);
 });
 

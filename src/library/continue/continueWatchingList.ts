@@ -1,7 +1,7 @@
 import { numberOf } from '#/core/values/numbers';
 import { isoTime, newestFirst, timeOf } from '#/core/values/times';
 import type { EpisodeAvailabilitySummary } from '../episodes/episodeAvailability';
-import { type CwDismissal, newestActivityByTitle } from '../history/continueWatchingDismissals';
+import { type CwDismissal, isDismissalInForce, newestActivityByTitle } from '../history/continueWatchingDismissals';
 import { type HistoryItem, historyItemKey } from '../history/historyItem';
 import {
   calculateProgressPercent,
@@ -12,6 +12,7 @@ import {
   isStartedHistoryItem,
 } from '../history/historyProgressRules';
 import { isWatchedRow } from '../history/watchedRule';
+import type { LibraryItem } from '../items/libraryItem';
 import { TRACKER_LIST, type TrackerDescriptor } from '../trackers/trackerRegistry';
 
 // Why a title is in "Continue Watching" or not, why there, and why with this episode: that is decided here, for every screen.
@@ -96,22 +97,27 @@ export function dedupeContinueWatching<Entry extends ContinueWatchingItem>(entri
 /**
  * What a profile is in the middle of, newest first: films, and of each series one entry, where its viewer is farthest. An
  * earlier episode that someone looks at again does not count, and a new episode brings its series to the front. A title that
- * was taken off the list stays away until something of it is watched again.
+ * was taken off the list stays away until something of it is watched again, or saved again if it left with the library.
  */
 export function buildContinueWatchingList(
   history: readonly HistoryItem[],
   /** By IMDb id. */
   summaries: Readonly<Record<string, EpisodeAvailabilitySummary>>,
   dismissals: readonly CwDismissal[],
+  library: readonly LibraryItem[],
 ): ContinueWatchingItem[] {
+  const titleOf = (id: string) => library.find(({ imdbId }) => imdbId === id);
   const started = newestFirst(history.filter(isStartedHistoryItem), ({ watchedAt }) => watchedAt);
   const films = started.flatMap((row) => (row.type !== 'series' && leftHalfWay(row)) || []);
   const series = seriesFrontiers(started).flatMap((one) => seriesEntry(one, summaries[one.row.imdbId]?.nextEpisode));
   const watchedAt = newestActivityByTitle(history);
-  const isDismissed = ({ imdbId }: ContinueWatchingItem) => {
-    const dismissedAt = timeOf(dismissals.find((dismissal) => dismissal.imdbId === imdbId)?.dismissedAt);
-    return dismissedAt !== undefined && dismissedAt >= (watchedAt.get(imdbId) ?? Number.POSITIVE_INFINITY);
-  };
+  const isDismissed = ({ imdbId, isNextUp }: ContinueWatchingItem) =>
+    dismissals.some(
+      (dismissal) =>
+        dismissal.imdbId === imdbId &&
+        (timeOf(dismissal.dismissedAt) ?? 0) >= (watchedAt.get(imdbId) ?? Number.POSITIVE_INFINITY) &&
+        isDismissalInForce(dismissal, titleOf(imdbId), !isNextUp),
+    );
   return dedupeContinueWatching([...films, ...series]).filter((entry) => !isDismissed(entry));
 }
 

@@ -1,5 +1,6 @@
 import { numberOf } from '#/core/values/numbers';
 import { newestFirst, timeOf } from '#/core/values/times';
+import type { LibraryItem } from '../items/libraryItem';
 import type { HistoryItem } from './historyItem';
 import { watchedState } from './watchedRule';
 
@@ -7,6 +8,8 @@ import { watchedState } from './watchedRule';
 export interface CwDismissal {
   imdbId: string;
   dismissedAt: string;
+  /** It left the list together with the library, and comes back when it is saved again. */
+  isRemoval?: true | undefined;
 }
 
 export const CW_DISMISSAL_MAX_AGE_MS = 365 * 24 * 60 * 60 * 1000;
@@ -14,28 +17,51 @@ export const CW_DISMISSAL_MAX_AGE_MS = 365 * 24 * 60 * 60 * 1000;
 type Dismissals = readonly CwDismissal[];
 
 export function parseDismissal(value: unknown): CwDismissal | null {
-  const { imdbId, dismissedAt } = (value ?? {}) as Record<string, unknown>;
+  const { imdbId, dismissedAt, isRemoval } = (value ?? {}) as Record<string, unknown>;
   if (typeof imdbId !== 'string' || !imdbId || typeof dismissedAt !== 'string') return null;
-  return timeOf(dismissedAt) === undefined ? null : { imdbId, dismissedAt };
+  return timeOf(dismissedAt) === undefined ? null : { imdbId, dismissedAt, ...(isRemoval === true && { isRemoval }) };
 }
 
-/** One for each title, the newest. */
+const keyOf = ({ imdbId, isRemoval }: CwDismissal) => `${imdbId} ${isRemoval ?? ''}`;
+const timeOfDismissal = ({ dismissedAt }: CwDismissal) => timeOf(dismissedAt) ?? 0;
+
+/** One of each kind for each title, the newest. */
 export function upsertDismissal(list: Dismissals, dismissal: CwDismissal): Dismissals {
-  const earlier = list.find(({ imdbId }) => imdbId === dismissal.imdbId);
-  if (earlier && (timeOf(earlier.dismissedAt) ?? 0) >= (timeOf(dismissal.dismissedAt) ?? 0)) return list;
+  const earlier = list.find((other) => keyOf(other) === keyOf(dismissal));
+  if (earlier && timeOfDismissal(earlier) >= timeOfDismissal(dismissal)) return list;
   return [dismissal, ...list.filter((other) => other !== earlier)];
 }
 
 /**
- * Someone takes a title off the list and then saves or plays it again, before the account has heard of the removal.
- * That is never sent, so the title is back on the list. If an earlier removal had reached the account, its next answer
+ * Someone takes a title off the list, or out of the library, and then plays or saves it again, before the account has heard
+ * of that. It is never sent, so the title is back on the list. If an earlier one had reached the account, its next answer
  * brings that one back.
  */
-export const takeBackDismissal = (list: Dismissals, removed: { imdbId: string; at?: string } | undefined): Dismissals =>
+export const takeBackDismissal = (
+  list: Dismissals,
+  waited: { imdbId: string; at?: string } | undefined,
+  isRemoval?: true,
+): Dismissals =>
   list.filter(
-    ({ imdbId, dismissedAt }) =>
-      imdbId !== removed?.imdbId || (timeOf(dismissedAt) ?? 0) > (timeOf(removed.at) ?? Number.POSITIVE_INFINITY),
+    (other) =>
+      other.imdbId !== waited?.imdbId ||
+      other.isRemoval !== isRemoval ||
+      timeOfDismissal(other) > (timeOf(waited.at) ?? Number.POSITIVE_INFINITY),
   );
+
+/**
+ * Whether it still holds, by the title's row in the library. Not every account tells of a removal. But what was left half-way
+ * can only have been hidden by one: it goes when a title is taken off the list.
+ */
+export function isDismissalInForce(
+  { isRemoval, dismissedAt }: CwDismissal,
+  title: LibraryItem | undefined,
+  isLeftHalfWay: boolean,
+): boolean {
+  if (!title || title.isInLibrary === false) return true;
+  const isSavedSince = (timeOf(title.savedAt) ?? 0) > (timeOf(dismissedAt) ?? 0);
+  return !isRemoval && !(isLeftHalfWay && isSavedSince);
+}
 
 export function parseDismissals(value: unknown): Dismissals {
   if (!Array.isArray(value)) return [];
@@ -45,10 +71,8 @@ export function parseDismissals(value: unknown): Dismissals {
 function mapOfNewest(all: Dismissals): CwDismissal[] {
   const newest = new Map<string, CwDismissal>();
   for (const dismissal of all) {
-    const earlier = newest.get(dismissal.imdbId);
-    if (!earlier || (timeOf(earlier.dismissedAt) ?? 0) < (timeOf(dismissal.dismissedAt) ?? 0)) {
-      newest.set(dismissal.imdbId, dismissal);
-    }
+    const earlier = newest.get(keyOf(dismissal));
+    if (!earlier || timeOfDismissal(earlier) < timeOfDismissal(dismissal)) newest.set(keyOf(dismissal), dismissal);
   }
   return [...newest.values()];
 }

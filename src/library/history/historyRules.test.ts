@@ -22,7 +22,7 @@ const film = (more: Partial<HistoryItem> = {}): HistoryItem => ({
   watchedAt: '2026-03-01T12:00:00.000Z',
   ...more,
 });
-const shownOf = (row: HistoryItem) => buildContinueWatchingList([row], {}, []);
+const shownOf = (row: HistoryItem) => buildContinueWatchingList([row], {}, [], []);
 const episode = (more: Partial<HistoryItem> = {}): HistoryItem =>
   film({ type: 'series', season: 1, episode: 2, ...more });
 

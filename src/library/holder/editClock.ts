@@ -21,9 +21,10 @@ export function createEditClock(clock: Clock, storage: KeyValueStorage, lists: L
   const readRemovals = () => asRecord(storage.getJSON(KEY)) as Record<string, number>;
 
   function editTime(imdbId: string, changedTimes: readonly (number | undefined)[], now = clock.now()): string {
-    const dismissal = lists.of(lists.loadedId()).cwDismissals.find((other) => other.imdbId === imdbId);
+    const dismissals = lists.of(lists.loadedId()).cwDismissals.filter((other) => other.imdbId === imdbId);
+    const dismissedTimes = dismissals.map(({ dismissedAt }) => timeOf(dismissedAt));
     const removals = readRemovals();
-    const earlierTimes = [removals[imdbId], removals[EVERY_TITLE], timeOf(dismissal?.dismissedAt), ...changedTimes];
+    const earlierTimes = [removals[imdbId], removals[EVERY_TITLE], ...dismissedTimes, ...changedTimes];
     const latest = Math.max(0, ...earlierTimes.map((at) => at ?? 0));
     return isoTime(latest <= now ? now : latest + STEP_MS);
   }

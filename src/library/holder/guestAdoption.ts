@@ -1,6 +1,6 @@
 import { GUEST_PROFILE_ID } from '#/core/session/guestProfile';
 import { timeOf } from '#/core/values/times';
-import { newestActivityByTitle, removeUnfinishedRowsOf } from '../history/continueWatchingDismissals';
+import { type CwDismissal, newestActivityByTitle, removeUnfinishedRowsOf } from '../history/continueWatchingDismissals';
 import { rowsOnlyInIndex } from '../history/historyLimit';
 import type { LibraryItem } from '../items/libraryItem';
 import { LIBRARY_MARKS } from '../items/libraryMarks';
@@ -15,20 +15,26 @@ export function adoptGuestData({ lists, queues }: LibraryDependencies, profileId
   const gathered = lists.of(GUEST_PROFILE_ID);
   const { library, history } = gathered;
   const watchedAt = newestActivityByTitle(history);
-  // The others hide nothing.
-  const cwDismissals = gathered.cwDismissals.filter(
-    ({ imdbId, dismissedAt }) => (watchedAt.get(imdbId) ?? Number.POSITIVE_INFINITY) <= (timeOf(dismissedAt) ?? 0),
-  );
+  const isSaved = (imdbId: string) => library.some((row) => row.imdbId === imdbId && row.isInLibrary !== false);
+  const cwDismissals = gathered.cwDismissals
+    // The others hide nothing.
+    .filter(
+      ({ imdbId, dismissedAt }) => (watchedAt.get(imdbId) ?? Number.POSITIVE_INFINITY) <= (timeOf(dismissedAt) ?? 0),
+    )
+    // Earlier versions did not note it. Taking a title off the list deletes its places to resume; with a title that leaves
+    // the library they are only hidden.
+    .map((dismissal): CwDismissal => {
+      const isHiding = removeUnfinishedRowsOf(history, dismissal.imdbId) !== history;
+      return isHiding ? { ...dismissal, isRemoval: true } : dismissal;
+    })
+    .filter(({ imdbId, isRemoval }) => !isRemoval || !isSaved(imdbId));
   lists.change(profileId, () => ({ ...gathered, cwDismissals }));
   const changedMarks = ({ updatedAt, addedAt, ...row }: LibraryItem) =>
     Object.fromEntries(LIBRARY_MARKS.filter((mark) => row[mark]).map((mark) => [mark, updatedAt ?? addedAt]));
   queues.noteEdits(profileId, Object.fromEntries(library.map((row) => [row.imdbId, changedMarks(row)])));
   queues.queueSaves(profileId, [...history, ...rowsOnlyInIndex(gathered)], 'autosave');
-  for (const { imdbId, dismissedAt: at } of cwDismissals) {
-    // Taking a title off the list deletes its places to resume; with a title that leaves the library they are only hidden.
-    const isInLibrary = library.some((row) => row.imdbId === imdbId && row.isInLibrary !== false);
-    if (isInLibrary && removeUnfinishedRowsOf(history, imdbId) === history) {
-      queues.historyDeletes.change(profileId, (deletes) => queueHistoryDeletes(deletes, [{ imdbId, at }]));
-    } else queues.libraryDeletes.change(profileId, (deletes) => queuePendingDelete(deletes, { imdbId, at }));
+  for (const { imdbId, dismissedAt: at, isRemoval } of cwDismissals) {
+    if (isRemoval) queues.libraryDeletes.change(profileId, (deletes) => queuePendingDelete(deletes, { imdbId, at }));
+    else queues.historyDeletes.change(profileId, (deletes) => queueHistoryDeletes(deletes, [{ imdbId, at }]));
   }
 }

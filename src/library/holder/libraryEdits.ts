@@ -87,7 +87,9 @@ export function createLibraryEdits(dependencies: LibraryDependencies, push: Libr
           ...(heldRow && {
             addedAt: heldRow.addedAt ?? item.addedAt,
             isFavorite: heldRow.isFavorite,
+            favoritedAt: heldRow.favoritedAt,
             watched: heldRow.watched,
+            watchedAt: heldRow.watchedAt,
             seriesMark: heldRow.seriesMark,
             userRating: heldRow.userRating,
             notes: heldRow.notes,
@@ -101,7 +103,7 @@ export function createLibraryEdits(dependencies: LibraryDependencies, push: Libr
         };
         return {
           library: [...library.filter((other) => other !== heldRow), row],
-          cwDismissals: takeBackDismissal(cwDismissals, cancelled),
+          cwDismissals: takeBackDismissal(cwDismissals, cancelled, true),
         };
       });
       // To remove a title also takes it off the watchlist. When the removal is cancelled before it was sent, the
@@ -126,7 +128,7 @@ export function createLibraryEdits(dependencies: LibraryDependencies, push: Libr
         const left = applyLibraryRemoval(offWatchlist, imdbId, isUnsent).library;
         return {
           library: left.map((row) => (row.imdbId === imdbId ? touchLibraryRow(row, at) : row)),
-          cwDismissals: upsertDismissal(cwDismissals, { imdbId, dismissedAt: at }),
+          cwDismissals: upsertDismissal(cwDismissals, { imdbId, dismissedAt: at, isRemoval: true }),
         };
       });
       if (rowOf(imdbId)) push.schedule(imdbId, { isInLibrary: at, watchlist: at });

@@ -273,8 +273,9 @@ test('marks of a long series are kept for sending in a few writes, however many 
     await world.pass(1000);
     expect(phone.library().watchedIndex).toHaveLength(watched ? long.length : 0);
   }
-  expect(writes).toBe(4);
-  expect(asked().filter((request) => request.startsWith('POST'))).toHaveLength(2);
+  // Of those that the history no longer holds nobody here knows whether they were only marked.
+  expect(writes).toBe(6);
+  expect(asked().filter((request) => request.startsWith('POST'))).toHaveLength(3);
 });
 
 test('whoever makes an account takes along all marks, also of rows that the history no longer holds, and what they hid', async () => {
@@ -349,7 +350,9 @@ test.each([true, false])(
   async (isOnline) => {
     const tablet = world.addDevice('tablet', 'anna');
     const goesOn = ({ library, history }: ReturnType<typeof phone.library>) =>
-      buildContinueWatchingList(withMarkedFilms(history, library), {}, []).map(({ currentTime }) => currentTime);
+      buildContinueWatchingList(withMarkedFilms(history, library), {}, [], library).map(
+        ({ currentTime }) => currentTime,
+      );
     add(phone, 'tt1');
     await world.pass(40_000);
     phone.goOnline(isOnline);
@@ -629,14 +632,14 @@ test.each([
     phone.library().setWatched('tt2', true, 'movie');
     phone.library().removeFromLibrary('tt2');
     await world.pass(20_000);
-    world.refuseWhen(({ path }) => (path === '/sync/snapshot' ? 503 : undefined));
+    world.setNetwork({ ...RELIABLE, slow: 1 });
     const tablet = world.addDevice('tablet', 'anna');
     await world.pass(1000);
     const item = { type: 'movie', title: 'tt', addedAt: isoTime(world.clock.now()) };
     tablet.library().toggleFavorite('tt1', { ...item, imdbId: 'tt1' });
     tablet.library().addToLibrary({ ...item, imdbId: 'tt2' });
-    await world.pass(20_000);
-    world.refuseWhen(() => undefined);
+    await world.pass(120_000);
+    world.setNetwork(RELIABLE);
     await world.pass(60_000);
     for (const device of [phone, tablet]) {
       expect(Object.fromEntries(device.library().library.map((row) => [row.imdbId, row]))).toMatchObject({

@@ -50,12 +50,13 @@ export function useContinueFeed(): ContinueFeed {
   const openOnServer = useOpenContinueEntry(true, true);
   const history = useHistoryOfAllTitles();
   const dismissals = useLibrary((state) => state.cwDismissals);
+  const library = useLibrary((state) => state.library);
   const showSimklContinueWatchingOnHome = useSettings((state) => state.settings.showSimklContinueWatchingOnHome);
   const showPindleContinueWatchingOnHome = useSettings((state) => state.settings.showPindleContinueWatchingOnHome);
   const episodeSignals = useEpisodeSignals(history);
   const [menuOf, setMenuOf] = useState<ContinueWatchingItem | null>(null);
 
-  const list = buildContinueWatchingList(history, episodeSignals, dismissals);
+  const list = buildContinueWatchingList(history, episodeSignals, dismissals, library);
   const wanted = { showSimklContinueWatchingOnHome, showPindleContinueWatchingOnHome };
   const allowed = useAllowedTitles(filterTrackerContinueWatching(list, wanted));
   const entries = useNamed(allowed.slice(0, MOST_CONTINUED));
