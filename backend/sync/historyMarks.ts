@@ -7,14 +7,20 @@ import type { EpisodeMarks } from './syncBodies';
 
 /** Marks things as watched or not, without any playing. What was played or marked since stays, and what was seen. */
 export function createHistoryMarks(records: HistoryRecords, deletions: HistoryDeletions, clock: Clock) {
-  /** Takes back marks alone. What was begun since has a place to go on, and what was really seen stays. */
+  /**
+   * Takes back marks alone, unless they are later. What was begun since has a place to go on, and what was really seen stays.
+   */
   function takeBack(writer: Writer, profileId: string, keys: string[], at: number) {
     for (const key of keys) {
       deletions.note(writer, profileId, `mark ${key}`, at);
       const row = records.get(profileId, key);
-      const place = row?.isMark && (placeSince(row) ?? row.placeBefore);
-      if (place) records.save(writer, profileId, [place]);
-      else if (row?.isMark) records.remove(writer, profileId, records.untouchedSince(writer, profileId, [row], at));
+      const begun = row?.isMark && placeSince(row);
+      if (begun) records.save(writer, profileId, [begun]);
+      else if (row?.isMark) {
+        const [older] = records.untouchedSince(writer, profileId, [row], at);
+        if (older?.placeBefore) records.save(writer, profileId, [older.placeBefore]);
+        else if (older) records.remove(writer, profileId, [older]);
+      }
       // The device that took the mark back has removed the row for itself.
       else if (row) records.repeat(writer, profileId, row);
     }

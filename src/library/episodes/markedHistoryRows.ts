@@ -2,6 +2,7 @@ import { numberOf } from '#/core/values/numbers';
 import { isoTime } from '#/core/values/times';
 import type { HistoryItem } from '../history/historyItem';
 import { DEFAULT_MARK_RUNTIME_SECONDS } from '../history/historyLimit';
+import { calculateProgressPercent, historyDurationSeconds, resumeSecondsFor } from '../history/historyProgressRules';
 import { mergeHistoryItemWithLocalPlaybackCache } from '../history/historyWireBodies';
 
 export interface MarkedEpisode {
@@ -18,8 +19,8 @@ export interface MarkEpisodesRequest {
   /** The series. */
   imdbId: string;
   watched: boolean;
-  /** Takes back marks alone: what the account knows to have been played stays. */
-  isMark?: true | undefined;
+  /** Where the episodes were left, if only marks are taken back: what the account knows to have been played stays. */
+  places?: readonly HistoryItem[] | undefined;
   episodes: readonly MarkedEpisode[];
   title?: string | undefined;
   poster?: string | undefined;
@@ -28,6 +29,57 @@ export interface MarkEpisodesRequest {
 type Position = Pick<MarkedEpisode, 'season' | 'episode'>;
 
 export const bySeasonAndEpisode = (a: Position, b: Position): number => a.season - b.season || a.episode - b.episode;
+
+/** Where and how an episode was left, without what belongs to the device, the account or the whole series. */
+export function placeOf(row: HistoryItem): HistoryItem {
+  const { imdbId, season, episode, currentTime, duration, watchedAt, episodeTitle, animeRef } = row;
+  const { nextEp, nextSeas, isSeriesFinale, subtitleId, subtitleOffset, audioTrackId } = row;
+  return {
+    imdbId,
+    season,
+    episode,
+    currentTime,
+    duration,
+    watchedAt,
+    episodeTitle,
+    animeRef,
+    nextEp,
+    nextSeas,
+    isSeriesFinale,
+    subtitleId,
+    subtitleOffset,
+    audioTrackId,
+  };
+}
+
+/** Where an episode stands again without its mark: where it was left since, or before that. */
+export function placesWithoutMark(
+  { title, poster }: Pick<MarkEpisodesRequest, 'title' | 'poster'>,
+  row: HistoryItem | undefined,
+  covered?: HistoryItem,
+): HistoryItem[] {
+  const place = row && resumeSecondsFor(row) !== undefined ? row : (row?.placeBefore ?? covered);
+  if (!place) return [];
+  const progress = calculateProgressPercent(place.currentTime ?? 0, historyDurationSeconds(place));
+  const left: HistoryItem = { ...placeOf(place), type: 'series', progress, title, poster };
+  return [mergeHistoryItemWithLocalPlaybackCache(left, row)];
+}
+
+/** What was only marked as watched is taken back apart from what was really seen. */
+export function apartByOrigin(
+  request: MarkEpisodesRequest,
+  existingRow: (season: number, episode: number) => HistoryItem | undefined,
+): MarkEpisodesRequest[] {
+  if (request.watched || request.places) return [request];
+  const rowOf = ({ season, episode }: MarkedEpisode) => existingRow(season, episode);
+  const marked = request.episodes.filter((entry) => rowOf(entry)?.isMark);
+  const places = marked.flatMap((entry) => placesWithoutMark(request, rowOf(entry)));
+  const seen = request.episodes.filter((entry) => !marked.includes(entry));
+  return [
+    { ...request, episodes: marked, places },
+    { ...request, episodes: seen },
+  ].filter(({ episodes }) => episodes.length > 0);
+}
 
 /** The rows of episodes that were watched without this app, in their order. Later ones are newer by a moment. */
 export function markedHistoryRows(
@@ -49,6 +101,7 @@ export function markedHistoryRows(
       episode,
       progress: 100,
       isMark: true,
+      ...(existing && { placeBefore: placeOf(existing) }),
       duration,
       currentTime: duration,
       watchedAt: isoTime(now + position),

@@ -1,10 +1,15 @@
 import { newestFirst, timeOf } from '#/core/values/times';
 import { type HistoryItem, historyItemKey } from '../history/historyItem';
-import { calculateProgressPercent, historyDurationSeconds, resumeSecondsFor } from '../history/historyProgressRules';
-import { mergeHistoryItemWithLocalPlaybackCache } from '../history/historyWireBodies';
+import { historyDurationSeconds, resumeSecondsFor } from '../history/historyProgressRules';
 import { isEpisodeWatched, type WatchedIndex } from '../history/watchedIndexRules';
 import { WATCHED_RATIO } from '../history/watchedRule';
-import { bySeasonAndEpisode, type MarkEpisodesRequest, type MarkedEpisode } from './markedHistoryRows';
+import {
+  bySeasonAndEpisode,
+  type MarkEpisodesRequest,
+  type MarkedEpisode,
+  placeOf,
+  placesWithoutMark,
+} from './markedHistoryRows';
 
 /**
  * What a mark on a whole series changed. It stands in the title's row, so that every device can take the mark back: it is
@@ -52,28 +57,6 @@ function readRuns(text = '') {
 const rowsOf = ({ history }: SeenEpisodes, imdbId: string) =>
   new Map(history.filter((row) => row.imdbId === imdbId).map((row) => [historyItemKey(row), row]));
 
-/** Where and how an episode was left, without what belongs to the device, the account or the whole series. */
-function placeOf(row: HistoryItem): HistoryItem {
-  const { imdbId, season, episode, currentTime, duration, watchedAt, episodeTitle, animeRef } = row;
-  const { nextEp, nextSeas, isSeriesFinale, subtitleId, subtitleOffset, audioTrackId } = row;
-  return {
-    imdbId,
-    season,
-    episode,
-    currentTime,
-    duration,
-    watchedAt,
-    episodeTitle,
-    animeRef,
-    nextEp,
-    nextSeas,
-    isSeriesFinale,
-    subtitleId,
-    subtitleOffset,
-    audioTrackId,
-  };
-}
-
 /** What marking these episodes is about to change. */
 export function seriesMarkOf(
   requests: readonly MarkEpisodesRequest[],
@@ -113,15 +96,14 @@ export function withoutSeriesMark(
   mark: SeriesMark | undefined,
   requests: readonly MarkEpisodesRequest[],
   seen: SeenEpisodes,
-): { requests: readonly MarkEpisodesRequest[]; places: readonly HistoryItem[] } {
-  const everything = { requests, places: [] };
-  if (!mark) return everything;
+): readonly MarkEpisodesRequest[] {
+  if (!mark) return requests;
   const index = new Set(seen.watchedIndex);
   const covered = new Map(mark.places.map((place) => [historyItemKey(place), place]));
-  const places: HistoryItem[] = [];
   let [marked, seenAfter] = [0, 0];
   const ofMark = requests.map((request) => {
-    const { imdbId, title, poster } = request;
+    const { imdbId } = request;
+    const places: HistoryItem[] = [];
     const rows = rowsOf(seen, imdbId);
     const runs = readRuns(mark.episodes[imdbId]);
     marked += runs.reduce((sum, { first, last }) => sum + last - first + 1, 0);
@@ -133,16 +115,10 @@ export function withoutSeriesMark(
       const origin = originOf(mark, row);
       if (origin === 'after') seenAfter += 1;
       if (origin !== 'mark') return false;
-      const place = row && resumeSecondsFor(row) !== undefined ? placeOf(row) : covered.get(key);
-      if (place) {
-        const progress = calculateProgressPercent(place.currentTime ?? 0, historyDurationSeconds(place));
-        const left: HistoryItem = { ...place, type: 'series', progress, title, poster };
-        places.push(mergeHistoryItemWithLocalPlaybackCache(left, row));
-      }
+      places.push(...placesWithoutMark(request, row, covered.get(key)));
       return true;
     });
-    return { ...request, episodes, isMark: true as const };
+    return { ...request, episodes, places };
   });
-  if (marked > 0 && seenAfter === marked) return everything;
-  return { requests: ofMark, places };
+  return seenAfter === marked ? requests : ofMark;
 }

@@ -1,5 +1,10 @@
-import { isoTime, timeOf } from '#/core/values/times';
-import { type MarkEpisodesRequest, type MarkedEpisode, markedHistoryRows } from '../episodes/markedHistoryRows';
+import { isoTime, newestFirst, timeOf } from '#/core/values/times';
+import {
+  apartByOrigin,
+  type MarkEpisodesRequest,
+  type MarkedEpisode,
+  markedHistoryRows,
+} from '../episodes/markedHistoryRows';
 import { isUnanswered } from '../failureStatus';
 import {
   isFinishedForCwRemove,
@@ -10,6 +15,7 @@ import {
 import { type HistoryItem, type HistoryUpdateSource, historyItemKey } from '../history/historyItem';
 import { applyLocalRewatchSave, isPushableHistoryItem } from '../history/historyProgressRules';
 import { withNextMetadataOf } from '../history/historyWireBodies';
+import { withMarkedFilms } from '../history/markedFilms';
 import {
   applyRowsToKeys,
   applyRowToIndex,
@@ -47,11 +53,101 @@ export function createHistoryEdits(dependencies: LibraryDependencies, delivery: 
     return (isAnyCut ? history : changed).map(({ watchedAt }) => timeOf(watchedAt));
   }
 
+  async function mark(request: MarkEpisodesRequest): Promise<void> {
+    const { imdbId, watched, places, title, poster } = request;
+    const isMark = places ? (true as const) : undefined;
+    const profileId = lists.loadedId();
+    const before = lists.of(profileId);
+    const rowOf = (season: number, episode: number) =>
+      before.history.find((row) => isSameRow(row, { imdbId, season, episode }));
+    const seenKeys = new Set(before.watchedIndex);
+    const isMarked = ({ season, episode }: MarkedEpisode) =>
+      isEpisodeWatched(rowOf(season, episode), seenKeys, imdbId, season, episode);
+    const targets = request.episodes.filter((episode) => !watched || !isMarked(episode));
+    if (targets.length === 0) return;
+    const targetRows = targets.map(({ season, episode }) => ({ imdbId, season, episode }));
+    const rowKeys = new Set(targetRows.map(historyItemKey));
+    const changed = timesOf((row) => rowKeys.has(historyItemKey(row)));
+    const startedAt = Date.parse(dates.removalTime(imdbId, changed));
+    const isOlder = (row: HistoryItem) => (timeOf(row.watchedAt) ?? 0) <= startedAt + targets.length;
+    const watchedKeys = new Set(targets.map(({ season, episode }) => watchedKey(imdbId, season, episode)));
+
+    /** In place of what the lists hold of the targets. What was played meanwhile stays. */
+    const put = (rows: readonly HistoryItem[], keys: Iterable<string>) =>
+      lists.change(profileId, ({ history, watchedIndex }) => {
+        const others = history.filter((row) => !rowKeys.has(historyItemKey(row)) || !isOlder(row));
+        const played = others.filter((row) => rowKeys.has(historyItemKey(row)));
+        const playedKeys = new Set(played.map(historyItemKey));
+        const index = new Set([...watchedIndex.filter((key) => !watchedKeys.has(key)), ...keys]);
+        applyRowsToKeys(index, played);
+        const unplayed = rows.filter((row) => !playedKeys.has(historyItemKey(row)));
+        return {
+          history: newestFirst([...unplayed, ...others], ({ watchedAt }) => watchedAt),
+          watchedIndex: [...index].sort(),
+        };
+      });
+    const marked = watched ? markedHistoryRows(request, targets, rowOf, startedAt) : [];
+    // Each place with the time at which it was left, so that what a tablet without a network has played since is the
+    // later one.
+    const written = places ?? marked;
+    put(written, watched ? watchedKeys : []);
+
+    for (const { season, episode } of targets.slice(0, MAX_SERVER_MARKS)) {
+      listeners.tellTitleMarked({ imdbId, type: 'series', season, episode }, watched);
+    }
+    const accountId = accountProfileId();
+    if (!accountId) return;
+    // Without an answer each row is sent by itself.
+    const queuedBefore = queues.history.read(accountId);
+    const removed = watched
+      ? []
+      : targetRows.map((row) => ({ ...row, at: isoTime(startedAt), ...(isMark && { isMark }) }));
+    delivery.dropSaves(accountId, (entry) => rowKeys.has(historyItemKey(entry)));
+    queues.queueSaves(accountId, written, 'autosave');
+    queues.historyDeletes.change(accountId, (deletes) => queueHistoryDeletes(deletes, removed));
+    try {
+      const made = queues.history.read(accountId);
+      await delivery.turnOf(accountId, imdbId);
+      // Some of them may have been taken back, played or sent meanwhile.
+      const waiting = queues.history.read(accountId);
+      const isWaiting = (key: string) => waiting[key]?.watchedAt === made[key]?.watchedAt;
+      const due = watched
+        ? marked.map(historyItemKey).filter(isWaiting)
+        : stillDue(queues.historyDeletes.read(accountId), removed).map(historyItemKey);
+      const dueKeys = new Set(due);
+      const episodes = targets
+        .filter(({ season, episode }) => dueKeys.has(historyItemKey({ imdbId, season, episode })))
+        .map(({ season, episode, runtimeSeconds = 0 }) => ({
+          season,
+          episode,
+          ...(runtimeSeconds > 0 && { runtimeSeconds: Math.round(runtimeSeconds) }),
+        }));
+      const body = { imdbId, watched, isMark, episodes, title: wireTitle(title), poster: poster || undefined };
+      if (episodes.length > 0)
+        await delivery.sendEpisodeMarks(accountId, { ...body, clientUpdatedAt: isoTime(startedAt) });
+    } catch (error) {
+      if (isUnanswered(error)) return delivery.retryLater();
+      queues.restoreSaves(accountId, rowKeys, written, queuedBefore);
+      queues.historyDeletes.change(accountId, (deletes) => settleHistoryDeletes(deletes, removed));
+      put(
+        before.history.filter((row) => rowKeys.has(historyItemKey(row))),
+        before.watchedIndex.filter((key) => watchedKeys.has(key)),
+      );
+      // The account may have done it all the same, and have told of it already.
+      snapshots.require(accountId);
+      throw error;
+    }
+    queues.settleHistoryDeletes(accountId, removed);
+    queues.settleSaves(accountId, marked);
+    // Only now: an account that knows nothing of times would take back these places together with the marks.
+    if (places) for (const place of places) void delivery.deliverSave(accountId, place);
+  }
+
   return {
     /** `deferPush` leaves sending to a later save or the next pull. */
     updateProgress(given: HistoryItem, deferPush = false, updateSource?: HistoryUpdateSource): void {
       // Someone may hand on a row that came from the account. This save is not from there, and no mark.
-      const { updatedAt: _updatedAt, isMark: _isMark, ...row } = given;
+      const { updatedAt: _updatedAt, isMark: _isMark, placeBefore: _placeBefore, ...row } = given;
       const profileId = lists.loadedId();
       const changed = timesOf((other) => isSameRow(other, row));
       const watchedAt = dates.editTime(row.imdbId, changed, timeOf(row.watchedAt));
@@ -63,7 +159,9 @@ export function createHistoryEdits(dependencies: LibraryDependencies, delivery: 
         const before = heldRow ?? (isWatched ? { ...row, progress: 100 } : undefined);
         saved = withNextMetadataOf(applyLocalRewatchSave(before, { ...row, watchedAt }), heldRow);
         // Begun since it was marked, and not seen to its end.
-        if (heldRow?.isMark && !isFinishedRow(row)) saved = { ...saved, isMark: true };
+        if (heldRow?.isMark && !isFinishedRow(row)) {
+          saved = { ...saved, isMark: true, placeBefore: heldRow.placeBefore };
+        }
         return {
           history: [saved, ...history.filter((other) => other !== heldRow)],
           watchedIndex: applyRowToIndex(watchedIndex, saved),
@@ -133,86 +231,10 @@ export function createHistoryEdits(dependencies: LibraryDependencies, delivery: 
 
     /** Fails when the account refuses, with everything as it was before. Without an answer the marks wait to be sent. */
     async markEpisodes(request: MarkEpisodesRequest): Promise<void> {
-      const { imdbId, watched, isMark, title, poster } = request;
-      const profileId = lists.loadedId();
-      const before = lists.of(profileId);
+      const { history } = lists.of(lists.loadedId());
       const rowOf = (season: number, episode: number) =>
-        before.history.find((row) => isSameRow(row, { imdbId, season, episode }));
-      const seenKeys = new Set(before.watchedIndex);
-      const isMarked = ({ season, episode }: MarkedEpisode) =>
-        isEpisodeWatched(rowOf(season, episode), seenKeys, imdbId, season, episode);
-      const targets = request.episodes.filter((episode) => !watched || !isMarked(episode));
-      if (targets.length === 0) return;
-      const targetRows = targets.map(({ season, episode }) => ({ imdbId, season, episode }));
-      const rowKeys = new Set(targetRows.map(historyItemKey));
-      const changed = timesOf((row) => rowKeys.has(historyItemKey(row)));
-      const startedAt = Date.parse(dates.removalTime(imdbId, changed));
-      const isOlder = (row: HistoryItem) => (timeOf(row.watchedAt) ?? 0) <= startedAt + targets.length;
-      const watchedKeys = new Set(targets.map(({ season, episode }) => watchedKey(imdbId, season, episode)));
-
-      /** In place of what the lists hold of the targets. What was played meanwhile stays. */
-      const put = (rows: readonly HistoryItem[], keys: Iterable<string>) =>
-        lists.change(profileId, ({ history, watchedIndex }) => {
-          const others = history.filter((row) => !rowKeys.has(historyItemKey(row)) || !isOlder(row));
-          const played = others.filter((row) => rowKeys.has(historyItemKey(row)));
-          const playedKeys = new Set(played.map(historyItemKey));
-          const index = new Set([...watchedIndex.filter((key) => !watchedKeys.has(key)), ...keys]);
-          applyRowsToKeys(index, played);
-          return {
-            history: [...rows.filter((row) => !playedKeys.has(historyItemKey(row))), ...others],
-            watchedIndex: [...index].sort(),
-          };
-        });
-      const marked = watched ? markedHistoryRows(request, targets, rowOf, startedAt) : [];
-      put(marked.toReversed(), watched ? watchedKeys : []);
-
-      for (const { season, episode } of targets.slice(0, MAX_SERVER_MARKS)) {
-        listeners.tellTitleMarked({ imdbId, type: 'series', season, episode }, watched);
-      }
-      const accountId = accountProfileId();
-      if (!accountId) return;
-      // Without an answer each row is sent by itself.
-      const queuedBefore = queues.history.read(accountId);
-      const removed = watched
-        ? []
-        : targetRows.map((row) => ({ ...row, at: isoTime(startedAt), ...(isMark && { isMark }) }));
-      delivery.dropSaves(accountId, (entry) => rowKeys.has(historyItemKey(entry)));
-      queues.queueSaves(accountId, marked, 'autosave');
-      queues.historyDeletes.change(accountId, (deletes) => queueHistoryDeletes(deletes, removed));
-      try {
-        const made = queues.history.read(accountId);
-        await delivery.turnOf(accountId, imdbId);
-        // Some of them may have been taken back, played or sent meanwhile.
-        const waiting = queues.history.read(accountId);
-        const isWaiting = (key: string) => waiting[key]?.watchedAt === made[key]?.watchedAt;
-        const due = watched
-          ? marked.map(historyItemKey).filter(isWaiting)
-          : stillDue(queues.historyDeletes.read(accountId), removed).map(historyItemKey);
-        const dueKeys = new Set(due);
-        const episodes = targets
-          .filter(({ season, episode }) => dueKeys.has(historyItemKey({ imdbId, season, episode })))
-          .map(({ season, episode, runtimeSeconds = 0 }) => ({
-            season,
-            episode,
-            ...(runtimeSeconds > 0 && { runtimeSeconds: Math.round(runtimeSeconds) }),
-          }));
-        const body = { imdbId, watched, isMark, episodes, title: wireTitle(title), poster: poster || undefined };
-        if (episodes.length > 0)
-          await delivery.sendEpisodeMarks(accountId, { ...body, clientUpdatedAt: isoTime(startedAt) });
-      } catch (error) {
-        if (isUnanswered(error)) return delivery.retryLater();
-        queues.restoreSaves(accountId, rowKeys, marked, queuedBefore);
-        queues.historyDeletes.change(accountId, (deletes) => settleHistoryDeletes(deletes, removed));
-        put(
-          before.history.filter((row) => rowKeys.has(historyItemKey(row))),
-          before.watchedIndex.filter((key) => watchedKeys.has(key)),
-        );
-        // The account may have done it all the same, and have told of it already.
-        snapshots.require(accountId);
-        throw error;
-      }
-      queues.settleHistoryDeletes(accountId, removed);
-      queues.settleSaves(accountId, marked);
+        history.find((row) => isSameRow(row, { imdbId: request.imdbId, season, episode }));
+      await Promise.all(apartByOrigin(request, rowOf).map(mark));
     },
 
     /** Fails when the account refuses, and nothing has changed then. What is played meanwhile stays. */
@@ -238,8 +260,11 @@ export function createHistoryEdits(dependencies: LibraryDependencies, delivery: 
       snapshots.require(accountId);
     },
 
+    /** As it counts: a film that was marked as watched half-way has no place to go on. */
     getProgress(imdbId: string, season?: number, episode?: number): HistoryItem | undefined {
-      return lists.of(lists.loadedId()).history.find((row) => isSameRow(row, { imdbId, season, episode }));
+      const { history, library } = lists.of(lists.loadedId());
+      const row = history.find((other) => isSameRow(other, { imdbId, season, episode }));
+      return row && withMarkedFilms([row], library)[0];
     },
   };
 }

@@ -104,7 +104,7 @@ export function createLibraryStore(services: LibraryStoreServices) {
     isLoading: false,
     ...libraryEdits,
     ...historyEdits,
-    ...createSeriesMarkEdits(dependencies, delivery, libraryEdits, historyEdits),
+    ...createSeriesMarkEdits(dependencies, libraryEdits, historyEdits),
   }));
 
   function takeOverGuestData(profileId: string): void {

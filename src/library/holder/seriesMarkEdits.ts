@@ -1,17 +1,14 @@
-import { isoTime, newestFirst, timeOf } from '#/core/values/times';
+import { isoTime, timeOf } from '#/core/values/times';
 import type { MarkEpisodesRequest } from '../episodes/markedHistoryRows';
 import { seriesMarkOf, withoutSeriesMark } from '../episodes/wholeSeriesMark';
-import { historyItemKey } from '../history/historyItem';
 import type { LibraryItem } from '../items/libraryItem';
 import type { createHistoryEdits } from './historyEdits';
-import type { LibraryDelivery } from './libraryDelivery';
 import type { LibraryDependencies } from './libraryDependencies';
 import type { createLibraryEdits } from './libraryEdits';
 
 /** Marks a series as a whole. Taken back on any device, the mark leaves what was really seen and the places to go on. */
 export function createSeriesMarkEdits(
-  { lists, queues, clock, accountProfileId }: LibraryDependencies,
-  delivery: LibraryDelivery,
+  { lists, clock }: LibraryDependencies,
   { setWatched }: Pick<ReturnType<typeof createLibraryEdits>, 'setWatched'>,
   { markEpisodes }: Pick<ReturnType<typeof createHistoryEdits>, 'markEpisodes'>,
 ) {
@@ -52,21 +49,7 @@ export function createSeriesMarkEdits(
     const title = rowOf(item.imdbId);
     const left = withoutSeriesMark(title?.seriesMark, requests, listsNow());
     setWatched(item.imdbId, false, 'series', item);
-    const marking = markAll(left.requests);
-    // Each place with the time at which it was left, so that what a tablet without a network has played since is the
-    // later one.
-    lists.change(lists.loadedId(), ({ history }) => ({
-      history: newestFirst([...left.places, ...history], ({ watchedAt }) => watchedAt),
-    }));
-    const accountId = accountProfileId();
-    if (accountId) queues.queueSaves(accountId, left.places, 'autosave');
-    await orAsBefore(marking, item, title).catch((error) => {
-      const times = new Map(left.places.map((place) => [historyItemKey(place), place.watchedAt]));
-      if (accountId) queues.dropSaves(accountId, (row) => times.get(historyItemKey(row)) === row.watchedAt);
-      throw error;
-    });
-    // Only now: an account that knows nothing of times would take back these places together with the marks.
-    if (accountId) for (const place of left.places) void delivery.deliverSave(accountId, place);
+    await orAsBefore(markAll(left), item, title);
   }
 
   return {

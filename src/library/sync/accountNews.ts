@@ -3,6 +3,7 @@ import { type HistoryItem, historyItemKey } from '../history/historyItem';
 import { isPushableHistoryItem } from '../history/historyProgressRules';
 import { mergeHistoryItemWithLocalPlaybackCache } from '../history/historyWireBodies';
 import { idsOfIndex, watchedKeyForRow } from '../history/watchedIndexRules';
+import { isWatchedRow } from '../history/watchedRule';
 import type { ProfileLists } from '../holder/libraryLists';
 import type { LibraryItem } from '../items/libraryItem';
 import { type ChangedMarks, LIBRARY_MARKS, type LibraryMark, withMarksChanged } from '../items/libraryMarks';
@@ -77,9 +78,21 @@ const mayBeGone = ({ imdbId, type }: LibraryItem) => isImdbTitleId(imdbId) && is
 const isSameTitle = (a: LibraryItem, b: LibraryItem): boolean =>
   libraryRowTime(a) === libraryRowTime(b) && LIBRARY_MARKS.every((mark) => a[mark] === b[mark]);
 
-/** Not every account keeps what a mark on a whole series changed. */
-const withSeriesMark = (title: LibraryItem, own: LibraryItem): LibraryItem =>
-  title.watched && own.watched ? { ...title, seriesMark: title.seriesMark ?? own.seriesMark } : title;
+/** Not every account keeps when a title was marked as watched, and what that changed in a series. */
+const withOwnMark = (title: LibraryItem, own: LibraryItem): LibraryItem =>
+  title.watched && own.watched
+    ? { ...title, watchedAt: title.watchedAt ?? own.watchedAt, seriesMark: title.seriesMark ?? own.seriesMark }
+    : title;
+
+/** An account may date a mark by when it hears of it. */
+const MARK_TIME_ERROR_MS = 300_000;
+
+/** Not every account keeps that an episode was only marked, and none has heard of a place that was marked before it was sent. */
+function withOwnPlace(row: HistoryItem, own: HistoryItem | undefined): HistoryItem {
+  const apart = Math.abs((timeOf(row.watchedAt) ?? 0) - (timeOf(own?.watchedAt) ?? 0));
+  if (!own?.isMark || !isWatchedRow(row) || apart > MARK_TIME_ERROR_MS) return row;
+  return { ...row, isMark: true, placeBefore: row.placeBefore ?? own.placeBefore };
+}
 
 /** Whether the account has what was changed here already, though its answer to that is still on its way. */
 const hasEdits = (title: LibraryItem, own: LibraryItem, marks: readonly LibraryMark[]): boolean =>
@@ -100,7 +113,7 @@ export function takeNews(own: ProfileLists, { titles, rows }: AccountNews, onAcc
 
   for (const [imdbId, told] of titles) {
     const before = library.get(imdbId);
-    const title = told && before ? withSeriesMark(told, before) : told;
+    const title = told && before ? withOwnMark(told, before) : told;
     const isSame = title && before ? isSameTitle(title, before) : !title && !before;
     if (onAccount.isRefused(imdbId)) {
       isAnyPassedOver ||= !isSame;
@@ -136,7 +149,7 @@ export function takeNews(own: ProfileLists, { titles, rows }: AccountNews, onAcc
       if (!row || !onAccount.isReplacing(key, row.watchedAt)) isAnySetAside = true;
       continue;
     }
-    if (row) history.set(key, mergeHistoryItemWithLocalPlaybackCache(row, before));
+    if (row) history.set(key, mergeHistoryItemWithLocalPlaybackCache(withOwnPlace(row, before), before));
     else history.delete(key);
     if (row && watchedKeyForRow(row)) watched.add(watchedKey);
     else watched.delete(watchedKey);
