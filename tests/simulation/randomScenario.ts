@@ -1,13 +1,13 @@
 import { DEFAULT_ADDON_SEEDS } from '#/addons/list/defaultAddonSeeds';
 import { GUEST_PROFILE_ID } from '#/core/session/guestProfile';
 import { isoTime } from '#/core/values/times';
-import { buildContinueWatchingList } from '#/library/continue/continueWatchingList';
 import { type HistoryItem, historyItemKey } from '#/library/history/historyItem';
 import { resumeSecondsFor } from '#/library/history/historyProgressRules';
 import { isWatchedRow } from '#/library/history/watchedRule';
 import type { LibraryItem } from '#/library/items/libraryItem';
 import type { createSimulatedAccount } from './simulatedAccount';
 import { ACCOUNT, createPeople, PROFILES, SETTING_NAMES } from './simulatedPeople';
+import { continueWatching, FILMS, filmPlaces, listsOfAccount } from './simulatedScreens';
 import { createRandom } from './simulatedTime';
 import { createSimulatedWorld, RELIABLE, type SimulatedDevice, type SimulatedWorld } from './simulatedWorld';
 
@@ -43,22 +43,30 @@ const rowsOf = (rows: readonly unknown[]) =>
  * What the device and the account each say about the profile that the device shows. One with a short history may lack rows
  * that are watched and done with.
  */
-function statesOf(device: SimulatedDevice, { account }: SimulatedWorld, hasShortHistory: boolean) {
+function statesOf(device: SimulatedDevice, { account }: SimulatedWorld, hasShortHistory: boolean, isPlain: boolean) {
   const profileId = device.profileId();
-  const { library, history, watchedIndex, cwDismissals } = device.library();
+  const lists = device.library();
+  const { library, history, watchedIndex } = lists;
   const { settings } = device.settings();
   const accountRows = account.history.list(profileId) as HistoryItem[];
   const held = new Set(history.map(historyItemKey));
   const isDoneWith = (row: HistoryItem) => isWatchedRow(row) && resumeSecondsFor(row) === undefined;
   const isHeld = (row: HistoryItem) => !hasShortHistory || held.has(historyItemKey(row)) || !isDoneWith(row);
-  const onList = (rows: readonly HistoryItem[], dismissals: typeof cwDismissals) =>
-    buildContinueWatchingList(rows, {}, dismissals).map(historyItemKey).sort();
+  const accountLists = {
+    ...listsOfAccount(account, profileId),
+    // What tells of rows that are no longer held knows no more than the last one.
+    ...(hasShortHistory && { history: accountRows.filter(isHeld), watchedIndex, lastSeen: lists.lastSeen }),
+    // Some accounts do not keep when a title was marked, nor why one is off the list.
+    ...(isPlain && { library, cwDismissals: lists.cwDismissals }),
+  };
   return {
     device: {
       library: titlesOf(library),
       history: rowsOf(history),
       watched: [...watchedIndex],
-      onList: onList(history, cwDismissals),
+      onList: continueWatching(lists),
+      // As Home's banner, Downloads and a server's lists ask for them.
+      places: FILMS.map((id) => resumeSecondsFor(lists.getProgress(id))),
       settings: SETTING_NAMES.map((name) => settings[name]),
       addons: device.addons().addons.map(({ id, enabled }) => `${id} ${enabled}`),
       waiting: device.storage
@@ -72,7 +80,8 @@ function statesOf(device: SimulatedDevice, { account }: SimulatedWorld, hasShort
         .filter(isWatchedRow)
         .map(({ imdbId, episode }) => (episode ? `${imdbId}:1:${episode}` : imdbId))
         .sort(),
-      onList: onList(accountRows.filter(isHeld), account.dismissals.list(profileId)),
+      onList: continueWatching(accountLists),
+      places: filmPlaces(accountLists),
       settings: SETTING_NAMES.map((name) => account.settings.get(profileId)?.[name] ?? settings[name]),
       addons: account.addons.list(ACCOUNT).map(({ id, enabled }) => `${id} ${enabled}`),
       waiting: [],
@@ -89,7 +98,7 @@ export async function runScenario(seed: number, createAccount?: typeof createSim
   const world = createSimulatedWorld(random, createAccount);
   const clockErrorMs = createAccount ? 0 : random.pick(CLOCK_ERRORS_MS);
   const devices: SimulatedDevice[] = [];
-  const people = createPeople(world, devices, random, clockErrorMs);
+  const people = createPeople(world, devices, random, clockErrorMs, !createAccount);
   const hasShortHistory = random.happens(0.3);
   const addDevice = (name: string, profileId = 'anna') =>
     world.addDevice(name, profileId, random.between(-clockErrorMs, clockErrorMs), {
@@ -153,7 +162,7 @@ export async function runScenario(seed: number, createAccount?: typeof createSim
   const problems: string[] = [];
   const compare = (when: string, leftOut: object = {}) => {
     for (const device of devices) {
-      const said = statesOf(device, world, hasShortHistory);
+      const said = statesOf(device, world, hasShortHistory, !!createAccount);
       const [own, accounts] = [said.device, said.account].map((state) => JSON.stringify({ ...state, ...leftOut }));
       if (own !== accounts) problems.push(`${when}, ${device.id} as ${device.profileId()} has\n${own}\n${accounts}`);
     }

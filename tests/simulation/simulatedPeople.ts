@@ -4,13 +4,13 @@ import { textsIn } from '#/core/values/records';
 import { isoTime, timeOf } from '#/core/values/times';
 import { type HistoryItem, historyItemKey } from '#/library/history/historyItem';
 import { isWatchedRow } from '#/library/history/watchedRule';
+import type { ProfileLists } from '#/library/holder/libraryLists';
 import type { LibraryItem } from '#/library/items/libraryItem';
+import { continueWatching, FILMS, listsOfAccount, SERIES, titleAsKnown } from './simulatedScreens';
 import type { Random } from './simulatedTime';
 import type { SimulatedDevice, SimulatedWorld } from './simulatedWorld';
 
 export const PROFILES = ['anna', 'ben'];
-const FILMS = ['tt1', 'tt2', 'tt3', 'tt4'];
-const SERIES = ['tt5', 'tt6'];
 const EPISODES = [1, 2, 3];
 /** Only ever marked, and all at once. */
 const LONG_SERIES = 'tt7';
@@ -25,6 +25,7 @@ const ADDONS = ['one', 'two', 'three'];
 /** Whose the add-ons are. */
 export const ACCOUNT = 'account';
 const DURATION = 6000;
+const NOWHERE = 'nowhere';
 /** What people say of a title itself. */
 const TITLE_SUBJECTS = ['saved', 'watchlist', 'favourite', 'watched'];
 /**
@@ -46,17 +47,44 @@ interface Action {
   holds(): boolean;
 }
 
+/** What someone did to titles, as far as it concerns "continue watching". */
+interface Deed {
+  /** It came to nothing, or is not done yet. */
+  isVoid?(): boolean;
+  /** For what is easily pressed by mistake. */
+  takeBack?(): Deed;
+}
+
+interface Regret extends Deed {
+  profileId: string;
+  imdbId: string;
+  /** Where the title stood before, if everybody knew the same of it. */
+  place: string | undefined;
+  /** How many deeds there have been to it. */
+  deeds: number;
+}
+
 /** They do something at random, and know what must come of it. */
 export function createPeople(
   world: SimulatedWorld,
   devices: readonly SimulatedDevice[],
   random: Random,
   clockErrorMs: number,
+  /** Whether the account does, and tells why a title is off the list. */
+  knowsTimes: boolean,
 ) {
   const actions = new Map<string, Action[]>();
   /** What may have been undone by another device's change that was on its way. */
   const races = new Set<string>();
   const log: string[] = [];
+  /** What somebody saw go the moment they did something that must not cost it. */
+  const lostAtOnce: string[] = [];
+  /** What was just done on a device, and how to take it back. */
+  const regrets = new Map<SimulatedDevice, Regret>();
+  /** The titles that the present deed is about. */
+  let concerned = new Set<string>();
+  /** The profiles whose history is about to be cleared. */
+  const clearing: string[] = [];
   const { clock, account } = world;
 
   /** What a guest does belongs to the account's first profile in the end. */
@@ -74,6 +102,7 @@ export function createPeople(
   ): void {
     const key = `${profileId} ${subject}`;
     const text = `${device.id} as ${profileId}: ${what}`;
+    for (const imdbId of subject.match(/tt\d+/) ?? []) concerned.add(imdbId);
     const action = { at: clock.now(), deviceId: device.id, what: text, holds };
     actions.set(key, [...(actions.get(key) ?? []), action]);
     log.push(`${isoTime(clock.now()).slice(11, 23)} ${text}`);
@@ -118,7 +147,31 @@ export function createPeople(
     });
   }
 
-  function editTitle(device: SimulatedDevice): void {
+  function addTitle(device: SimulatedDevice, item: LibraryItem, watchlist = false): Deed {
+    const { imdbId: id } = item;
+    const title = () => titleOf(profileId, id);
+    const profileId = ownerOf(device);
+    device.library().addToLibrary({ ...item, addedAt: isoTime(device.now()), watchlist });
+    note(device, `${id} saved`, `adds ${id}`, () => title()?.isInLibrary === true);
+    if (watchlist) note(device, `${id} watchlist`, `plans ${id}`, () => title()?.watchlist === true);
+    return {};
+  }
+
+  function setWatched(device: SimulatedDevice, item: LibraryItem, watched: boolean): Deed {
+    const { imdbId: id } = item;
+    const profileId = ownerOf(device);
+    const type = item.type === 'movie' ? 'movie' : 'series';
+    device.library().setWatched(id, watched, type, item);
+    const isMarked = () => (titleOf(profileId, id)?.watched ?? false) === watched;
+    note(device, `${id} watched`, `watched ${id} ${watched}`, isMarked);
+    if (!watched && type === 'movie') {
+      const isUnwatched = () => !isWatchedRow(rowOf(profileId, `${id}::`) as HistoryItem | undefined);
+      note(device, `${id}::`, `unwatches ${id}`, isUnwatched);
+    }
+    return {};
+  }
+
+  function editTitle(device: SimulatedDevice): Deed | undefined {
     const profileId = ownerOf(device);
     const id = random.pick([...FILMS, ...SERIES]);
     const type = FILMS.includes(id) ? 'movie' : 'series';
@@ -133,12 +186,12 @@ export function createPeople(
       if (device.profileId() === GUEST_PROFILE_ID) touch(device, rowKeysOf(id));
       note(device, `${id} saved`, `removes ${id}`, () => !title() || title()?.isInLibrary === false);
       note(device, `${id} watchlist`, `drops ${id}`, () => !title()?.watchlist);
-    } else if (act <= 5) {
-      const watchlist = random.happens(0.3);
-      library.addToLibrary({ ...item, watchlist });
-      note(device, `${id} saved`, `adds ${id}`, () => title()?.isInLibrary === true);
-      if (watchlist) note(device, `${id} watchlist`, `plans ${id}`, () => title()?.watchlist === true);
-    } else if (act <= 8) {
+      return { takeBack: () => addTitle(device, item) };
+    }
+    if (act <= 5) {
+      return addTitle(device, item, random.happens(0.3));
+    }
+    if (act <= 8) {
       library.toggleFavorite(id, item);
       const isFavorite = !heldRow?.isFavorite;
       note(
@@ -147,15 +200,11 @@ export function createPeople(
         `favourite ${id} ${isFavorite}`,
         () => (title()?.isFavorite ?? false) === isFavorite,
       );
-    } else {
-      const watched = !heldRow?.watched;
-      library.setWatched(id, watched, type, item);
-      note(device, `${id} watched`, `watched ${id} ${watched}`, () => (title()?.watched ?? false) === watched);
-      if (!watched && type === 'movie') {
-        const isUnwatched = () => !isWatchedRow(rowOf(profileId, `${id}::`) as HistoryItem | undefined);
-        note(device, `${id}::`, `unwatches ${id}`, isUnwatched);
-      }
+      return undefined;
     }
+    const wasSeen = library.watchedIndex.includes(id);
+    setWatched(device, item, !heldRow?.watched);
+    return heldRow?.watched || wasSeen ? undefined : { takeBack: () => setWatched(device, item, false) };
   }
 
   function takeOff(device: SimulatedDevice, id: string): void {
@@ -176,30 +225,39 @@ export function createPeople(
     for (const key of rowKeysOf(id)) note(device, key, `takes ${id} off the list`, () => true);
   }
 
-  function mark(device: SimulatedDevice): void {
-    const profileId = ownerOf(device);
+  function mark(device: SimulatedDevice): Deed {
     const isLong = random.happens(0.2);
     const imdbId = isLong ? LONG_SERIES : random.pick(SERIES);
     const watched = random.happens(0.6);
     const { watchedIndex } = device.library();
     // Only what is not so yet can be marked.
-    const numbers = (isLong ? LONG_SERIES_EPISODES : EPISODES.filter(() => random.happens(0.6))).filter(
+    const episodes = (isLong ? LONG_SERIES_EPISODES : EPISODES.filter(() => random.happens(0.6))).filter(
       (episode) => watchedIndex.includes(`${imdbId}:1:${episode}`) !== watched,
     );
+    const deed = markEpisodes(device, imdbId, episodes, watched);
+    return watched ? { ...deed, takeBack: () => markEpisodes(device, imdbId, episodes, false) } : deed;
+  }
+
+  function markEpisodes(device: SimulatedDevice, imdbId: string, numbers: readonly number[], watched: boolean): Deed {
+    const profileId = ownerOf(device);
+    const library = device.library();
     const episodes = numbers.map((episode) => ({ season: 1, episode }));
+    const wasMark = new Set(numbers.filter((episode) => library.getProgress(imdbId, 1, episode)?.isMark));
     note(device, `off ${imdbId}`, `puts ${imdbId} back on the list`, () => true);
     let isRefused = false;
-    device
-      .library()
-      .markEpisodes({ imdbId, watched, episodes, title: imdbId })
-      .catch(() => {
-        isRefused = true;
-      });
-    for (const { episode } of episodes) {
+    library.markEpisodes({ imdbId, watched, episodes, title: imdbId }).catch(() => {
+      isRefused = true;
+    });
+    for (const episode of numbers) {
       const key = `${imdbId}:1:${episode}`;
-      const isMarked = () => isRefused || isWatchedRow(rowOf(profileId, key) as HistoryItem | undefined) === watched;
+      const isMarked = () => {
+        const row = rowOf(profileId, key) as HistoryItem | undefined;
+        // What was really seen on another device meanwhile says more than a mark that is taken back.
+        return isRefused || isWatchedRow(row) === watched || (wasMark.has(episode) && !row?.isMark);
+      };
       note(device, key, `marks ${key} ${watched}`, isMarked);
     }
+    return { isVoid: () => isRefused };
   }
 
   function forget(device: SimulatedDevice): void {
@@ -210,13 +268,14 @@ export function createPeople(
     note(device, key, `forgets ${key}`, () => !rowOf(profileId, key));
   }
 
-  function clear(device: SimulatedDevice): void {
+  function clear(device: SimulatedDevice): Deed {
     const profileId = ownerOf(device);
     const episodes = [...SERIES.flatMap((id) => EPISODES.map((e) => `${id}:1:${e}`))];
     const longSeries = LONG_SERIES_EPISODES.map((e) => `${LONG_SERIES}:1:${e}`);
     const keys = [...FILMS.map((id) => `${id}::`), ...episodes, ...longSeries];
     const at = device.now();
     let isCleared = false;
+    clearing.push(profileId);
     const isGone = (key: string) => (timeOf(rowOf(profileId, key)?.watchedAt) ?? Number.POSITIVE_INFINITY) > at;
     for (const key of keys) note(device, key, `clears ${key}`, () => !isCleared || isGone(key), profileId);
     device
@@ -225,7 +284,9 @@ export function createPeople(
       .then(() => {
         isCleared = true;
       })
-      .catch(() => {});
+      .catch(() => {})
+      .finally(() => clearing.splice(clearing.indexOf(profileId), 1));
+    return { isVoid: () => true };
   }
 
   /** What the account takes as a whole: two that change it at the same time may undo each other's. */
@@ -281,6 +342,52 @@ export function createPeople(
     }
   }
 
+  const placeIn = (lists: ProfileLists, imdbId: string) =>
+    continueWatching(lists).find((entry) => entry.startsWith(`${imdbId}:`)) ?? NOWHERE;
+  const deedsTo = (profileId: string, imdbId: string) => actions.get(`${profileId} place ${imdbId}`)?.length ?? 0;
+
+  /** Whether everybody knows the same of a title, and nobody is about to say something else. */
+  function isAgreed(device: SimulatedDevice, imdbId: string): boolean {
+    const profileId = device.profileId();
+    if (profileId === GUEST_PROFILE_ID) return true;
+    if (clearing.includes(profileId)) return false;
+    const expected = titleAsKnown(listsOfAccount(account, profileId), imdbId);
+    return [device, ...devices].every(
+      (other) =>
+        !other.storage.getAllKeys().some((key) => key.startsWith('pending_') && key.endsWith(profileId)) &&
+        (other.profileId() !== profileId || titleAsKnown(other.library(), imdbId) === expected),
+    );
+  }
+
+  /** Where someone sees a title on "continue watching" after a deed, everybody sees it in the end. */
+  function withPlaces(device: SimulatedDevice, deed: () => Deed | undefined): void {
+    const profileId = ownerOf(device);
+    const titles = [...FILMS, ...SERIES, LONG_SERIES];
+    const before = new Map(
+      titles.filter((id) => isAgreed(device, id)).map((id) => [id, placeIn(device.library(), id)]),
+    );
+    concerned = new Set();
+    const { isVoid = () => false, takeBack } = deed() ?? {};
+    for (const imdbId of concerned) {
+      const place = placeIn(device.library(), imdbId);
+      const isSeen = () => isVoid() || placeIn(listsOfAccount(account, profileId), imdbId) === place;
+      const holds = before.has(imdbId) && knowsTimes ? isSeen : () => true;
+      note(device, `place ${imdbId}`, `sees ${imdbId} ${place}`, holds, profileId);
+      if (takeBack) {
+        const deeds = deedsTo(profileId, imdbId);
+        regrets.set(device, { profileId, imdbId, place: before.get(imdbId), deeds, takeBack, isVoid });
+      }
+    }
+  }
+
+  function takeBack(device: SimulatedDevice, { profileId, imdbId, place, deeds, ...deed }: Regret): void {
+    const isExpected =
+      place !== undefined && place !== NOWHERE && deeds === deedsTo(profileId, imdbId) && !deed.isVoid?.();
+    withPlaces(device, deed.takeBack!);
+    const found = placeIn(device.library(), imdbId);
+    if (isExpected && found !== place) lostAtOnce.push(`${device.id} had ${imdbId} ${place}, and has it ${found}`);
+  }
+
   /** Whether one of several devices that changed the title's marks has sent those of the others too, as it knew them. */
   function isOverwritten(subject: string): boolean {
     const [title = '', name = ''] = subject.split(/(?<= tt\d+ )/);
@@ -290,24 +397,32 @@ export function createPeople(
     return ids.size > 1 && devices.some((device) => device.sendsWholeTitles && ids.has(device.id));
   }
 
+  function act(device: SimulatedDevice): Deed | undefined {
+    const id = random.pick([...FILMS, ...SERIES]);
+    const kind = random.between(1, 112);
+    if (kind <= 40) save(device, id, SERIES.includes(id) ? random.pick(EPISODES) : undefined, random.happens(0.25));
+    else if (kind <= 75) return editTitle(device);
+    else if (kind <= 85) takeOff(device, id);
+    else if (kind <= 95) return mark(device);
+    else if (kind <= 97) device.appState(random.pick(['active', 'background']));
+    else if (kind <= 99) forget(device);
+    else if (kind <= 100) return clear(device);
+    else if (kind <= 106) changeSetting(device);
+    else changeAddons(device);
+    return undefined;
+  }
+
   return {
     log,
     act(device: SimulatedDevice): void {
-      const id = random.pick([...FILMS, ...SERIES]);
-      const kind = random.between(1, 112);
-      if (kind <= 40) save(device, id, SERIES.includes(id) ? random.pick(EPISODES) : undefined, random.happens(0.25));
-      else if (kind <= 75) editTitle(device);
-      else if (kind <= 85) takeOff(device, id);
-      else if (kind <= 95) mark(device);
-      else if (kind <= 97) device.appState(random.pick(['active', 'background']));
-      else if (kind <= 99) forget(device);
-      else if (kind <= 100) clear(device);
-      else if (kind <= 106) changeSetting(device);
-      else changeAddons(device);
+      const regret = regrets.get(device);
+      regrets.delete(device);
+      if (regret?.profileId === ownerOf(device) && random.happens(0.4)) takeBack(device, regret);
+      else withPlaces(device, () => act(device));
     },
     /** What was done last to a title or an episode and did not last. */
     losses(): string[] {
-      const lost: string[] = [];
+      const lost = [...lostAtOnce];
       for (const [subject, all] of actions) {
         const last = all.at(-1)!;
         const isContested = all.some((other) => {

@@ -1,0 +1,60 @@
+import { buildContinueWatchingList, episodeToOpen } from '#/library/continue/continueWatchingList';
+import type { CwDismissal } from '#/library/history/continueWatchingDismissals';
+import { type HistoryItem, historyItemKey } from '#/library/history/historyItem';
+import { historyOfAllTitles } from '#/library/history/historyLimit';
+import { resumeSecondsFor } from '#/library/history/historyProgressRules';
+import { withMarkedFilms } from '#/library/history/markedFilms';
+import { isWatchedRow } from '#/library/history/watchedRule';
+import type { ProfileLists } from '#/library/holder/libraryLists';
+import type { LibraryItem } from '#/library/items/libraryItem';
+import type { SimulatedAccount } from './simulatedAccount';
+
+export const FILMS = ['tt1', 'tt2', 'tt3', 'tt4'];
+export const SERIES = ['tt5', 'tt6'];
+
+/** Of every series one more episode is out, which nobody has seen. */
+const nextEpisode = { season: 2, episode: 1, releaseDate: new Date(0) };
+const SUMMARIES = Object.fromEntries([...SERIES, 'tt7'].map((id) => [id, { nextEpisode }])) as never;
+
+/** The account's copy of a profile as a device would hold it. */
+export const listsOfAccount = (
+  { history, library, dismissals }: Pick<SimulatedAccount, 'history' | 'library' | 'dismissals'>,
+  profileId: string,
+): ProfileLists => ({
+  history: history.list(profileId) as HistoryItem[],
+  library: library.list(profileId) as LibraryItem[],
+  cwDismissals: dismissals.list(profileId) as CwDismissal[],
+  watchedIndex: [],
+  lastSeen: [],
+});
+
+/** "Continue Watching" as Home and the Library show it: what each entry opens, and where. */
+export function continueWatching(lists: ProfileLists): string[] {
+  const history = withMarkedFilms(historyOfAllTitles(lists), lists.library);
+  return buildContinueWatchingList(history, SUMMARIES, lists.cwDismissals, lists.library)
+    .map((entry) => {
+      const key = historyItemKey({ imdbId: entry.imdbId, ...episodeToOpen(entry) });
+      return entry.isNextUp ? key : `${key} at ${Math.round(entry.currentTime ?? 0)}`;
+    })
+    .sort();
+}
+
+/** Where a film's own page goes on. */
+export const filmPlaces = ({ history, library }: ProfileLists): (number | undefined)[] =>
+  FILMS.map((id) => resumeSecondsFor(withMarkedFilms(history, library).find((row) => row.imdbId === id)));
+
+/** All that decides where a title stands. */
+export const titleAsKnown = ({ history, library, cwDismissals }: ProfileLists, imdbId: string): string =>
+  JSON.stringify([
+    library
+      .filter((row) => row.imdbId === imdbId)
+      .map(({ isInLibrary, watched = false, watchedAt }) => [isInLibrary !== false, watched, watched && watchedAt]),
+    history
+      .filter((row) => row.imdbId === imdbId)
+      .map((row) => [historyItemKey(row), row.watchedAt, row.currentTime, isWatchedRow(row)].join(' '))
+      .sort(),
+    cwDismissals
+      .filter((row) => row.imdbId === imdbId)
+      .map(({ dismissedAt, isRemoval }) => `${dismissedAt} ${isRemoval}`)
+      .sort(),
+  ]);
