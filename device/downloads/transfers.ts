@@ -156,14 +156,15 @@ export async function openTransfers(recordsFolder: string, downloads: string): P
   };
 
   return {
-    order: (order) =>
+    order: ({ isHeld, ...order }) =>
       inTurn(async () => {
         await pathInDownloads(downloads, order.path);
         const begun = { received: 0, total: 0, ...(await begunFile(order)), source: digestOf(order.url) };
-        const transfer = { record: { ...order, state: 'PENDING' as const, ...begun }, ...IDLE };
+        const state: TransferRecord['state'] = isHeld ? 'PAUSED' : 'PENDING';
+        const transfer = { record: { ...order, state, ...begun }, ...IDLE };
         all.set(order.id, transfer);
         await save(transfer.record);
-        start(transfer);
+        if (!isHeld) start(transfer);
       }),
     command: ({ id, ticket, command }) =>
       inTurn(async () => {

@@ -19,6 +19,8 @@ export interface TransferOrder {
   notes: Record<string, string>;
   /** An address that answers with JSON wherever the internet can be reached. */
   networkCheck?: string;
+  /** It waits for "resume". */
+  isHeld?: boolean;
 }
 
 type TransferState = 'PENDING' | 'RUNNING' | 'PAUSED' | 'DONE' | 'FAILED';

@@ -28,6 +28,7 @@ function createTask(order: DownloadOrder): TestTask {
     received: 0,
     total: 0,
     start() {},
+    hold: become('PAUSED'),
     pause: become('PAUSED'),
     resume: become('RUNNING'),
     stop: become('STOPPED'),

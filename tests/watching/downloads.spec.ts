@@ -118,6 +118,9 @@ test('a third download waits its turn, one is paused and resumed, and a broken o
   await expect(third.getByRole('button')).toHaveCount(1);
   await expect(first).toContainText(/5\d%\s+·\s+\d+ KB\/s\s+·\s+\d+(s| min) left/);
   await expectAccessible(page);
+  await page.goto('/');
+  await openSettings(page, 'Downloads', 'Manage downloads');
+  await expect(third).toContainText('Queued');
 
   host.release(episode(1));
   await expect(first).toContainText('3 MB');

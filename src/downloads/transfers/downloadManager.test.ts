@@ -45,7 +45,7 @@ test.each<[string, () => unknown]>([
   await manager.pauseDownload('ann', 'c::');
   await freeSlot();
   expect(device.states().slice(-2)).toEqual(['queued', 'waiting']);
-  expect([device.task('c').order.url, device.task('d')]).toEqual([testRequest('c').url, undefined]);
+  expect([device.task('c').state, device.task('d').state]).toEqual(['RUNNING', 'PAUSED']);
 });
 
 test('what is removed together with a running download never starts', async () => {
@@ -241,15 +241,18 @@ test.each([
   expect(device.states()).toEqual([expected]);
 });
 
-test('a restart interrupts what waited, follows a task of the bare key, and leaves other profiles alone', async () => {
+test('a restart follows a task of the bare key, leaves other profiles alone, and what waited starts in its turn', async () => {
   await Promise.all([start('a'), start('a', { profileId: 'bob' }), start('b')]);
   await manager.reconcileDownloads('ann');
   expect(device.states()).toEqual(['queued', 'waiting']);
 
   const bare = Object.assign(device.task('a'), { id: 'a::', state: 'RUNNING' });
-  await device.runApp().reconcileDownloads('ann');
+  const restarted = device.runApp();
+  for (const profileId of ['bob', 'ann']) await restarted.reconcileDownloads(profileId);
+  expect(device.states()).toEqual(['downloading', 'waiting']);
   device.finish(bare);
-  expect([device.states(), device.states('bob')]).toEqual([['completed', INTERRUPTED], ['queued']]);
+  expect([device.states(), device.states('bob')]).toEqual([['completed', 'queued'], ['downloading']]);
+  expect(device.task('b').state).toBe('RUNNING');
 });
 
 test('a saved file that is gone fails its record until it is back, unless the disk could not be asked', async () => {

@@ -92,8 +92,7 @@ export function createDownloadManager(services: ManagerServices) {
     notify();
     titles.prepare(request);
     if (!record.waitingForSlot) return transfers.launch(request, record) ? 'started' : 'unavailable';
-    transfers.enqueue(request);
-    return 'queued';
+    return transfers.enqueue(request, record) ? 'queued' : 'unavailable';
   }
 
   async function remove(profileId: string, keys: readonly string[]): Promise<void> {

@@ -48,6 +48,7 @@ export function createDownloadRecovery(
       if (task) transfers.adopt(profileId, record, task);
       else if (status === 'queued' || status === 'downloading') fail(profileId, key, INTERRUPTED);
     }
+    transfers.fillSlots();
   }
 
   async function checkFiles(profileId: string): Promise<void> {

@@ -55,8 +55,8 @@ export type LiveTransfers = ReturnType<typeof createLiveTransfers>;
 export function createLiveTransfers(services: ManagerServices, notify: () => void) {
   const { engine, files, records, clock, report } = services;
   const live = new Map<string, Transfer>();
-  /** Oldest first. Only here is the address, so the queue ends with the app. */
-  const waiting = new Map<string, DownloadRequest>();
+  /** For one of the two slots, oldest first. The engine holds them until then, and after a restart too. */
+  const waiting = new Map<string, Pick<Transfer, 'profileId' | 'key' | 'task'>>();
 
   function patch({ profileId, key }: Pick<Transfer, 'profileId' | 'key'>, fields: Partial<DownloadRecord>): void {
     records.patch(profileId, key, fields);
@@ -150,7 +150,7 @@ export function createLiveTransfers(services: ManagerServices, notify: () => voi
   }
 
   /** Answers whether the engine took it. */
-  function launch(request: DownloadRequest, record: DownloadRecord): boolean {
+  function order(request: DownloadRequest, record: DownloadRecord, begin: (task: DownloadTask) => void): boolean {
     const { profileId, key, imdbId, title, subtitle, url, headers = {}, wifiOnly } = request;
     const id = transferId(profileId, key);
     try {
@@ -165,35 +165,46 @@ export function createLiveTransfers(services: ManagerServices, notify: () => voi
         groupId: imdbId,
         groupName: subtitle ? `${title} · ${subtitle}` : title,
       });
-      watchdog.watch(follow(profileId, record, task), false);
-      task.start();
+      begin(task);
       return true;
     } catch (error) {
       report('download_start', downloadFailure(loggableText(error)));
       console.warn('[downloads] start failed:', loggableText(error));
       const transfer = live.get(id);
       if (transfer) forget(transfer);
+      waiting.delete(id);
       patch(request, failedWith(LAUNCH_FAILED));
       return false;
     }
   }
 
   function fillSlots(): void {
-    for (const [id, request] of waiting) {
+    for (const [id, { profileId, key, task }] of waiting) {
       if (!hasFreeSlot()) return;
       waiting.delete(id);
-      const record = records.get(request.profileId, request.key);
+      const record = records.get(profileId, key);
       if (record?.status !== 'queued' || !record.waitingForSlot) continue;
-      patch(request, { waitingForSlot: false });
-      launch(request, record);
+      const transfer = follow(profileId, record, task);
+      patch(transfer, { waitingForSlot: false });
+      watchdog.watch(transfer, false);
+      task.resume();
     }
   }
 
   return {
     hasFreeSlot,
-    launch,
     fillSlots,
-    enqueue: (request: DownloadRequest): void => void waiting.set(transferId(request.profileId, request.key), request),
+    launch: (request: DownloadRequest, record: DownloadRecord): boolean =>
+      order(request, record, (task) => {
+        watchdog.watch(follow(request.profileId, record, task), false);
+        task.start();
+      }),
+    enqueue: (request: DownloadRequest, record: DownloadRecord): boolean =>
+      order(request, record, (task) => {
+        const { profileId, key } = request;
+        waiting.set(transferId(profileId, key), { profileId, key, task });
+        task.hold();
+      }),
 
     /** It runs, is paused, or waits for a slot. */
     has: (profileId: string, key: string) =>
@@ -202,8 +213,12 @@ export function createLiveTransfers(services: ManagerServices, notify: () => voi
 
     /** Stops it for good. Its record and its slot are left to the caller. */
     drop(profileId: string, key: string): void {
-      waiting.delete(transferId(profileId, key));
-      const transfer = live.get(transferId(profileId, key));
+      const id = transferId(profileId, key);
+      const held = waiting.get(id)?.task;
+      waiting.delete(id);
+      held?.stop();
+      if (held) engine.handBack(held.id);
+      const transfer = live.get(id);
       if (!transfer) return;
       transfer.task.stop();
       forget(transfer);
@@ -236,8 +251,12 @@ export function createLiveTransfers(services: ManagerServices, notify: () => voi
 
     /** Takes over a task of an earlier run, in whatever state it has reached since. */
     adopt(profileId: string, record: DownloadRecord, task: DownloadTask): void {
-      const transfer = follow(profileId, record, task);
       const { state, received, total } = task;
+      if (record.waitingForSlot && state === 'PAUSED') {
+        waiting.set(transferId(profileId, record.key), { profileId, key: record.key, task });
+        return;
+      }
+      const transfer = follow(profileId, record, task);
       if (state === 'DONE') complete(transfer, total || received);
       else if (state === 'FAILED' || state === 'STOPPED') end(transfer, failedWith(INTERRUPTED));
       else {

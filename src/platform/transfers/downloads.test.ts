@@ -68,6 +68,19 @@ test('a download is heard from its beginning to its end, and goes on where it wa
   await expect.poll(states).toEqual([]);
 });
 
+test('a download that is held begins when a later run of the app resumes it', async () => {
+  const { task, heard } = createTask('held', await startHalfHost());
+  task.hold();
+  await expect.poll(states).toEqual(['held PAUSED']);
+  const [listed] = await downloadEngine.listTasks();
+  const since = listenTo(listed!);
+  listed!.resume();
+  await expect.poll(() => since.at(-1)).toBe('progress 100000/200000');
+  expect(heard).toEqual([]);
+  listed!.stop();
+  await expect.poll(states).toEqual([]);
+});
+
 test('what is stopped as soon as its size is known is heard of no more, and does not stop its successor', async () => {
   const url = await startHalfHost();
   const first = createTask('twice', url, (task) => task.stop());

@@ -52,6 +52,8 @@ export interface DownloadTask {
   /** One set of handlers at a time. They hear of a task that was listed, too, while it has not ended. */
   attach(handlers: DownloadHandlers): void;
   start(): void;
+  /** In place of `start`: the engine keeps it, also after the app has ended, until `resume`. */
+  hold(): void;
   pause(): void;
   resume(): void;
   /** For good; what has come in is deleted. */
@@ -193,6 +195,14 @@ function makeTask(
     });
   }
 
+  function send(isHeld: boolean): void {
+    follow();
+    const ordered = ask('order', { ...order, isHeld }).catch((error: Error) => {
+      hear({ id, ticket, path, notes, received, total, state: 'FAILED', failure: { text: error.message } });
+    });
+    commands.after(ordered);
+  }
+
   return {
     id: plainId(id),
     metadata: notes,
@@ -209,12 +219,11 @@ function makeTask(
       handlers = to;
       if (!order && !hasEnded()) follow();
     },
-    start() {
-      follow();
-      const ordered = ask('order', order ?? {}).catch((error: Error) => {
-        hear({ id, ticket, path, notes, received, total, state: 'FAILED', failure: { text: error.message } });
-      });
-      commands.after(ordered);
+    start: () => send(false),
+    hold() {
+      isPaused = true;
+      state = 'PAUSED';
+      send(true);
     },
     pause() {
       if (hasEnded()) return;
