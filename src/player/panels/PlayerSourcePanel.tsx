@@ -24,7 +24,7 @@ import type { PlayerRouteParams } from '#/ui/navigation/routes';
 import { episodeStreamId, playingTitle, routeIdentity } from '../playerRoute';
 import type { CurrentSource } from '../playerSource';
 import { PlayerSidePanel, SIDE_PANEL_PADDING } from './PlayerSidePanel';
-import { playingRowTest } from './playingRow';
+import { hasOtherAddress, playingRowTest } from './playingRow';
 
 interface PlayerSourcePanelProps {
   visible: boolean;
@@ -132,7 +132,8 @@ export function PlayerSourcePanel({
             rowProps={(stream, index) => ({
               isCurrent: isPlaying(stream),
               currentLabel: t('Playing'),
-              onPress: (_, isCurrent) => (isCurrent ? onClose() : void choose(stream, index)),
+              onPress: (_, isCurrent) =>
+                isCurrent && !hasOtherAddress(stream, current) ? onClose() : void choose(stream, index),
             })}
             emptyBlock={message ? <ScanEndBlock compact message={message} onRetry={search} /> : null}
           />

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { AddonStream } from '#/addons/addonTypes';
-import { playingRowTest } from './playingRow';
+import { hasOtherAddress, playingRowTest } from './playingRow';
 
 const row = (filename: string, more: AddonStream = {}): AddonStream => ({
   addonId: 'a',
@@ -24,4 +24,12 @@ test.each<[string, AddonStream[], boolean[]]>([
   ['not by words that two rows share', [row('one'), row('one', { url: 'http://x' })], [false, false]],
 ])('what plays is known %s', (_case, rows, expected) => {
   expect(rows.map(playingRowTest(rows, playing))).toEqual(expected);
+});
+
+test.each<[string, AddonStream, boolean]>([
+  ['plays', row('one', { url: playing.uri }), false],
+  ['has a fresh link', row('one'), true],
+  ['is a torrent', row('one', { url: undefined, infoHash: 'a'.repeat(40) }), false],
+])('of a row that %s', (_case, listed, leadsElsewhere) => {
+  expect(hasOtherAddress(listed, playing)).toBe(leadsElsewhere);
 });

@@ -1,5 +1,6 @@
 import type { AddonStream } from '#/addons/addonTypes';
 import { releaseTitleOf, streamMatchesCurrentSource } from '#/addons/streams/sourceIdentity';
+import { classifyStreamSource } from '#/playback/session/streamKinds';
 import { wasListedAt } from '#/sources/search/rowHistory';
 import { streamFileHints } from '#/subtitles/search/subtitleRequest';
 import type { CurrentSource } from '../playerSource';
@@ -8,7 +9,7 @@ type Playing = Pick<CurrentSource, 'uri' | 'infoHash' | 'fileIdx' | 'releaseTitl
 
 /**
  * Tells which listed rows are the source that plays. Where each search brings new addresses it is known by its add-on's
- * words, as long as they fit one row alone: a row that is marked can't be chosen.
+ * words, as long as they fit one row alone.
  */
 export function playingRowTest(rows: readonly AddonStream[], playing: Playing): (row: AddonStream) => boolean {
   const { uri, infoHash, fileIdx, releaseTitle, addonId, streamHints } = playing;
@@ -23,3 +24,7 @@ export function playingRowTest(rows: readonly AddonStream[], playing: Playing): 
   );
   return (row) => alike.length === 1 && row === alike[0];
 }
+
+/** Whether a row leads elsewhere, though it is marked as playing: a link that has died is listed again as a new one. */
+export const hasOtherAddress = (row: AddonStream, { uri }: Pick<Playing, 'uri'>): boolean =>
+  classifyStreamSource(row) === 'http' && row.url?.trim() !== uri;
