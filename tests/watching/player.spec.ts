@@ -1,5 +1,5 @@
 import type { Page } from '@playwright/test';
-import { backendClient } from '../backend';
+import { type AccountDevice, backendClient } from '../backend';
 import { expect, test, type World } from '../kinzo';
 import { expectAccessible } from '../pages/accessibility';
 import { enterAsGuest, signIn } from '../pages/enter';
@@ -49,6 +49,13 @@ async function signInWith(page: Page, world: World, settings: object) {
   await signIn(page, account);
   return account;
 }
+
+/** An episode of the series' first season, on another device. */
+const leaveAt = (account: AccountDevice, episode: number, second: number) =>
+  account.ask('POST', '/user/history', {
+    ...{ imdbId: 'tt9920013', mediaType: 'series', title: SERIES, season: 1, episode },
+    ...{ currentTime: second, progressSeconds: second, durationSeconds: 180 },
+  });
 
 test('a guest plays a film from Home, and finds it in Continue Watching at its minute', async ({ page, world }) => {
   await page.setViewportSize({ width: 412, height: 915 });
@@ -289,13 +296,7 @@ test('another source takes over at the same minute, and is the one marked as pla
   const intro = { path: '/introdb/', body: { intro: { start_sec: 0, end_sec: 9 } } };
   await planSample(world, intro);
   const account = await signInWith(page, world, { skipIntro: true });
-  const episode = { imdbId: 'tt9920013', mediaType: 'series', title: SERIES, season: 1, episode: 1 };
-  await account.ask('POST', '/user/history', {
-    ...episode,
-    currentTime: 65,
-    progressSeconds: 65,
-    durationSeconds: 120,
-  });
+  await leaveAt(account, 1, 65);
   await described(page, /S1 E1 · .* left$/).click();
   await expectPlaying(page);
   await pressControl(page, 'Change source');
@@ -318,8 +319,8 @@ test('another source takes over at the same minute, and is the one marked as pla
   await page.keyboard.press('Escape');
   await expect(panel(page, 'Change source')).toBeHidden();
   const moved = '/films/tt9910025/film.mkv';
-  const renewed = { 'Test card 1080p': moved, 'Other card 720p': '/films/test-card/index.m3u8?new' };
-  await offerSources(world, { ...renewed, 'New card 480p': CARD });
+  const renewed = '/films/test-card/renewed.mp4';
+  await offerSources(world, { 'Test card 1080p': moved, 'Other card 720p': renewed, 'New card 480p': CARD });
   await page.evaluate((night) => {
     const now = Date.now;
     Date.now = () => now() + night;
@@ -327,10 +328,13 @@ test('another source takes over at the same minute, and is the one marked as pla
   await pressControl(page, 'Change source');
   await expect(row('New card')).toBeVisible();
   await expect(row('Other card')).toContainText('Playing');
+  const requests = async () => (await page.request.get(`${world.samples}/test/requests`)).json();
+  await row('Other card').click();
+  await expect.poll(requests, 'under its new link').toContain(renewed);
+  await expectPlaying(page);
+  await pressControl(page, 'Change source');
   await row('Test card').click();
-  await expect
-    .poll(async () => (await page.request.get(`${world.samples}/test/requests`)).json())
-    .toEqual(expect.arrayContaining([moved]));
+  await expect.poll(requests).toContain(moved);
 });
 
 test('a dead link leads back to the list, and one that fails otherwise says why', async ({ page, world }) => {
@@ -374,7 +378,10 @@ test('an episode: Skip lands after the intro, and the next follows from the same
   world,
 }) => {
   test.slow();
-  await signInWith(page, world, { autoPlay: true });
+  const account = await signInWith(page, world, { autoPlay: true });
+  // The next one was left in its credits.
+  await leaveAt(account, 2, 150);
+  await page.reload();
   await openTitle(page, SERIES);
   await button(page, /^S1 · E1 /).click();
   await expectPlaying(page);
@@ -402,6 +409,7 @@ test('an episode: Skip lands after the intro, and the next follows from the same
   expect(await isFull()).toBe(true);
   await expect(page.getByText('S01E02: Test Pattern')).toBeHidden();
   await expectPlaying(page);
+  expect((await film(page)).time).toBeLessThan(60);
   expect(await isFull()).toBe(true);
 
   await pressControl(page, 'Change source');

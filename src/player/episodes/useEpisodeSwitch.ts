@@ -46,16 +46,14 @@ export function useEpisodeSwitch({ route, identity, episodes, source, playback, 
     library.getState().updateProgress({ ...row, ...whatPlayed }, false, 'exit');
   }
 
-  /** From where that episode was left, with the sound and subtitles that are on now. */
-  function sourcesOf(video: AddonVideo): StreamsRouteParams {
-    const params = episodeSourcesParams(video, episodes, route);
-    const { imdbId, season, episode } = titleIdentity(params);
-    const resumeTime = resumeSecondsFor(library.getState().getProgress(imdbId, season, episode));
-    return { ...params, ...presentFields({ resumeTime }), ...tracksForNextEpisode(playback) };
-  }
+  /** With the sound and subtitles that are on now. */
+  const sourcesOf = (video: AddonVideo): StreamsRouteParams => ({
+    ...episodeSourcesParams(video, episodes, route),
+    ...tracksForNextEpisode(playback),
+  });
 
   return {
-    /** This one is over: the next goes on with the same kind of source. */
+    /** This one is over: the next begins at its start, with the same kind of source. */
     advance(video: AddonVideo): void {
       saveAsFinished();
       exit.switchEpisode({
@@ -64,6 +62,12 @@ export function useEpisodeSwitch({ route, identity, episodes, source, playback, 
         ...(source.mediaServer && { preferServer: true }),
       });
     },
-    pick: (video: AddonVideo): void => exit.switchEpisode(sourcesOf(video)),
+    /** From where that episode was left. */
+    pick(video: AddonVideo): void {
+      const sources = sourcesOf(video);
+      const { imdbId, season, episode } = titleIdentity(sources);
+      const resumeTime = resumeSecondsFor(library.getState().getProgress(imdbId, season, episode));
+      exit.switchEpisode({ ...sources, ...presentFields({ resumeTime }) });
+    },
   };
 }

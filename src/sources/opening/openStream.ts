@@ -87,7 +87,10 @@ export async function openStream(request: OpenRequest, services: OpenStreamServi
     return { kind: 'ended' };
   }
   const mediaServer = 'mediaServer' in row ? row.mediaServer : undefined;
-  const resumeTime = mediaServer && (await services.serverResumePoint(mediaServer, historyRow));
+  const serverPoint = mediaServer && (await services.serverResumePoint(mediaServer, historyRow));
+  // An episode that follows another one begins at its start, wherever the server left it.
+  const isFollowing = params.launch?.kind === 'nextEpisode' && params.resumeTime === undefined;
+  const resumeTime = isFollowing ? undefined : serverPoint;
   return {
     kind: 'player',
     params: { ...playerParamsForRow(params, row, session), ...presentFields({ mediaServer, resumeTime }) },

@@ -246,11 +246,12 @@ describe('automatic picks', () => {
     expect([tapped.opened(), tapped.names()]).toEqual([[], ['Your server', 'outside']]);
   });
 
-  test('the next episode waits for the media server that played the last', async () => {
+  test('the next episode waits for the media server that played the last, and begins at its start', async () => {
     const screen = openScreen({ settings: auto, params: { ...next, preferServer: true } });
     await screen.answerAll([row('x')]);
     await screen.servers([SERVER]);
     expect(screen.opened()).toEqual(['server']);
+    expect(screen.players[0]).not.toHaveProperty('resumeTime');
   });
 
   test.each<[string, Partial<StreamsRouteParams>, AddonStream[]]>([
