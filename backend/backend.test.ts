@@ -49,6 +49,7 @@ test('only what a signed-out person needs is open', async () => {
     '/auth/logout',
     '/auth/refresh',
     '/auth/register',
+    '/auth/session',
   ]);
   expect(open).not.toContain('/metadata/resolve-imdb');
 });

@@ -15,7 +15,7 @@ import { createReports } from './feedback/reports';
 import { friendRoutes } from './friends/friendRoutes';
 import { createFriends } from './friends/friends';
 import { createAdmission } from './http/admission';
-import { createCallerAddress } from './http/callerAddress';
+import { createCallerAddress, createReachedAddress } from './http/callerAddress';
 import { Refusal, refusal } from './http/refusal';
 import { createRequireAccount } from './http/signedIn';
 import { insightsRoutes } from './insights/insightsRoutes';
@@ -109,11 +109,15 @@ export function createBackend({
 
   const getTitles = createTitles(samplesUrl);
 
-  function forgetAccount(accountId: string) {
+  function emptyAccount(accountId: string) {
     friends.forget(accountId);
     feedback.forget(accountId);
     for (const { id } of profiles.list(accountId)) store.forget(id);
     store.forget(accountId);
+  }
+
+  function forgetAccount(accountId: string) {
+    emptyAccount(accountId);
     accounts.remove(accountId);
   }
 
@@ -159,7 +163,7 @@ export function createBackend({
       forgetAccount,
     }),
   );
-  app.route('/sites/password', passwordSite({ clock, accounts, emailCodes, sessions, addressOf }));
+  app.route('/sites/password', passwordSite({ clock, accounts, emailCodes, sessions, emptyAccount, addressOf }));
   app.route('/profiles', profileRoutes(profiles, pin, requireSession, requireAccount));
   app.route('/', privacyRoutes({ privacy, profiles, profileOf, requireAccount }));
   app.route(
@@ -173,7 +177,7 @@ export function createBackend({
   app.route('/metadata', metadataRoutes(getTitles, clock, requireSession));
   for (const kind of TRACKERS) {
     const tracker = createTracker(kind, { store, clock, getTitles, history, library });
-    app.route(`/${kind.id}`, trackerRoutes(tracker, profileOf, requireAccount));
+    app.route(`/${kind.id}`, trackerRoutes(tracker, profileOf, createReachedAddress(publicUrl), requireAccount));
     app.route(`/sites/${kind.id}`, trackerSite(tracker));
   }
   app.route('/insights', insightsRoutes({ clock, viewings, history, getTitles, profileOf, requireAccount }));

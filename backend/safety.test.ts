@@ -77,6 +77,46 @@ test('a proxy may tell the port of a caller, and makes accounts for a school but
   await client.createAccount();
 });
 
+test('whoever made an account with another one’s address has nothing in it once its owner chooses a password', async () => {
+  const [email, password] = ['owner@example.org', 'Another1x'];
+  const [stranger, friend] = [await client.createAccount({ email, confirmed: false }), await client.createAccount()];
+  await stranger.ask('PUT', '/sync/addons', { addons: [{ id: 'spy', manifestUrl: 'https://spy.example' }] });
+  await stranger.ask('POST', '/profiles/pin', { pin: '1234' });
+  for (const [from, to] of [
+    [stranger, friend],
+    [friend, stranger],
+  ] as const) {
+    await from.ask('POST', '/friends/request', { username: to.user.username });
+  }
+  const reset = async () => {
+    await postForm('/sites/password/code', { email });
+    await postForm('/sites/password', { email, code: await client.lastCode(email), password });
+    return client.signIn(email, password);
+  };
+  const contents = async ({ ask }: AccountDevice) => [
+    (await ask('GET', '/sync/addons')).addons.length,
+    (await ask('GET', '/friends')).data.length,
+    (await ask('GET', '/profiles/pin')).data.hasPin,
+  ];
+  const owner = await reset();
+  expect([await contents(owner), await contents(friend)]).toEqual([
+    [0, 0, false],
+    [0, 0, false],
+  ]);
+  await owner.ask('POST', '/auth/verify-email', { code: await client.lastCode(email) });
+  await owner.ask('POST', '/profiles/pin', { pin: '1234' });
+  expect(await contents(await reset())).toEqual([0, 0, true]);
+});
+
+test('one address may try a hundred passwords, whoever they are for, and then waits alone', async () => {
+  const { email, password } = await client.createAccount();
+  const signIn = async (typed: string, from: string) =>
+    (await client.call('POST', '/auth/login', { email: typed, password }, { 'X-Forwarded-For': from })).status;
+  const guesses = Array.from({ length: 300 }, (_, index) => signIn(`${index}@x.org`, '203.0.113.7'));
+  expect((await Promise.all(guesses)).filter((status) => status === 401)).toHaveLength(100);
+  expect([await signIn(email, '203.0.113.7'), await signIn(email, '203.0.113.8')]).toEqual([429, 200]);
+});
+
 test('whoever asks for a new password gets a code, however many are still valid', async () => {
   const { email } = await client.createAccount();
   for (let asker = 1; asker <= 21; asker++) {

@@ -4,7 +4,7 @@ import { MAX_PROFILE_NAME_LENGTH } from '../../src/account/profileLimits';
 import type { Clock } from '../clock';
 import { answer } from '../http/answer';
 import { readBody, Text } from '../http/body';
-import type { CallerAddress } from '../http/callerAddress';
+import { type CallerAddress, THIS_COMPUTER } from '../http/callerAddress';
 import { refusal } from '../http/refusal';
 import type { RequireAccount, SignedIn } from '../http/signedIn';
 import { createThrottle } from '../http/throttle';
@@ -27,9 +27,8 @@ interface AccountServices {
   forgetAccount: (accountId: string) => void;
 }
 
-/** Room for a household or a school that signs up together. Whoever runs Kinzo on this computer needs no limit. */
+/** Room for a household or a school that signs up together. */
 const REGISTRATIONS = { limit: 100, windowMs: 3_600_000 };
-const THIS_COMPUTER = '127.0.0.1';
 
 const Credentials = v.object({ email: Text, password: Text });
 const Registration = v.object({
@@ -69,13 +68,20 @@ export function authRoutes(services: AccountServices) {
 
   routes.post('/login', async (context) => {
     const { email, password } = await readBody(context, Credentials);
-    return answer(context, await signedIn(await accounts.signIn(email, password, addressOf(context))));
+    const account = await accounts.signIn(email, password, addressOf(context), context.req.raw.signal);
+    return answer(context, await signedIn(account));
   });
 
   routes.post('/refresh', async (context) => {
     const token = (await readBody(context, WithRefreshToken)).refreshToken;
     if (!token) throw refusal(400, 'invalidRefreshToken');
     return answer(context, { tokens: await sessions.refresh(token) });
+  });
+
+  // A device that finds its backend at another address asks for this before it sends its token there.
+  routes.post('/session', async (context) => {
+    const { session } = await readBody(context, v.object({ session: Text }));
+    return answer(context, { digests: sessions.digestsOf(session) });
   });
 
   routes.post('/logout', async (context) => {

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { Clock } from '../clock';
+import { THIS_COMPUTER } from '../http/callerAddress';
 import { invalid, refusal } from '../http/refusal';
 import { createBrake, createThrottle } from '../http/throttle';
 import type { Store } from '../store/store';
@@ -16,6 +17,8 @@ export interface Account {
 }
 
 const PASSWORD_GUESSES = { limit: 10, windowMs: 5 * 60_000 };
+/** Whatever addresses somebody signs in with: each try takes time that others wait for. Room for a school. */
+const SIGN_INS_OF_ONE = { limit: 100, windowMs: 5 * 60_000 };
 const GUESSES_FROM_ANYWHERE = { free: 20, windowMs: 5 * 60_000, mostMs: 3000 };
 const LONGEST_EMAIL = 254;
 const LONGEST_PASSWORD = 128;
@@ -54,6 +57,7 @@ export function createAccounts(store: Store, clock: Clock) {
     return everyone().find((account) => account.username.toLowerCase() === name);
   }
   const guesses = createThrottle(clock, PASSWORD_GUESSES);
+  const signIns = createThrottle(clock, SIGN_INS_OF_ONE);
   const slowDown = createBrake(clock, GUESSES_FROM_ANYWHERE);
   /** By who guesses, so that nobody locks an account's owner out; and by e-mail, so that one without an account is treated alike. */
   const guessKey = (email: string, from: string) => `${from} ${email.trim().toLowerCase()}`;
@@ -96,14 +100,15 @@ export function createAccounts(store: Store, clock: Clock) {
       return account;
     },
 
-    /** `from` is the caller's address. */
-    async signIn(email: string, password: string, from: string): Promise<Account> {
+    /** `from` is the caller's address, and `signal` tells that the caller is gone. */
+    async signIn(email: string, password: string, from: string, signal: AbortSignal): Promise<Account> {
       const isPossible = email.trim().length <= LONGEST_EMAIL && password.length <= LONGEST_PASSWORD;
       if (!isPossible) throw refusal(401, 'invalidEmailOrPassword');
+      if (from !== THIS_COMPUTER) signIns.take(from);
       const account = byEmail(email);
       const isRightPassword = await guesses.guess(guessKey(email, from), async () => {
         await slowDown(guessKey(email, 'anywhere'));
-        return isSecret(password, account?.password);
+        return isSecret(password, account?.password, signal);
       });
       if (!account || !isRightPassword) throw refusal(401, 'invalidEmailOrPassword');
       return account;

@@ -45,11 +45,13 @@ interface PasswordSiteServices {
   accounts: Accounts;
   emailCodes: EmailCodes;
   sessions: Sessions;
+  /** Deletes all that an account has, but not the account itself. */
+  emptyAccount: (accountId: string) => void;
   addressOf: CallerAddress;
 }
 
 /** Where the app sends whoever forgot the password. It tells nobody which addresses have an account. */
-export function passwordSite({ clock, accounts, emailCodes, sessions, addressOf }: PasswordSiteServices) {
+export function passwordSite({ clock, accounts, emailCodes, sessions, emptyAccount, addressOf }: PasswordSiteServices) {
   // By who asks, so that nobody keeps the owner from it.
   const codesSent = createThrottle(clock, CODES_SENT);
   const codesTried = createThrottle(clock, CODES_TRIED);
@@ -83,6 +85,11 @@ export function passwordSite({ clock, accounts, emailCodes, sessions, addressOf 
     if (account) {
       await accounts.setPassword(account.id, password, from);
       sessions.endAll(account.id);
+      // Whoever made it never showed that the address is theirs, and it may be a stranger's work.
+      if (!accounts.get(account.id).emailVerified) {
+        emptyAccount(account.id);
+        emailCodes.send(account.id, account.email);
+      }
     }
     return context.html(page('The password is changed', 'Go back to Kinzo and sign in with it.', ''));
   });

@@ -1,5 +1,6 @@
 import { createHash, randomBytes, type ScryptOptions, scrypt, timingSafeEqual } from 'node:crypto';
 import { promisify } from 'node:util';
+import { Refusal } from '../http/refusal';
 
 /** A password or PIN as it is kept: slow to guess from, and different for two who chose the same. */
 export interface KeptSecret {
@@ -12,10 +13,13 @@ const MOST_AT_ONCE = 2;
 let atWork = 0;
 const waiting: (() => void)[] = [];
 
-async function derive(secret: string, salt: string): Promise<Buffer> {
+/** `signal` tells that nobody waits for it any more. */
+async function derive(secret: string, salt: string, signal?: AbortSignal): Promise<Buffer> {
   if (atWork === MOST_AT_ONCE) await new Promise<void>((begin) => waiting.push(begin));
   else atWork += 1;
   try {
+    // Nobody reads this, and others wait.
+    if (signal?.aborted) throw new Refusal(408, {});
     return await promisify<string, Buffer, number, ScryptOptions, Buffer>(scrypt)(
       secret.normalize('NFKC'),
       Buffer.from(salt, 'base64'),
@@ -35,8 +39,8 @@ export async function keepSecret(secret: string): Promise<KeptSecret> {
 }
 
 /** Takes the same time when there is nothing to compare with, so that nobody learns which addresses have an account. */
-export async function isSecret(secret: string, kept: KeptSecret | undefined): Promise<boolean> {
-  const hash = await derive(secret, kept?.salt ?? 'AAAAAAAAAAAAAAAAAAAAAA==');
+export async function isSecret(secret: string, kept: KeptSecret | undefined, signal?: AbortSignal): Promise<boolean> {
+  const hash = await derive(secret, kept?.salt ?? 'AAAAAAAAAAAAAAAAAAAAAA==', signal);
   return kept !== undefined && timingSafeEqual(hash, Buffer.from(kept.hash, 'base64'));
 }
 

@@ -164,6 +164,17 @@ export function createSessions(
       return { accountId: claims.sub, sessionId: claims.sid };
     },
 
+    /** Of the refresh tokens that are good for a session, in hexadecimal digits. Nobody can make a token from them. */
+    digestsOf(sessionRef: string): string[] {
+      const { session } = readRefreshToken(sessionRef);
+      const kept = session ? [session.refresh, session.previous ?? session.refresh] : [];
+      return kept.map((digest) => Buffer.from(digest, 'base64url').toString('hex'));
+    },
+
+    requireOpen({ accountId, sessionId }: SessionRef): void {
+      if (!sessions.get(accountId, sessionId)) throw refusal(401, 'sessionRevoked');
+    },
+
     /** Ends the session of a refresh token, if it has one. */
     endByToken(token: string) {
       const { ref, session, hash } = readRefreshToken(token);

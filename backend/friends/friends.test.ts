@@ -1,8 +1,10 @@
+import { once } from 'node:events';
+import { request } from 'node:http';
 import { expect, test } from 'vitest';
 import type { AccountDevice } from '../../tests/backend';
 import { startTestBackend } from '../testBackend';
 
-const { client } = await startTestBackend();
+const { address, client } = await startTestBackend();
 
 const two = () => Promise.all([client.createAccount(), client.createAccount()]);
 const read = async (device: AccountDevice, path = '') => (await device.ask('GET', `/friends${path}`)).data;
@@ -51,4 +53,16 @@ test('a deleted account leaves the lists of others, and its code leads nowhere',
   await ben.ask('POST', '/auth/account/delete', { password: ben.password, confirmation: 'DELETE' });
   expect(await read(ann)).toEqual([]);
   expect((await ann.call('POST', '/friends/request', code)).status).toBe(404);
+});
+
+test('a request that arrives after the end of its account leaves nothing with the other one', async () => {
+  const [ann, ben] = await two();
+  const headers = { Authorization: `Bearer ${ann.tokens.accessToken}`, Expect: '100-continue' };
+  const late = request(`${address}/friends/request`, { method: 'POST', headers });
+  late.flushHeaders();
+  await once(late, 'continue');
+  await ann.ask('POST', '/auth/account/delete', { password: ann.password, confirmation: 'DELETE' });
+  late.end(JSON.stringify({ username: ben.user.username }));
+  const [answer] = await once(late, 'response');
+  expect([answer.statusCode, await read(ben, '/requests')]).toEqual([401, []]);
 });

@@ -47,7 +47,9 @@ export function createFriends(store: Store, clock: Clock, accounts: Accounts, pr
   }
 
   const list = (accountId: string, state: Friendship['state']) =>
-    [...friendships.of(accountId)].flatMap(([userId, one]) => (one.state === state ? [{ ...one, userId }] : []));
+    [...friendships.of(accountId)].flatMap(([userId, one]) =>
+      one.state === state && accounts.exists(userId) ? [{ ...one, userId }] : [],
+    );
   const hasBlocked = (accountId: string, other: string) => blocks.of(accountId).has(other);
   const areFriends = (one: string, other: string) => friendships.get(one, other)?.state === 'friends';
 

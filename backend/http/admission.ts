@@ -2,16 +2,31 @@ import { isFromThisComputer } from '../../server/thisComputer';
 
 export type Admission = typeof isFromThisComputer;
 
+/** What a stranger sent, as it may stand in a line of the console. */
+const quoted = (text: string | undefined) => JSON.stringify(text?.slice(0, 100));
+
 /**
- * Whose requests the backend takes. With a public address, also those that a proxy passes on under that name. The pages
- * that may send them stay the same: a Kinzo, which each user serves on their own computer, and the backend's own.
+ * Whose requests the backend takes. With a public address, also those that a proxy passes on under that name, with or
+ * without its port. The pages that may send them stay the same: a Kinzo, which each user serves on their own computer, and
+ * the backend's own.
+ *
+ * The first refusal of a kind is told on the console, where whoever sets up a proxy looks for the reason.
  */
 export function createAdmission(publicUrl: string | undefined): Admission {
-  if (!publicUrl) return isFromThisComputer;
-  const own = new URL(publicUrl);
-  return ({ host, origin }) =>
-    isFromThisComputer({
-      host: host?.toLowerCase() === own.host ? undefined : host,
-      origin: origin === own.origin ? undefined : origin,
-    });
+  const own = publicUrl ? new URL(publicUrl) : undefined;
+  const told = new Set<string>();
+  const refuse = (kind: string, reason: string) => {
+    if (!told.has(kind)) console.warn(reason);
+    told.add(kind);
+    return false;
+  };
+  return ({ host, origin }) => {
+    const isOwnName = own !== undefined && host?.toLowerCase().replace(/:\d+$/, '') === own.hostname;
+    if (!isOwnName && !isFromThisComputer({ host })) {
+      const known = own ? `KINZO_PUBLIC_URL names ${own.hostname}` : 'KINZO_PUBLIC_URL names no address';
+      return refuse('host', `Refused a request for ${quoted(host)}: ${known}.`);
+    }
+    if (origin === own?.origin || isFromThisComputer({ origin })) return true;
+    return refuse('origin', `Refused a request from the web page ${quoted(origin)}.`);
+  };
 }

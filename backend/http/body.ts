@@ -2,6 +2,7 @@ import type { Context } from 'hono';
 import { parseBody } from 'hono/utils/body';
 import * as v from 'valibot';
 import { invalid, isRefusalKey, Refusal, refusal } from './refusal';
+import type { SignedIn } from './signedIn';
 
 /** Far beyond what the app sends, and well within what the store can write. */
 const MAX_DEPTH = 64;
@@ -34,7 +35,8 @@ const USUAL_BYTES = 64 * 1024;
 export const hasUsualSize = ({ req }: Context): boolean =>
   !req.header('transfer-encoding') && Number(req.header('content-length') ?? 0) <= USUAL_BYTES;
 
-async function readBytes({ req }: Context, mostBytes: number): Promise<Buffer> {
+async function readBytes(context: Context<Partial<SignedIn>>, mostBytes: number): Promise<Buffer> {
+  const { req } = context;
   const parts: Uint8Array[] = [];
   let size = 0;
   if (Number(req.header('content-length')) > mostBytes) throw refusal(413, 'requestBodyTooLarge');
@@ -43,6 +45,8 @@ async function readBytes({ req }: Context, mostBytes: number): Promise<Buffer> {
     if (size > mostBytes) throw refusal(413, 'requestBodyTooLarge');
     parts.push(part);
   }
+  // The account may have been deleted while this was on its way, and nothing may be left with it.
+  context.var.requireOpenSession?.();
   return Buffer.concat(parts);
 }
 

@@ -1,6 +1,9 @@
 import type { HttpBindings } from '@hono/node-server';
 import type { Context } from 'hono';
 
+/** Whoever runs Kinzo here needs no limit. */
+export const THIS_COMPUTER = '127.0.0.1';
+
 export type CallerAddress = (context: Context) => string;
 
 /** Tells callers apart who have no account. Behind a proxy, the proxy says from where a request came: its word stands last. */
@@ -11,6 +14,12 @@ export function createCallerAddress(publicUrl: string | undefined): CallerAddres
     return networkOf(withoutPort(address).replace(/^::ffff:(?=\d+\.)/i, ''));
   };
 }
+
+/** Where the caller reaches this backend. Through a proxy that is the public address, whatever the proxy asks for here. */
+export const createReachedAddress =
+  (publicUrl: string | undefined) =>
+  ({ req }: Context): string =>
+    new URL((req.header('x-forwarded-for') && publicUrl) || req.url).origin;
 
 /** Some proxies also tell the caller's port, which is another one each time. */
 const withoutPort = (address: string) => address.replace(/^(?:\[(.*)\]|([\d.]+))(?::\d+)?$/, '$1$2');

@@ -11,7 +11,11 @@ export interface Caller extends SessionRef {
 }
 
 export interface SignedIn {
-  Variables: { caller: Caller };
+  Variables: {
+    caller: Caller;
+    /** Fails once the caller's session is over, also by the end of the account. */
+    requireOpenSession: () => void;
+  };
 }
 
 export type RequireAccount = MiddlewareHandler<SignedIn>;
@@ -25,6 +29,7 @@ export function createRequireAccount(sessions: Sessions): RequireAccount {
       deviceId: context.req.header('x-device-id') ?? null,
       profileId: context.req.header('x-profile-id') ?? null,
     });
+    context.set('requireOpenSession', () => sessions.requireOpen(context.var.caller));
     await next();
   };
 }

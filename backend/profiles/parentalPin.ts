@@ -60,7 +60,10 @@ export function createParentalPin(store: Store, clock: Clock, accounts: Accounts
 
     async set(caller: Caller, { pin, ...proof }: v.InferOutput<typeof NewPin>) {
       await checkMayChange(caller, proof);
-      pins.set(caller.accountId, 'pin', await keepSecret(pin));
+      const kept = await keepSecret(pin);
+      // Not for an account that was deleted meanwhile.
+      accounts.get(caller.accountId);
+      pins.set(caller.accountId, 'pin', kept);
       guesses.reset(caller.accountId);
       tellDevices(caller);
     },

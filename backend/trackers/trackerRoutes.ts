@@ -33,11 +33,16 @@ const WatchlistChange = v.object({ items: v.optional(v.array(Title), []), remove
 const WatchedMark = v.object({ ...Title.entries, watched: Flag });
 
 /** A profile's linked account on a tracker, as the app reaches it: never directly, always through the account. */
-export function trackerRoutes(tracker: Tracker, profileOf: ProfileOfCall, requireAccount: RequireAccount) {
+export function trackerRoutes(
+  tracker: Tracker,
+  profileOf: ProfileOfCall,
+  reachedAt: (context: Context) => string,
+  requireAccount: RequireAccount,
+) {
   const isSimkl = tracker.kind.id === 'simkl';
   const routes = new Hono<SignedIn>();
   routes.use(requireAccount);
-  const siteFor = (context: Context) => siteOf(new URL(context.req.url).origin, tracker.kind.id);
+  const siteFor = (context: Context) => siteOf(reachedAt(context), tracker.kind.id);
   const timeOrNull = (at: number | null | undefined) => (typeof at === 'number' ? isoTime(at) : null);
 
   function item(entry: TrackerEntry, site: string) {
