@@ -1,19 +1,18 @@
 import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
+import { forward } from '../server/forward';
 import { openHome } from '../server/home';
 import { claimData } from '../server/keeper';
 import { announce, portSetting, serve } from '../server/serve';
 import { createBackend } from './backend';
 import { openDatabase } from './store/database';
+import { forLastToOpen } from './store/lastToOpen';
 import { UnusableData } from './store/unusableData';
-import { siteOf } from './trackers/trackerSite';
 
 const isTest = process.env.KINZO_TEST === '1';
 const inMemory = (isTest && !process.argv.includes('--keep')) || process.argv.includes('--memory');
+/** It is reached from elsewhere, through a proxy that leads to this port. */
 const publicUrl = process.env.KINZO_PUBLIC_URL || undefined;
-if (publicUrl && !(URL.canParse(publicUrl) && /^https?:/.test(publicUrl))) {
-  console.error('KINZO_PUBLIC_URL must be an address such as https://kinzo.example.org');
-  process.exit(1);
-}
 const home = openHome();
 
 let stop = async () => {};
@@ -22,13 +21,7 @@ let announced: string | undefined;
 function announceOnce(address: string, isOfAnother = false) {
   if (announced) return;
   announced = address;
-  const settings = {
-    API_BASE_URL: address,
-    FORGOT_PASSWORD_URL: `${address}/sites/password`,
-    SIMKL_WEB_URL: siteOf(address, 'simkl'),
-    PINDLE_WEB_URL: siteOf(address, 'pindle'),
-  };
-  announce({ address, settings, isOfAnother }, () => stop());
+  announce({ address, isOfAnother }, () => stop());
 }
 
 function giveUp(error: unknown): never {
@@ -36,21 +29,33 @@ function giveUp(error: unknown): never {
   process.exit(1);
 }
 
+/** At once, since an orderly end would still write. */
+function leaveToOther(): never {
+  console.error(`Another computer has opened the accounts in ${home}. They are its own now, and this Kinzo ends.`);
+  process.kill(process.pid, 'SIGKILL');
+  throw new Error('Ended');
+}
+
+async function openAccounts() {
+  const guard = forLastToOpen(home, leaveToOther);
+  return guard(await openDatabase(join(home, 'accounts.db'), join(home, 'accounts.jsonl')));
+}
+
 async function run(port: number): Promise<string> {
   const backend = createBackend({
-    ...(!inMemory && {
-      database: await openDatabase(join(home, 'accounts.db'), join(home, 'accounts.jsonl')),
-      pictures: join(home, 'feedback'),
-    }),
+    ...(!inMemory && { database: await openAccounts(), pictures: join(home, 'feedback') }),
     samplesUrl: process.env.SAMPLES_URL,
     publicUrl,
     withTestKnobs: isTest,
     // There is no post office here: whoever runs Kinzo reads the code on the console.
     sendMail: ({ to, code }) => console.log(`The code for ${to} is ${code}`),
   });
-  const { server, address } = await serve(backend.app, port);
+  const { server, address } = await serve(backend.app, port, publicUrl !== undefined).catch((error) =>
+    giveUp(`Port ${port}, to which the proxy leads, can't be used (${error.code}). KINZO_PORT names another.`),
+  );
   backend.attachSockets(server);
   stop = async () => {
+    stop = async () => {};
     server.closeAllConnections();
     await backend.close();
   };
@@ -58,17 +63,52 @@ async function run(port: number): Promise<string> {
   return address;
 }
 
-if (inMemory) await run(portSetting(4200));
-else {
-  let port = portSetting(4200);
+/** For a keeper to write what it has and leave. One that is public itself stays. */
+const PATIENCE_MS = 5000;
+/** Whoever asked for the accounts takes them at once. */
+const HEAD_START_MS = 2000;
+
+/** One that friends reach has the accounts for itself, wherever else Kinzo was started on this computer. */
+async function keepForFriends() {
   let claim = await claimData(home, 'accounts');
   while ('gone' in claim) {
-    console.log(`Another Kinzo keeps the accounts at ${claim.address}; this one uses them too.`);
-    announceOnce(claim.address, true);
-    // When the other ends, this one goes on in its place.
-    port = Number(new URL(claim.address).port);
-    await claim.gone;
+    claim.want();
+    const isGone = await Promise.race([claim.gone.then(() => true), wait(PATIENCE_MS, false)]);
+    if (!isGone) {
+      giveUp(
+        `Another Kinzo keeps the accounts in ${home}, and answers at ${claim.address}. End it, and start this again.`,
+      );
+    }
     claim = await claimData(home, 'accounts');
   }
-  claim.answersAt(await run(port).catch(giveUp));
+  claim.answersAt(await run(portSetting(4200)).catch(giveUp));
 }
+
+/** One keeps the accounts for all that are started on this computer. When it ends, the next goes on in its place. */
+async function keepInTurn() {
+  let port = portSetting(4200);
+  let isForwarding = false;
+  for (;;) {
+    const claim = await claimData(home, 'accounts');
+    if ('gone' in claim) {
+      console.log(`Another Kinzo keeps the accounts at ${claim.address}; this one uses them too.`);
+      announceOnce(claim.address, true);
+      port = Number(new URL(claim.address).port);
+      // The app was told an address when it was served, and goes on asking there.
+      const known = Number(new URL(announced ?? claim.address).port);
+      // Where that port is taken, another one leads on from there already.
+      if (known !== port && !isForwarding) isForwarding = await forward(known, () => port);
+      await claim.gone;
+    } else {
+      claim.answersAt(await run(port).catch(giveUp));
+      await claim.wanted;
+      await stop();
+      claim.leave();
+      await wait(HEAD_START_MS);
+    }
+  }
+}
+
+if (inMemory) await run(portSetting(4200));
+else if (publicUrl) await keepForFriends();
+else await keepInTurn();

@@ -9,7 +9,8 @@ const LANES = 6;
 const settings: Record<string, string> = JSON.parse(process.env.KINZO_STAND_INS ?? '{}');
 for (const name of SETTING_NAMES) {
   const given = process.env[name];
-  if (given) settings[name] = given;
+  // The app puts a path right behind these.
+  if (given) settings[name] = name.endsWith('_BASE_URL') ? given.replace(/\/+$/, '') : given;
 }
 
 const device = createDevice({

@@ -1,7 +1,8 @@
 // Starts the account backend by itself, for several computers to share.
-import { checkStart, installPackages } from './prepare.mjs';
+import { checkStart, endWithNpm, installPackages } from './prepare.mjs';
 
 checkStart();
+endWithNpm();
 installPackages()
   .then(() => import('tsx/esm/api'))
   .then(({ register }) => {

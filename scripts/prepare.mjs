@@ -29,6 +29,24 @@ export function checkStart() {
   if (port && !(/^\d+$/.test(port) && Number(port) <= LAST_PORT)) {
     giveUp(`KINZO_PORT is "${port}", which is no port: it takes a number up to ${LAST_PORT}.`);
   }
+  for (const name of ['API_BASE_URL', 'KINZO_PUBLIC_URL']) {
+    const address = process.env[name];
+    if (address && !/^https?:\/\/[^\s/?#]+(\/[^\s?#]*)?$/.test(address)) {
+      giveUp(`${name} is "${address}", which is no address such as https://kinzo.example.org.`);
+    }
+  }
+}
+
+/**
+ * Whoever ends npm ends the shell that it started, and not what runs in there: the old version would go on, and an upgrade
+ * take no effect.
+ */
+export function endWithNpm() {
+  const shell = process.ppid;
+  if (!process.env.npm_lifecycle_event) return;
+  setInterval(() => {
+    if (process.ppid !== shell) process.kill(process.pid, 'SIGTERM');
+  }, 1000).unref();
 }
 
 /** npm itself, run by Node: on Windows it would need a shell, which can't be ended together with it. */

@@ -1,4 +1,5 @@
-import { spawnSync } from 'node:child_process';
+import { spawn, spawnSync } from 'node:child_process';
+import { once } from 'node:events';
 import { cpSync, existsSync, mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -16,6 +17,12 @@ test.each([
     /^Kinzo can't run in a folder with "#" in its path: .*films #1$/,
   ],
   ['a port that is none', 'port', { KINZO_PORT: '80x' }, /^KINZO_PORT is "80x", which is no port: /],
+  [
+    'accounts without a scheme',
+    'address',
+    { API_BASE_URL: 'kinzo.example.org' },
+    /^API_BASE_URL is "kinzo.example.org", /,
+  ],
   ['packages that do not come', 'network', {}, /^The packages could not be installed; .* This step needs a network\.$/],
 ])('a start tells in a sentence of %s', (_, name, env, sentence) => {
   const checkout = join(home, name);
@@ -47,3 +54,23 @@ test('without a network, the packages that are installed are enough', () => {
   const { status } = spawnSync(process.execPath, ['-e', program], { cwd: checkout, env });
   expect([status, existsSync(join(checkout, 'node_modules/own/package.json'))]).toEqual([0, true]);
 });
+
+test.skipIf(process.platform === 'win32')('whoever ends npm ends what it has started', async () => {
+  const program = `import('./scripts/prepare.mjs').then(({ endWithNpm }) => {
+    endWithNpm();
+    setInterval(() => console.log(process.pid), 100);
+  })`;
+  const env = { ...process.env, npm_lifecycle_event: 'backend', PROGRAM: program, NODE: process.execPath };
+  const shell = spawn('sh', ['-c', '"$NODE" -e "$PROGRAM"; true'], { cwd: root, env });
+  const pid = Number(await once(shell.stdout, 'data'));
+  shell.kill();
+  await expect.poll(() => isRunning(pid), { timeout: 5000 }).toBe(false);
+});
+
+function isRunning(pid: number): boolean {
+  try {
+    return process.kill(pid, 0);
+  } catch {
+    return false;
+  }
+}

@@ -3,6 +3,7 @@
 import { buildPage } from './build.mjs';
 import { describeMissingFfmpeg, giveUp } from './prepare.mjs';
 import { startServices } from './services.mjs';
+import { findSharedAccounts } from './sharedAccounts.mjs';
 
 const USUAL_PORT = process.env.KINZO_PORT || '4100';
 
@@ -11,6 +12,8 @@ export async function run(programs) {
   const isLive = process.argv.includes('--live');
   const hasSamples = process.env.KINZO_SAMPLES !== 'off';
 
+  const given = process.env.API_BASE_URL;
+  const finding = given ? findSharedAccounts(given) : undefined;
   if (!isLive) {
     const onBuild = () => console.log('Building the page ...');
     await buildPage(process.env.KINZO_DIST, onBuild).catch((error) =>
@@ -22,8 +25,10 @@ export async function run(programs) {
   const ending = new AbortController();
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => ending.abort());
   console.log('Starting Kinzo ...');
+  const shared = await finding;
   const kinzo = await startServices({
     hasSamples,
+    accounts: shared?.address,
     env: isLive ? { KINZO_LIVE: '1' } : {},
     signal: ending.signal,
     log: (name, text) => {
@@ -39,7 +44,8 @@ export async function run(programs) {
       ? `  It shows sample films; more sample add-ons are listed at ${kinzo.samples}. KINZO_SAMPLES=off shows real ones.`
       : '  It asks the public services; add your own add-ons and servers in Settings.',
   );
-  if (!process.env.API_BASE_URL) {
+  if (shared) console.log(`  Accounts are kept at ${shared.address}.`);
+  else {
     const place = kinzo.sharesAccounts ? 'where the first Kinzo was started' : 'here';
     console.log(
       `  Accounts stay on this computer (${kinzo.backend}). No mail is sent: sign-up codes are printed ${place}.`,
@@ -50,6 +56,7 @@ export async function run(programs) {
       `  Port ${USUAL_PORT} is taken. What you saved in the browser belongs to that address and is not seen here.`,
     );
   }
+  if (shared?.problem) console.log(`\n  ${shared.problem}\n`);
   console.log('  Ctrl-C ends all of it.');
 
   const lost = await kinzo.ended;

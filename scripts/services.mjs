@@ -15,11 +15,13 @@ function portOf(name, pagePort) {
 /**
  * Starts everything and says how to reach it. `env` goes to every process; `anyPort` takes free ports
  * instead of the usual ones, so that several runs stand side by side. `signal` ends all of it, also while it starts.
- * Without the samples, the app asks the public services.
- * @param {{ env?: Record<string, string>, anyPort?: boolean, hasSamples?: boolean, signal?: AbortSignal,
- *   log?: (name: string, text: string) => void }} options
+ * Without the samples, the app asks the public services. `accounts` is the address of a backend that others share, which
+ * then takes the place of an own one.
+ * @param {{ env?: Record<string, string>, anyPort?: boolean, hasSamples?: boolean, accounts?: string,
+ *   signal?: AbortSignal, log?: (name: string, text: string) => void }} options
  */
-export async function startServices({ env = {}, anyPort = false, hasSamples = true, signal, log = () => {} } = {}) {
+export async function startServices(options = {}) {
+  const { env = {}, anyPort = false, hasSamples = true, accounts, signal, log = () => {} } = options;
   const running = [];
   const stop = async () => {
     await Promise.all(running.map((process) => process.stop()));
@@ -37,9 +39,13 @@ export async function startServices({ env = {}, anyPort = false, hasSamples = tr
   signal?.addEventListener('abort', stop);
   try {
     const samples = hasSamples ? await start('samples') : {};
-    const backend = await start('backend', { SAMPLES_URL: samples.address });
-    const standIns = JSON.stringify({ ...samples.settings, ...backend.settings });
-    const device = await start('device', { KINZO_STAND_INS: standIns, SAMPLES_DISCOVERY_PORT: samples.discoveryPort });
+    const backend = accounts ? { address: accounts } : await start('backend', { SAMPLES_URL: samples.address });
+    const standIns = JSON.stringify({ ...samples.settings, API_BASE_URL: backend.address });
+    const device = await start('device', {
+      KINZO_STAND_INS: standIns,
+      SAMPLES_DISCOVERY_PORT: samples.discoveryPort,
+      ...(accounts && { API_BASE_URL: accounts }),
+    });
     return {
       app: device.address,
       backend: backend.address,

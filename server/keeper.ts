@@ -6,6 +6,8 @@ import { join } from 'node:path';
 export interface Keeper {
   /** To be called once the others can be sent to this address. */
   answersAt(address: string): void;
+  /** Settles when another one asks for the data. Whether it gets them is for this one to say, by leaving. */
+  wanted: Promise<void>;
   /** Leaves the data to the next one. The end of the process does the same. */
   leave(): void;
 }
@@ -14,6 +16,8 @@ interface Other {
   address: string;
   /** Settles when the keeper is gone. */
   gone: Promise<void>;
+  /** Asks the keeper to leave. Not every one does. */
+  want(): void;
 }
 
 /** Systems cut longer names of sockets short, and then strangers would meet there. */
@@ -75,10 +79,15 @@ const timeOfFile = (path: string) => statSync(path, { throwIfNoEntry: false })?.
 function listen(path: string): Promise<Keeper | null> {
   return new Promise((resolve, reject) => {
     let address: string | undefined;
+    let tellWanted = () => {};
+    const wanted = new Promise<void>((settle) => {
+      tellWanted = settle;
+    });
     const others = new Set<Socket>();
     const server = createServer((socket) => {
       others.add(socket);
       socket.on('error', () => {}).once('close', () => others.delete(socket));
+      socket.once('data', () => tellWanted());
       if (address) socket.write(address);
     });
     server.once('error', (error: NodeJS.ErrnoException) =>
@@ -86,6 +95,7 @@ function listen(path: string): Promise<Keeper | null> {
     );
     server.listen(path, () =>
       resolve({
+        wanted,
         answersAt(own) {
           address = own;
           for (const socket of others) socket.write(own);
@@ -104,7 +114,7 @@ function ask(path: string): Promise<Other | null> {
   return new Promise((resolve) => {
     const socket = connect(path);
     const gone = new Promise<void>((end) => socket.once('close', () => end()));
-    socket.once('data', (address) => resolve({ address: String(address), gone }));
+    socket.once('data', (address) => resolve({ address: String(address), gone, want: () => socket.write('wanted') }));
     socket.on('error', () => resolve(null));
     gone.then(() => resolve(null));
   });

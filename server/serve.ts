@@ -11,8 +11,11 @@ interface Served {
 
 const LAST_PORT = 65535;
 
-/** Listens on loopback, on the preferred port or one of the fifty after it, else on any that is free, as 0 does. */
-export async function serve(app: Hono, preferredPort: number): Promise<Served> {
+/**
+ * Listens on loopback, on the preferred port or one of the fifty after it, else on any that is free, as 0 does. Fails when
+ * only that one will do and it is taken.
+ */
+export async function serve(app: Hono, preferredPort: number, isOnlyThatOne = false): Promise<Served> {
   const server = createServer(getRequestListener(app.fetch));
   let port = preferredPort;
   for (;;) {
@@ -22,7 +25,7 @@ export async function serve(app: Hono, preferredPort: number): Promise<Served> {
     );
     if (!failure) break;
     // Windows reserves whole ranges of ports, and refuses them with EACCES.
-    if (port === 0 || !['EADDRINUSE', 'EACCES'].includes(failure.code ?? '')) throw failure;
+    if (isOnlyThatOne || port === 0 || !['EADDRINUSE', 'EACCES'].includes(failure.code ?? '')) throw failure;
     port = port < Math.min(preferredPort + 50, LAST_PORT) ? port + 1 : 0;
   }
   const bound = server.address();

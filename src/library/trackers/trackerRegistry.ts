@@ -3,8 +3,8 @@ import { type Message, message, t } from '#/i18n/messages';
 import { launchSetting } from '#/platform/launch';
 import type { TrackerLogoName } from './trackerLogoLayout';
 
-/** The trackers' home pages. Each address ends in a slash. */
-const SIMKL_WEB_URL = launchSetting('SIMKL_WEB_URL') ?? 'https://simkl.com/';
+/** The trackers' home pages. Each address ends in a slash. The account backend has some that stand in for them. */
+const SIMKL_WEB_URL = launchSetting('SIMKL_WEB_URL') ?? `${API_BASE_URL}/sites/simkl/`;
 const PINDLE_WEB_URL = launchSetting('PINDLE_WEB_URL') ?? `${API_BASE_URL}/sites/pindle/`;
 
 export type TrackerId = 'simkl' | 'pindle';

@@ -1,0 +1,77 @@
+import { once } from 'node:events';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, expect, test } from 'vitest';
+import { startProcess } from '../scripts/processes.mjs';
+import { backendClient } from '../tests/backend';
+
+const home = mkdtempSync(join(tmpdir(), 'kinzo-main-'));
+const started: ReturnType<typeof startProcess>[] = [];
+afterAll(async () => {
+  await Promise.all(started.map(({ stop }) => stop()));
+  rmSync(home, { recursive: true, force: true });
+});
+
+function start(env: Record<string, string>, log = (_text: string) => {}) {
+  const own = { KINZO_HOME: home, KINZO_PORT: '0', KINZO_TEST: '', ...env };
+  const backend = startProcess('backend', { env: own, log });
+  started.push(backend);
+  return backend;
+}
+
+async function freePort(): Promise<string> {
+  const server = createServer().listen(0, '127.0.0.1');
+  await once(server, 'listening');
+  const { port } = server.address() as AddressInfo;
+  server.close();
+  return String(port);
+}
+
+test('a backend for friends takes the accounts over at its own port, and the Kinzo beside it goes on with them', async () => {
+  const forFriends = { KINZO_PUBLIC_URL: 'https://kinzo.example', KINZO_PORT: await freePort() };
+  const own = backendClient((await start({}).ready).address);
+  const { email, password } = await own.createAccount({ confirmed: false });
+  const canSignIn = (at: typeof own) =>
+    at.signIn(email, password).then(
+      () => true,
+      () => false,
+    );
+  for (let turn = 0; turn < 2; turn++) {
+    const shared = start(forFriends);
+    const friends = backendClient((await shared.ready).address);
+    expect(friends.address).toBe(`http://127.0.0.1:${forFriends.KINZO_PORT}`);
+    await expect.poll(() => canSignIn(own)).toBe(true);
+    expect(await canSignIn(friends)).toBe(true);
+    shared.child.kill('SIGKILL');
+    await expect.poll(() => canSignIn(own)).toBe(true);
+  }
+});
+
+test('a backend for friends says why it can’t start, and takes no other port', async () => {
+  const KINZO_PUBLIC_URL = 'https://kinzo.example';
+  const { address } = await start({ KINZO_PUBLIC_URL }).ready;
+  await expect(start({ KINZO_PUBLIC_URL }).ready).rejects.toThrow(`answers at ${address}. End it`);
+  const elsewhere = { KINZO_HOME: join(home, 'elsewhere'), KINZO_PORT: new URL(address).port };
+  await expect(start({ KINZO_PUBLIC_URL, ...elsewhere }).ready).rejects.toThrow(`Port ${elsewhere.KINZO_PORT}`);
+});
+
+test('of two computers with one folder, the one that opened it first ends before it writes again', async () => {
+  const shared = { KINZO_HOME: join(home, 'network') };
+  let said = '';
+  const first = start(shared, (text) => {
+    said += text;
+  });
+  const one = backendClient((await first.ready).address);
+  await one.createAccount({ confirmed: false });
+  // Another computer finds nobody who answers there.
+  rmSync(join(shared.KINZO_HOME, 'accounts.sock'));
+  const other = backendClient((await start(shared).ready).address);
+  const { email, password } = await other.createAccount({ confirmed: false });
+  await expect(one.createAccount({ confirmed: false })).rejects.toThrow('fetch failed');
+  await first.ended;
+  expect(said).toMatch(/Another computer has opened the accounts in .*network\./);
+  await other.signIn(email, password);
+});
