@@ -111,7 +111,8 @@ export function createAccounts(store: Store, clock: Clock) {
         return isSecret(password, account?.password, signal);
       });
       if (!account || !isRightPassword) throw refusal(401, 'invalidEmailOrPassword');
-      return account;
+      // It may have been deleted during the wait.
+      return get(account.id);
     },
 
     /** Asked by somebody who is signed in. */

@@ -1,4 +1,4 @@
-import { apiErrorMessage } from '#/core/requests/apiErrorMessage';
+import { apiErrorMessage, noAnswerText } from '#/core/requests/apiErrorMessage';
 import { isAwayStatus } from '#/core/requests/apiFailure';
 import { RequestFailure } from '#/core/requests/requestClient';
 import { asRecord } from '#/core/values/records';
@@ -27,7 +27,7 @@ export function accountFailureText(
   const { error } = answerBody(failure);
   if (typeof error === 'string' && error !== '') return error;
   // A time-out is no refusal, which the fallback would suggest.
-  if (isUnanswered(failure)) return t("Couldn't reach Kinzo. Check your connection and try again.");
+  if (isUnanswered(failure)) return noAnswerText(failure);
   const status = failure instanceof RequestFailure ? failure.response?.status : undefined;
   return (status && byStatus[status]) || apiErrorMessage(failure, fallback);
 }

@@ -1,3 +1,4 @@
+import { noAnswerText } from '#/core/requests/apiErrorMessage';
 import { type Message, message, t } from '#/i18n/messages';
 import { isUnanswered } from '../failureText';
 import { isKidPinLockedError, kidPinLockedText, pinErrorText } from './pinErrors';
@@ -114,8 +115,7 @@ export function callFailed(manager: PinManager, failure: unknown): PinManager {
   const isLocked = isKidPinLockedError(failure);
   const stopped = { ...manager, call: null, entry: '', newPin: '' };
   // What was typed may well be right when nobody was there to check it.
-  const orUnanswered = (text: Message) =>
-    isUnanswered(failure) ? t("Couldn't reach Kinzo. Check your connection and try again.") : t(text);
+  const orUnanswered = (text: Message) => (isUnanswered(failure) ? noAnswerText(failure) : t(text));
   if (call?.accountPassword) {
     const step = isLocked && call.newPin ? 'menu' : 'forgot';
     return { ...stopped, step, password: '', error: pinErrorText(failure, orUnanswered(WRONG_PASSWORD)) };

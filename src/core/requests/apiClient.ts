@@ -5,13 +5,14 @@ import { clientHeaders, type TokenStore, tokenStore } from '#/core/session/token
 import { type KeyValueStorage, storage } from '#/core/storage';
 import { asRecord } from '#/core/values/records';
 import { localizeApiError } from '#/i18n/localizeApiError';
-import { t } from '#/i18n/messages';
+
 import { deviceFacts } from '#/platform/device/deviceFacts';
 import type { HttpFunction } from '#/platform/http';
 import { isAccountAnswer } from './accountAnswer';
 import { unauthenticatedCallDecision } from './accountPaths';
 import { accountReach } from './accountReach';
 import { TRANSIENT_RETRY_MS } from './accountWaits';
+import { noAnswerText } from './apiErrorMessage';
 import { isAwayStatus, newRequestId, reportApiFailure, shouldRetryTransient } from './apiFailure';
 import { notifyActiveProfileGone, shouldDropActiveProfile } from './profileGone';
 import {
@@ -113,7 +114,7 @@ export function createApiClient(services: ApiClientServices): ApiClient {
     if (restored) return restored;
     // A session that the backend refused is no longer stored: one that still is could not be asked about.
     throw (await tokens.hasStoredSession())
-      ? notSignedIn(call, t("Couldn't reach Kinzo. Check your connection and try again."))
+      ? notSignedIn(call, noAnswerText(tokens.refreshFailure()))
       : notSignedIn(call);
   }
 

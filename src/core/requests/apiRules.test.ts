@@ -116,6 +116,10 @@ test.each([
 test.each([
   [{ response: { data: { error: ' ', message: 'Said' } }, message: 'x' }, 'Said'],
   [{ message: 'network error' }, "Couldn't reach Kinzo. Check your connection and try again."],
+  [
+    { message: 'Network Error', isUntrusted: true },
+    "Kinzo's address can't be trusted: its certificate has run out or is not known here.",
+  ],
   [{ message: 'timeout of 30000ms exceeded' }, 'fallback'],
   [{ message: 'The account answered without a session' }, 'fallback'],
   [{ response: { data: '' }, message: 'Own words' }, 'fallback'],

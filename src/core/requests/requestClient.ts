@@ -42,6 +42,8 @@ export class RequestFailure extends Error {
   response?: Answer;
   /** The device's own words for a request without an answer. */
   nativeText = '';
+  /** The address could not show that it is the one that was meant. */
+  isUntrusted = false;
 
   constructor(
     readonly code: RequestFailureCode,
@@ -109,6 +111,7 @@ function failureWithoutAnswer(error: unknown, request: FailedRequest, timeout: n
     ? new RequestFailure('ECONNABORTED', `timeout of ${timeout}ms exceeded`, request)
     : new RequestFailure('ERR_NETWORK', 'Network Error', request);
   failure.nativeText = error.message;
+  failure.isUntrusted = error.reason === 'tls';
   return failure;
 }
 

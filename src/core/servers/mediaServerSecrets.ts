@@ -10,7 +10,7 @@ export interface MediaServerSecret {
 }
 
 const KEY_PREFIX = 'kz_ms_';
-const INDEX_KEY = 'media_server_secret_index_v1';
+export const SECRET_INDEX_KEY = 'media_server_secret_index_v1';
 const REJECTED_PREFIX = 'media_server_rejected_v1_';
 
 const safePart = (text: string) => text.replace(/[^A-Za-z\d._-]/g, '_').slice(0, 80);
@@ -32,10 +32,10 @@ export function createMediaServerSecrets(secure: SecureStore, store: KeyValueSto
   const wiped = createListeners('MediaServers');
 
   const readIndex = (): string[] => {
-    const index = store.getJSON(INDEX_KEY);
+    const index = store.getJSON(SECRET_INDEX_KEY);
     return Array.isArray(index) ? index.filter((key): key is string => typeof key === 'string') : [];
   };
-  const writeIndex = (keys: readonly string[]) => store.setJSON(INDEX_KEY, [...new Set(keys)]);
+  const writeIndex = (keys: readonly string[]) => store.setJSON(SECRET_INDEX_KEY, [...new Set(keys)]);
   /** Whoever reads one just now gets nothing either. */
   const forget = (keys: readonly string[]) => {
     for (const key of keys) cache.set(key, null);

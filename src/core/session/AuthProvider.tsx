@@ -5,6 +5,7 @@ import { onNetworkReturn } from '#/core/network';
 import { accountReach } from '#/core/requests/accountReach';
 import { wipeAllMediaServerSecrets } from '#/core/servers/mediaServerSecrets';
 import { storage } from '#/core/storage';
+import { restartApp } from '#/platform/root';
 import { authService } from './authService';
 import { type AuthState, createAuthStore } from './authStore';
 import { startForegroundRefresh } from './tokenRefresh';
@@ -24,6 +25,10 @@ export function AuthProvider({ children }: { children: ReactNode }) {
       startForegroundRefresh,
       onNetworkReturn,
       wipeMediaServerSecrets: wipeAllMediaServerSecrets,
+      restart() {
+        restartApp();
+        return new Promise(() => {});
+      },
     }),
   );
   useEffect(() => connect(), [connect]);

@@ -29,11 +29,11 @@ export interface Registration extends Credentials {
 /** An account from before addresses were confirmed says nothing about it. */
 export const isConfirmed = ({ emailVerified }: AccountUser): boolean => emailVerified !== false;
 
-const USER_KEY = 'user';
+export const USER_KEY = 'user';
 /** Whoever signs out everywhere wants to know whether it worked, but not for ever. */
 const SIGN_OUT_TIMEOUT_MS = 10_000;
 
-function readUser(value: unknown): AccountUser | null {
+export function readUser(value: unknown): AccountUser | null {
   if (typeof value !== 'object' || value === null) return null;
   const { id } = value as Partial<AccountUser>;
   return typeof id === 'string' && id ? (value as AccountUser) : null;
@@ -103,7 +103,8 @@ export function createAuthService({ api, tokens, storage, restore }: AuthService
     },
 
     async logout(): Promise<void> {
-      const refreshToken = await tokens.getRefreshToken();
+      // The session of another backend is none of this one's business.
+      const refreshToken = tokens.isFromElsewhere() ? null : await tokens.getRefreshToken();
       await endHere();
       if (refreshToken) endSession(refreshToken);
     },
@@ -145,6 +146,10 @@ export function createAuthService({ api, tokens, storage, restore }: AuthService
       requireAnswer(user !== null, 'its name');
       return user;
     },
+
+    /** The stored session is another backend's, unless the one here has shown that it knows it. */
+    isFromElsewhere: tokens.isFromElsewhere,
+    isUnknownHere: tokens.isUnknownHere,
 
     getStoredUser,
     storeUser,

@@ -47,6 +47,7 @@ function startApp(handlers: Parameters<typeof createFakeBackend>[0], stored: Rec
     onNetworkReturn: network.onNetworkReturn,
     ...network.services,
     wipeMediaServerSecrets,
+    restart: vi.fn(),
   });
   const ends = [network.connect(), connect()];
   return {
@@ -280,6 +281,7 @@ test('a guest who makes an account takes along what was gathered', async () => {
     'guest.pendingAdoption',
     'history_guest/2',
     'installedAddons',
+    'kinzo.sessionBackend',
     'kinzo.sync.deviceId',
     'library_guest/1',
     'settings',
@@ -337,7 +339,7 @@ test('a guest who signs in to an account leaves nothing behind, and stays a gues
   expect(storage.getJSON('library_guest/1')).toEqual(['film']);
   backend.handlers['POST /auth/login'] = session(ben);
   await state().login(credentials);
-  expect(storage.getAllKeys().sort()).toEqual(['kinzo.sync.deviceId', 'user']);
+  expect(storage.getAllKeys().sort()).toEqual(['kinzo.sessionBackend', 'kinzo.sync.deviceId', 'user']);
 });
 
 test('a guest keeps everything until the address of their account is confirmed, and may start over', async () => {

@@ -3,6 +3,7 @@ import { isAccountAnswer } from '#/core/requests/accountAnswer';
 import { createSendRequest, RequestFailure } from '#/core/requests/requestClient';
 import { type KeyValueStorage, storage } from '#/core/storage';
 import { asRecord } from '#/core/values/records';
+import { sha256Hex } from '#/core/values/sha256';
 import { deviceFacts } from '#/platform/device/deviceFacts';
 import type { HttpFunction } from '#/platform/http';
 import { type SecureStore, secureStore } from '#/platform/storage/secureStore';
@@ -13,7 +14,11 @@ export interface AuthTokens {
   refreshToken: string;
 }
 
-const REFRESH_TOKEN_KEY = 'kinzo.refreshToken';
+export const REFRESH_TOKEN_KEY = 'kinzo.refreshToken';
+/** The address of the backend that gave the session. Earlier versions kept none: theirs counts as the one at hand. */
+export const SESSION_BACKEND_KEY = 'kinzo.sessionBackend';
+/** The address of a backend that does not know the session. */
+export const UNKNOWN_TO_KEY = 'kinzo.sessionUnknownTo';
 /** Where versions before the secure store kept them. */
 const LEGACY_KEYS = ['accessToken', 'refreshToken'] as const;
 const REFRESH_TIMEOUT_MS = 30_000;
@@ -63,6 +68,8 @@ export function createTokenStore({ secureStore, storage, baseURL, appVersion, ht
   /** The backend refused to renew the last session because it has no such account. */
   let isAccountGone = false;
   let refresh: Promise<string | null> | null = null;
+  /** Of the latest refresh. */
+  let refreshFailure: unknown;
   /** Writes keep their order, and reads wait for them. */
   let writes: Promise<void> = Promise.resolve();
 
@@ -90,6 +97,8 @@ export function createTokenStore({ secureStore, storage, baseURL, appVersion, ht
   }
 
   function keepTokens(tokens: AuthTokens): Promise<void> {
+    storage.setItem(SESSION_BACKEND_KEY, baseURL);
+    storage.removeItem(UNKNOWN_TO_KEY);
     holdAccessToken(tokens.accessToken);
     return write(async () => {
       try {
@@ -113,17 +122,39 @@ export function createTokenStore({ secureStore, storage, baseURL, appVersion, ht
 
   function clearTokens(): Promise<void> {
     beginSession();
+    storage.removeItem(SESSION_BACKEND_KEY);
     const removed = write(() => secureStore.remove(REFRESH_TOKEN_KEY).catch(() => {}));
     // Told last: a listener that asks for the stored session finds none.
     holdAccessToken(null);
     return removed;
   }
 
+  /** The app was started with another backend's address than when the session began. */
+  const isFromElsewhere = () => (storage.getItem(SESSION_BACKEND_KEY) ?? baseURL) !== baseURL;
+
+  /**
+   * Whether the backend here gave the session all the same, under another address. Only that one can tell the digest of the
+   * token's secret, and no other gets to see the secret itself.
+   */
+  async function isKnownHere(refreshToken: string): Promise<boolean> {
+    const end = refreshToken.lastIndexOf('.');
+    const body = { session: refreshToken.slice(0, end) };
+    const answer = await send({ method: 'POST', url: '/auth/session', body, acceptAnyStatus: true });
+    if (answer.status === 429 || answer.status >= 500) return false;
+    const { digests } = asRecord(asRecord(answer.data).data);
+    const isKnown = Array.isArray(digests) && digests.includes(sha256Hex(refreshToken.slice(end + 1)));
+    if (!isKnown) storage.setItem(UNKNOWN_TO_KEY, baseURL);
+    return isKnown;
+  }
+
   async function requestTokens(): Promise<string | null> {
     const own = session;
     const refreshToken = await getRefreshToken();
     if (!refreshToken || own !== session) return null;
+    refreshFailure = undefined;
     try {
+      if (isFromElsewhere() && !(await isKnownHere(refreshToken))) return null;
+      if (own !== session) return null;
       const answer = await send({ method: 'POST', url: '/auth/refresh', body: { refreshToken } });
       if (own !== session) return null;
       const tokens = readTokens((answer.data as { data?: { tokens?: unknown } } | null)?.data?.tokens);
@@ -131,6 +162,7 @@ export function createTokenStore({ secureStore, storage, baseURL, appVersion, ht
       await keepTokens(tokens);
       return own === session ? tokens.accessToken : null;
     } catch (error) {
+      refreshFailure = error;
       if (own === session && isAuthError(error)) {
         const cleared = clearTokens();
         isAccountGone = asRecord((error as RequestFailure).response?.data).messageKey === ACCOUNT_GONE;
@@ -172,10 +204,15 @@ export function createTokenStore({ secureStore, storage, baseURL, appVersion, ht
     clearTokens,
     getRefreshToken,
     isAccountGone: () => isAccountGone,
+    isFromElsewhere,
+    /** The backend here has said that the session is none of its own. */
+    isUnknownHere: () => isFromElsewhere() && storage.getItem(UNKNOWN_TO_KEY) === baseURL,
     hasStoredSession: async () => (await getRefreshToken()) !== null,
     /** Told whether a token is held, when that changes. */
     subscribeAccessToken: (listener: (isHeld: boolean) => void): Unsubscribe => presenceChanged.add(listener),
     tryRefreshToken,
+    /** Why the latest refresh brought no token. */
+    refreshFailure: () => refreshFailure,
     migrateLegacyTokens,
   };
 }

@@ -62,7 +62,7 @@ const PROGRESS = ['kinzo.sync.revisionCursor.', 'kinzo.sync.deltaReady.'];
 const startsWithAny = (prefixes: readonly string[]) => (key: string) =>
   prefixes.some((prefix) => key.startsWith(prefix));
 
-const isUserScoped = (key: string) => FIXED_KEYS.includes(key) || startsWithAny(PREFIXES)(key);
+export const isUserScoped = (key: string) => FIXED_KEYS.includes(key) || startsWithAny(PREFIXES)(key);
 
 /** What belongs to one profile names it last; long lists are kept in parts, whose numbers follow. */
 const isOfProfile = (key: string, profileId: string) =>

@@ -1,0 +1,127 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { createApiClient } from '#/core/requests/apiClient';
+import { createStorage } from '#/core/storage';
+import type { HttpFunction } from '#/platform/http';
+import { createMemorySecureStore } from '#/platform/storage/secureStore';
+import { createMemoryStore } from '#/platform/storage/store';
+import { startTestBackend } from '../../../backend/testBackend';
+import { createTestReach } from '../../../tests/support/testReach';
+import { createAuthService } from './authService';
+import { createAuthStore } from './authStore';
+import { hasGuestKidLimits } from './endedKidSession';
+import { createKeptAccounts } from './keptAccounts';
+import { createTokenStore } from './tokenStore';
+
+const [own, friends] = [await startTestBackend(), await startTestBackend()];
+const http: HttpFunction = async ({ url, method = 'GET', headers = {}, body = null }) => {
+  const answer = await fetch(url, { method, headers, body });
+  const text = await answer.text();
+  return {
+    status: answer.status,
+    url,
+    headers: Object.fromEntries(answer.headers),
+    body: new TextEncoder().encode(text),
+    text: () => text,
+  };
+};
+
+const ends: (() => void)[] = [];
+beforeEach(() => void vi.spyOn(console, 'warn').mockImplementation(() => {}));
+afterEach(() => {
+  for (const end of ends.splice(0)) end();
+  vi.restoreAllMocks();
+});
+
+/** A browser in which Kinzo is started again and again. */
+function createBrowser() {
+  const storage = createStorage(createMemoryStore());
+  const secureStore = createMemorySecureStore();
+
+  async function start(baseURL: string) {
+    for (const end of ends.splice(0)) end();
+    const kept = createKeptAccounts(storage, secureStore, baseURL);
+    await kept.takeUp();
+    const parts = { storage, baseURL, http };
+    const tokens = createTokenStore({ ...parts, secureStore });
+    const api = createApiClient({ ...parts, tokens, reportFailure: () => {}, onProfileGone: () => {} });
+    const restore = async () => (await tokens.tryRefreshToken()) !== null;
+    const network = createTestReach();
+    let restarts = 0;
+    const { store, connect } = createAuthStore({
+      auth: createAuthService({ api, tokens, storage, restore }),
+      storage,
+      startForegroundRefresh: () => () => {},
+      onNetworkReturn: network.onNetworkReturn,
+      ...network.services,
+      wipeMediaServerSecrets: async () => {},
+      restart() {
+        restarts += 1;
+        return new Promise(() => {});
+      },
+    });
+    ends.push(connect());
+    await vi.waitFor(() => expect(store.getState().isLoading && restarts === 0).toBe(false));
+    return { ...store.getState(), kept: kept.list(), wasRestarted: restarts > 0 };
+  }
+  return {
+    storage,
+    /** Until it no longer starts itself anew. */
+    async start(baseURL: string) {
+      const first = await start(baseURL);
+      return first.wasRestarted ? start(baseURL) : first;
+    },
+  };
+}
+
+test("all that is a user's stays while Kinzo is started with another backend, which is told no secret", async () => {
+  const { storage, start } = createBrowser();
+  const [ann, ben] = [await own.client.createAccount(), await friends.client.createAccount()];
+  const library = () => [storage.getItem('library_p1'), storage.getItem('library_guest')];
+  await (await start(own.address)).login(ann);
+  storage.setItem('library_p1', 'of ann');
+  storage.setItem('activeProfileIsKid', 'true');
+
+  await friends.client.reset();
+  const there = await start(friends.address);
+  expect([there.user, there.kept]).toEqual([null, [{ email: ann.email, backend: own.address, isHere: true }]]);
+  expect((await friends.client.requests()).map(({ path }) => path)).toEqual(['/auth/session']);
+  there.continueWithoutAccount();
+  storage.setItem('library_guest', 'of a guest');
+  expect([...library(), hasGuestKidLimits(storage)]).toEqual([null, 'of a guest', true]);
+
+  const back = await start(own.address);
+  expect([back.user?.email, back.kept, hasGuestKidLimits(storage)]).toEqual([ann.email, [], false]);
+  expect([...library(), storage.getItem('activeProfileIsKid')]).toEqual(['of ann', null, 'true']);
+
+  const again = await start(friends.address);
+  expect([again.isGuest, ...library()]).toEqual([true, null, 'of a guest']);
+  await again.login(ben);
+  for (const { address, email } of [
+    { ...own, ...ann },
+    { ...friends, ...ben },
+  ]) {
+    expect((await start(address)).user?.email).toBe(email);
+  }
+});
+
+const [ownElsewhere, nowhere] = [own.address.replace('127.0.0.1', 'localhost'), 'http://127.0.0.1:1'];
+
+test.each([
+  ['at another address', ownElsewhere, ownElsewhere],
+  ['that can’t be reached', nowhere, own.address],
+])('a backend %s signs nobody out', async (_what, address, backendAfterwards) => {
+  const { storage, start } = createBrowser();
+  const ann = await own.client.createAccount();
+  await (await start(own.address)).login(ann);
+  expect((await start(address)).user?.email).toBe(ann.email);
+  expect(storage.getItem('kinzo.sessionBackend')).toBe(backendAfterwards);
+  expect((await start(own.address)).user?.email).toBe(ann.email);
+});
+
+test("what was kept is there again, also when this computer's own backend has another port meanwhile", async () => {
+  const { start } = createBrowser();
+  const [ann, ben] = [await own.client.createAccount(), await friends.client.createAccount()];
+  await (await start(own.address)).login(ann);
+  await (await start(friends.address)).login(ben);
+  expect((await start(ownElsewhere)).user?.email).toBe(ann.email);
+});
