@@ -208,6 +208,15 @@ test('a refresh token is good for one refresh, but a lost answer signs nobody ou
   await client.reset();
 });
 
+test('a session outlasts a clock that was half a year behind', async () => {
+  const device = await client.createAccount();
+  const refresh = async (refreshToken: string) => client.call('POST', '/auth/refresh', { refreshToken });
+  await client.advanceClock(-200 * 24 * 3_600_000);
+  const { body } = await refresh(device.tokens.refreshToken);
+  await client.reset();
+  expect((await refresh(body.data.tokens.refreshToken)).status).toBe(200);
+});
+
 test('signing out everywhere and deleting the account end every session', async () => {
   const device = await client.createAccount();
   const other = await device.another();

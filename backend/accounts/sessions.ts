@@ -15,6 +15,8 @@ interface Session {
   /** Counts the refreshes. Access tokens carry it. */
   generation: number;
   refreshedAt: number;
+  /** It ends then if nobody refreshes it. A clock that is far behind for a while makes that no earlier. */
+  goodUntil?: number;
 }
 
 interface Tokens {
@@ -122,11 +124,12 @@ export function createSessions(
       if (!accounts.exists(ref.accountId)) throw refusal(401, 'userNotFound');
       if (!session) throw refusal(401, 'invalidOrExpiredRefreshToken');
       const age = clock.now() - session.refreshedAt;
+      const goodUntil = session.goodUntil ?? session.refreshedAt + UNUSED_LIFE;
       const successor = successorOf(ref, secret);
       if (hash === session.previous && (!session.arrived || age < TOGETHER)) {
         return tokensOf(ref, successor, session.generation);
       }
-      if (hash !== session.refresh || age > UNUSED_LIFE) {
+      if (hash !== session.refresh || clock.now() > goodUntil) {
         end(ref);
         throw refusal(401, hash === session.refresh ? 'invalidOrExpiredRefreshToken' : 'refreshTokenReuseDetected');
       }
@@ -138,6 +141,7 @@ export function createSessions(
           arrived: false,
           generation,
           refreshedAt: clock.now(),
+          goodUntil: Math.max(goodUntil, clock.now() + UNUSED_LIFE),
         });
       try {
         await store.keep(exchange);
