@@ -90,6 +90,8 @@ interface TitleFields {
   /** A decimal number as text. */
   imdbRating?: string | undefined;
   genres?: string[] | undefined;
+  /** Older form of `genres`. */
+  genre?: string[] | undefined;
   links?: TitleLink[] | undefined;
   imdb_id?: string | undefined;
   behaviorHints?: { [hint: string]: unknown } | undefined;
@@ -100,8 +102,6 @@ export interface CatalogItem extends TitleFields {
   /** An IMDb id, or one of the add-on's own kind. */
   id: string;
   name?: string | undefined;
-  /** Older form of `genres`. */
-  genre?: string[] | undefined;
   imdbId?: string | undefined;
 }
 

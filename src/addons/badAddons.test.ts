@@ -198,7 +198,11 @@ test('a search for sources tells of each add-on what became of it, and the good 
 
 test('rows and titles come from whoever has them', async () => {
   installAll();
-  const rowService = createCatalogRowService({ addons: service, profiles: { getActiveProfileIsKid: () => false } });
+  const rowService = createCatalogRowService({
+    addons: service,
+    profiles: { getActiveProfileIsKid: () => false },
+    titles: { findKidBlockOnce: async () => false },
+  });
   const { buildHomeCatalogRows } = await import('./catalogs/catalogRowService');
   const rows: Record<string, unknown> = {};
   const onRow = (key: string, { items }: { items: unknown }) => {

@@ -2,7 +2,7 @@ import { useEffect, useEffectEvent, useState } from 'react';
 import { useProfiles } from '#/account/ProfileProvider';
 import type { CatalogItem } from '#/addons/addonTypes';
 import { mapWithConcurrency } from '#/addons/catalogs/mapWithConcurrency';
-import { catalogService } from '#/addons/titles/catalogService';
+import { catalogService, type KidBlock } from '#/addons/titles/catalogService';
 import { isKidGenre, isKidSafeMeta } from '#/addons/titles/kidSafe';
 import { accountReach } from '#/core/requests/accountReach';
 import { useWhenReached } from '#/core/requests/useWhenReached';
@@ -21,7 +21,7 @@ interface ListedTitle {
 const AT_A_TIME = 6;
 /** What a record says of itself counts also where nothing can be looked up. */
 const seemsSafe = ({ imdbId, title, genres }: ListedTitle) => !!imdbId && isKidSafeMeta({ name: title, genres });
-/** Of a title that can't be looked up and never was. */
+/** Of a title that nothing was ever found out about. */
 const isForKids = ({ genres }: ListedTitle) => genres?.some(isKidGenre) ?? false;
 const keyOf = ({ type, imdbId }: ListedTitle) => `${type ?? 'movie'}|${imdbId}`;
 
@@ -36,8 +36,7 @@ export function useCheckedTitles<Title extends ListedTitle>(
   namedBy: 'user' | 'others' = 'user',
 ) {
   const isKid = useProfiles(({ activeProfile }) => activeProfile?.isKid ?? false);
-  /** By title; undefined where that could not be found out. */
-  const [blocked, setBlocked] = useState<ReadonlyMap<string, boolean | undefined>>(new Map());
+  const [blocked, setBlocked] = useState<ReadonlyMap<string, KidBlock>>(new Map());
   const [returns, setReturns] = useState(0);
   const candidates = isKid ? titles.filter(seemsSafe) : [];
   const wanted = [...new Set(candidates.map(keyOf))].join('\n');

@@ -1,7 +1,9 @@
-import type { Page } from '@playwright/test';
+import type { Locator, Page } from '@playwright/test';
 import { backendClient } from '../backend';
 import { setDisk, useSmallDisk } from '../fullDisk';
+import { startListHost } from '../hosts/listHost';
 import { expect, test, type World } from '../kinzo';
+import { accountWithAddons } from '../pages/addonsPage';
 import { signIn } from '../pages/enter';
 import { sampleTitles, watchPartOf } from '../pages/libraryPage';
 import { button, field, openTab } from '../pages/locators';
@@ -22,7 +24,9 @@ test('a kid is offered no grown-up title to go on with, among similar ones or on
 }) => {
   const account = await backendClient(world.backend).createAccount();
   account.profileId = (await account.ask('POST', '/profiles', { name: 'Tim', isKid: true })).profile.id;
-  for (const title of await sampleTitles(world, 'Mochi and the Moon Rabbits', 'Static Bloom')) {
+  // From an add-on that the family has no more.
+  const unknown = { imdbId: 'tt9999999', type: 'movie', title: 'Nobody Knows' };
+  for (const title of [...(await sampleTitles(world, 'Mochi and the Moon Rabbits', 'Static Bloom')), unknown]) {
     await watchPartOf(account, title);
   }
   // On a new device, what can't be looked up at first is looked up again.
@@ -46,6 +50,49 @@ test('a kid is offered no grown-up title to go on with, among similar ones or on
   await expect(page.getByText("Couldn't reach your addons")).toBeVisible();
   await expect(cardIn(page, 'Continue Watching', 'Mochi')).toBeVisible();
   await expect(cardIn(page, 'Continue Watching', 'Static Bloom')).toHaveCount(0);
+  await expect(cardIn(page, 'Continue Watching', unknown.title)).toHaveCount(0);
+});
+
+test('a kid sees nothing of lists that tell too little, or tell it in another language, unless it is known to be for kids', async ({
+  page,
+  world,
+}) => {
+  const known = await sampleTitles(world, FOR_KIDS, 'Neon Harbor');
+  const titles = known.map(({ imdbId: id, title: name }) => ({ id, name }));
+  const genre = { name: 'genre', options: ['Acción', 'Crimen', 'Familia', 'Terror'] };
+  const search = { name: 'search' };
+  const host = await startListHost({
+    Plain: {
+      catalogs: [{ type: 'movie', id: 'all', name: 'Plain', extra: [search] }],
+      titles: [...titles, { id: 'own:1', name: 'The Nun' }],
+    },
+    Cine: {
+      catalogs: [{ type: 'movie', id: 'todo', name: 'Cine', extra: [search, genre] }],
+      titles: [{ id: 'own:2', name: 'La Monja', genres: ['Terror'] }],
+    },
+  });
+  const sample = `${world.samples}/cinemeta/manifest.json`;
+  const account = await accountWithAddons(world.backend, [...host.manifestUrls, sample]);
+  await account.ask('POST', '/profiles', { name: 'Tim', isKid: true });
+  await signIn(page, account, 'Tim');
+  const expectOnlyForKids = async (within: Locator) => {
+    await expect(button(within, FOR_KIDS)).toBeVisible();
+    for (const name of ['Neon Harbor', 'The Nun', 'La Monja']) await expect(button(within, name)).toHaveCount(0);
+  };
+  await expectOnlyForKids(row(page, 'Plain Movies'));
+  await expect(row(page, 'Popular Movies')).toBeVisible();
+  await expect(row(page, 'Cine Movies')).toHaveCount(0);
+
+  await openTab(page, 'Discover');
+  await page.getByRole('combobox', { name: 'Plain' }).click();
+  await expect(page.getByRole('radio', { name: 'Popular' })).toBeVisible();
+  await expect(page.getByRole('radio', { name: 'Cine' })).toHaveCount(0);
+  await page.keyboard.press('Escape');
+  await button(page, /^Search movies/).click();
+  // Both add-ons find all that they have, whatever is looked for.
+  await page.keyboard.type('zebra');
+  await expectOnlyForKids(page.locator('body'));
+  host.stop();
 });
 
 /** On the kid's profile of a family that has a parental PIN. */

@@ -4,8 +4,9 @@ import type { CatalogItem, CatalogRow, InstalledAddon } from '../addonTypes';
 import { createHintedCache, type Loaded } from '../hintedCache';
 import { cachePolicy } from '../protocol/addonProtocolHelpers';
 import { buildAddonCatalogEntries } from '../protocol/catalogRequest';
-import { kidGenresOf, kidSafeItems } from '../titles/kidSafe';
-import { isMovieOrSeriesType } from '../titles/titleTypes';
+import { type CatalogService, catalogService } from '../titles/catalogService';
+import { isKidSafeMeta, kidGenresOf, saysItsGenres } from '../titles/kidSafe';
+import { isBroadcastType, isMovieOrSeriesType } from '../titles/titleTypes';
 import { genresOf } from './catalogChoices';
 import { type CatalogPage, type CatalogPosition, NOTHING_READ, readCatalogOn } from './catalogPaging';
 import { buildCatalogRows, type CatalogExtraValues } from './catalogRows';
@@ -16,6 +17,9 @@ const ROWS_AT_A_TIME = 6;
 const DEFAULT_TTL = 600;
 const SEARCH_POLICY = { ttl: 300, staleRevalidate: 0, staleError: 0 };
 const NOT_KEPT = { ...SEARCH_POLICY, ttl: 0 };
+const LOOK_UPS_AT_A_TIME = 6;
+/** What is not looked up by then stays out of a kid's list. */
+const LOOK_UPS_END_AFTER_MS = 10_000;
 
 const rowsOf = (addons: readonly InstalledAddon[], allowed: readonly string[]): CatalogRow[] =>
   buildCatalogRows(buildAddonCatalogEntries(addons), allowed);
@@ -34,9 +38,17 @@ interface PageOptions {
 /** Told of a row after every page, and with `isDone` once its beginning is complete. */
 type OnRow = (rowKey: string, read: CatalogPage, isDone: boolean) => void;
 
+/** What of a list is for whoever watches. */
+interface Fitting {
+  items: CatalogItem[];
+  /** Of some titles it could not be found out. */
+  isUnsure: boolean;
+}
+
 interface CatalogRowServices {
   addons: Pick<AddonService, 'fetchCatalogAnswer' | 'fetchCatalog' | 'getActiveAddons'>;
   profiles: Pick<ProfileService, 'getActiveProfileIsKid'>;
+  titles: Pick<CatalogService, 'findKidBlockOnce'>;
 }
 
 /** Nothing was found, and not every add-on has answered. */
@@ -63,28 +75,43 @@ function uniqueById(items: readonly CatalogItem[]): CatalogItem[] {
  * Fills catalogue rows, and searches all catalogues at once. What is loaded for a kid is filtered and kept apart; who is
  * watching counts as of the moment of asking, so that an answer which comes after a change of profile is still right.
  */
-export function createCatalogRowService({ addons, profiles }: CatalogRowServices) {
+export function createCatalogRowService({ addons, profiles, titles }: CatalogRowServices) {
   const pages = createHintedCache<CatalogPage>();
   const searches = createHintedCache<CatalogItem[]>();
 
   const audience = (isKid: boolean) => (isKid ? 'kids' : 'all');
-  const forAudience = (items: CatalogItem[], isKid: boolean) => (isKid ? kidSafeItems(items) : items);
+
+  /** A title of which the list tells too little is looked up, as in all other lists of a kid. */
+  async function forAudience(items: CatalogItem[], isKid: boolean): Promise<Fitting> {
+    if (!isKid) return { items, isUnsure: false };
+    const safe = items.filter(isKidSafeMeta);
+    const isClear = (item: CatalogItem) => isBroadcastType(item.type) || saysItsGenres(item);
+    const allowed = new Set(safe.filter(isClear));
+    const endsAt = Date.now() + LOOK_UPS_END_AFTER_MS;
+    let isUnsure = false;
+    const unclear = safe.filter((item) => !allowed.has(item));
+    await mapWithConcurrency(unclear, LOOK_UPS_AT_A_TIME, async (item) => {
+      const isBlocked = Date.now() < endsAt ? await titles.findKidBlockOnce(item.type ?? '', item.id) : undefined;
+      if (isBlocked === false) allowed.add(item);
+      if (isBlocked === undefined) isUnsure = true;
+    });
+    return { items: safe.filter((item) => allowed.has(item)), isUnsure };
+  }
 
   async function loadPage(row: CatalogRow, { from, genre }: PageOptions, isKid: boolean): Promise<Loaded<CatalogPage>> {
-    const { baseUrl, type, catalogId, genreOptions } = row;
-    // What a catalogue calls genres may be years. One without any of these is read as it is, and filtered.
-    const kidGenres = isKid && !genre ? kidGenresOf(type, genreOptions) : [];
+    const { baseUrl, type, catalogId } = row;
+    const kidGenres = isKid && !genre ? kidGenresOf(row) : null;
+    if (kidGenres?.length === 0) return { value: NOTHING_READ, policy: NOT_KEPT };
     const ask = (extras: CatalogExtraValues) => addons.fetchCatalogAnswer(baseUrl, type, catalogId, extras);
-    const lists =
-      kidGenres.length > 0
-        ? kidGenres.map((kidGenre) => async (skip: number) => {
-            const answer = await ask({ genre: kidGenre, ...(skip > 0 && { skip }) });
-            const items = answer.items.map((item) =>
-              genresOf(item).length > 0 ? item : { ...item, genres: [kidGenre] },
-            );
-            return { ...answer, items };
-          })
-        : [(skip: number) => ask({ genre, skip })];
+    const lists = kidGenres
+      ? kidGenres.map((kidGenre) => async (skip: number) => {
+          const answer = await ask({ genre: kidGenre, ...(skip > 0 && { skip }) });
+          const items = answer.items.map((item) =>
+            genresOf(item).length > 0 ? item : { ...item, genres: [kidGenre] },
+          );
+          return { ...answer, items };
+        })
+      : [(skip: number) => ask({ genre, skip })];
     const positions = from ?? lists.map(() => 0);
     const read = await Promise.all(
       lists.flatMap((list, place) => {
@@ -103,12 +130,13 @@ export function createCatalogRowService({ addons, profiles }: CatalogRowServices
       answers.flatMap((answer) => answer.items),
       type,
     );
+    const fitting = await forAudience(uniqueById(items), isKid);
     const value = {
-      items: uniqueById(forAudience(items, isKid)),
+      items: fitting.items,
       readIds: new Set(items.map(({ id }) => id)),
       next: next.every((position) => position === null) ? null : next,
     };
-    return { value, policy: shortest };
+    return { value, policy: fitting.isUnsure ? NOT_KEPT : shortest };
   }
 
   async function readPage(row: CatalogRow, { from, genre }: PageOptions, isKid: boolean): Promise<CatalogPage> {
@@ -154,8 +182,9 @@ export function createCatalogRowService({ addons, profiles }: CatalogRowServices
       rows.map(async ({ baseUrl, type, catalogId }, place) => {
         try {
           const items = await addons.fetchCatalog(baseUrl, type, catalogId, { search: query });
-          answered += 1;
-          lists[place] = forAudience(withType(items, type), isKid);
+          const fitting = await forAudience(withType(items, type), isKid);
+          if (!fitting.isUnsure) answered += 1;
+          lists[place] = fitting.items;
           if (items.length > 0) onPartial?.(ranked());
         } catch {
           // The others' hits stand without it; the protocol client has logged the failure.
@@ -211,6 +240,10 @@ export function createCatalogRowService({ addons, profiles }: CatalogRowServices
 
 export type CatalogRowService = ReturnType<typeof createCatalogRowService>;
 
-export const catalogRowService = createCatalogRowService({ addons: addonService, profiles: profileService });
+export const catalogRowService = createCatalogRowService({
+  addons: addonService,
+  profiles: profileService,
+  titles: catalogService,
+});
 
 export const { fetchCatalogPage, fetchCatalogRowsProgressive, searchCatalogs, clearCatalogCache } = catalogRowService;

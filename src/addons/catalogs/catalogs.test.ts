@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { CatalogItem, CatalogRow, InstalledAddon, ManifestCatalog } from '../addonTypes';
 import type { CatalogAnswer } from '../protocol/catalogRequest';
+import type { KidBlock } from '../titles/catalogService';
 import {
   availableCatalogTypes,
   buildDiscoverCatalogGroups,
@@ -215,7 +216,8 @@ function startRows(
   give: (id: string, extras: Record<string, unknown>) => Promise<CatalogAnswer> | CatalogAnswer,
 ) {
   const asked: string[] = [];
-  const world = { isKid: false };
+  /** Nobody knows a title that is not among `blocks`. */
+  const world = { isKid: false, blocks: {} as Record<string, KidBlock> };
   const fetchCatalogAnswer = async (_: string, __: string, id: string, extras: object = {}) => {
     asked.push(
       [id, ...Object.entries(extras).flatMap(([name, value]) => (value === undefined ? [] : `${name}=${value}`))].join(
@@ -231,6 +233,7 @@ function startRows(
       getActiveAddons: () => addons,
     },
     profiles: { getActiveProfileIsKid: () => world.isKid },
+    titles: { findKidBlockOnce: async (_type, id) => (id in world.blocks ? world.blocks[id] : null) },
   });
   return { ...service, asked, world };
 }
@@ -289,6 +292,7 @@ test('a kid gets what is for kids, whoever is watching when the answer comes', a
     };
   };
   const { fetchCatalogPage, asked, world } = startRows([], give);
+  world.blocks = { both: false, cartoon: true };
   const load = async (isKidAtFirst: boolean, genre?: string) => {
     world.isKid = isKidAtFirst;
     const page = fetchCatalogPage(row, { genre });
@@ -299,15 +303,35 @@ test('a kid gets what is for kids, whoever is watching when the answer comes', a
   expect(await load(true)).toEqual(['both Family', 'family Family', 'cartoon Animation']);
   expect(asked).toEqual(['top genre=Family', 'top genre=Animation']);
   expect(await load(false)).toEqual(['both ', 'cartoon ', 'bad ']);
-  expect([await load(true, 'War'), asked.slice(2)]).toEqual([
-    ['both ', 'cartoon '],
-    ['top skip=0', 'top genre=War skip=0'],
-  ]);
+  expect([await load(true, 'War'), asked.slice(2)]).toEqual([['both '], ['top skip=0', 'top genre=War skip=0']]);
   await vi.advanceTimersByTimeAsync(119_000);
   await load(true);
   await vi.advanceTimersByTimeAsync(1000);
   await load(true);
   expect(asked.slice(4)).toEqual(['top genre=Family', 'top genre=Animation']);
+});
+
+test('a title of which a list tells too little is shown to a kid once it was found to be for kids', async () => {
+  const addon = installed('a', [{ type: 'movie', id: 'top', extraSupported: ['search'] }]);
+  const genres = { fine: '', horror: '', nobody: '', later: '', bad: 'Terror', cartoon: 'Animation', ufo: 'Sci-Fi' };
+  const items = Object.entries(genres).map(([id, genre]) => ({ id, name: id, genres: genre ? [genre] : [] }));
+  const give = () => ({ ...answer([]), items });
+  const { fetchCatalogPage, searchCatalogs, asked, world } = startRows([addon], give);
+  world.isKid = true;
+  world.blocks = { fine: false, horror: true, bad: true, later: undefined };
+  const [plain] = buildHomeCatalogRows([addon]) as [CatalogRow];
+  const ids = (items: CatalogItem[]) => items.map(({ id }) => id);
+  expect(ids((await fetchCatalogPage(plain)).items)).toEqual(['fine', 'cartoon', 'ufo']);
+  expect(ids(await searchCatalogs('x'))).toEqual(['fine', 'cartoon', 'ufo']);
+  // What could not be found out now is asked for again.
+  world.blocks.later = false;
+  expect(ids((await fetchCatalogPage(plain)).items)).toContain('later');
+  expect(ids(await searchCatalogs('x'))).toContain('later');
+  await fetchCatalogPage(plain);
+  expect(asked).toHaveLength(4);
+  // A catalogue in another language is not asked at all.
+  expect((await fetchCatalogPage({ ...plain, key: 'cine', genreOptions: ['Terror'] })).items).toEqual([]);
+  expect(asked).toHaveLength(4);
 });
 
 test('for a kid each list goes on from where it was read to, and a row of Home begins full where it can', async () => {

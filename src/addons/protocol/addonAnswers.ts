@@ -36,11 +36,12 @@ const TITLE_FIELDS: FieldKinds = {
   runtime: text,
   imdbRating: rating,
   imdb_id: text,
+  genre: names,
   links: recordsOf({ name: text, category: text, url: textAlone }),
   behaviorHints: recordOf({}),
 };
 
-const ITEM_FIELDS: FieldKinds = { ...TITLE_FIELDS, imdbId: text, genres: names, genre: names };
+const ITEM_FIELDS: FieldKinds = { ...TITLE_FIELDS, imdbId: text, genres: names };
 
 const META_FIELDS: FieldKinds = {
   ...TITLE_FIELDS,

@@ -1,4 +1,5 @@
 import { type ProfileService, profileService } from '#/account/profileService';
+import { setBounded } from '#/core/caching';
 import { type ApiClient, apiClient } from '#/core/requests/apiClient';
 import { cinemetaClient, type PublicClient } from '#/core/requests/publicClients';
 import { RequestFailure } from '#/core/requests/requestClient';
@@ -14,14 +15,23 @@ import { type CachePolicy, cachePolicy } from '../protocol/addonProtocolHelpers'
 import { type ResolveOutcome, resolveWithRetry } from '../protocol/resolveWithRetry';
 import { isKidSafeMeta } from './kidSafe';
 import { normalizeMetaLists } from './metaLists';
-import { isMovieOrSeriesType, metaTypeCandidates } from './titleTypes';
+import { isBroadcastType, isMovieOrSeriesType, metaTypeCandidates } from './titleTypes';
 
 const MOST_METAS = 150;
 const DEFAULT_TTL = 300;
 /** A series without episodes may be an add-on's slip. Those who ask together share it; whoever comes back asks anew. */
 const HOLLOW_POLICY = { ttl: 5, staleRevalidate: 0, staleError: DEFAULT_TTL };
 const MOST_ENRICHED = 50;
-const KID_BLOCKS_KEY = 'kinzo.kidBlocks.v1';
+const KID_BLOCKS_KEY = 'kinzo.kidBlocks.v2';
+/** Titles that nobody knew were noted there as safe. */
+const OLDER_KID_BLOCKS_KEY = 'kinzo.kidBlocks.v1';
+const MOST_KID_BLOCKS = 5000;
+
+/**
+ * Whether a title is kept from kids. Null when nobody knows the title, undefined when nobody could be asked, and nothing
+ * was ever found out. What was found out once holds meanwhile, and while the add-on that knew it is switched off.
+ */
+export type KidBlock = boolean | null | undefined;
 
 export interface CastMember {
   id: number;
@@ -61,7 +71,7 @@ interface CatalogServiceServices {
   publicMeta: PublicClient;
   api: ApiClient;
   profiles: Pick<ProfileService, 'getActiveProfileIsKid'>;
-  storage: Pick<KeyValueStorage, 'getJSON' | 'setJSON'>;
+  storage: Pick<KeyValueStorage, 'getJSON' | 'setJSON' | 'removeItem'>;
 }
 
 const policyOf = (type: string, { videos }: AddonMeta, hints?: CacheHints): CachePolicy =>
@@ -86,7 +96,7 @@ export function createCatalogService({ addons, publicMeta, api, profiles, storag
   const metas = createHintedCache<AddonMeta>(MOST_METAS);
   /** An answer of "none" is an answer too. */
   const trackingIds = new Map<string, string | null>();
-  let kidBlocks: Record<string, unknown> | undefined;
+  let kidBlocks: Map<string, unknown> | undefined;
 
   async function askPublicAddon(type: string, id: string): Promise<AddonMeta | null> {
     try {
@@ -129,24 +139,33 @@ export function createCatalogService({ addons, publicMeta, api, profiles, storag
     return meta && profiles.getActiveProfileIsKid() && !isKidSafeMeta(meta) ? null : meta;
   }
 
-  /**
-   * What was once found out about a title holds while it can't be looked up, and while the add-on that knows it is
-   * switched off. Undefined when nothing has ever been found out.
-   */
-  async function findKidBlock(type: string, id: string): Promise<boolean | undefined> {
-    if (!profiles.getActiveProfileIsKid()) return false;
-    kidBlocks ??= { ...asRecord(storage.getJSON(KID_BLOCKS_KEY)) };
-    const key = keyOf(type, id);
+  function blocksFound(): Map<string, unknown> {
+    if (!kidBlocks) {
+      storage.removeItem(OLDER_KID_BLOCKS_KEY);
+      kidBlocks = new Map(Object.entries(asRecord(storage.getJSON(KID_BLOCKS_KEY))));
+    }
+    return kidBlocks;
+  }
+
+  function foundBlock(type: string, id: string): boolean | undefined {
+    const found = blocksFound().get(keyOf(type, id));
+    return typeof found === 'boolean' ? found : undefined;
+  }
+
+  async function lookUpKidBlock(type: string, id: string): Promise<KidBlock> {
     const meta = await metaFor(type, id).catch(() => undefined);
-    const wasBlocked = kidBlocks[key] === undefined ? undefined : kidBlocks[key] === true;
-    if (meta === undefined) return wasBlocked;
-    const isBlocked = meta ? !isKidSafeMeta(meta) : (wasBlocked ?? false);
+    const wasBlocked = foundBlock(type, id);
+    if (!meta) return wasBlocked ?? (meta === null && isBroadcastType(type) ? false : meta);
+    const isBlocked = !isKidSafeMeta(meta);
     if (isBlocked !== wasBlocked) {
-      kidBlocks[key] = isBlocked;
-      storage.setJSON(KID_BLOCKS_KEY, kidBlocks);
+      setBounded(blocksFound(), keyOf(type, id), isBlocked, MOST_KID_BLOCKS);
+      storage.setJSON(KID_BLOCKS_KEY, Object.fromEntries(blocksFound()));
     }
     return isBlocked;
   }
+
+  const findKidBlock = async (type: string, id: string): Promise<KidBlock> =>
+    profiles.getActiveProfileIsKid() ? lookUpKidBlock(type, id) : false;
 
   /** The answer's payload, or nothing on any failure. */
   async function payload(request: Promise<{ data: { data?: unknown } }>): Promise<unknown> {
@@ -186,7 +205,15 @@ export function createCatalogService({ addons, publicMeta, api, profiles, storag
     getMetadata: (type: string, id: string): Promise<AddonMeta | null> =>
       getMetadataOrThrow(type, id).catch(() => null),
 
+    /** For the active profile: nothing is kept from a grown-up's. */
     findKidBlock,
+
+    /**
+     * For any profile, and for long lists: what was found out once is not asked for again. A title's own page looks
+     * it up anew.
+     */
+    findKidBlockOnce: async (type: string, id: string): Promise<KidBlock> =>
+      foundBlock(type, id) ?? lookUpKidBlock(type, id),
 
     /** A title that nothing can be found out about is not blocked. */
     isKidBlocked: async (type: string, id: string): Promise<boolean> => (await findKidBlock(type, id)) ?? false,

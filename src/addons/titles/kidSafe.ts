@@ -1,5 +1,6 @@
-import type { CatalogItem, CatalogRow } from '../addonTypes';
-import { genresOf } from '../catalogs/catalogChoices';
+import type { CatalogRow, TitleLink } from '../addonTypes';
+import { isYearGenreCatalog } from '../catalogs/catalogChoices';
+import { isMovieOrSeriesType } from './titleTypes';
 
 /** What catalogues are asked for on a kid's profile, by type. */
 const KID_SAFE_CATALOG_GENRES: Readonly<Record<string, readonly string[] | undefined>> = {
@@ -38,36 +39,78 @@ const SAFE_GENRE = wordsOf(KID_SAFE_GENRES);
 
 export const isKidGenre = (genre: string): boolean => SAFE_GENRE.test(genre) && !UNSAFE_GENRE.test(genre);
 
-/** Those of a catalogue's own genres that are for kids. The shortest name is the plainest one. */
-export function kidGenresOf(type: string, genreOptions: readonly string[]): string[] {
-  const options = genreOptions.filter((option) => !UNSAFE_GENRE.test(option)).sort((a, b) => a.length - b.length);
-  const found = (KID_SAFE_CATALOG_GENRES[type] ?? []).map((genre) =>
-    options.find((name) => wordsOf([genre]).test(name)),
-  );
-  return [...new Set(found)].filter((name) => name !== undefined);
+/** All that genres are called in English, word by word, besides those above. */
+const PLAIN_WORDS = new Set(
+  `action adventure and anime arts biography biopic christmas comedy documentary drama fantasy fi fiction film game
+  historical history holiday life magic martial movie music musical mystery news of reality romance romantic school sci
+  science short show slice soap sport sports superhero talk travel tv western young adult`.split(/\s+/),
+);
+
+/** Whether the whole name is understood, and harmless. It may be in any language: a "Krimi" is no more for kids than crime. */
+function isHarmlessGenre(genre: string): boolean {
+  const words = genre.toLowerCase().match(/\p{L}+/gu) ?? [];
+  const isUnderstood = words.length > 0 && words.every((word) => PLAIN_WORDS.has(word) || SAFE_GENRE.test(word));
+  return isUnderstood && !UNSAFE_GENRE.test(genre);
 }
 
-/** Without the genres of which a kid would see nothing, and without catalogues that ask for one and have no other. */
+type GenreChoice = Pick<CatalogRow, 'type' | 'genreOptions'>;
+
+/** What a catalogue calls genres may be years, or it names none. Then it can only be read whole, and filtered. */
+const namesGenres = ({ type, genreOptions }: GenreChoice): boolean =>
+  isMovieOrSeriesType(type) && genreOptions.length > 0 && !isYearGenreCatalog({ genreOptions });
+
+/**
+ * Those of a catalogue's own genres that are for kids: it is asked for nothing else. Null for one that has to be read
+ * whole. Of several names for the same the shortest is the plainest.
+ */
+export function kidGenresOf({ type, genreOptions }: GenreChoice): string[] | null {
+  if (!namesGenres({ type, genreOptions })) return null;
+  const options = genreOptions.filter(isKidGenre).sort((a, b) => a.length - b.length);
+  const found = (KID_SAFE_CATALOG_GENRES[type] ?? []).flatMap(
+    (genre) => options.find((name) => wordsOf([genre]).test(name)) ?? [],
+  );
+  return found.length > 0 ? [...new Set(found)] : options.slice(0, 1);
+}
+
+/**
+ * Without the genres that are not for kids or not understood, and without catalogues that have no others. One without a
+ * genre for kids shows nothing until another is picked.
+ */
 export const kidSafeRows = (rows: readonly CatalogRow[]): CatalogRow[] =>
   rows.flatMap((row) => {
-    const genreOptions = row.genreOptions.filter((option) => !UNSAFE_GENRE.test(option));
+    const isChecked = namesGenres(row);
+    const isOffered = (option: string) =>
+      isChecked ? isKidGenre(option) || isHarmlessGenre(option) : !UNSAFE_GENRE.test(option);
+    const genreOptions = row.genreOptions.filter(isOffered);
     const hasLostAll = genreOptions.length === 0 && row.genreOptions.length > 0;
-    return hasLostAll && row.requiredExtras.includes('genre') ? [] : [{ ...row, genreOptions }];
+    const requiredExtras =
+      isChecked && !genreOptions.some(isKidGenre) ? [...row.requiredExtras, 'genre'] : row.requiredExtras;
+    return hasLostAll && requiredExtras.includes('genre') ? [] : [{ ...row, genreOptions, requiredExtras }];
   });
 
 interface KidSafeFacts {
   genres?: readonly string[] | null | undefined;
+  /** An older form of them. */
+  genre?: readonly string[] | undefined;
+  /** Some add-ons name the genres only as links to their lists. */
+  links?: readonly TitleLink[] | undefined;
   name?: string | null | undefined;
   description?: string | null | undefined;
 }
 
-/** A title that says nothing bad about itself is safe, also one without genres. */
-export function isKidSafeMeta({ genres, name, description }: KidSafeFacts): boolean {
-  if (genres?.some((genre) => UNSAFE_GENRE.test(genre))) return false;
-  return !UNSAFE_WORDS.test(`${name ?? ''} ${description ?? ''}`);
+function genresIn({ genres, genre, links = [] }: KidSafeFacts): string[] {
+  const linked = links.filter(({ category }) => /^genres?$/i.test(category ?? '')).map(({ name }) => name ?? '');
+  return [...(genres ?? []), ...(genre ?? []), ...linked].filter((name) => name.trim());
 }
 
-/** The older form of the genres counts here too. */
-export const kidSafeItems = <Item extends Pick<CatalogItem, 'genres' | 'genre' | 'name' | 'description'>>(
-  items: readonly Item[],
-): Item[] => items.filter((item) => isKidSafeMeta({ ...item, genres: genresOf(item) }));
+/** A title that says nothing bad about itself is safe, also one without genres. */
+export function isKidSafeMeta(facts: KidSafeFacts): boolean {
+  if (genresIn(facts).some((genre) => UNSAFE_GENRE.test(genre))) return false;
+  return !UNSAFE_WORDS.test(`${facts.name ?? ''} ${facts.description ?? ''}`);
+}
+
+/** Whether a list tells enough of a title: many name no genres, or name them in another language. */
+export function saysItsGenres(item: KidSafeFacts): boolean {
+  const genres = genresIn(item);
+  return genres.length > 0 && genres.every((genre) => isKidGenre(genre) || isHarmlessGenre(genre));
+}

@@ -16,6 +16,10 @@ export const usesChannelLayout = (type: string, meta: Pick<AddonMeta, 'videos'> 
 /** Add-ons give their live channels this type. */
 export const isLiveTvType = (type: string | null | undefined): boolean => type?.trim().toLowerCase() === 'tv';
 
+/** What is tuned in to rather than chosen for its story: few add-ons can tell anything about it. */
+export const isBroadcastType = (type: string | null | undefined): boolean =>
+  isLiveTvType(type) || type === 'channel' || type === 'radio';
+
 export function detailsTypeLabel(type: string | null | undefined): string {
   const name = (type ?? '').trim();
   if (type === 'movie') return t('Movie');

@@ -153,12 +153,12 @@ test('what was found out for a kid holds offline, after a restart and without th
   const later = start(storage);
   later.world.isKid = true;
   const found = () => Promise.all([...ids, 'new'].map((id) => later.findKidBlock('movie', id)));
-  expect(await found()).toEqual([true, false, false, false]);
+  // A title that nobody has ever known is not called safe.
+  expect(await found()).toEqual([true, false, null, null]);
   later.world.addons = () => {
     throw new Error('away');
   };
-  expect(await found()).toEqual([true, false, false, false]);
-  expect(await later.findKidBlock('movie', 'newer')).toBeUndefined();
+  expect(await found()).toEqual([true, false, undefined, undefined]);
 });
 
 test.each([
@@ -171,26 +171,44 @@ test.each([
   [true, { name: 'Essex Boys', description: 'A murderer? No, sexy hats.' }],
   [false, { name: 'Fun', description: 'He hunts a Serial Killer.' }],
   [true, { genres: null, name: undefined }],
+  [false, { genre: ['Horror'] }],
+  [false, { links: [{ category: 'Genres', name: 'Horror' }] }],
+  [true, { links: [{ category: 'Similar', name: 'War' }] }],
 ])('for kids: %s, %o', (isSafe, facts) => {
   expect(isKidSafeMeta(facts)).toBe(isSafe);
 });
 
 test('a catalogue is asked for what is for kids in its own words', () => {
   const options = ['Adult Animation', 'Crime', 'Family Drama', 'Kids & Family', 'FAMILY', 'animation'];
-  expect(kidGenresOf('series', options)).toEqual(['Kids & Family', 'FAMILY', 'animation']);
-  expect(kidGenresOf('movie', ['2025', '2024'])).toEqual([]);
+  expect(kidGenresOf({ type: 'series', genreOptions: options })).toEqual(['Kids & Family', 'FAMILY', 'animation']);
+  expect(kidGenresOf({ type: 'movie', genreOptions: ['Comedy', 'For Children'] })).toEqual(['For Children']);
+  expect(kidGenresOf({ type: 'movie', genreOptions: ['Acción', 'Crimen', 'Familia', 'Terror'] })).toEqual([]);
+  const readWhole = [
+    { type: 'movie', genreOptions: ['2025', '2024'] },
+    { type: 'movie', genreOptions: [] },
+    { type: 'tv', genreOptions: ['News', 'Sport'] },
+  ];
+  expect(readWhole.map(kidGenresOf)).toEqual([null, null, null]);
 });
 
-test('a kid is offered no genre of which nothing would be shown', () => {
-  const row = (genreOptions: string[], ...requiredExtras: string[]) =>
-    ({ genreOptions, requiredExtras }) as unknown as CatalogRow;
-  const rows = [
-    row(['Comedy', 'War & Politics', 'Young Adult'], 'genre'),
-    row(['Horror'], 'genre'),
-    row(['Horror']),
-    row([], 'genre'),
-  ];
-  expect(kidSafeRows(rows)).toEqual([row(['Comedy', 'Young Adult'], 'genre'), row([]), row([], 'genre')]);
+test('a kid is offered no genre of which nothing would be shown, or that is not understood', () => {
+  const offered = (type: string, genreOptions: string[], ...requiredExtras: string[]) =>
+    kidSafeRows([{ type, genreOptions, requiredExtras } as unknown as CatalogRow]).map((row) => [
+      row.genreOptions.join(),
+      row.requiredExtras.join(),
+    ]);
+  expect(offered('movie', ['Comedy', 'War & Politics', 'Young Adult', 'Family'])).toEqual([
+    ['Comedy,Young Adult,Family', ''],
+  ]);
+  // Without a genre for kids there is nothing to show until another is picked.
+  expect(offered('movie', ['Abenteuer', 'Sci-Fi & Fantasy', 'Krimi', 'ホラー'])).toEqual([
+    ['Sci-Fi & Fantasy', 'genre'],
+  ]);
+  expect(offered('movie', ['Acción', 'Terror'])).toEqual([]);
+  expect(offered('movie', ['2025', '2024'], 'genre')).toEqual([['2025,2024', 'genre']]);
+  expect(offered('movie', [], 'genre')).toEqual([['', 'genre']]);
+  expect(offered('tv', ['Noticias', 'Adult'])).toEqual([['Noticias', '']]);
+  expect(offered('tv', ['Adult'], 'genre')).toEqual([]);
 });
 
 test('the account backend is asked only what makes sense, and its silence is no answer', async () => {

@@ -21,8 +21,10 @@ async function isForKids(client: MediaServerClient, item: ServerItem): Promise<b
   if (!title || !isKidSafeMeta({ genres: title.Genres, name: title.Name, description: title.Overview })) return false;
   if (title.Type === 'BoxSet') return true;
   const imdbId = await resolveServerImdb(title);
-  if (!imdbId) return title.Genres?.some(isKidGenre) ?? false;
-  return !(await catalogService.isKidBlocked(title.Type === 'Movie' ? 'movie' : 'series', imdbId));
+  const isBlocked = imdbId
+    ? await catalogService.findKidBlock(title.Type === 'Movie' ? 'movie' : 'series', imdbId)
+    : undefined;
+  return !(isBlocked ?? !title.Genres?.some(isKidGenre));
 }
 
 /** Those that the active profile may see. What can't be looked up is kept from a kid. */

@@ -1,0 +1,26 @@
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+
+interface ListAddon {
+  /** Of its manifest. */
+  catalogs: readonly object[];
+  /** In every one of its lists, and found by every search. */
+  titles: readonly object[];
+}
+
+/** Add-ons by their names. Each has one list of titles, and can tell no more about any of them. */
+export async function startListHost(addons: Record<string, ListAddon>) {
+  const server = createServer(({ url = '' }, answer) => {
+    const [, name = '', resource] = url.split('/');
+    const { catalogs, titles } = addons[name]!;
+    const manifest = { id: `test.${name}`, name, resources: ['catalog'], catalogs };
+    answer.setHeader('content-type', 'application/json');
+    answer.end(JSON.stringify(resource === 'manifest.json' ? manifest : { metas: titles }));
+  });
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
+  const { port } = server.address() as AddressInfo;
+  return {
+    manifestUrls: Object.keys(addons).map((name) => `http://127.0.0.1:${port}/${name}/manifest.json`),
+    stop: () => server.close().closeAllConnections(),
+  };
+}
