@@ -48,7 +48,8 @@ export function createHistory(store: Store, clock: Clock, changes: Changes, dism
       if (kept && watchedTime(kept) > savedAt) {
         // A tablet without a network played it before somebody marked it as watched on a phone. Left half-way, that is
         // the place which the mark covers; played to the end, it was really seen and needs no mark.
-        if (kept.isMark && place) records.save(writer, profileId, [{ ...kept, placeBefore: place }]);
+        const isCovered = kept.isMark && place && !deletions.isDeletedSince(writer, profileId, place);
+        if (isCovered) records.save(writer, profileId, [{ ...kept, placeBefore: place }]);
         else if (kept.isMark && !row.isMark) {
           records.save(writer, profileId, [placeSince(kept) ? withoutMark(kept) : row]);
         }
@@ -60,7 +61,7 @@ export function createHistory(store: Store, clock: Clock, changes: Changes, dism
           records.markAgain(writer, profileId, kept, savedAt);
           return { ignoredReason: 'already_watched', row: kept };
         }
-        delete row.isMark;
+        row.isMark = false;
       }
       records.save(writer, profileId, [row]);
       return { row };

@@ -14,15 +14,14 @@ export function createHistoryMarks(records: HistoryRecords, deletions: HistoryDe
     for (const key of keys) {
       deletions.note(writer, profileId, `mark ${key}`, at);
       const row = records.get(profileId, key);
-      const begun = row?.isMark && placeSince(row);
-      if (begun) records.save(writer, profileId, [begun]);
-      else if (row?.isMark) {
-        const [older] = records.untouchedSince(writer, profileId, [row], at);
-        if (older?.placeBefore) records.save(writer, profileId, [older.placeBefore]);
-        else if (older) records.remove(writer, profileId, [older]);
+      const begun = row?.isMark ? placeSince(row) : undefined;
+      if (row?.isMark && (begun || records.untouchedSince(writer, profileId, [row], at).length > 0)) {
+        const place = begun ?? row.placeBefore;
+        if (place && !deletions.isDeletedSince(writer, profileId, place)) records.save(writer, profileId, [place]);
+        else records.remove(writer, profileId, [row]);
       }
       // The device that took the mark back has removed the row for itself.
-      else if (row) records.repeat(writer, profileId, row);
+      else if (row && !row.isMark) records.repeat(writer, profileId, row);
     }
   }
 

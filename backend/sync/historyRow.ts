@@ -22,7 +22,7 @@ export interface HistoryRow {
   updatedAt: string;
   title: string | null;
   poster: string | null;
-  /** It counts as watched by a mark alone. */
+  /** Whether it counts as watched by a mark alone. Rows of earlier versions only tell if it does. */
   isMark?: boolean | undefined;
   /** What the mark covers: where it was left, and comes back to. */
   placeBefore?: HistoryRow | undefined;
@@ -47,8 +47,8 @@ export const isWatched = (row: HistoryRow) =>
     : row.progress >= 95;
 
 export function withoutMark(row: HistoryRow): HistoryRow {
-  const { isMark: _isMark, placeBefore: _placeBefore, ...rest } = row;
-  return rest;
+  const { placeBefore: _, ...rest } = row;
+  return { ...rest, isMark: false };
 }
 
 /** As far as it was played since it began to count as watched. */

@@ -17,7 +17,8 @@ export function savedRow(body: HistorySave, before: HistoryRow | undefined, now:
   const progressSeconds = Math.min(durationSeconds, Math.max(0, body.progressSeconds ?? 0));
   const currentTime = body.currentTime ?? progressSeconds;
   // Begun since, and not seen to its end.
-  const isStillMark = before?.isMark && currentTime / durationSeconds < WATCHED_RATIO;
+  const isStillMark = before?.isMark === true && currentTime / durationSeconds < WATCHED_RATIO;
+  const isMark = body.isMark === true || isStillMark;
   const knowsNext = 'nextEp' in body || body.isSeriesFinale === true || !before;
   const next = knowsNext ? body : before;
   const animeRef = body.animeRef
@@ -37,7 +38,8 @@ export function savedRow(body: HistorySave, before: HistoryRow | undefined, now:
     episodeTitle: body.episodeTitle || (before?.episodeTitle ?? null),
     ...('nextEp' in next && { nextEp: next.nextEp, nextSeas: next.nextSeas ?? null }),
     isSeriesFinale: next.isSeriesFinale === true,
-    ...((body.isMark || isStillMark) && { isMark: true, ...placeUnder(before) }),
+    isMark,
+    ...(isMark && placeUnder(before)),
     ...(animeRef !== undefined && { animeRef }),
   };
   for (const field of ['subtitleId', 'subtitleOffset', 'audioTrackId'] as const) {

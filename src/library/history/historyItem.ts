@@ -31,7 +31,7 @@ export interface HistoryItem {
   audioTrackId?: string | undefined;
   preferredEngine?: 'exo' | 'mpv' | undefined;
   /** Marked as watched without any playing. What was really seen elsewhere says more than that. */
-  isMark?: true | undefined;
+  isMark?: boolean | undefined;
   /** What the mark covers: where it was left, and comes back to. */
   placeBefore?: HistoryItem | undefined;
   /** The episode as an anime catalogue numbers it, as "namespace:id:episode". */

@@ -90,8 +90,8 @@ const MARK_TIME_ERROR_MS = 300_000;
 /** Not every account keeps that an episode was only marked, and none has heard of a place that was marked before it was sent. */
 function withOwnPlace(row: HistoryItem, own: HistoryItem | undefined): HistoryItem {
   const apart = Math.abs((timeOf(row.watchedAt) ?? 0) - (timeOf(own?.watchedAt) ?? 0));
-  if (!own?.isMark || !isWatchedRow(row) || apart > MARK_TIME_ERROR_MS) return row;
-  return { ...row, isMark: true, placeBefore: row.placeBefore ?? own.placeBefore };
+  const isMark = row.isMark ?? (isWatchedRow(row) && apart <= MARK_TIME_ERROR_MS);
+  return own?.isMark && isMark ? { ...row, isMark, placeBefore: row.placeBefore ?? own.placeBefore } : row;
 }
 
 /** Whether the account has what was changed here already, though its answer to that is still on its way. */
