@@ -74,8 +74,14 @@ export function createKeptAccounts(storage: KeyValueStorage, secureStore: Secure
       const next = [baseURL, ...backends().filter(mayBeOwn), GUEST].find(isKept);
       if (!user && !next) return;
       if (user) keepKidLimits(storage, user.id);
-      if (user || next !== GUEST) await putAside(user ? backend : GUEST);
-      if (next) await bringBack(next);
+      try {
+        if (user || next !== GUEST) await putAside(user ? backend : GUEST);
+        if (next) await bringBack(next);
+      } catch {
+        console.warn('[Auth] What another backend’s user has here could not be put aside; will retry on next launch');
+        // Asked again, instead of one restart after the other.
+        storage.removeItem(UNKNOWN_TO_KEY);
+      }
       const nextUser = readPresentUser();
       if (nextUser) passOnKidLimits(storage, nextUser.id);
     },
