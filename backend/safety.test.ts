@@ -77,6 +77,14 @@ test('a proxy may tell the port of a caller, and makes accounts for a school but
   await client.createAccount();
 });
 
+test('a link to a page of the backend leads there from outside as well', async () => {
+  const device = await client.createAccount();
+  const linkFor = async (headers = {}) =>
+    (await device.call('POST', '/pindle/oauth/start', {}, headers)).body.data.authorizationUrl;
+  expect(await linkFor(elsewhere)).toMatch(/^https:\/\/kinzo\.example\/sites\/pindle\//);
+  expect(await linkFor()).toContain(`${address}/sites/pindle/`);
+});
+
 test('whoever made an account with another one’s address has nothing in it once its owner chooses a password', async () => {
   const [email, password] = ['owner@example.org', 'Another1x'];
   const [stranger, friend] = [await client.createAccount({ email, confirmed: false }), await client.createAccount()];

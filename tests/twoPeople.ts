@@ -91,6 +91,14 @@ interface Wanted {
   hasOneLine?: boolean;
 }
 
+/** Somebody signed in at a page. */
+export type Viewer = Pick<Person, 'page' | 'account'>;
+
+export async function befriend({ account: one }: Viewer, { account: other }: Viewer): Promise<void> {
+  await one.ask('POST', '/friends/request', { username: other.user.username });
+  await other.ask('POST', '/friends/request', { username: one.user.username });
+}
+
 export type People = Awaited<ReturnType<typeof gatherPeople>>;
 
 /** People at computers of their own, each with a companion, and one backend for them that keeps its accounts. */
@@ -145,10 +153,6 @@ export async function gatherPeople(browser: Browser, world: World, env: Record<s
 
   return {
     arrive,
-    async befriend({ account: one }: Person, { account: other }: Person) {
-      await one.ask('POST', '/friends/request', { username: other.user.username });
-      await other.ask('POST', '/friends/request', { username: one.user.username });
-    },
     async restartBackend() {
       await stop((await backend).child);
       backend = startBackend();

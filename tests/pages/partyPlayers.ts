@@ -1,6 +1,6 @@
 import type { Page } from '@playwright/test';
 import { expect } from '../kinzo';
-import type { People, Person } from '../twoPeople';
+import { befriend, type Person, type Viewer } from '../twoPeople';
 import { button } from './locators';
 import { expectPlaying, openTitle } from './playerPage';
 import { chooseSetting, openSettings } from './settingsPage';
@@ -17,8 +17,8 @@ export async function chooseSecondEngine({ page }: Person): Promise<void> {
 }
 
 /** From both on Home to a lobby in which everyone is ready. */
-export async function meetInLobby(people: People, host: Person, guest: Person, title: string): Promise<void> {
-  await people.befriend(host, guest);
+export async function meetInLobby(host: Viewer, guest: Viewer, title: string): Promise<void> {
+  await befriend(host, guest);
   await openTitle(host.page, title);
   await button(host.page, /watch party/i).click();
   await button(host.page, 'Start party').click();
@@ -29,12 +29,12 @@ export async function meetInLobby(people: People, host: Person, guest: Person, t
   await expect(host.page.getByText('Everyone is ready.')).toBeVisible(PATIENCE);
 }
 
-export async function startParty(people: People, host: Person, guest: Person, title: string): Promise<void> {
-  await meetInLobby(people, host, guest, title);
+export async function startParty(host: Viewer, guest: Viewer, title: string): Promise<void> {
+  await meetInLobby(host, guest, title);
   await button(host.page, 'Start party').click();
 }
 
-export const bothPlay = (...people: Person[]) => Promise.all(people.map(({ page }) => expectPlaying(page)));
+export const bothPlay = (...people: Viewer[]) => Promise.all(people.map(({ page }) => expectPlaying(page)));
 
 /** By the machine's clock, which no page's own has a say in: where the film would have been at the time 0. */
 const timelineOf = (page: Page) =>

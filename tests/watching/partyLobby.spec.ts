@@ -15,7 +15,7 @@ import {
   sourceRow,
 } from '../pages/playerPage';
 import { planStreams } from '../pages/sourcesPage';
-import { test } from '../twoPeople';
+import { befriend, test } from '../twoPeople';
 
 test.setTimeout(240_000);
 
@@ -164,7 +164,7 @@ test('a guest knocks, is admitted and chats; an invite reaches them in a film; t
   await sourceRow(ben, 'Test card').click();
   await expectPlaying(ben);
 
-  await people.befriend(host, guest);
+  await befriend(host, guest);
   await expect(shown(anna, 'ben accepted your friend request')).toBeVisible();
   await button(anna, 'ben Invite').click();
   await expect(shown(ben, 'anna invited you')).toBeVisible();

@@ -5,7 +5,7 @@ import { button } from '../pages/locators';
 import { bothPlay, chooseSecondEngine, distanceMs, meetInLobby, startParty } from '../pages/partyPlayers';
 import { film, offerSources, openTitle, pauseAt, pressControl, pressPlay, sourceRow } from '../pages/playerPage';
 import { planSample, resetSamples } from '../samples';
-import { type People, type Person, test } from '../twoPeople';
+import { befriend, type People, type Person, test } from '../twoPeople';
 
 test.use({ viewport: { width: 915, height: 412 } });
 test.setTimeout(300_000);
@@ -16,7 +16,7 @@ async function watchTogether(people: People, world: World, title: string, { onBo
   await offerSources(world, { 'Test card': '/films/test-card/card.mp4' });
   const [anna, ben] = await Promise.all([people.arrive('anna'), people.arrive('ben', { clockAheadMs: 60_000 })]);
   if (onBothEngines) await chooseSecondEngine(ben);
-  await startParty(people, anna, ben, title);
+  await startParty(anna, ben, title);
   await Promise.all([anna, ben].map(({ page }) => expect(page.getByText('Starting together…')).toBeVisible(PATIENCE)));
   await bothPlay(anna, ben);
   return { anna, ben };
@@ -101,7 +101,7 @@ test('a guest who has gone back to Home is told of the start, and joins in step 
 }) => {
   await offerSources(world, { 'Test card': '/films/test-card/card.mp4' });
   const [anna, ben] = await Promise.all([people.arrive('anna'), people.arrive('ben')]);
-  await meetInLobby(people, anna, ben, 'The Quiet Machine');
+  await meetInLobby(anna, ben, 'The Quiet Machine');
   await ben.page.goBack();
   await expect(ben.page.getByRole('tab', { name: 'Home' })).toBeVisible();
   await expect(anna.page.getByText('away')).toBeVisible(PATIENCE);
@@ -133,7 +133,7 @@ test('a host who slips out of the sources is asked, and a guest’s own film out
 }) => {
   await offerSources(world, { 'Test card': '/films/test-card/card.mp4' });
   const [anna, ben] = await Promise.all([people.arrive('anna'), people.arrive('ben')]);
-  await meetInLobby(people, anna, ben, 'The Quiet Machine');
+  await meetInLobby(anna, ben, 'The Quiet Machine');
   await ben.page.goBack();
   await pressPlay(ben.page, 'The Last Lamplighter');
   await sourceRow(ben.page, 'Test card').click();
@@ -199,8 +199,8 @@ test('the start and the next episode wait for a slow guest, and take along whoev
   await offerSources(world, { 'Test card': '/films/test-card/card.mp4' });
   const [anna, ben, cleo] = await Promise.all([people.arrive('anna'), people.arrive('ben'), people.arrive('cleo')]);
   const waitsForBen = anna.page.getByText('Waiting for ben to finish loading…');
-  await meetInLobby(people, anna, ben, 'Static Bloom');
-  await people.befriend(anna, cleo);
+  await meetInLobby(anna, ben, 'Static Bloom');
+  await befriend(anna, cleo);
   await ben.page.goBack();
   await expect(ben.page.getByRole('tab', { name: 'Home' })).toBeVisible();
   const releases = await Promise.all([anna, ben].map(holdFilm));
@@ -231,8 +231,8 @@ test('guests whose film has failed go along when the host starts anew, or picks 
   const offer = () => offerSources(world, { 'Test card': '/films/test-card/card.mp4' });
   await offer();
   const [anna, ben, cleo] = await Promise.all([people.arrive('anna'), people.arrive('ben'), people.arrive('cleo')]);
-  await meetInLobby(people, anna, ben, 'Static Bloom');
-  await people.befriend(anna, cleo);
+  await meetInLobby(anna, ben, 'Static Bloom');
+  await befriend(anna, cleo);
   await button(cleo.page, 'Friends').click();
   await button(cleo.page, /WATCH PARTY · LIVE/).click(PATIENCE);
   await button(cleo.page, 'Ready').click(PATIENCE);

@@ -1,0 +1,37 @@
+import { once } from 'node:events';
+import { createServer, type IncomingHttpHeaders, type IncomingMessage, request } from 'node:http';
+import type { AddressInfo } from 'node:net';
+
+/** Belongs to this computer, and yet is no name by which the backend knows it. */
+const ADDRESS = '127.0.0.2';
+
+/** What stands before a backend that friends share: it passes on the name without its port, and where a request comes from. */
+export async function startPublicProxy(port: () => number) {
+  const ask = ({ method, url, headers, socket }: IncomingMessage) => {
+    const passedOn: IncomingHttpHeaders = { ...headers, host: ADDRESS, 'x-forwarded-for': socket.remoteAddress };
+    return request({ host: '127.0.0.1', port: port(), method, path: url, headers: passedOn });
+  };
+  const server = createServer((received, answer) => {
+    const asked = received.pipe(ask(received));
+    asked.on('response', (given) => given.pipe(answer.writeHead(given.statusCode ?? 502, given.headers)));
+    asked.on('error', () => answer.writeHead(502).end());
+  });
+  server.on('upgrade', (received, near) => {
+    const asked = ask(received).end();
+    asked.on('upgrade', ({ rawHeaders }, far) => {
+      const lines = rawHeaders.flatMap((name, index) => (index % 2 ? [] : [`${name}: ${rawHeaders[index + 1]}`]));
+      near.write(['HTTP/1.1 101 Switching Protocols', ...lines, '', ''].join('\r\n'));
+      near.on('error', () => far.destroy()).pipe(far);
+      far.on('error', () => near.destroy()).pipe(near);
+    });
+    for (const event of ['response', 'error']) asked.on(event, () => near.destroy());
+  });
+  await once(server.listen(0, ADDRESS), 'listening');
+  return {
+    address: `http://${ADDRESS}:${(server.address() as AddressInfo).port}`,
+    end() {
+      server.close();
+      server.closeAllConnections();
+    },
+  };
+}

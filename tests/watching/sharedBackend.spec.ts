@@ -1,0 +1,107 @@
+import { mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { Browser, Page } from '@playwright/test';
+import { startProcess } from '../../scripts/processes.mjs';
+import { startServices } from '../../scripts/services.mjs';
+import { backendClient } from '../backend';
+import { startPublicProxy } from '../hosts/publicProxy';
+import { expect, test, type World } from '../kinzo';
+import { signIn } from '../pages/enter';
+import { field, heading, press } from '../pages/locators';
+import { bothPlay, startParty } from '../pages/partyPlayers';
+import { offerSources } from '../pages/playerPage';
+
+test.setTimeout(300_000);
+
+async function fill(page: Page, typed: Record<string, string>): Promise<void> {
+  for (const [name, text] of Object.entries(typed)) await field(page, name).fill(text);
+}
+
+/** Computers on which Kinzo was started, and a backend behind a proxy that they share. */
+async function gatherComputers(browser: Browser, world: World) {
+  const folder = await mkdtemp(join(tmpdir(), 'kinzo-shared-'));
+  const { API_BASE_URL: _, ...samples } = JSON.parse(world.standIns);
+  let port = 0;
+  const proxy = await startPublicProxy(() => port);
+  const ends: (() => unknown)[] = [proxy.end, () => rm(folder, { recursive: true, force: true })];
+  return {
+    /** Answers what opens it in a browser that was never there. */
+    async start(name: string, isSharing: boolean) {
+      const kinzo = await startServices({
+        env: { ...samples, KINZO_HOME: join(folder, name), KINZO_TEST: '' },
+        anyPort: true,
+        hasSamples: false,
+        ...(isSharing && { accounts: proxy.address }),
+      });
+      ends.unshift(kinzo.stop);
+      return async () => {
+        const context = await browser.newContext({ baseURL: kinzo.app });
+        ends.unshift(() => context.close());
+        const page = await context.newPage();
+        await page.goto('/');
+        return page;
+      };
+    },
+    /** On the computer of this name. */
+    async share(name: string) {
+      const own = { KINZO_HOME: join(folder, name), KINZO_PORT: String(port), KINZO_PUBLIC_URL: proxy.address };
+      const { ready, stop } = startProcess('backend', { env: { ...own, KINZO_TEST: '1' }, flags: ['--keep'] });
+      ends.unshift(stop);
+      const { address } = await ready;
+      port = Number(new URL(address).port);
+      return { stop, client: backendClient(address) };
+    },
+    async close() {
+      for (const end of ends) await end();
+    },
+  };
+}
+
+test('a friend makes an account at the host’s backend, forgets the password, and watches with the host after a restart', async ({
+  browser,
+  world,
+}) => {
+  await offerSources(world, { 'Test card': '/films/test-card/card.mp4' });
+  const computers = await gatherComputers(browser, world);
+  try {
+    // The host's own Kinzo was there first, and keeps the accounts whenever the shared backend is away.
+    const openHosts = await computers.start('host', false);
+    const { client, stop } = await computers.share('host');
+    const openFriends = await computers.start('friend', true);
+
+    const email = 'ben@example.org';
+    const first = await openFriends();
+    await press(first, 'No account? Sign up');
+    await fill(first, { Username: 'ben', Email: email, Password: 'Password1' });
+    await press(first, 'Create Account');
+    await expect(heading(first, 'Enter your sign-in code')).toBeVisible();
+    await field(first, 'Enter your sign-in code').fill(await client.lastCode(email));
+    await first.keyboard.press('Enter');
+    await expect(first.getByRole('tab', { name: 'Home', selected: true })).toBeVisible({ timeout: 40_000 });
+
+    const ben = await openFriends();
+    const opened = ben.waitForEvent('popup');
+    await ben.getByRole('link', { name: 'Forgot your password?' }).click();
+    const site = await opened;
+    await fill(site, { Email: email });
+    await press(site, 'Send a code');
+    await field(site, 'Code').waitFor();
+    await fill(site, { Code: await client.lastCode(email), 'New password': 'Another2' });
+    await press(site, 'Change the password');
+    await expect(heading(site, 'The password is changed')).toBeVisible();
+
+    const anna = await openHosts();
+    const people = [
+      { page: anna, account: await client.createAccount({ username: 'anna' }) },
+      { page: ben, account: await client.signIn(email, 'Another2') },
+    ] as const;
+    for (const { page, account } of people) await signIn(page, account);
+    await stop();
+    await computers.share('host');
+    await startParty(...people, 'The Last Lamplighter');
+    await bothPlay(...people);
+  } finally {
+    await computers.close();
+  }
+});
