@@ -268,7 +268,7 @@ test('a start tells in a sentence which file is damaged, or that the database do
   // The package then looks for its program where it is built, and finds none.
   expect(sentenceOf(createFolder().folder, { LIBSQL_JS_DEV: '1' })).toEqual([
     1,
-    expect.stringMatching(/^The accounts need the package libsql, .*$/),
+    expect.stringMatching(/^The package libsql, .* does not load .*$/),
   ]);
 });
 

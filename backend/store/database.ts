@@ -47,9 +47,12 @@ async function loadDriver() {
   try {
     return (await import('libsql/promise')).default;
   } catch (cause) {
+    const lacksLibrary = process.platform === 'win32' && codeOf(cause) === 'ERR_DLOPEN_FAILED';
+    const advice = lacksLibrary
+      ? 'It needs the Visual C++ runtime of Microsoft: winget install Microsoft.VCRedist.2015+.x64'
+      : 'Delete node_modules and start again; if that does not help, there is none for this system.';
     const system = `${process.platform} on ${process.arch}`;
-    const advice = 'Delete node_modules and start again; if that does not help, there is none for this system.';
-    throw new UnusableData(`The accounts need the package libsql, which is missing for ${system}. ${advice}`, {
+    throw new UnusableData(`The package libsql, which keeps the accounts, does not load for ${system}. ${advice}`, {
       cause,
     });
   }
