@@ -149,6 +149,8 @@ export interface PlayerEngine {
   getProgressTick(): ProgressTick;
   /** Before the screen leaves, or goes on to another source or episode. */
   saveProgressFinal(): void;
+  /** When the viewer closes the film: one that stands at its end has been finished, however it got there. */
+  finishAtEnd(): void;
   playWithEngine(engine: EngineName): void;
   /** The subtitle and sound as the history keeps them. */
   savedChoices(): SavedTrackChoices;

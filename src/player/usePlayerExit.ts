@@ -42,6 +42,7 @@ export function usePlayerExit(playback: Playback, fromAutoResume: boolean) {
 
   const close = (go: () => void) =>
     leave(async () => {
+      playback.finishAtEnd();
       playback.saveProgressFinal();
       if (playsWithParty(party.getState())) party.getState().leaveRoom();
       showSystemBars.current();

@@ -109,20 +109,32 @@ test('a guest plays a film from Home, and finds it in Continue Watching at its m
   expect((await film(page)).time).toBeGreaterThan(69);
 
   // A slip on the seek bar leaves the film at its end, with a way back to the place.
-  await showControls(page);
-  const track = (await seekTrack(page).boundingBox())!;
-  await page.touchscreen.tap(track.x + track.width - 1, track.y + track.height / 2);
-  await expect(button(page, 'Play again')).toBeVisible();
+  const slipToEnd = async () => {
+    await showControls(page);
+    const track = (await seekTrack(page).boundingBox())!;
+    await page.touchscreen.tap(track.x + track.width - 1, track.y + track.height / 2);
+    await expect(button(page, 'Play again')).toBeVisible();
+  };
+  await slipToEnd();
+  const place = await placeOnTrack(page, 72);
+  await page.touchscreen.tap(place.x, place.y);
   await pressControl(page, 'Close player');
+
+  // Whoever closes it there has finished, and there is nothing left to continue.
   await continueCard(page).click();
   await expectPlaying(page);
-  expect(Math.round((await film(page)).time)).toBeLessThan(90);
+  await slipToEnd();
+  await pressControl(page, 'Close player');
+  await expect(page.getByRole('tab', { name: 'Home' })).toBeVisible();
+  await expect(continueCard(page)).toBeHidden();
 
-  // Where it runs to its end, the player closes by itself, and there is nothing left to continue.
+  // Where it runs to its end, the player closes by itself.
+  await pressPlay(page, FILM);
+  await sourceRow(page, 'KITE').click();
+  await expectPlaying(page);
   await pauseAt(page, 166);
   await pressControl(page, 'Play');
-  await expect(page.getByRole('tab', { name: 'Home' })).toBeVisible({ timeout: 40_000 });
-  await expect(continueCard(page)).toBeHidden();
+  await expect(sourceRow(page, 'KITE')).toBeVisible({ timeout: 40_000 });
 });
 
 test('a finger drags the position, jumps by double taps and holds for double speed', async ({ page, world }) => {

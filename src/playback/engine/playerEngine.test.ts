@@ -173,6 +173,22 @@ describe('finishing', () => {
     expect(world.saves.at(-1)).toMatchObject({ progress: 100 });
   });
 
+  test.each(['closes the player', 'closes the page'])('so has who seeks to the end and %s at once', async (way) => {
+    const { world, pass, send, finishAtEnd, saveProgressFinal, goToBackground } = scriptedPlayback({
+      resumeTime: 3000,
+    });
+    await pass(6);
+    send({ type: 'seek', time: FILM_S });
+    await pass(1);
+    if (way === 'closes the page') goToBackground();
+    else {
+      finishAtEnd();
+      saveProgressFinal();
+    }
+    expect(world.library).toContainEqual(['watched', 'tt0000001']);
+    expect(world.saves.at(-1)).toMatchObject({ progress: 100, reason: 'exit' });
+  });
+
   test('whoever skips the credits right after a seek has finished', async () => {
     const { world, pass, send, state } = scriptedPlayback({ resumeTime: 3000 });
     await pass(6);

@@ -311,6 +311,7 @@ export function createPlayerEngine(firstInput: PlayerEngineInput, services: Engi
     getLivePosition: () => livePosition(engine.cells, monotonicNow()),
     getProgressTick: () => engine.cells.tick,
     saveProgressFinal: progress.saveFinal,
+    finishAtEnd: progress.finishAtEnd,
     savedChoices: tracks.savedChoices,
     playWithEngine(name) {
       sessionBreadcrumbs.otherEngineChosen(name);

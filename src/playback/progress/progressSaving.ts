@@ -160,13 +160,23 @@ export function createProgressSaving(engine: EngineContext) {
     markIfFinished();
   }
 
+  /** A film that stays at its end, or is left there, is where the viewer wants it. Whoever has slipped takes it back. */
+  function finishAtEnd(): void {
+    if (!engine.cells.ended) return;
+    engine.change({ settledFrom: 0 });
+    onProgress();
+  }
+
   return {
     onSecond: () => noteOtherDevices(),
     saveFinal: () => saveProgress('exit'),
+    finishAtEnd,
     /** At a pause, and when the app goes out of sight. */
     onInterrupted(reason: 'pause' | 'exit'): void {
       engine.change({ nowPlayingDue: true });
-      if (!engine.cells.error) saveProgress(reason);
+      if (engine.cells.error) return;
+      if (reason === 'exit') finishAtEnd();
+      saveProgress(reason);
     },
     onLoad(loadedAt: number): void {
       rememberLink();
@@ -174,14 +184,8 @@ export function createProgressSaving(engine: EngineContext) {
       saveSourceSwitch();
     },
     onProgress,
-    /** After a seek into its last seconds a film can't play on for long enough. Whoever has slipped is back by then. */
-    onEnd(): void {
-      engine.after('standsAtEnd', SETTLING_S * 1000, () => {
-        if (!engine.cells.ended) return;
-        engine.change({ settledFrom: 0 });
-        onProgress();
-      });
-    },
+    /** After a seek into its last seconds a film can't play on for long enough. */
+    onEnd: () => engine.after('standsAtEnd', SETTLING_S * 1000, finishAtEnd),
     /** Someone who looks for a scene seeks many times; the account hears of the last. */
     onSeek(): void {
       if (!engine.cells.error) saveProgress('seek', { skipPush: true });
