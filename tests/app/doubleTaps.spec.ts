@@ -1,7 +1,7 @@
 import { backendClient } from '../backend';
 import { expect, test } from '../kinzo';
 import { enterAsGuest, signIn } from '../pages/enter';
-import { centreOf, doubleTap, slowDown } from '../pages/finger';
+import { centreOf, doubleTap, slowDown, tapAt } from '../pages/finger';
 import { button } from '../pages/locators';
 import { expectPlaying, film, openTitle, pressPlay, seekTrack, showControls, sourceRow } from '../pages/playerPage';
 import { openSettings } from '../pages/settingsPage';
@@ -77,6 +77,24 @@ test('a double tap on Download starts it once, and tells what became of it', asy
   await button(page, 'OK').click();
   await expect(page.getByRole('dialog')).toHaveCount(0);
   await expect(button(page, /Open Downloads$/)).toBeVisible();
+});
+
+test('a quick press on Pause after a tap on the picture pauses the film', async ({ page }) => {
+  await page.setViewportSize({ width: 915, height: 412 });
+  await enterAsGuest(page);
+  await pressPlay(page, FILM);
+  await sourceRow(page, 'KITE').click();
+  await expectPlaying(page);
+  await showControls(page);
+  const pause = await centreOf(button(page, 'Pause'));
+  await expect(seekTrack(page)).toBeHidden();
+  // So far ahead that the controls are drawn by then, however busy the machine is.
+  const start = Date.now() + 2000;
+  await tapAt(page, { x: 100, y: 150 }, start);
+  await button(page, 'Pause').waitFor();
+  for (const _frame of [1, 2, 3]) await page.evaluate(() => new Promise(requestAnimationFrame));
+  await tapAt(page, pause, start + 250);
+  await expect(button(page, 'Play')).toBeVisible();
 });
 
 test('at the side of a film a double tap jumps, also where the controls come up', async ({ page }) => {

@@ -5,20 +5,41 @@ import { elementOf } from '../views/elementOf';
 export const DOUBLE_TAP_MS = 350;
 const DOUBLE_CLICK_MS = 250;
 const FINGER_WIDTH = 24;
+/** Two taps that are meant for one thing are no farther apart. */
+const DOUBLE_TAP_WIDTH = 48;
 /** Whoever presses a button again and again, watching what comes of it, takes less for each. */
 const NEXT_PRESS_MS = 2000;
 
-/** From when on a view takes presses, in the time that events tell. */
-const takesPressesFrom = new WeakMap<Element, number>();
+/** Those of `page.css`. */
+const CONTROLS = ':is(button, input, [role="link"], [role="radio"], [role="tab"], [tabindex="0"])';
 
-/** When the last finger or button went down and where, and when the last press of one ended. */
-const pointer = { at: 0, isFinger: false, x: 0, y: 0, clickedAt: 0 };
+interface Press {
+  at: number;
+  x: number;
+  y: number;
+}
+
+/** From when on a view takes presses, in the time that events tell, and the press whose second one is not meant for it. */
+const takesPressesFrom = new WeakMap<Element, { from: number; first: Press }>();
+
+/** The last finger or button that went down. */
+const pointer = { at: 0, isFinger: false, x: 0, y: 0 };
+/** Where the last press was, and when it ended. */
+let clicked: Press = { at: 0, x: 0, y: 0 };
 let lastKey: KeyboardEvent | undefined;
 /** A control that its own press has moved away from under the pointer, and how far down it stands now. */
 let moved: { control: HTMLElement; list: HTMLElement; top: number } | undefined;
 
-const isEarly = (target: Element | null, at: number): boolean =>
-  target !== null && (at < (takesPressesFrom.get(target) ?? 0) || isEarly(target.parentElement, at));
+const doublePressMs = () => (pointer.isFinger ? DOUBLE_TAP_MS : DOUBLE_CLICK_MS);
+
+const isSecondOf = (first: Press, press: Press): boolean =>
+  press.at < first.at + doublePressMs() && Math.hypot(press.x - first.x, press.y - first.y) <= DOUBLE_TAP_WIDTH;
+
+function isEarly(target: Element | null, press: Press): boolean {
+  const taken = target && takesPressesFrom.get(target);
+  if (taken && (press.at < taken.from || isSecondOf(taken.first, press))) return true;
+  return target !== null && isEarly(target.parentElement, press);
+}
 
 function refuse(event: Event): void {
   if (event.type !== 'touchstart') event.preventDefault();
@@ -34,13 +55,13 @@ const isPressedAgain = ({ timeStamp, clientX, clientY, target }: PointerEvent) =
 
 /** On a busy phone a tap waits, and something else may long have come under the finger: the tap's own time counts. */
 function onPress(event: Event): void {
-  if (moved || (event.target instanceof Element && isEarly(event.target, pointer.at))) refuse(event);
+  if (moved || (event.target instanceof Element && isEarly(event.target, pointer))) refuse(event);
 }
 
 function onClick(event: MouseEvent): void {
   // The keyboard and a screen reader click without a pointer.
   if (event.detail === 0) return;
-  pointer.clickedAt = event.timeStamp;
+  clicked = { at: event.timeStamp, x: event.clientX, y: event.clientY };
   onPress(event);
   const pressed = moved?.control;
   moved = undefined;
@@ -75,24 +96,32 @@ if (typeof document !== 'undefined') {
 
 /**
  * A view that has just come, or whose content has just moved, takes no presses that began before people could see it,
- * and not the second one of two: they were meant for what was there before. Where a finger would go on too soon, it waits
- * for `readingMs` after the first picture, and a mouse for as long as a double click takes. Meanwhile the view can be
- * scrolled, and presses reach what lies beneath its controls.
+ * and at the place of the press that brought it not the second one of two: they were meant for what was there before.
+ * Where a finger would go on too soon, it waits for `readingMs` after the first picture, and a mouse for as long as a
+ * double click takes. Meanwhile the view can be scrolled, and presses reach what lies beneath its controls.
  */
 export function ignoreEarlyPresses(view: unknown, readingMs = 0): Unsubscribe {
   const element = elementOf(view);
+  let beneathFirst: HTMLElement[] = [];
   let timer: ReturnType<typeof setTimeout> | undefined;
   element.dataset.justShown = '';
-  takesPressesFrom.set(element, Number.POSITIVE_INFINITY);
+  takesPressesFrom.set(element, { from: Number.POSITIVE_INFINITY, first: clicked });
+  const takeAll = () => {
+    for (const { dataset } of beneathFirst) delete dataset.beneathPress;
+  };
+  const onRead = (first: Press) => {
+    delete element.dataset.justShown;
+    const restMs = first.at + doublePressMs() - performance.now();
+    if (restMs <= 0) return;
+    beneathFirst = controlsAt(element, first);
+    for (const { dataset } of beneathFirst) dataset.beneathPress = '';
+    timer = setTimeout(takeAll, restMs);
+  };
   const onDrawn = () => {
-    const doublePressMs = pointer.isFinger ? DOUBLE_TAP_MS : DOUBLE_CLICK_MS;
-    const now = performance.now();
-    const from = Math.max(
-      now + (pointer.isFinger ? readingMs : Math.min(readingMs, doublePressMs)),
-      pointer.clickedAt + doublePressMs,
-    );
-    takesPressesFrom.set(element, from);
-    timer = setTimeout(() => delete element.dataset.justShown, from - now);
+    const waitMs = pointer.isFinger ? readingMs : Math.min(readingMs, doublePressMs());
+    takesPressesFrom.set(element, { from: performance.now() + waitMs, first: clicked });
+    if (waitMs > 0) timer = setTimeout(onRead, waitMs, clicked);
+    else onRead(clicked);
   };
   // A screen whose code is still loading is empty. When the frame after the first picture begins, that has been drawn.
   const onFrame = () => {
@@ -102,10 +131,18 @@ export function ignoreEarlyPresses(view: unknown, readingMs = 0): Unsubscribe {
   return () => {
     cancelAnimationFrame(frame);
     clearTimeout(timer);
+    takeAll();
     delete element.dataset.justShown;
     takesPressesFrom.delete(element);
   };
 }
+
+/** Those that the second press of two could hit. */
+const controlsAt = (view: HTMLElement, { x, y }: Press) =>
+  [...view.querySelectorAll<HTMLElement>(CONTROLS)].filter((control) => {
+    const { left, right, top, bottom } = control.getBoundingClientRect();
+    return Math.hypot(Math.max(left - x, 0, x - right), Math.max(top - y, 0, y - bottom)) <= DOUBLE_TAP_WIDTH;
+  });
 
 /** For a control that its press has moved elsewhere in its list: a next press at the same place is for it too. */
 export function keepNextPress(control: unknown, list: unknown): void {
