@@ -44,18 +44,25 @@ export function createThrottle(
 ) {
   const attempts = createAttempts(clock, windowMs, limit);
 
-  /** Counts one attempt, or refuses it with 429 and the seconds to wait. */
-  function take(key: string): void {
+  /** Refuses with 429 and the seconds to wait whoever has had all their attempts. */
+  function check(key: string): void {
     const recent = attempts.recent(key);
-    if (recent.length >= limit) {
-      const retryAfterSeconds = Math.ceil((Math.min(...recent) + windowMs - clock.now()) / 1000);
-      throw refusal(429, text, { retryAfterSeconds }, { 'Retry-After': String(retryAfterSeconds) });
-    }
+    if (recent.length < limit) return;
+    const retryAfterSeconds = Math.ceil((Math.min(...recent) + windowMs - clock.now()) / 1000);
+    throw refusal(429, text, { retryAfterSeconds }, { 'Retry-After': String(retryAfterSeconds) });
+  }
+
+  /** Counts one attempt, or refuses it. */
+  function take(key: string): void {
+    check(key);
     attempts.add(key);
   }
 
   return {
     take,
+    /** For what counts only by its outcome. */
+    check,
+    count: attempts.add,
     reset: attempts.forget,
     /** A guess at a secret. It counts before it is checked, so that many at once get no further; a right one resets. */
     async guess(key: string, isRight: () => Promise<boolean>): Promise<boolean> {

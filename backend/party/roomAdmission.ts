@@ -16,8 +16,8 @@ interface AdmissionServices {
 /** Who may come into a room: whom the host has let in, who still waits for the host's answer, and who was removed. */
 export function createRoomAdmission(code: string, hostId: string, { clock, people, tellHost }: AdmissionServices) {
   const knocks = new Map<string, { connection: Connection; cancel(): void }>();
-  /** Who is denied by mistake can ask again at once. Who waits a full minute each time can ask for ever. */
-  const knockLimit = createThrottle(clock, { limit: 3, windowMs: 3 * APPROVAL_TIMEOUT_MS });
+  /** Who is denied by mistake can ask again at once. A knock that ends without an answer, as a lost line does, is free. */
+  const denials = createThrottle(clock, { limit: 3, windowMs: 3 * APPROVAL_TIMEOUT_MS });
   /** Those who come in without asking the host. */
   const admitted = new Set([hostId]);
   /**
@@ -50,7 +50,7 @@ export function createRoomAdmission(code: string, hostId: string, { clock, peopl
 
     knock(connection: Connection): RoomJoinAnswer {
       const { userId } = connection;
-      knockLimit.take(userId);
+      denials.check(userId);
       endKnock(userId);
       if (knocks.size >= MOST_KNOCKS) return wordsOf('tooManyPeopleAreWaitingTo');
       knocks.set(userId, { connection, cancel: clock.after(APPROVAL_TIMEOUT_MS, () => withdrawKnock(userId)) });
@@ -66,7 +66,10 @@ export function createRoomAdmission(code: string, hostId: string, { clock, peopl
       if (waiting && approve) {
         admitted.add(userId);
         waiting.tell('room:join_approved', { code });
-      } else waiting?.tell('room:join_denied');
+      } else if (waiting) {
+        denials.count(userId);
+        waiting.tell('room:join_denied');
+      }
     },
     /** For a host who has just come in or come back. */
     tellKnocks(): void {

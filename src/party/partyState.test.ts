@@ -188,6 +188,17 @@ test.each<[string, (party: Lobby) => void, string[], boolean]>([
   expect(guest.state().knockingAt).toBeNull();
 });
 
+test('a guest whose line drops while they wait goes on waiting, however often', async () => {
+  const { pass, host, guest } = await lobby([], { approveJoins: true });
+  for (let drop = 0; drop < 6; drop++) {
+    guest.setNetwork(false);
+    await pass(1000);
+    guest.setNetwork(true);
+    await pass(5000);
+  }
+  expect([guest.shown, host.state().pendingJoinRequests]).toMatchObject([[], [{ userId: 'ben' }]]);
+});
+
 test('whoever is refused can ask again, but not without end', async () => {
   const { pass, answered, host, guest, code } = await lobby([], { approveJoins: true });
   for (let round = 0; round < 3; round++) {
