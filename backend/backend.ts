@@ -186,7 +186,7 @@ export function createBackend({
     friendRoutes({ clock, accounts, friends, isFindableByName: privacy.isFindableByName, requireAccount }),
   );
   app.route('/watchparty', party.routes);
-  app.route('/share', shareRoutes(clock, party.preview, friends, addressOf));
+  app.route('/share', shareRoutes(clock, party.preview, friends, addressOf, requireSession));
   app.route('/feedback', feedbackRoutes({ reports: feedback, clock, accounts, addressOf, requireSession }));
   app.route('/board', boardRoutes(feedback, clock, requireAccount));
   app.route('/media-servers/signin-requests', signInRequestRoutes(clock, sockets, requireSession));

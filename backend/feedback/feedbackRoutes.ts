@@ -5,7 +5,7 @@ import type { Clock } from '../clock';
 import { answer } from '../http/answer';
 import { readBody } from '../http/body';
 import type { CallerAddress } from '../http/callerAddress';
-import type { Caller, RequireAccount, SignedIn } from '../http/signedIn';
+import { accountOf, allowGuests, type Caller, type RequireAccount, type SignedIn } from '../http/signedIn';
 import { createThrottle } from '../http/throttle';
 import { REPORT_BYTES, type Reports, type Sender, SentReport } from './reports';
 
@@ -20,14 +20,6 @@ interface FeedbackServices {
   addressOf: CallerAddress;
   requireSession: RequireAccount;
 }
-
-/** Guests pass. A token that is sent must hold, so that the app renews one that has run out. */
-const allowGuests =
-  (requireAccount: RequireAccount): RequireAccount =>
-  (context, next) =>
-    context.req.header('authorization') ? requireAccount(context, next) : next();
-
-const accountOf = (context: Context<SignedIn>) => (context.var.caller as Caller | undefined)?.accountId ?? null;
 
 export function feedbackRoutes({ reports, clock, accounts, addressOf, requireSession }: FeedbackServices) {
   function senderOf(context: Context<SignedIn>): Sender {

@@ -1,4 +1,4 @@
-import type { MiddlewareHandler } from 'hono';
+import type { Context, MiddlewareHandler } from 'hono';
 import type { SessionRef, Sessions } from '../accounts/sessions';
 import { refusal } from './refusal';
 
@@ -33,3 +33,12 @@ export function createRequireAccount(sessions: Sessions): RequireAccount {
     await next();
   };
 }
+
+/** Guests pass. A token that is sent must hold, so that the app renews one that has run out. */
+export const allowGuests =
+  (requireAccount: RequireAccount): RequireAccount =>
+  (context, next) =>
+    context.req.header('authorization') ? requireAccount(context, next) : next();
+
+/** Null for a guest. */
+export const accountOf = (context: Context<SignedIn>) => (context.var.caller as Caller | undefined)?.accountId ?? null;

@@ -258,14 +258,14 @@ export function createParties(clock: TimerClock, people: People) {
       return { roomCode: code, matchKey: room.matchKey };
     },
 
-    /** What a link to the room may tell whoever has it. */
-    preview(typed: string) {
+    /** What a link to the room may tell whoever has it. Its members can come back to their seats. */
+    preview(typed: string, accountId: string | null) {
       const code = typed.toUpperCase();
       const room = rooms.get(code);
       if (!room) return ended.has(code) ? { status: 'ended' } : undefined;
       const { title, type, season, episode } = room.film.media();
       const seats = { used: room.size(), max: MOST_MEMBERS };
-      const status = seats.used < seats.max ? 'open' : 'full';
+      const status = seats.used < seats.max || room.member(accountId ?? '') ? 'open' : 'full';
       return { status, title, type, season, episode, hostName: people.describe(room.hostId).username, seats };
     },
 

@@ -215,6 +215,14 @@ test('a link that is followed after the party says that it has ended', async () 
   expect(await status(code.toLowerCase())).toBe('ended');
 });
 
+test('a full room is open to those who have a seat in it', async () => {
+  const { host, guest, code } = await playingRoom({ friendsOnly: false });
+  const others = await Promise.all(Array.from({ length: 9 }, arrive));
+  for (const other of others.slice(1)) await other.join(code);
+  const status = async ({ account }: Person) => (await account.ask('GET', `/share/party/${code}`)).data.status;
+  expect(await Promise.all([host, guest, others[0]!].map(status))).toEqual(['open', 'open', 'full']);
+});
+
 test('hidden activity stays hidden: live, in the list, without a profile and as a hosted party', async () => {
   const [anna, ben] = await Promise.all([arrive(), arrive()]);
   await befriend(anna, ben);

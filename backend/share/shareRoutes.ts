@@ -3,23 +3,25 @@ import type { Clock } from '../clock';
 import type { Friends } from '../friends/friends';
 import { answer } from '../http/answer';
 import type { CallerAddress } from '../http/callerAddress';
+import { accountOf, allowGuests, type RequireAccount, type SignedIn } from '../http/signedIn';
 import { createThrottle } from '../http/throttle';
 
 /** What a link leads to, for the question before it is used. Open to anyone who has the code. */
 export function shareRoutes(
   clock: Clock,
-  previewParty: (code: string) => object | undefined,
+  previewParty: (code: string, accountId: string | null) => object | undefined,
   friends: Friends,
   addressOf: CallerAddress,
+  requireSession: RequireAccount,
 ) {
   const lookups = createThrottle(clock, { limit: 120, windowMs: 60_000 });
-  const routes = new Hono();
+  const routes = new Hono<SignedIn>();
   routes.use((context, next) => {
     lookups.take(addressOf(context));
     return next();
   });
-  routes.get('/party/:code', (context) =>
-    answer(context, previewParty(context.req.param('code')) ?? { status: 'unknown' }),
+  routes.get('/party/:code', allowGuests(requireSession), (context) =>
+    answer(context, previewParty(context.req.param('code'), accountOf(context)) ?? { status: 'unknown' }),
   );
   routes.get('/friend/:code', (context) => {
     const owner = friends.codes.ownerOf(context.req.param('code').toUpperCase());

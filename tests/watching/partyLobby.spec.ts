@@ -208,15 +208,25 @@ test('a guest knocks, is admitted and chats; an invite reaches them in a film; t
   expect([...host.errors, ...guest.errors]).toEqual([]);
 });
 
-test('a reload leads the host back into the room, but not into one that has ended', async ({ page, world }) => {
+test('a reload leads the host back into the room, also a full one, but not into one that has ended', async ({
+  page,
+  world,
+}) => {
+  const backend = backendClient(world.backend);
   await offerSources(world, { 'Test card': '/films/test-card/card.mp4' });
-  await signIn(page, await backendClient(world.backend).createAccount());
-  const code = await hostParty(page);
+  await signIn(page, await backend.createAccount());
+  const code = await hostParty(page, ['Anyone with the code', 'Join straight in']);
+  const guests = await Promise.all(
+    Array.from({ length: 9 }, async () => (await backend.createAccount()).connect('party')),
+  );
+  for (const guest of guests) await guest.emitWithAck('room:join', { code });
+  await expect(tab(page, 'Room (10)')).toBeVisible();
   await page.reload();
   await dialog(page, `Join party ${code}?`).getByRole('button', { name: 'Join' }).click(PATIENCE);
   await button(page, 'End the party').click();
   await button(page, 'End party').click();
   await expect(page.getByTestId('room-code')).toHaveCount(0);
+  for (const guest of guests) guest.close();
 
   await page.reload();
   await openTitle(page, FILM);
