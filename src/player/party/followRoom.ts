@@ -9,6 +9,8 @@ import { rounded, type SyncCore } from './syncCore';
 
 const HOLD_END_FALLBACK_MS = 1500;
 const MAX_DRIFT_SAMPLES = 600;
+/** Not every engine lands on the very frame, and a film that stands is not sent to it again and again. */
+const PAUSED_ELSEWHERE_SEC = 1;
 
 /** Does what the room does: follows its members' controls and the host's samples, and waits for whoever stalls. */
 export function followRoom(core: SyncCore): Unsubscribe {
@@ -46,7 +48,11 @@ export function followRoom(core: SyncCore): Unsubscribe {
     if (hostPaused) {
       state.lastTarget = null;
       applySyncRate(1);
-      if (!playback.getPaused() && isFar(target)) seek(target);
+      // The host may have sought while the guest's line was down.
+      const isElsewhere = playback.getPaused()
+        ? Math.abs(core.localPosition() - target) > PAUSED_ELSEWHERE_SEC && !core.hasEndedBefore(target)
+        : isFar(target);
+      if (isElsewhere) seek(target);
       setPaused(true);
     } else if (state.hold || core.hasEndedBefore(target)) return;
     else if (playback.getPaused()) {

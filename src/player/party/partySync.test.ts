@@ -241,6 +241,20 @@ test.each<[string, () => Promise<Party>, (party: Party) => unknown]>([
   expect(distance()).toBeLessThan(0.25);
 });
 
+test('a paused guest sees the scene that the host has gone to while their line was down', async () => {
+  const { pass, guest, a, b } = await watching();
+  a.transport.togglePlay();
+  await pass(3000);
+  guest.setNetwork(false);
+  a.transport.seekTo(2000);
+  await pass(10_000);
+  const { seeks } = b.film;
+  guest.setNetwork(true);
+  await pass(30_000);
+  expect([a.isPaused(), b.isPaused(), b.film.seeks - seeks]).toEqual([true, true, 1]);
+  expect(b.film.position).toBeCloseTo(a.film.position, 1);
+});
+
 test('who opens the player minutes after joining begins where the room is', async () => {
   const { pass, arrive, answered, code, a } = await watching();
   const late = arrive('cleo', FAR);
