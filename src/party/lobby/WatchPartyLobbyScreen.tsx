@@ -5,6 +5,8 @@ import { useAuth } from '#/core/session/AuthProvider';
 import { useStoreInSight } from '#/core/useStoreInSight';
 import { formatPlayerTime } from '#/core/values/times';
 import { t } from '#/i18n/messages';
+import { resumeSecondsFor } from '#/library/history/historyProgressRules';
+import { useLibraryStore } from '#/library/LibraryProvider';
 import { NimboButton } from '#/ui/controls/NimboButton';
 import { NimboPressable } from '#/ui/controls/NimboPressable';
 import { Share2, X } from '#/ui/icons/icons';
@@ -128,7 +130,8 @@ function LobbyHeader({ media, onLeave }: { media: PartyMedia; onLeave: () => voi
 function LobbyFooter({ sources, onJoinNow }: { sources: LobbySources; onJoinNow: () => void }) {
   const shared = useThemedStyles(partyStyles);
   const styles = useThemedStyles(themedStyles);
-  const { isHost, participants, readyUserIds, joinedInProgressAt, emitStartAt, emitReady, getFilmPosition } =
+  const library = useLibraryStore();
+  const { isHost, media, participants, readyUserIds, joinedInProgressAt, emitStartAt, emitReady, getFilmPosition } =
     useWatchParty();
   const iAmReady = readyUserIds.includes(useAuth((auth) => auth.user?.id ?? ''));
   const sourceReady = useStoreInSight(sources.store, ({ probe }) => probe === 'ready');
@@ -143,8 +146,12 @@ function LobbyFooter({ sources, onJoinNow }: { sources: LobbySources; onJoinNow:
     sourceReady,
     iAmReady,
   });
-  // A host who has joined their running party again goes on from where it stands by now.
-  const start = () => emitStartAt(getFilmPosition() ?? 0);
+  /** The party goes on where its film stands by now, and a new one where the title's own page would lead the host. */
+  function start(): void {
+    const { imdbId = '', season, episode } = media ?? {};
+    const row = library.getState().getProgress(imdbId, season ?? undefined, episode ?? undefined);
+    emitStartAt(getFilmPosition() ?? resumeSecondsFor(row) ?? 0);
+  }
   const actions = { start, ready: () => emitReady(!iAmReady), 'join-now': onJoinNow };
   return (
     <View style={[shared.row, styles.footer]}>

@@ -1,7 +1,7 @@
 import { describe, expect, test } from 'vitest';
 import type { AddonMeta } from '#/addons/addonTypes';
 import type { PlayerSubtitleTrack } from '#/subtitles/trackTypes';
-import { FILM_S, NO_DECODER, scriptedPlayback, sessionOf } from '../../../tests/support/scriptedPlayback';
+import { FILM_S, IN_PARTY, NO_DECODER, scriptedPlayback, sessionOf } from '../../../tests/support/scriptedPlayback';
 
 const OTHER = 'https://other.test/film.mp4';
 
@@ -75,6 +75,25 @@ describe('saving', () => {
     expect(world.saves).toEqual([]);
     await pass(60);
     expect(world.saves.at(-1)?.currentTime).toBeGreaterThan(130);
+  });
+
+  test('a party’s look at the beginning leaves its members their place, also when it ends there', async () => {
+    const { world, pass, send, setInput, saveProgressFinal } = scriptedPlayback({ sourceFacts: IN_PARTY });
+    world.rowOfOther = {
+      imdbId: 'tt0000001',
+      currentTime: 405,
+      duration: FILM_S,
+      progress: 7.5,
+      watchedAt: '2025-12-31',
+    };
+    await pass(60);
+    send({ type: 'seek', time: 0 });
+    await pass(60);
+    setInput({ sourceFacts: { ...IN_PARTY, inParty: false } });
+    saveProgressFinal();
+    expect(world.saves).toEqual([]);
+    await pass(80);
+    expect(world.saves.at(-1)?.currentTime).toBeGreaterThan(120);
   });
 
   test('keeps the place of a resumed film until a view that began at the start has reached it', async () => {

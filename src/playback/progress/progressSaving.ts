@@ -1,10 +1,23 @@
 import { isSecretUrl } from '#/core/servers/secretBases';
 import type { HistoryUpdateSource } from '#/library/history/historyItem';
-import { isSaveablePlaybackProgress, MIN_HISTORY_DURATION_SECONDS } from '#/library/history/historyProgressRules';
+import {
+  isSaveablePlaybackProgress,
+  MIN_HISTORY_DURATION_SECONDS,
+  resumeSecondsFor,
+  STARTED_RATIO,
+} from '#/library/history/historyProgressRules';
 import type { EngineContext } from '../engine/engineContext';
 import { isLive, playingLink, SETTLING_S } from '../engine/engineTransitions';
 import { createFinishedMarks } from './finishedMarks';
-import { isTitlePosition, positionRow, progressAt, sourceFields, titleLength, trackedVideo } from './historyRow';
+import {
+  isTitlePosition,
+  positionRow,
+  progressAt,
+  sourceFields,
+  type TrackedVideo,
+  titleLength,
+  trackedVideo,
+} from './historyRow';
 import { isAlreadyAtResume, resumeTargetForSource } from './resumeRules';
 
 const AUTOSAVE_MS = 5000;
@@ -20,7 +33,7 @@ const WATCHED_AGAIN_S = 60;
 const SAME_PLACE_S = 5;
 /** Lengths of one film differ a little from file to file. */
 const RESUME_SLACK_S = 5;
-/** Whoever has watched so much of a shorter file takes it for the film. */
+/** Whoever has watched so much of a shorter file takes it for the film, and of a party's film wants to go on there. */
 const ACCEPTED_AFTER_S = 120;
 
 const missingTrackingIdWarned = new Set<string>();
@@ -39,6 +52,14 @@ export function createProgressSaving(engine: EngineContext) {
    * would overwrite the other device's place.
    */
   let heldAt: number | undefined;
+  /** Also once the party is over, when its film is still to be closed. */
+  let isPartyFilm = false;
+
+  /** A party plays where its host is. A look at the beginning leaves each member the place where they were. */
+  function isLookInParty({ imdbId, season, episode }: TrackedVideo, position: number, duration: number): boolean {
+    if (!isPartyFilm || position >= Math.max(ACCEPTED_AFTER_S, duration * STARTED_RATIO)) return false;
+    return position < (resumeSecondsFor(library.getProgress(imdbId, season, episode)) ?? 0);
+  }
 
   function isMovedElsewhere(): boolean {
     const video = trackedVideo(engine.input);
@@ -72,6 +93,7 @@ export function createProgressSaving(engine: EngineContext) {
     const progress = progressAt(input, cells, position);
     const isFinished = progress === 'finished';
     if (progress === 'unclear' || (!isFinished && !isSaveablePlaybackProgress(position, duration))) return;
+    if (!isFinished && isLookInParty(video, position, duration)) return;
     noteOtherDevices({ isJustPaused: reason === 'pause' });
     if (heldAt !== undefined && !isFinished && Math.abs(position - heldAt) < WATCHED_AGAIN_S) return;
     heldAt = undefined;
@@ -179,6 +201,7 @@ export function createProgressSaving(engine: EngineContext) {
       saveProgress(reason);
     },
     onLoad(loadedAt: number): void {
+      isPartyFilm ||= engine.input.sourceFacts.inParty;
       rememberLink();
       resume(loadedAt);
       saveSourceSwitch();
