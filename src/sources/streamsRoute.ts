@@ -1,7 +1,9 @@
 import type { ProfileSettings } from '#/core/settings/profileSettings';
 import { isFullImdbId } from '#/library/titles/fullImdbId';
+import type { CachedLink } from '#/playback/linkCache';
 import type { FailedSources } from '#/ui/navigation/failedSources';
 import type { StreamsRouteParams } from '#/ui/navigation/routes';
+import { computeMatchToken } from './partySource';
 
 /** What the history, the downloads and the media servers know a film or an episode by. */
 export interface TitleIdentity {
@@ -51,3 +53,16 @@ export const startsNextEpisode = ({ autoPlay }: Pick<ProfileSettings, 'autoPlay'
 
 export const resumesSavedSource = (params: StreamsRouteParams): boolean =>
   params.launch?.kind !== 'choose' && Boolean(params.torrentInfoHash || params.torrentTitle || params.partyMatchToken);
+
+export const isPartysFile = (
+  { partyMatchKey, partyMatchToken }: StreamsRouteParams,
+  infoHash: string | undefined,
+  fileIdx: number | undefined,
+): boolean => Boolean(partyMatchToken) && computeMatchToken(partyMatchKey, infoHash, fileIdx) === partyMatchToken;
+
+/** Whether a link that this device remembers is what a party's member has chosen now. Alone, the last one played is. */
+export function isChosenLink(params: StreamsRouteParams, { url, infoHash, fileIdx }: CachedLink): boolean {
+  const { launch, partyMatchToken } = params;
+  if (launch?.kind === 'resume' && launch.chosenUrl) return url === launch.chosenUrl;
+  return !partyMatchToken || isPartysFile(params, infoHash, fileIdx);
+}

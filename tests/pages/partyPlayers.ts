@@ -16,15 +16,20 @@ export async function chooseSecondEngine({ page }: Person): Promise<void> {
   await page.getByRole('tab', { name: 'Home' }).click();
 }
 
-/** From both on Home to a lobby in which everyone is ready. */
-export async function meetInLobby(host: Viewer, guest: Viewer, title: string): Promise<void> {
-  await befriend(host, guest);
-  await openTitle(host.page, title);
+/** From the title's own page, where the host is, to a lobby with both friends in it. */
+export async function inviteToParty(host: Viewer, guest: Viewer): Promise<void> {
   await button(host.page, /watch party/i).click();
   await button(host.page, 'Start party').click();
   await host.page.getByRole('tab', { name: /^Room/ }).click(PATIENCE);
   await button(host.page, /\bInvite\b/).click(PATIENCE);
   await guest.page.getByRole('alert').getByRole('button', { name: 'Join' }).click(PATIENCE);
+}
+
+/** From both on Home to a lobby in which everyone is ready. */
+export async function meetInLobby(host: Viewer, guest: Viewer, title: string): Promise<void> {
+  await befriend(host, guest);
+  await openTitle(host.page, title);
+  await inviteToParty(host, guest);
   await button(guest.page, 'Ready').click(PATIENCE);
   await expect(host.page.getByText('Everyone is ready.')).toBeVisible(PATIENCE);
 }

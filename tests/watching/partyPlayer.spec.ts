@@ -2,7 +2,14 @@ import type { Route } from '@playwright/test';
 import { expect, type World } from '../kinzo';
 import { expectAccessible } from '../pages/accessibility';
 import { button } from '../pages/locators';
-import { bothPlay, chooseSecondEngine, distanceMs, meetInLobby, startParty } from '../pages/partyPlayers';
+import {
+  bothPlay,
+  chooseSecondEngine,
+  distanceMs,
+  inviteToParty,
+  meetInLobby,
+  startParty,
+} from '../pages/partyPlayers';
 import { film, offerSources, openTitle, pauseAt, pressControl, pressPlay, sourceRow } from '../pages/playerPage';
 import { planSample, resetSamples } from '../samples';
 import { befriend, type People, type Person, test } from '../twoPeople';
@@ -157,6 +164,49 @@ test('a host who slips out of the sources is asked, and a guest’s own film out
   await ben.page.keyboard.press('Escape');
   await ben.page.getByRole('dialog', { name: 'Watch party ended' }).getByRole('button', { name: 'OK' }).click(PATIENCE);
   await expect(sourceRow(ben.page, 'Test card')).toBeVisible();
+  expect([...anna.errors, ...ben.errors]).toEqual([]);
+});
+
+test('the next party goes on where the last one ended, with the files that are chosen for it', async ({
+  people,
+  world,
+}) => {
+  await offerSources(world, {
+    French: '/films/test-card/card.mp4?french',
+    English: '/films/test-card/card.mp4?english',
+  });
+  const [anna, ben] = await Promise.all([people.arrive('anna'), people.arrive('ben')]);
+  const place = anna.page.getByTestId('title-play-button');
+  const startWith = async (name: string) => {
+    const asked = [anna, ben].map(({ page }) => page.waitForRequest(new RegExp(`card.mp4.*${name}`, 'i'), PATIENCE));
+    for (const { page } of [anna, ben]) {
+      await page.getByRole('tab', { name: /source/i }).click();
+      await sourceRow(page, name).click();
+      await expect(sourceRow(page, name)).toContainText('Ready', PATIENCE);
+    }
+    await button(ben.page, 'Ready').click();
+    await button(anna.page, 'Start party').click();
+    await Promise.all(asked);
+    await bothPlay(anna, ben);
+  };
+  const endAt = async (second: number) => {
+    await pauseAt(anna.page, second);
+    await expect.poll(async () => Math.abs((await film(ben.page)).time - second)).toBeLessThan(1);
+    await pressControl(anna.page, 'Close player');
+    await button(anna.page, 'End party').click();
+    await button(ben.page, 'Back to home').click(PATIENCE);
+  };
+  await meetInLobby(anna, ben, 'The Quiet Machine');
+  await startWith('French');
+  await endAt(60);
+  await expect(place).toHaveText('Continue - 1:00');
+
+  await inviteToParty(anna, ben);
+  await startWith('English');
+  for (const { page } of [anna, ben]) expect((await film(page)).time).toBeGreaterThan(59);
+  // A look at the beginning.
+  await endAt(5);
+  await expect(place).toHaveText(/Continue - 1:0/);
   expect([...anna.errors, ...ben.errors]).toEqual([]);
 });
 

@@ -69,14 +69,15 @@ export function usePartyMedia({ route, identity, partyTitle, source, playback, e
     if (!media?.imdbId || roomKey === ownKey) return;
     const isEpisode = media.type === 'series' && media.season != null && media.episode != null;
     const token = hostSource?.matchToken;
+    const isSameSeries = media.imdbId === playing?.imdbId;
     exit.followParty({
       ...partyStreamsParams(media),
       ...presentFields({ poster: media.poster, partyMatchToken: token, partyMatchKey: token ? matchKey : null }),
-      ...(media.imdbId === playing?.imdbId && tracksForNextEpisode(playback)),
+      ...(isSameSeries && tracksForNextEpisode(playback)),
       type: isEpisode ? 'series' : 'movie',
       title: media.title,
-      // The room waits, so where the host's file cannot be told, the best source opens.
-      launch: { kind: token ? 'resume' : 'best' },
+      // The room waits, so whoever does not have the host's file opens the best source.
+      launch: { kind: 'best', ...(isSameSeries && presentFields({ previousRelease: source.releaseTitle })) },
     });
   });
   useEffect(() => {

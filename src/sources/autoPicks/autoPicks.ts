@@ -8,10 +8,9 @@ import { classifyStreamSource, isPlayableInternally } from '#/playback/session/s
 import type { FailedSources } from '#/ui/navigation/failedSources';
 import type { StreamsRouteParams } from '#/ui/navigation/routes';
 import { canPlayP2p, offersP2p, type P2pState, wasNoSharers } from '../p2p/p2pService';
-import { computeMatchToken } from '../partySource';
 import { isOverSizeLimit, isTorrentOnly, rankFieldsForStream } from '../ranking/streamOrdering';
 import { type ScanState, shownRowsOf } from '../search/sourceScan';
-import { failedJustNow, resumesSavedSource, startsNextEpisode } from '../streamsRoute';
+import { failedJustNow, isPartysFile, resumesSavedSource, startsNextEpisode } from '../streamsRoute';
 import { exactTitleEarlyExit, mostAlike, resumeTitleChoice } from './resumeTitleMatch';
 
 export interface PickFacts {
@@ -59,8 +58,11 @@ function rowsOfTorrent({ scan }: PickFacts, infoHash: string): AddonStream[] {
 
 function savedRow(facts: PickFacts): AddonStream | undefined {
   const { params, settings, scan, p2p } = facts;
-  const { torrentInfoHash, torrentFileIdx, torrentTitle, partyMatchKey, partyMatchToken } = params;
+  const { torrentInfoHash, torrentFileIdx, torrentTitle, launch } = params;
   const rows = scan.streamRows;
+  const chosenUrl = launch?.kind === 'resume' && launch.chosenUrl;
+  const chosen = chosenUrl && rows.find(({ url }) => url === chosenUrl);
+  if (chosen) return chosen;
   if (torrentInfoHash) {
     const candidates = rowsOfTorrent(facts, torrentInfoHash).filter((row) => !isTorrentOnly(row) || canPlayP2p(p2p));
     return (
@@ -69,15 +71,13 @@ function savedRow(facts: PickFacts): AddonStream | undefined {
       candidates[0]
     );
   }
-  if (!torrentTitle) {
-    return rows.find((row) => computeMatchToken(partyMatchKey, streamInfoHash(row), row.fileIdx) === partyMatchToken);
-  }
+  if (!torrentTitle) return undefined;
   if (!scan.scanning) return resumeTitleChoice(rows, torrentTitle, settings.audioLanguage);
   const row = exactTitleEarlyExit(rows, torrentTitle);
   return row && row.url !== failedJustNow(params)?.failedUrl && isPlayableInternally(row) ? row : undefined;
 }
 
-/** The release that was watched before, or the party host's. It opens as soon as it is there. */
+/** The release that was watched before. It opens as soon as it is there. */
 function savedSourcePick(facts: PickFacts): AutoPick | null {
   const { params, scan, serverOptions, serverSearchDone, p2p } = facts;
   const onServer = serverOptions.find(
@@ -85,12 +85,35 @@ function savedSourcePick(facts: PickFacts): AutoPick | null {
   );
   if (scan.streamRows.length === 0 && !onServer) return null;
   const row = onServer ?? savedRow(facts);
-  const wasViewersChoice =
-    Boolean(params.torrentInfoHash || params.torrentTitle) && !failedJustNow(params)?.wasPickedByApp;
-  if (row) return { kind: 'open', row, byViewer: wasViewersChoice };
+  if (row) return { kind: 'open', row, byViewer: !failedJustNow(params)?.wasPickedByApp };
   if (scan.scanning || !serverSearchDone) return null;
   const isOff = offersP2p(p2p) && params.torrentInfoHash && rowsOfTorrent(facts, params.torrentInfoHash).length > 0;
   return { kind: isOff ? 'saved-source-off' : 'saved-source-missing' };
+}
+
+/** Where there is nothing else, a torrent starts too. Its address is known only once it is opened. */
+function startingRows({ scan, serverOptions, p2p }: PickFacts): readonly AddonStream[] {
+  const rows = shownRowsOf(scan, serverOptions);
+  const direct = rows.filter(isPlayableInternally);
+  if (direct.length > 0 || !canPlayP2p(p2p)) return direct;
+  return rows.filter((row) => isTorrentOnly(row) && !wasNoSharers(p2p, row));
+}
+
+const bestOf = (rows: readonly AddonStream[], previousRelease: string | undefined) =>
+  (previousRelease && mostAlike(rows, previousRelease)) || rows[0];
+
+function bestRow(facts: PickFacts): AddonStream | undefined {
+  const { launch } = facts.params;
+  return bestOf(startingRows(facts), launch?.kind === 'best' ? launch.previousRelease : undefined);
+}
+
+/** The host's file, as soon as it is there. The room waits for whoever has no such file, so the best one opens for them. */
+function partyPick(facts: PickFacts): AutoPick | null {
+  const { params, scan, serverSearchDone, p2p } = facts;
+  const row = scan.streamRows.find((row) => isPartysFile(params, streamInfoHash(row), row.fileIdx));
+  if (row && (!isTorrentOnly(row) || canPlayP2p(p2p))) return opening(row);
+  if (scan.scanning) return null;
+  return opening(bestRow(facts)) ?? (serverSearchDone ? { kind: 'nothing-to-pick' } : null);
 }
 
 /** In the add-ons' order the first row is known once all add-ons before it have answered; in any other, once all have. */
@@ -108,20 +131,17 @@ function earlyFirstPlayRow({ settings, scan }: PickFacts): AddonStream | undefin
   return undefined;
 }
 
-const bestOf = (rows: readonly AddonStream[], previousRelease: string | undefined) =>
-  (previousRelease && mostAlike(rows, previousRelease)) || rows[0];
-
 /** A row without any address would only end in a dialog. */
 const canStart = (row: AddonStream) => classifyStreamSource(row) !== 'unknown';
 
 function firstPlayPick(facts: PickFacts): AutoPick | null {
   const { params, scan, serverOptions, serverSearchDone, p2p } = facts;
   if (!autoPlayActive(facts) || (params.preferServer && !serverSearchDone)) return null;
-  const best = params.launch?.kind === 'best' ? params.launch : null;
-  if (scan.scanning) return best || (params.resumeTime ?? 0) > 0 ? null : opening(earlyFirstPlayRow(facts));
+  const wantsBest = params.launch?.kind === 'best';
+  if (scan.scanning) return wantsBest || (params.resumeTime ?? 0) > 0 ? null : opening(earlyFirstPlayRow(facts));
   const rows = shownRowsOf(scan, serverOptions);
-  const row = best
-    ? bestOf(rows.filter(isPlayableInternally), best.previousRelease)
+  const row = wantsBest
+    ? bestRow(facts)
     : (rows.find((row) => canStart(row) && !isTorrentOnly(row)) ??
       rows.find((row) => isTorrentOnly(row) && canPlayP2p(p2p) && !wasNoSharers(p2p, row)));
   if (row && !isExternal(row)) return { kind: 'open', row };
@@ -131,15 +151,15 @@ function firstPlayPick(facts: PickFacts): AutoPick | null {
 
 /** From the same release as the episode before, where it has this one too. */
 function nextEpisodePick(facts: PickFacts): AutoPick | null {
-  const { params, scan, serverOptions, serverSearchDone, bingeGroup } = facts;
+  const { params, scan, serverSearchDone, bingeGroup } = facts;
   if (scan.scanning) return null;
   if (!goesOnByItself(facts)) return { kind: 'leave-to-viewer' };
   if (params.preferServer && !serverSearchDone) return null;
-  const playable = shownRowsOf(scan, serverOptions).filter(isPlayableInternally);
+  const rows = startingRows(facts);
   const previousRelease = params.launch?.kind === 'nextEpisode' ? params.launch.previousRelease : undefined;
   // Not all add-ons say which streams belong together.
   const row =
-    playable.find(({ behaviorHints }) => behaviorHints?.bingeGroup === bingeGroup) ?? bestOf(playable, previousRelease);
+    rows.find(({ behaviorHints }) => behaviorHints?.bingeGroup === bingeGroup) ?? bestOf(rows, previousRelease);
   return opening(row) ?? { kind: 'nothing-to-pick' };
 }
 
@@ -148,7 +168,8 @@ export function autoPick(facts: PickFacts): AutoPick | null {
   const { params, serverOptions } = facts;
   const launch = params.launch?.kind;
   if (launch === 'choose' || launch === 'nextSource') return null;
-  if (resumesSavedSource(params)) return savedSourcePick(facts);
+  if (params.torrentInfoHash || params.torrentTitle) return savedSourcePick(facts);
+  if (params.partyMatchToken) return partyPick(facts);
   if (params.preferServer && serverOptions.length > 0) return opening(serverOptions[0]);
   return launch === 'nextEpisode' ? nextEpisodePick(facts) : firstPlayPick(facts);
 }

@@ -197,6 +197,13 @@ describe('automatic picks', () => {
     ],
     ['no stranger for a name in another script', { params: { torrentTitle: 'Фильм' } }, [row('Other')], null],
     ["the party host's file", { params: token }, pack, 'e2', 'early'],
+    ['the best in a party without it', { params: token }, [row('720p', { infoHash: B }), row('1080p')], '1080p'],
+    [
+      'the best in a party where it is a torrent that cannot play',
+      { params: token, p2p: { enabled: false } },
+      [{ name: 'torrent', infoHash: A, fileIdx: 2 }, row('720p')],
+      '720p',
+    ],
     ['no next episode without the setting', { params: next }, episodes, null],
     [
       'the next episode of the same group',
@@ -236,6 +243,20 @@ describe('automatic picks', () => {
     expect(openScreen({ params: { ...params, launch: findAgain('http://kept') }, before }).players).toEqual([]);
   });
 
+  test.each<Partial<StreamsRouteParams>>([{ launch: { kind: 'resume', chosenUrl: 'http://en' } }, token])(
+    'a party plays what was chosen for it, whatever was played of the title before: %j',
+    async (chosen) => {
+      const french = { url: 'http://fr', title: 'Film', infoHash: B };
+      const params = chosen.launch
+        ? { ...chosen, torrentTitle: 'Film' }
+        : { ...chosen, launch: { kind: 'best' } as const };
+      const screen = openScreen({ params, before: () => saveCachedLink('p', FILM.id, null, null, french) });
+      expect(screen.players).toEqual([]);
+      await screen.answerAll([{ ...french, name: 'Film' }, row('Film', { url: 'http://en', infoHash: A, fileIdx: 2 })]);
+      expect(screen.opened()).toEqual(['en']);
+    },
+  );
+
   test("a late media server is picked when nothing else was, from the server's position, but not after a tap", async () => {
     const outside = { name: 'outside', externalUrl: 'http://x' };
     const [waiting, tapped] = [openScreen({ settings: auto }), openScreen({ settings: auto })];
@@ -264,6 +285,16 @@ describe('automatic picks', () => {
     await screen.servers([SERVER]);
     expect(screen.opened()).toEqual(['server']);
   });
+
+  test.each(['nextEpisode', 'best'] as const)(
+    'a torrent starts by itself for "%s" where there is nothing else',
+    async (kind) => {
+      const screen = openScreen({ params: { launch: { kind } }, settings: auto });
+      screen.world.statuses = { [A]: { phase: 'ready', url: 'http://engine' } };
+      await screen.answerAll([torrent]);
+      expect(screen.opened()).toEqual(['engine']);
+    },
+  );
 
   test('a torrent without sharers gives way to the next, and the last one to the list', async () => {
     const torrents = [torrent, { name: 'z', infoHash: B, fileIdx: 4 }];

@@ -32,6 +32,7 @@ import { type SourceScan, shownRowsOf, type Watched } from '../search/sourceScan
 import {
   deadLinksOf,
   failedJustNow,
+  isChosenLink,
   isContinued,
   isResumeLaunch,
   resumesSavedSource,
@@ -143,7 +144,7 @@ export function createStreamsStore(firstParams: StreamsRouteParams, dependencies
     const hints = { savedInfoHash: params.torrentInfoHash, savedFileIdx: params.torrentFileIdx };
     const mayUseLink = isContinued(params) && resumesSavedSource(params);
     const link = mayUseLink && getCachedLink(dependencies.profileId(), imdbId, season, episode, hints);
-    if (link && link.url !== failedJustNow(params)?.failedUrl) {
+    if (link && isChosenLink(params, link) && link.url !== failedJustNow(params)?.failedUrl) {
       beginPlayAttempt('resume');
       playAttemptReachedPlayer();
       setState({ pickStatus: 'made', opening: { isAutomatic: true, reachedPlayer: true } });
