@@ -1,8 +1,8 @@
-import { type ComponentRef, useLayoutEffect, useRef } from 'react';
+import { type ComponentRef, useRef } from 'react';
 import type { View } from 'react-native';
-import { ignoreEarlyPresses } from '#/platform/input/earlyPresses';
 import { labelWith } from '#/ui/controls/labelWith';
 import { NimboPressable } from '#/ui/controls/NimboPressable';
+import { useTogglePresses } from '#/ui/controls/useTogglePresses';
 import type { Icon } from '#/ui/icons/drawnIcon';
 import { FitLabel } from '#/ui/text/FitLabel';
 import { radius } from '#/ui/theme/layoutTokens';
@@ -25,13 +25,7 @@ export function ActionPill({ icon: PillIcon, text, label, isOn = false, disabled
   const colors = useThemeColors();
   const { hasFreeLine } = useDetailsLayout();
   const pill = useRef<ComponentRef<typeof View>>(null);
-  const wasOn = useRef(isOn);
-  // The second tap of two would take back what the first one did.
-  useLayoutEffect(() => {
-    if (wasOn.current === isOn) return undefined;
-    wasOn.current = isOn;
-    return ignoreEarlyPresses(pill.current);
-  }, [isOn]);
+  useTogglePresses(pill, isOn);
   const color = isOn ? colors.primary : colors.text;
   return (
     <NimboPressable
