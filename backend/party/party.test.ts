@@ -171,6 +171,7 @@ test('whoever blocks the host has left, and was not removed', async () => {
   const { host, guest, code } = await playingRoom();
   await guest.account.ask('POST', `/friends/block/${host.id}`);
   expect(await guest.news()).toMatchObject([
+    ['friend:list_changed', undefined],
     ['room:closed', { code, messageKey: 'api.errors.youAreNoLongerInThisParty', goesOn: true }],
     ['friend:party_ended', { userId: host.id, code }],
   ]);

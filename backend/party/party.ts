@@ -70,6 +70,8 @@ export function createParty(needs: Needs) {
   }));
   friends.onChange(({ kind, by, other }) => {
     const tell = presence.to(other);
+    // The account may be open on other devices too.
+    if (kind === 'accepted' || kind === 'ended') presence.to(by)('friend:list_changed');
     if (kind === 'blocked') parties.separate(by, other);
     else if (kind === 'ended') tell('friend:list_changed');
     else if (kind === 'requested') tell('friend:request_received', { fromUsername: people.describe(by).username });

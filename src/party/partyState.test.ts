@@ -414,3 +414,14 @@ test('friends read what the newest screen tells, also when the one before it clo
   await pass(1000);
   expect(host.state().friendActivities.get('ben')).toEqual([]);
 });
+
+test('a friend request that was answered on another device is no news any more', async () => {
+  const { pass, guest, askToBeFriends, answerFriend } = await lobby();
+  const told = () => guest.state().friendNotices.map(({ askedBy }) => askedBy);
+  for (const name of ['zoe', 'max']) askToBeFriends(name, 'ben');
+  await pass(1000);
+  expect(told()).toEqual(['zoe', 'max']);
+  answerFriend('ben', 'zoe');
+  await pass(1000);
+  expect(told()).toEqual(['max']);
+});

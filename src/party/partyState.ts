@@ -21,6 +21,7 @@ import {
   withInvite,
   withOffline,
   withOnline,
+  withoutAnswered,
 } from './state/friendsState';
 import { createHostSourcePublisher } from './state/hostSourcePublisher';
 import { LOCAL_ID_PREFIX, MAX_CHAT_LENGTH, normalizeChat, withArrival, withMessage } from './state/partyChat';
@@ -176,10 +177,12 @@ export function createWatchPartyStore(services: PartyStoreServices) {
 
     async loadFriends() {
       const asker = user?.id;
+      const told = get().friendNotices;
       const { friends, requests, error } = await service.loadFriends();
       if (error) return { error };
       if (asker !== user?.id) return {};
-      set(friendsOf(friends, requests));
+      const friendNotices = withoutAnswered(get().friendNotices, told, requests);
+      set({ ...friendsOf(friends, requests), friendNotices });
       writeFriendsSnapshot(asker, { friends, requests });
       return {};
     },
@@ -330,8 +333,8 @@ export function createWatchPartyStore(services: PartyStoreServices) {
     ];
   }
 
-  function friendNews(title: string, message: string): void {
-    set({ friendNotices: [...get().friendNotices, { id: randomText(8), title, message }] });
+  function friendNews(news: Omit<FriendNotice, 'id'>): void {
+    set({ friendNotices: [...get().friendNotices, { id: randomText(8), ...news }] });
     void get().loadFriends();
   }
 
@@ -348,10 +351,17 @@ export function createWatchPartyStore(services: PartyStoreServices) {
         set({ ...withHostedParty(get(), userId, null), ...(wasRecent && { recentParty: null }) });
       }),
       on('FRIEND_REQUEST', ({ fromUsername }) =>
-        friendNews(t('Friend Request'), t('{fromUsername} sent you a friend request', { fromUsername })),
+        friendNews({
+          title: t('Friend Request'),
+          message: t('{fromUsername} sent you a friend request', { fromUsername }),
+          askedBy: fromUsername,
+        }),
       ),
       on('FRIEND_ACCEPTED', ({ username }) =>
-        friendNews(t('Friend Accepted'), t('{username} accepted your friend request', { username })),
+        friendNews({
+          title: t('Friend Accepted'),
+          message: t('{username} accepted your friend request', { username }),
+        }),
       ),
       on('FRIENDS_CHANGED', () => get().loadFriends()),
       on('PARTY_INVITE', (invite) => set(withInvite(get(), invite, clock.now()))),

@@ -53,6 +53,7 @@ export function createSimulatedParty(seed = 1) {
     });
   let backend = startBackend();
   const drops = new Set<() => void>();
+  const friendRequests = new Map<string, string[]>();
 
   /** Keeps the order of what it carries, loses what is on its way when it drops, and queues while it is down. */
   function createSocket(
@@ -179,10 +180,14 @@ export function createSimulatedParty(seed = 1) {
         throw error instanceof Refusal ? { response: { status: error.status, data: error.body } } : error;
       }
     };
+    const get = async (path: string) => {
+      const requests = (friendRequests.get(token) ?? []).map((fromUsername) => ({ fromUsername }));
+      return { data: { data: path === '/friends/requests' ? requests : [] } };
+    };
     const service = createWatchPartyService({
       clock: ownClock,
       monotonicNow,
-      api: { post, get: async () => ({ data: {} }) } as unknown as ApiClient,
+      api: { post, get } as unknown as ApiClient,
       getAccessToken: () => token,
       reportConnectFailure() {},
       createSocket(handlers) {
@@ -268,6 +273,18 @@ export function createSimulatedParty(seed = 1) {
       const code = (await answered(host.state().createRoom(media, { settings })))!;
       await answered(guest.state().joinRoom(code.toLowerCase()));
       return { host, guest, code };
+    },
+    askToBeFriends(fromUsername: string, userId: string) {
+      friendRequests.set(userId, [...(friendRequests.get(userId) ?? []), fromUsername]);
+      backend.presence.to(userId)('friend:request_received', { fromUsername });
+    },
+    /** On another device of theirs. */
+    answerFriend(userId: string, fromUsername: string) {
+      friendRequests.set(
+        userId,
+        friendRequests.get(userId)!.filter((name) => name !== fromUsername),
+      );
+      backend.presence.to(userId)('friend:list_changed');
     },
     restartBackend() {
       for (const drop of drops) drop();

@@ -25,6 +25,8 @@ export interface FriendNotice {
   id: string;
   title: string;
   message: string;
+  /** The name of whoever waits for an answer. */
+  askedBy?: string;
 }
 
 export interface FriendsState {
@@ -44,6 +46,16 @@ export const friendsOf = (friends: Friend[], friendRequests: FriendRequest[]) =>
     friends.flatMap(({ userId, activities }) => (activities?.length ? [[userId, activities] as const] : [])),
   ),
 });
+
+/**
+ * A request may have been answered on another device. The list says nothing of one that has come since it was asked for:
+ * `told` are those from before.
+ */
+export const withoutAnswered = (notices: FriendNotice[], told: FriendNotice[], requests: FriendRequest[]) =>
+  notices.filter(
+    (notice) =>
+      !notice.askedBy || !told.includes(notice) || requests.some(({ fromUsername }) => fromUsername === notice.askedBy),
+  );
 
 const changeFriends = (friends: Friend[], userIds: string[], change: Partial<Friend>): Friend[] =>
   friends.map((friend) => (userIds.includes(friend.userId) ? { ...friend, ...change } : friend));
