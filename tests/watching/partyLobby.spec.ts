@@ -1,6 +1,7 @@
 import type { Page } from '@playwright/test';
 import { backendClient } from '../backend';
 import { expect } from '../kinzo';
+import { sampleServer } from '../mediaServers';
 import { expectAccessible } from '../pages/accessibility';
 import { signIn } from '../pages/enter';
 import { sampleTitles } from '../pages/libraryPage';
@@ -14,7 +15,9 @@ import {
   pressPlay,
   sourceRow,
 } from '../pages/playerPage';
+import { linkServer } from '../pages/serverPages';
 import { planStreams } from '../pages/sourcesPage';
+import { resetSamples } from '../samples';
 import { befriend, test } from '../twoPeople';
 
 test.setTimeout(240_000);
@@ -82,8 +85,10 @@ test('two become friends by code, find each other’s party, and watch the very 
     await expect(sourceRow(page, 'First')).toContainText('Different file');
   }
   await expectAccessible(ben);
-  await button(ben, 'Ready').click();
+  // Two quick presses are one.
+  await button(ben, 'Ready').dblclick();
   await expect(shown(anna, 'Everyone is ready.')).toBeVisible();
+  await expect(button(ben, 'Not ready')).toBeVisible();
   const asked = [anna, ben].map((page) => page.waitForRequest(/second/, PATIENCE));
   await button(anna, 'Start party').click();
   await Promise.all(asked);
@@ -231,6 +236,22 @@ test('a reload leads the host back into the room, also a full one, but not into 
   await page.reload();
   await openTitle(page, FILM);
   await button(page, 'Start a Watch Party').click();
+});
+
+test('a lobby without sources asks again, and says why a film from the own server is not among them', async ({
+  page,
+  world,
+}) => {
+  await signIn(page, await backendClient(world.backend).createAccount());
+  await linkServer(page, await sampleServer(world, 'jellyfin'));
+  await planStreams(world, 'cinemeta', { status: 503, times: 100 });
+  await hostParty(page);
+  await expect(shown(page, 'Your media server has this title,')).toBeVisible(PATIENCE);
+  await expectAccessible(page);
+  await resetSamples(world);
+  await offerSources(world, { 'Test card': '/films/test-card/card.mp4' });
+  await button(page, 'Retry').click();
+  await expect(sourceRow(page, 'Test card')).toContainText('Ready', PATIENCE);
 });
 
 test('a kid’s profile is turned away from the party of a grown-up title', async ({ page, browser, world }) => {

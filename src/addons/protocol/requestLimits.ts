@@ -15,6 +15,8 @@ export const META_GRACE_MS = 700;
 export const STREAMS_TIMEOUT_MS = 25_000;
 /** A host that has only stumbled soon answers. */
 export const STREAMS_RETRY_DELAYS_MS = [500, 1500];
+/** In the lobby of a party, where people wait for each other anyway, those that did not answer are asked again by themselves. */
+export const LOBBY_RETRY_DELAYS_MS = [5000, 15_000, 45_000];
 /** The list calls it slow, and after a failure that took so long it is not asked again. */
 export const ADDON_SLOW_MS = 5000;
 /** The film plays meanwhile. */

@@ -5,12 +5,18 @@ import type { AddonStream } from '#/addons/addonTypes';
 import { hasStreamSource } from '#/addons/streams/streamAvailability';
 import { useSettings } from '#/core/settings/SettingsProvider';
 import { customBadgesFor } from '#/core/settings/values/badgeRules';
+import { useLoaded } from '#/core/useLoaded';
 import { useStoreInSight } from '#/core/useStoreInSight';
 import { t } from '#/i18n/messages';
+import { partyRoomKey, partyStreamsParams } from '#/library/episodes/partyEpisodes';
+import { findServerSources } from '#/mediaservers/play/serverSources';
 import { CustomBadge } from '#/sources/badges/FormatBadges';
-import { NoStreamSourceState } from '#/sources/list/EmptyStates';
+import { NoStreamSourceState, ScanEndBlock } from '#/sources/list/EmptyStates';
 import { SourceRow } from '#/sources/list/SourceRow';
+import { SourcesRefreshButton } from '#/sources/list/SourcesRefreshButton';
 import { p2pService } from '#/sources/p2p/p2pService';
+import { scanEndMessage, streamScanEnd } from '#/sources/search/scanRules';
+import { createServerSearch } from '#/sources/search/serverSearch';
 import { NimboButton } from '#/ui/controls/NimboButton';
 import { AlertTriangle, Crown } from '#/ui/icons/icons';
 import { NimboIn } from '#/ui/motion/NimboIn';
@@ -19,6 +25,7 @@ import { radius, spacing } from '#/ui/theme/layoutTokens';
 import { useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
 import { partyStyles } from '../controls/partyStyles';
 import { WarningBanner } from '../controls/WarningBanner';
+import type { PartyMedia } from '../partyProtocol';
 import { useWatchParty } from '../WatchPartyProvider';
 import { hostCardEyebrow, lobbyCurrentPill, sourceMatchLine } from '../watchPartySetup';
 import { LOBBY_SOURCES_PAGE, shownCandidates, sourceUse, torrentUse } from './lobbyCandidates';
@@ -27,7 +34,7 @@ import type { LobbySources } from './lobbySourcesStore';
 
 export function LobbySourcesTab({ sources }: { sources: LobbySources }) {
   const shared = useThemedStyles(partyStyles);
-  const { candidates, selected, probe, loading, room } = useStoreInSight(sources.store, (state) => state);
+  const { candidates, selected, probe, loading, failures, room } = useStoreInSight(sources.store, (state) => state);
   const hasAddons = useAddons((addons) => hasStreamSource(addons.activeAddons));
   const [count, setCount] = useState(LOBBY_SOURCES_PAGE);
   const shown = shownCandidates(candidates, count, selected?.key);
@@ -39,19 +46,19 @@ export function LobbySourcesTab({ sources }: { sources: LobbySources }) {
         <NimboIn style={[shared.card, styles.hostCard]}>
           <HostSourceCard isHost={room.isHost} probe={probe} />
         </NimboIn>
-        <NimboIn index={4}>
-          <Text role="heading" aria-level={2} style={[shared.caption, styles.heading]}>
+        <NimboIn index={4} style={[shared.line, styles.heading]}>
+          <Text role="heading" aria-level={2} style={[shared.caption, shared.fill]}>
             {room.isHost ? t('Pick your source') : t('Your sources')}
           </Text>
+          {shown.length > 0 && failures.length > 0 && (
+            <SourcesRefreshButton spinning={loading} onPress={sources.askAgain} />
+          )}
         </NimboIn>
-        {!hasAddons && <NoStreamSourceState compact />}
         {hasAddons &&
           shown.length === 0 &&
           loading &&
           [0, 1, 2].map((place) => <NimboSkeleton key={place} height={64} />)}
-        {hasAddons && shown.length === 0 && !loading && (
-          <Text style={shared.note}>{t('Nothing playable was found for this title.')}</Text>
-        )}
+        {shown.length === 0 && !(hasAddons && loading) && <NothingFound sources={sources} hasAddons={hasAddons} />}
         {shown.map(({ key, stream, matched }) => (
           <LobbySourceRowView
             key={key}
@@ -75,6 +82,34 @@ export function LobbySourcesTab({ sources }: { sources: LobbySources }) {
         <WarningBanner text={t('That source could not be reached. Pick another to get ready.')} />
       )}
     </View>
+  );
+}
+
+async function isOnMediaServer(media: PartyMedia): Promise<boolean> {
+  let isFound = false;
+  const search = createServerSearch(findServerSources, ({ serverOptions = [] }) => {
+    isFound ||= serverOptions.length > 0;
+  });
+  await search.start({ ...partyStreamsParams(media), title: media.title }, '', false);
+  return isFound;
+}
+
+/** The sources screen would list what the user's own servers have, so the lobby says why it does not. */
+function NothingFound({ sources, hasAddons }: { sources: LobbySources; hasAddons: boolean }) {
+  const media = useWatchParty((party) => party.media);
+  const failures = useStoreInSight(sources.store, (state) => state.failures);
+  const isOnServer = useLoaded(media && partyRoomKey(media), () => isOnMediaServer(media!));
+  const text = isOnServer
+    ? t('Your media server has this title, but a watch party plays only what addons offer.')
+    : scanEndMessage(streamScanEnd(0, failures, true))!;
+  if (!hasAddons && !isOnServer) return <NoStreamSourceState compact />;
+  return (
+    <ScanEndBlock
+      compact
+      title={t('Nothing to play')}
+      message={text}
+      onRetry={hasAddons ? sources.askAgain : undefined}
+    />
   );
 }
 

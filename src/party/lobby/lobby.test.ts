@@ -3,9 +3,11 @@ import type { AddonStream } from '#/addons/addonTypes';
 import { systemClock } from '#/core/clock';
 import { resumeTitleChoice } from '#/sources/autoPicks/resumeTitleMatch';
 import { computeMatchToken } from '#/sources/partySource';
+import { createSimulatedTime } from '../../../tests/simulation/simulatedTime';
 import { NO_ROOM } from '../state/roomState';
 import { buildLobbyCandidates, shownCandidates } from './lobbyCandidates';
 import { handOverParams, runCountdown } from './lobbyHandOver';
+import { type LobbyQuery, startLobbySearch } from './lobbySearch';
 import { type LobbyEffect, type LobbyEvent, newSearch, reduceLobby } from './lobbySelection';
 import { probeStreamUrl } from './probeStreamUrl';
 
@@ -40,7 +42,7 @@ const orders = <Item>(items: Item[]): Item[][] =>
 
 test('in whatever order things arrive, a guest ends on the host’s file and reports that once', () => {
   for (const events of orders([answered(small), answered(large), hostPicked(false)])) {
-    const { state, of } = play(false, [...events, { kind: 'search-ended' }, hostPicked(false)]);
+    const { state, of } = play(false, [...events, { kind: 'search-ended', failures: [] }, hostPicked(false)]);
     expect(state.selected?.stream).toBe(small);
     expect(of('report')).toEqual([{ kind: 'report', report: { matchable: true, matched: true, reason: 'matched' } }]);
     expect(of('publish')).toEqual([]);
@@ -58,9 +60,44 @@ test('a torrent waits for the user to agree to sharing, and is then as good as a
     kind: 'room-changed',
     room: { isHost: true, matchKey: 'key', hostToken: null, torrents },
   });
-  const found = [room('asks'), answered(torrent), { kind: 'search-ended' } as const];
+  const found: LobbyEvent[] = [room('asks'), answered(torrent), { kind: 'search-ended', failures: [] }];
   expect(play(true, found)).toMatchObject({ state: { selected: null, probe: 'idle' }, effects: [] });
   expect(play(true, [...found, room('plays')]).state).toMatchObject({ selected: { use: 'plays' }, probe: 'probing' });
+});
+
+test('what comes after the search leaves the source of whoever is ready, and serves whoever has none', () => {
+  const ended: LobbyEvent = { kind: 'search-ended', failures: [] };
+  const found: LobbyEvent[] = [answered(stream('480p')), { kind: 'probed', key: 'a-0', verdict: 'ready' }, ended];
+  expect(play(false, [...found, answered(large)]).state.selected?.stream.title).toBe('480p');
+  expect(play(false, [ended, answered(large)]).state.selected?.stream).toBe(large);
+});
+
+test('an add-on that had to wake up is asked again, by itself and on a press, and the others are not', async () => {
+  const { clock, pass } = createSimulatedTime(0);
+  const asked: string[][] = [];
+  let isAwake = false;
+  const query: LobbyQuery = async (without, onStreams, onFailed) => {
+    asked.push(['awake', 'sleepy'].filter((id) => !without.has(id)));
+    if (!without.has('awake')) onStreams([stream('480p', { addonId: 'awake' })]);
+    if (isAwake) onStreams([stream('1080p', { addonId: 'sleepy' })]);
+    else onFailed('Sleepy', 'timeout', 'sleepy');
+  };
+  const found: (string | undefined)[] = [];
+  const ends: (number | undefined)[] = [];
+  const search = startLobbySearch(clock, query, {
+    onStreams: (streams) => found.push(...streams.map(({ title }) => title)),
+    onEnd: (failures) => ends.push(failures?.length),
+  });
+  await pass(600_000);
+  expect([asked, ends]).toEqual([
+    [['awake', 'sleepy'], ['sleepy'], ['sleepy'], ['sleepy']],
+    [1, 1, 1, 1],
+  ]);
+  search.askAgain();
+  await pass(1000);
+  isAwake = true;
+  await pass(600_000);
+  expect([found, asked.length, ends.at(-1)]).toEqual([['480p', '1080p'], 6, 0]);
 });
 
 test('a press holds against better sources and against the host’s file', () => {
@@ -119,7 +156,11 @@ test('the sources screen finds the picked one among rows of one name, at the gat
     media,
     buildLobbyCandidates(rows, null, null, 'none')[1]!,
   );
-  expect(params).toMatchObject({ type: 'movie', resumeTime: 75, launch: { kind: 'resume' } });
+  expect(params).toMatchObject({
+    type: 'movie',
+    resumeTime: 75,
+    launch: { kind: 'resume', chosenUrl: rows[1]!.url },
+  });
   expect(resumeTitleChoice(rows, params.torrentTitle!, 'en')).toBe(rows[1]);
 });
 

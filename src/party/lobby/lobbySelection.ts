@@ -1,4 +1,5 @@
 import type { AddonStream } from '#/addons/addonTypes';
+import type { AddonFailure } from '#/sources/search/scanRules';
 import { type MatchReportResult, matchReport } from '../timing/partyTiming';
 import { buildLobbyCandidates, type LobbyCandidate, type SourceUse } from './lobbyCandidates';
 
@@ -17,6 +18,8 @@ interface LobbySelection {
   answers: readonly AddonStream[];
   candidates: LobbyCandidate[];
   loading: boolean;
+  /** Of the add-ons that were asked last. */
+  failures: AddonFailure[];
   selected: LobbyCandidate | null;
   probe: LobbyProbeState;
   /** The addresses that could not be reached. */
@@ -28,8 +31,8 @@ interface LobbySelection {
 
 export type LobbyEvent =
   | { kind: 'answered'; streams: readonly AddonStream[] }
-  /** Without `streams` the search has failed, and what came until then stays. */
-  | { kind: 'search-ended'; streams?: readonly AddonStream[] }
+  | { kind: 'search-ended'; failures: AddonFailure[] }
+  | { kind: 'asked-again' }
   | { kind: 'room-changed'; room: RoomFacts }
   | { kind: 'host-chose' }
   | { kind: 'pressed'; key: string }
@@ -45,6 +48,7 @@ export const newSearch = (room: RoomFacts): LobbySelection => ({
   answers: [],
   candidates: [],
   loading: true,
+  failures: [],
   selected: null,
   probe: 'idle',
   unavailable: [],
@@ -63,7 +67,9 @@ function applied(state: LobbySelection, event: LobbyEvent): LobbySelection {
     case 'answered':
       return ranked({ ...state, answers: [...state.answers, ...event.streams] });
     case 'search-ended':
-      return ranked({ ...state, answers: event.streams ?? state.answers, loading: false });
+      return { ...state, loading: false, failures: event.failures };
+    case 'asked-again':
+      return { ...state, loading: true };
     case 'room-changed':
       return ranked({ ...state, room: event.room });
     case 'host-chose':
@@ -83,8 +89,11 @@ function applied(state: LobbySelection, event: LobbyEvent): LobbySelection {
  * best row is picked that can be reached; where none can, the last one tried stays. Torrents, as long as the user has
  * not agreed to share with peers, are never picked without a press.
  */
-function nextPick({ candidates, userPicked, selected, unavailable }: LobbySelection, event: LobbyEvent) {
+function nextPick(state: LobbySelection, event: LobbyEvent) {
+  const { candidates, userPicked, selected, unavailable, loading, probe } = state;
   if (event.kind === 'pressed') return candidates.find(({ key }) => key === event.key);
+  // Whoever is ready may have gone for popcorn.
+  if (event.kind === 'answered' && !loading && probe === 'ready') return undefined;
   const best =
     candidates.find(({ url, use }) => use === 'plays' && !unavailable.includes(url)) ??
     candidates.find(({ key }) => key === selected?.key) ??

@@ -1,5 +1,5 @@
 import { createStore, type StoreApi } from 'zustand/vanilla';
-import type { AddonStream } from '#/addons/addonTypes';
+import { systemClock } from '#/core/clock';
 import { createNewestRun } from '#/core/newestRun';
 import { reportOperationFailure } from '#/core/reports/telemetry';
 import type { Unsubscribe } from '#/platform/subscription';
@@ -9,10 +9,9 @@ import { getParsedStreamInfo } from '#/sources/ranking/parsedStreamInfo';
 import type { WatchPartyState } from '../partyState';
 import { watchPartyService } from '../watchPartyService';
 import { torrentUse } from './lobbyCandidates';
+import { type LobbyQuery, startLobbySearch } from './lobbySearch';
 import { type LobbyEffect, type LobbyEvent, newSearch, type RoomFacts, reduceLobby } from './lobbySelection';
 import { probeStreamUrl } from './probeStreamUrl';
-
-type Query = (onStreams: (streams: AddonStream[]) => void) => Promise<AddonStream[]>;
 
 const roomFacts = ({ isHost, matchKey, hostSource }: WatchPartyState): RoomFacts => ({
   isHost,
@@ -35,6 +34,7 @@ export function createLobbySources(
   const store = createStore(() => newSearch(roomFacts(party.getState())));
   const searches = createNewestRun();
   let isCurrentSearch = () => false;
+  let search: ReturnType<typeof startLobbySearch> | null = null;
 
   function carryOut(effect: LobbyEffect): void {
     const room = party.getState();
@@ -79,8 +79,15 @@ export function createLobbySources(
       if (isCurrent()) dispatch({ kind: 'pressed', key });
     },
 
+    /** Those add-ons that have given nothing so far. */
+    askAgain(): void {
+      if (!search) return;
+      dispatch({ kind: 'asked-again' });
+      search.askAgain();
+    },
+
     /** Without a query there is no add-on to ask. */
-    search(query: Query | null): Unsubscribe {
+    search(query: LobbyQuery | null): Unsubscribe {
       const isCurrent = searches.begin();
       isCurrentSearch = isCurrent;
       store.setState(newSearch(roomFacts(party.getState())));
@@ -94,19 +101,19 @@ export function createLobbySources(
         }),
         p2pService.store.subscribe((now, before) => torrentUse(now) !== torrentUse(before) && noteRoom()),
       ];
-      if (!query) dispatch({ kind: 'search-ended' });
-      query?.((streams) => isCurrent() && dispatch({ kind: 'answered', streams })).then(
-        (streams) => {
-          if (!isCurrent()) return;
-          if (streams.length === 0) report('no_streams');
-          dispatch({ kind: 'search-ended', streams });
-        },
-        () => {
-          if (!isCurrent()) return;
-          report('resolve_failed');
-          dispatch({ kind: 'search-ended' });
-        },
-      );
+      search =
+        query &&
+        startLobbySearch(systemClock, query, {
+          onStreams: (streams) => dispatch({ kind: 'answered', streams }),
+          onEnd(failures) {
+            const { loading, answers } = store.getState();
+            if (!failures) report('resolve_failed');
+            else if (loading && answers.length === 0) report('no_streams');
+            dispatch({ kind: 'search-ended', failures: failures ?? [] });
+          },
+        });
+      if (search) ends.push(search.stop);
+      else dispatch({ kind: 'search-ended', failures: [] });
       return () => {
         for (const end of ends) end();
       };

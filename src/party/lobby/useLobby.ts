@@ -1,6 +1,7 @@
 import { useIsFocused } from '@react-navigation/native';
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
-import { useAddons } from '#/addons/AddonProvider';
+import { useAddons, useAddonsStore } from '#/addons/AddonProvider';
+import { addonService } from '#/addons/addonService';
 import { hasStreamSource } from '#/addons/streams/streamAvailability';
 import { systemClock } from '#/core/clock';
 import { useAuth } from '#/core/session/AuthProvider';
@@ -15,6 +16,7 @@ import { dueStart, isStartMissed } from '../rules/startGate';
 import { useKidVerdict } from '../screens/useKidVerdict';
 import { useWatchParty, useWatchPartyStore } from '../WatchPartyProvider';
 import { handOverParams, runCountdown, streamTypeOf } from './lobbyHandOver';
+import type { LobbyQuery } from './lobbySearch';
 import { createLobbySources, type LobbySources } from './lobbySourcesStore';
 
 function useLobbySources(media: PartyMedia | null): LobbySources {
@@ -22,14 +24,18 @@ function useLobbySources(media: PartyMedia | null): LobbySources {
   const myId = useAuth((auth) => auth.user?.id ?? '');
   const showNotice = useShowNotice();
   const [sources] = useState(() => createLobbySources(party, myId, () => askP2pConsent(showNotice)));
-  const queryAllStreams = useAddons((addons) => addons.queryAllStreams);
+  const addons = useAddonsStore();
   const hasAddons = useAddons((addons) => hasStreamSource(addons.activeAddons));
   const type = media && streamTypeOf(media);
   const id = media && partyStreamId(media);
   useEffect(() => {
     if (!type || !id) return;
-    return sources.search(hasAddons ? (onStreams) => queryAllStreams(type, id, onStreams) : null);
-  }, [sources, type, id, hasAddons, queryAllStreams]);
+    const ask: LobbyQuery = (without, onStreams, onFailed) => {
+      const asked = addons.getState().activeAddons.filter((addon) => !without.has(addon.id));
+      return addonService.queryAllStreams(asked, type, id, onStreams, onFailed);
+    };
+    return sources.search(hasAddons ? ask : null);
+  }, [sources, type, id, hasAddons, addons]);
   return sources;
 }
 

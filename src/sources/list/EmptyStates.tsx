@@ -38,11 +38,14 @@ function EmptyBlock({ icon: BlockIcon, title, message, compact, children }: Empt
 }
 
 /** In place of the list, after a search that brought nothing. */
-export function ScanEndBlock({ onRetry, ...texts }: Omit<EmptyBlockProps, 'icon'> & { onRetry: () => void }) {
+export function ScanEndBlock({
+  onRetry,
+  ...texts
+}: Omit<EmptyBlockProps, 'icon'> & { onRetry: (() => void) | undefined }) {
   const styles = useThemedStyles(themedStyles);
   return (
     <EmptyBlock icon={AlertCircle} {...texts}>
-      <NimboButton label={t('Retry')} onPress={onRetry} style={styles.retry} />
+      {onRetry && <NimboButton label={t('Retry')} onPress={onRetry} style={styles.retry} />}
     </EmptyBlock>
   );
 }
