@@ -11,6 +11,7 @@ import {
   startParty,
 } from '../pages/partyPlayers';
 import { film, offerSources, openTitle, pauseAt, pressControl, pressPlay, sourceRow } from '../pages/playerPage';
+import { planStreams } from '../pages/sourcesPage';
 import { planSample, resetSamples } from '../samples';
 import { befriend, type People, type Person, test } from '../twoPeople';
 
@@ -82,6 +83,16 @@ test('two people on different engines start, pause, seek and chat together, and 
   await bothPlay(anna, ben);
   await expectInStep(anna, ben);
 
+  // Of this one each finds another release.
+  await resetSamples(world);
+  for (const [hash, times] of [
+    ['a', 1],
+    ['b', 100],
+  ] as const) {
+    const stream = { name: 'Test', title: 'Test card', url: `${world.samples}/films/test-card/card.mp4` };
+    const streams = [{ ...stream, infoHash: hash.repeat(40), fileIdx: 0 }];
+    await planStreams(world, 'cinemeta', { body: { streams }, times });
+  }
   await pickEpisode(anna, 2);
   await expect(ben.page.getByText('Starting together…')).toBeVisible(PATIENCE);
   await bothPlay(anna, ben);

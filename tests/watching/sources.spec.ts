@@ -5,7 +5,7 @@ import { expect, test } from '../kinzo';
 import { expectAccessible } from '../pages/accessibility';
 import { centreOf, tapAt } from '../pages/finger';
 import { button, described } from '../pages/locators';
-import { expectPlaying, openTitle, pauseAt, pressControl, pressPlay, sourceRow } from '../pages/playerPage';
+import { expectPlaying, openTitle, pauseAt, pressControl, pressPlay, seekTrack, sourceRow } from '../pages/playerPage';
 import { enterWith, planStreams } from '../pages/sourcesPage';
 import { planSample, resetSamples } from '../samples';
 
@@ -133,10 +133,10 @@ test('offline the screen says so, and fills by itself when the connection is bac
   await expect(rows(page)).toHaveCount(4);
 });
 
-test('a torrent asks for consent, and plays from the list', async ({ page, world }) => {
+test('a torrent asks for consent, plays from the list, and goes on to the next episode', async ({ page, world }) => {
   await planStreams(world, 'cinemeta', NO_STREAMS);
-  await enterWith(page, world, ['cinemeta', 'hive']);
-  await pressPlay(page, FILM);
+  await enterWith(page, world, ['cinemeta', 'hive'], { autoPlay: true });
+  await pressPlay(page, 'Static Bloom');
   await sourceRow(page, 'P2P').click(PATIENCE);
   await expect(dialog(page, 'Your IP address is visible')).toBeVisible();
   await page.keyboard.press('Escape');
@@ -152,6 +152,10 @@ test('a torrent asks for consent, and plays from the list', async ({ page, world
   await page.getByTestId('p2p-connecting-cancel').click();
 
   await sourceRow(page, 'P2P').click();
+  await expectPlaying(page);
+  await pauseAt(page, Number(await seekTrack(page).getAttribute('aria-valuemax')) - 15);
+  await pressControl(page, 'Play');
+  await expect(page.getByText(/E2\b/).filter({ visible: true })).toBeVisible(PATIENCE);
   await expectPlaying(page);
 });
 
