@@ -6,7 +6,7 @@ const PATIENCE_MS = 5000;
 /** One that answers everybody. */
 const ROUTE = '/config/season';
 
-const isCertificateFault = (code) => /CERT|SIGNATURE|SSL|TLS/.test(code);
+const isCertificateFault = (code) => /CERT|SIGNATURE/.test(code);
 
 /**
  * Asks there once, so that a wrong address is told at the start and not by every screen. Answers the address to use, without

@@ -1,0 +1,33 @@
+import { once } from 'node:events';
+import { createServer, type ServerResponse } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { expect, test } from 'vitest';
+import { findSharedAccounts } from './sharedAccounts.mjs';
+
+const SECURE = 'https://127.0.0.1:2/kinzo';
+
+test.each<[string, (answer: ServerResponse) => unknown, string | null, RegExp | undefined]>([
+  ['are there', (answer) => answer.setHeader('x-dns-prefetch-control', 'off').end('{}'), null, undefined],
+  ['are not known to the proxy', (answer) => answer.writeHead(403).end(), null, / answers 403, but not as Kinzo's/],
+  [
+    'are reached by https alone',
+    (answer) => answer.writeHead(301, { Location: `${SECURE}/config/season` }).end(),
+    SECURE,
+    / does not answer \(ECONNREFUSED\)/,
+  ],
+  [
+    'lie behind a login page',
+    (answer) => answer.writeHead(302, { Location: 'https://login.example' }).end(),
+    null,
+    / answers 302, but not as Kinzo's/,
+  ],
+])('a start says whether the shared accounts %s', async (_what, reply, address, problem) => {
+  const server = createServer((_request, answer) => void reply(answer)).listen(0, '127.0.0.1');
+  await once(server, 'listening');
+  const given = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  const found = await findSharedAccounts(`${given}/`);
+  server.close();
+  expect(found.address).toBe(address ?? given);
+  if (problem) expect(found.problem).toMatch(problem);
+  else expect(found.problem).toBeUndefined();
+});
