@@ -101,6 +101,8 @@ export function createProfileStore(services: ProfileStoreServices) {
   let generation = 0;
   /** Grows with every change of the list that was made here. */
   let edits = 0;
+  /** Of the profile that may have been made, since nobody heard whether it was. */
+  let unheardName: string | null = null;
 
   const isGuest = () => store.getState().activeProfile?.id === GUEST_PROFILE_ID;
   const mainProfile = () => store.getState().profiles[0];
@@ -189,9 +191,8 @@ export function createProfileStore(services: ProfileStoreServices) {
     for (const id of deleted) services.onProfileDeleted(id);
   }
 
-  /** The account's list after a call whose answer got lost, since it may have done what was asked. */
-  async function listAfter(failure: unknown): Promise<readonly Profile[] | null> {
-    if (!isUnanswered(failure)) return null;
+  /** For a call that may have done what was asked although its answer got lost. */
+  async function askForList(): Promise<readonly Profile[] | null> {
     const own = generation;
     const answer = await withinBudget(
       readList(() => own === generation),
@@ -296,11 +297,13 @@ export function createProfileStore(services: ProfileStoreServices) {
     const own = generation;
     const { profiles: before } = store.getState();
     const profile = await service.createProfile(input).catch(async (failure) => {
+      if (isUnanswered(failure)) unheardName = input.name;
       const isNew = ({ id, name }: Profile) => name === input.name && !before.some((other) => other.id === id);
-      const made = (await listAfter(failure))?.find(isNew);
+      const made = unheardName === input.name && (await askForList())?.find(isNew);
       if (!made) throw failure;
       return made;
     });
+    unheardName = null;
     if (own !== generation) return profile;
     const { profiles, activeProfile } = store.getState();
     if (!activeProfile) service.setActiveProfileId(profile.id, profile.isKid);
@@ -341,8 +344,9 @@ export function createProfileStore(services: ProfileStoreServices) {
     const { accountId } = followed;
     await service.deleteProfile(id).catch(async (failure) => {
       // It was deleted all the same, now or at an earlier press.
-      const isGone = isMissing(failure) || (await listAfter(failure))?.every((profile) => profile.id !== id);
-      if (!isGone) throw failure;
+      const isThere = (profile: Profile) => profile.id === id;
+      const left = isUnanswered(failure) && (await askForList());
+      if (!isMissing(failure) && (!left || left.some(isThere))) throw failure;
     });
     if (own === generation) {
       const { profiles, activeProfile } = store.getState();

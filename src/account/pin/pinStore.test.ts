@@ -256,8 +256,6 @@ test('a change of the PIN whose answer is lost counts, at once or with the next 
   await manage('1234' + '55555555');
   expect(shown()?.error).toBe("Couldn't reach Kinzo. Check your connection and try again.");
   backend.handlers['POST /profiles/pin/verify'] = verify;
-  await manage('1234' + '66666666');
-  expect(shown()).toMatchObject({ step: 'current', error: 'Incorrect PIN. Try again.' });
   await manage('1234' + '55555555');
   expect(shown()).toMatchObject({ step: 'menu', success: 'Parental PIN updated.' });
   expect(account.pin).toBe('5555');

@@ -70,8 +70,8 @@ export function createPinStore(services: PinStoreServices) {
   }));
   /** Grows whenever something newer is known than what was asked for before. */
   let knowledge = 0;
-  /** The answer to a change got lost. It may have been made, and then the account refuses the same one. */
-  let mayBeChanged = false;
+  /** The change whose answer got lost. It may have been made, and then the account refuses the same one. */
+  let unheard: PinCall | null = null;
 
   const mayManage = () => {
     const { profiles: list, activeProfile } = profiles.getState();
@@ -107,7 +107,15 @@ export function createPinStore(services: PinStoreServices) {
     return store.getState().hasPin ?? hasPin;
   }
 
-  const task = createAccountTask(services, { name: 'Pin', work: async () => void (await askAccount()) });
+  const task = createAccountTask(services, {
+    name: 'Pin',
+    async work() {
+      const call = unheard;
+      const wasMade = call !== null && (await isDone(call));
+      if (wasMade) succeed(call, true);
+      else await askAccount();
+    },
+  });
 
   async function requirePin(reason?: string): Promise<boolean> {
     const { user } = account.getState();
@@ -135,22 +143,23 @@ export function createPinStore(services: PinStoreServices) {
       if (call.newPin) await service.setPin(call.newPin, call, profileId);
       else await service.removePin(call, profileId);
     } catch (failure) {
-      mayBeChanged ||= isUnanswered(failure);
-      if (mayBeChanged && (await withinBudget(isDone(call), ANSWER_MS, services.clock))) return succeed(call);
+      if (isUnanswered(failure)) unheard = call;
+      if (unheard && (await withinBudget(isDone(call), ANSWER_MS, services.clock))) return succeed(call);
+      if (!isUnanswered(failure)) unheard = null;
       if (call.accountPassword && !isKidPinLockedError(failure)) throttle.recordPinResetFailure();
       if (isShown(call)) update((manager) => callFailed(manager, failure));
       // Whoever was not asked for the last PIN does not know of it.
-      if (!call.currentPin && !call.accountPassword) void task.run();
+      if (unheard || (!call.currentPin && !call.accountPassword)) void task.run();
       return;
     }
     succeed(call);
   }
 
-  function succeed(call: PinCall): void {
-    mayBeChanged = false;
+  function succeed(call: PinCall, isLate = false): void {
+    unheard = null;
     if (call.accountPassword) throttle.resetPinResetThrottle();
-    const wasShown = isShown(call);
-    if (wasShown) update((manager) => callSucceeded(manager, mayManage()));
+    const wasShown = isShown(call) || (isLate && managerStore.getState().manager?.call === null);
+    if (wasShown) update((manager) => callSucceeded({ ...manager, call }, mayManage()));
     learn(call.newPin !== undefined, wasShown);
   }
 
