@@ -222,6 +222,34 @@ for (const [what, remove] of Object.entries(ways)) {
   });
 }
 
+test('a guest who signs in reads that their downloads stay, and finds them as a guest again', async ({
+  page,
+  computer,
+  world,
+}) => {
+  const account = await backendClient(world.backend).createAccount();
+  await computer.enterWith(BYTES);
+  await pressPlay(page, FILM.title);
+  await saveSource(page);
+  await expect(button(page, 'Play offline')).toBeVisible();
+  await page.goto('/');
+  await openSettings(page, 'Account', 'Sign in or create an account');
+  await field(page, 'Email').fill(account.email);
+  await field(page, 'Password').fill(account.password);
+  await press(page, 'Sign In');
+  const question = page.getByRole('dialog');
+  await expect(question).toContainText('What you downloaded stays on this device.');
+  await question.getByRole('button', { name: /sign in$/i }).click();
+  await openSettings(page, 'Downloads', 'Manage downloads');
+  await expect(heading(page, 'Nothing saved offline yet.')).toBeVisible();
+  await page.goto('/');
+  await openSettings(page, 'Account', 'Sign out');
+  await press(page.getByRole('dialog'), 'Sign out');
+  await press(page, 'Continue without account');
+  await openSettings(page, 'Downloads', 'Manage downloads');
+  await expect(page.getByRole('status')).toHaveText(/^1 file saved/);
+});
+
 test('a profile whose deletion is not heard of goes alone, and what the others saved stays', async ({
   page,
   computer,

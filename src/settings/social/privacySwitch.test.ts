@@ -3,7 +3,13 @@ import type { ApiClient } from '#/core/requests/apiClient';
 import type { KeyValueStorage } from '#/core/storage';
 import { createPrivacySwitch, type PrivacySwitchName, type SwitchOwners } from './privacySwitch';
 
-function setUp(name: PrivacySwitchName, owners: SwitchOwners, told: object, kept: Record<string, unknown> = {}) {
+function setUp(
+  name: PrivacySwitchName,
+  owners: SwitchOwners,
+  told: object,
+  kept: Record<string, unknown> = {},
+  patch = () => new Promise(() => {}),
+) {
   const storage = {
     getJSON: (key: string) => kept[key] ?? null,
     setJSON: (key: string, value: unknown) => Object.assign(kept, { [key]: value }),
@@ -11,7 +17,7 @@ function setUp(name: PrivacySwitchName, owners: SwitchOwners, told: object, kept
   } as unknown as KeyValueStorage;
   const api = {
     get: async () => ({ data: { data: told } }),
-    patch: () => new Promise(() => {}),
+    patch,
   } as unknown as ApiClient;
   return { kept, state: createPrivacySwitch({ api, storage }, name, owners).getState };
 }
@@ -33,6 +39,17 @@ test('a backend that does not know the name switch takes it away, with what was 
   expect(state().position).toBe(true);
   await state().read();
   expect([state().isOffered, kept]).toEqual([false, {}]);
+});
+
+test('a move whose answer was lost shows what the account says then', async () => {
+  const told = { activityVisible: false };
+  const lose = () => Promise.reject(new Error('Network Error'));
+  const { kept, state } = setUp('activity_visible', ['u1', 'p9'], told, {}, lose);
+  await state().move(true);
+  expect(state().position).toBe(false);
+  told.activityVisible = true;
+  await state().move(true);
+  expect([state().position, ...Object.values(kept)]).toEqual([true, true]);
 });
 
 test('a move that was never confirmed shows, but is not what the next start shows', () => {

@@ -1,0 +1,137 @@
+import type { Page } from '@playwright/test';
+import { backendClient } from '../backend';
+import { expect, test } from '../kinzo';
+import { loseNextAnswer } from '../lostAnswers';
+import { enterAsGuest, signIn } from '../pages/enter';
+import { saveFromHome } from '../pages/libraryPage';
+import { button, field, heading, openTab, press } from '../pages/locators';
+import { openSettings } from '../pages/settingsPage';
+
+/** Presses, hears nothing of it, and presses again once the line is mended. */
+async function pressTwice(page: Page, request: string, doIt: () => Promise<unknown>): Promise<void> {
+  const [method = '', path = ''] = request.split(' ');
+  const line = await loseNextAnswer(page, method, path, { isCutOff: true });
+  await doIt();
+  const failure = page.getByRole('dialog').getByText(/No connection|Couldn't reach Kinzo/);
+  await failure
+    .or(page.getByRole('alert').getByText(/Couldn't reach Kinzo/))
+    .first()
+    .waitFor();
+  line.mend();
+  if (await button(page, 'OK').isVisible()) await press(page, 'OK');
+  await doIt();
+}
+
+test('whoever does not hear of a profile or a PIN presses again, and it is as if they had heard', async ({
+  page,
+  world,
+}) => {
+  const account = await backendClient(world.backend).createAccount({ profileName: 'Anna' });
+  await account.ask('POST', '/profiles', { name: 'Ben' });
+  const names = async () => (await account.ask('GET', '/profiles')).profiles.map(({ name }: { name: string }) => name);
+  const isPin = async (pin: string) => (await account.ask('POST', '/profiles/pin/verify', { pin })).data;
+  await signIn(page, account, 'Anna');
+  await openSettings(page, 'Account', 'Manage profiles');
+  await press(page, 'Manage profiles');
+
+  await press(page, 'Add Profile');
+  await field(page, 'Profile name').fill('Cleo');
+  await pressTwice(page, 'POST /profiles', () => press(page, 'Create Profile'));
+  await press(page, 'Edit Cleo');
+  expect(await names()).toEqual(['Anna', 'Ben', 'Cleo']);
+  await pressTwice(page, 'DELETE /profiles/', async () => {
+    await press(page, 'Delete Profile');
+    await press(page, 'Delete');
+  });
+  await expect(page.getByRole('button', { name: /^Edit / })).toHaveCount(2);
+  expect(await names()).toEqual(['Anna', 'Ben']);
+  await press(page, 'Done');
+  await page.goBack();
+
+  await openSettings(page, 'Account', 'Parental PIN');
+  await pressTwice(page, 'POST /profiles/pin', () => page.keyboard.type('12341234'));
+  await expect(page.getByText('Parental PIN set.')).toBeVisible();
+  expect(await isPin('1234')).toEqual({ valid: true, hasPin: true });
+});
+
+test('and so it is with friends', async ({ page, world }) => {
+  const backend = backendClient(world.backend);
+  const person = (name: string) => backend.createAccount({ username: `${name}-lost` });
+  const account = await person('anna');
+  const [asks, begs, asked, wanted, leaves, nags] = await Promise.all(
+    ['asks', 'begs', 'asked', 'wanted', 'leaves', 'nags'].map(person),
+  );
+  const request = (from: typeof account, to: typeof account) =>
+    from.ask('POST', '/friends/request', { username: to.user.username });
+  for (const friend of [leaves!, nags!]) {
+    await request(account, friend);
+    await request(friend, account);
+  }
+  await request(asks!, account);
+  await request(begs!, account);
+  await request(account, asked!);
+  await signIn(page, account);
+  await button(page, 'Friends').click();
+
+  await pressTwice(page, 'POST /friends/accept/', () => press(page, 'Accept asks-lost'));
+  await pressTwice(page, 'POST /friends/decline/', () => press(page, 'Decline begs-lost'));
+  await pressTwice(page, 'POST /friends/cancel/', async () => {
+    await press(page, 'More for asked-lost');
+    await press(page, 'Cancel request');
+  });
+  await pressTwice(page, 'DELETE /friends/', async () => {
+    await press(page, 'More for leaves-lost');
+    await press(page, 'Remove friend');
+    await press(page, 'Remove');
+  });
+  await pressTwice(page, 'POST /friends/block/', async () => {
+    await press(page, 'More for nags-lost');
+    await press(page, 'Block');
+    await press(page.getByRole('dialog', { name: /^Block nags-lost/ }), 'Block');
+  });
+  const listOf = async (path: string, name: string) =>
+    (await account.ask('GET', `/friends${path}`)).data.map((one: Record<string, string>) => one[name]);
+  expect([await listOf('', 'username'), await listOf('/requests', 'fromUsername')]).toEqual([['asks-lost'], []]);
+  expect([await listOf('/sent', 'toUsername'), await listOf('/blocked', 'username')]).toEqual([[], ['nags-lost']]);
+  await pressTwice(page, 'POST /friends/unblock/', () => press(page, 'Unblock'));
+  expect(await listOf('/blocked', 'username')).toEqual([]);
+
+  await page.getByRole('textbox', { name: "Friend's name or code" }).fill(wanted!.user.username);
+  await pressTwice(page, 'POST /friends/request', () => press(page, 'Add friend'));
+  await expect(page.getByRole('dialog')).toContainText('Friend request already sent');
+  expect(await listOf('/sent', 'toUsername')).toEqual(['wanted-lost']);
+});
+
+test('a guest whose sign-up is not heard of signs up again, with all they have; what they report arrives once', async ({
+  page,
+  world,
+}) => {
+  const backend = backendClient(world.backend);
+  await enterAsGuest(page);
+  await saveFromHome(page, 'The Quiet Machine');
+  await openSettings(page, 'About');
+  await button(page, /^Feedback/).click();
+  await button(page, /^Send feedback/).click();
+  await field(page, 'Title').fill('Lost answers');
+  await field(page, 'Details').fill('I heard nothing of it.');
+  const line = await loseNextAnswer(page, 'POST', '/feedback', { isCutOff: true });
+  await press(page, 'Send');
+  await expect(page.getByText("Couldn't reach Kinzo.")).toBeVisible();
+  line.mend();
+  await press(page, 'Send');
+  await expect(page.getByText("Thanks, it's in.")).toBeVisible();
+  expect((await backend.feedback()).filter(({ sent }) => sent.title === 'Lost answers')).toHaveLength(1);
+  await press(page, 'Close');
+
+  await openSettings(page, 'Account', 'Sign in or create an account');
+  await press(page, 'No account? Sign up');
+  await field(page, 'Username').fill('unheard');
+  await field(page, 'Email').fill('unheard@example.org');
+  await field(page, 'Password').fill('Password1');
+  await pressTwice(page, 'POST /auth/register', () => press(page, 'Create Account'));
+  await expect(heading(page, 'Enter your sign-in code')).toBeVisible();
+  await field(page, 'Enter your sign-in code').fill(await backend.lastCode('unheard@example.org'));
+  await page.keyboard.press('Enter');
+  await openTab(page, 'Library');
+  await expect(page.getByRole('button', { name: /^The Quiet Machine/ })).toBeVisible();
+});
