@@ -10,6 +10,8 @@ export interface OutsideRequest {
   headers?: Record<string, string>;
   body?: Uint8Array;
   signal?: AbortSignal;
+  /** The longest silence until the answer begins. While the body still goes up there is none. */
+  timeoutMs?: number;
   /** The host says that it is still at work on its answer (102 Processing). */
   onProcessing?: () => void;
   /** Asks the host for the bytes as they are, so that their number is known. */
@@ -139,7 +141,7 @@ function send(
   method: string,
   headers: Record<string, string>,
   body: Uint8Array | undefined,
-  { signal, onProcessing }: OutsideRequest,
+  { signal, timeoutMs, onProcessing }: OutsideRequest,
 ): Promise<IncomingMessage> {
   const protocol = url.protocol === 'https:' ? 'https:' : 'http:';
   const isRepeatable = REPEATABLE.has(method.toUpperCase());
@@ -152,6 +154,7 @@ function send(
           method,
           headers: { accept: '*/*', ...headers, ...(body ? { 'content-length': String(body.byteLength) } : {}) },
           agent: (isRepeatable ? agents : agentsForChanges)[protocol],
+          ...(timeoutMs && { timeout: timeoutMs }),
         });
       } catch (error) {
         return reject(error);
@@ -163,6 +166,9 @@ function send(
       const forget = () => signal?.removeEventListener('abort', giveUp);
       signal?.addEventListener('abort', giveUp);
       sent.on('information', ({ statusCode }) => statusCode === 102 && onProcessing?.());
+      sent.on('timeout', () => {
+        if (timeoutMs && underWay === sent) sent.destroy(new OutsideFailure('timeout', `Nothing for ${timeoutMs} ms`));
+      });
       sent.once('response', (answer) => {
         if ((answer.statusCode ?? 0) < 200) return void answer.destroy();
         underWay = answer.once('close', forget);

@@ -7,7 +7,10 @@ export interface HttpRequest {
   method?: string;
   headers?: Record<string, string>;
   body?: string | Uint8Array<ArrayBuffer>;
-  /** For the whole request; with `openHttp` until the answer begins. */
+  /**
+   * The longest silence: until the answer begins, and with `httpRequest` between its parts. A slow line may take as long as
+   * it needs.
+   */
   timeoutMs?: number;
   signal?: AbortSignal;
   /** The answer's body may not be larger; a larger one is given up as soon as it is seen. */
@@ -19,6 +22,8 @@ export interface HttpRequest {
   redirect?: 'follow' | 'manual' | 'same-host';
   /** It goes out even when the page ends meanwhile. For small requests only. */
   outlivesPage?: boolean;
+  /** Told when the answer begins and of each part of it. */
+  onProgress?: () => void;
 }
 
 export interface HttpHead {
@@ -59,10 +64,15 @@ export type HttpFunction = (request: HttpRequest) => Promise<HttpAnswer>;
 
 /** Sends a request to any host, with any headers, and reads the whole answer. */
 export const httpRequest: HttpFunction = async (request) => {
-  const limit = timeLimit(request);
+  const limit = limitSilence(request);
+  const heard = () => {
+    limit.startAgain();
+    request.onProgress?.();
+  };
   try {
     const answer = await open(request, limit.signal);
-    const body = await readAll(answer, request.maxBytes ?? Number.POSITIVE_INFINITY, request.method === 'HEAD');
+    heard();
+    const body = await readAll(answer, request.maxBytes ?? Number.POSITIVE_INFINITY, request.method === 'HEAD', heard);
     const { status, url, headers } = answer;
     return { status, url, headers, body, text: () => new TextDecoder().decode(body) };
   } catch (error) {
@@ -74,7 +84,7 @@ export const httpRequest: HttpFunction = async (request) => {
 
 /** Sends a request to any host and hands its answer back as soon as it begins; the body is read at the caller's pace. */
 export async function openHttp(request: HttpRequest): Promise<OpenHttpAnswer> {
-  const limit = timeLimit(request);
+  const limit = limitSilence(request);
   try {
     return await open(request, limit.signal);
   } catch (error) {
@@ -84,12 +94,20 @@ export async function openHttp(request: HttpRequest): Promise<OpenHttpAnswer> {
   }
 }
 
-function timeLimit({ timeoutMs, signal }: HttpRequest) {
+function limitSilence({ timeoutMs, signal, body }: HttpRequest) {
   const clock = new AbortController();
-  const timer = timeoutMs === undefined ? undefined : setTimeout(() => clock.abort(), timeoutMs);
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const end = () => clearTimeout(timer);
+  const startAgain = () => {
+    end();
+    if (timeoutMs !== undefined) timer = setTimeout(() => clock.abort(), timeoutMs);
+  };
+  // Only the companion sees whether a body still goes up, so it keeps the time until the answer begins.
+  if (!body) startAgain();
   return {
     signal: signal ? AbortSignal.any([signal, clock.signal]) : clock.signal,
-    end: () => clearTimeout(timer),
+    startAgain,
+    end,
     explain(error: unknown): HttpFailure {
       if (clock.signal.aborted) return new HttpFailure('timeout', `No answer within ${timeoutMs} ms`);
       if (signal?.aborted) return new HttpFailure('aborted', 'The request was given up');
@@ -100,8 +118,8 @@ function timeLimit({ timeoutMs, signal }: HttpRequest) {
 }
 
 async function open(request: HttpRequest, signal: AbortSignal): Promise<OpenHttpAnswer> {
-  const { url, method = 'GET', headers = {}, redirect = 'follow', body } = request;
-  const wanted = JSON.stringify({ url, method, headers, redirect });
+  const { url, method = 'GET', headers = {}, redirect = 'follow', body, timeoutMs } = request;
+  const wanted = JSON.stringify({ url, method, headers, redirect, ...(body && { timeoutMs }) });
   // A text goes up at half the cost of a blob.
   const upload = typeof body === 'object' ? new Blob([wanted, '\n', body]) : [wanted, body ?? []].flat().join('\n');
   const closing = new AbortController();
@@ -132,7 +150,12 @@ async function open(request: HttpRequest, signal: AbortSignal): Promise<OpenHttp
   return { ...(JSON.parse(decodeURIComponent(facts)) as HttpHead), chunks: chunks(), close };
 }
 
-async function readAll(answer: OpenHttpAnswer, maxBytes: number, headOnly: boolean): Promise<Uint8Array<ArrayBuffer>> {
+async function readAll(
+  answer: OpenHttpAnswer,
+  maxBytes: number,
+  headOnly: boolean,
+  heard: () => void,
+): Promise<Uint8Array<ArrayBuffer>> {
   const tooLarge = () => new HttpFailure('too_large', `The answer is larger than ${maxBytes} bytes`);
   if (!headOnly && Number(answer.headers['content-length']) > maxBytes) {
     answer.close();
@@ -141,6 +164,7 @@ async function readAll(answer: OpenHttpAnswer, maxBytes: number, headOnly: boole
   const chunks: Uint8Array[] = [];
   let size = 0;
   for await (const chunk of answer.chunks) {
+    heard();
     size += chunk.length;
     if (size > maxBytes) throw tooLarge();
     chunks.push(chunk);

@@ -1,5 +1,6 @@
 // The subtitles of an HLS film. ffmpeg passes them over, so they are read here.
 import { askOutside } from '../../outside';
+import { watchSilence } from '../../silence';
 import type { Film } from '../film';
 import { readText } from '../parts';
 import { clockSeconds, type FilmText } from '../wire';
@@ -16,9 +17,11 @@ const AT_ONCE = 6;
 async function read(film: Film, address: string, base: string): Promise<{ url: string; text: string } | null> {
   try {
     const url = new URL(address, base).href;
-    const signal = AbortSignal.any([film.ended, AbortSignal.timeout(PATIENCE_MS)]);
-    const answer = await askOutside({ url, headers: film.headersFor(url), signal });
-    const text = await readText(answer.body, MAX_BYTES, () => {});
+    const headers = film.headersFor(url);
+    const answer = await askOutside({ url, headers, signal: film.ended, timeoutMs: PATIENCE_MS });
+    const silence = watchSilence(answer.body);
+    silence.wait();
+    const text = await readText(answer.body, MAX_BYTES, silence.wait).finally(silence.end);
     return answer.status === 200 ? { url: answer.url, text } : null;
   } catch {
     return null;

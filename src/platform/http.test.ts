@@ -1,0 +1,52 @@
+import type { ServerResponse } from 'node:http';
+import { setTimeout as wait } from 'node:timers/promises';
+import { afterAll, afterEach, expect, test, vi } from 'vitest';
+import { startHost, stopHosts } from '../../tests/support/testCompanion';
+
+// Before the module loads: it reads where the companion is.
+const httpRequest = await vi.hoisted(async () => (await import('../../tests/support/testCompanion')).startCompanion());
+
+afterEach(() => void vi.useRealTimers());
+afterAll(stopHosts);
+
+test('an answer may take as long as it needs while it comes, and ends when no more does', async () => {
+  let answer: ServerResponse | undefined;
+  const url = await startHost((_, given) => {
+    answer = given;
+    given.write('0');
+  });
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  let heard = 0;
+  const request = httpRequest({ url, timeoutMs: 1000, onProgress: () => ++heard });
+  const failure = request.catch((error) => error);
+  // Its beginning is the first.
+  for (const piece of [2, 3, 4]) {
+    while (heard < piece) await wait(10);
+    vi.advanceTimersByTime(900);
+    if (piece < 4) answer!.write(String(piece));
+  }
+  vi.advanceTimersByTime(200);
+  expect(await failure).toMatchObject({ kind: 'timeout' });
+});
+
+test('a body may take as long as it needs while it goes up, and ends when there is no answer to it', async () => {
+  const timeoutMs = 3000;
+  const url = await startHost(async (request, answer) => {
+    let size = 0;
+    for await (const chunk of request) {
+      const before = size;
+      size += chunk.length;
+      if (size >> 22 > before >> 22) await wait(500);
+    }
+    if (request.url === '/heard') answer.end(String(size));
+  });
+  const body = new Uint8Array(40 * 1024 * 1024);
+  const began = performance.now();
+  const [taken, silent] = await Promise.allSettled([
+    httpRequest({ url: `${url}/heard`, method: 'POST', body, timeoutMs }).then((answer) => answer.text()),
+    httpRequest({ url, method: 'POST', body: 'x', timeoutMs }),
+  ]);
+  expect(taken).toMatchObject({ value: String(body.length) });
+  expect(performance.now() - began).toBeGreaterThan(timeoutMs);
+  expect(silent).toMatchObject({ reason: { reason: 'timeout' } });
+});
