@@ -12,7 +12,7 @@ import {
   createAddonHttp,
   describeAddonFailure,
 } from './protocol/addonHttp';
-import { buildAddonCatalogEntries, createCatalogRequest } from './protocol/catalogRequest';
+import { buildAddonCatalogEntries, catalogLineOf, createCatalogRequest } from './protocol/catalogRequest';
 import { getGeoCountry } from './protocol/geoCountry';
 import { createMetaRequest, declaresMetaType, hasMetaAddon } from './protocol/metaRequest';
 import { MANIFEST_TIMEOUT_MS } from './protocol/requestLimits';
@@ -82,9 +82,14 @@ export function createAddonService({ storage, http, ...reporting }: AddonService
 
 export type AddonService = ReturnType<typeof createAddonService>;
 
+const http = createAddonHttp();
+
 export const addonService = createAddonService({
   storage,
-  http: createAddonHttp(),
+  http,
   getGeoCountry,
   reportFailure: reportOperationFailure,
 });
+
+/** Whether a part of a catalogue has just come from an add-on. */
+export const isSendingCatalog = (baseUrl: string): boolean => http.isAnswering(catalogLineOf(baseUrl));

@@ -202,6 +202,7 @@ test('rows and titles come from whoever has them', async () => {
     addons: service,
     profiles: { getActiveProfileIsKid: () => false },
     titles: { findKidBlockOnce: async () => false },
+    isSendingCatalog: () => false,
   });
   const { buildHomeCatalogRows } = await import('./catalogs/catalogRowService');
   const rows: Record<string, unknown> = {};

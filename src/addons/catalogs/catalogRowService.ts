@@ -1,5 +1,5 @@
 import { type ProfileService, profileService } from '#/account/profileService';
-import { type AddonService, addonService } from '../addonService';
+import { type AddonService, addonService, isSendingCatalog } from '../addonService';
 import type { CatalogItem, CatalogRow, InstalledAddon } from '../addonTypes';
 import { createHintedCache, type Loaded } from '../hintedCache';
 import { cachePolicy } from '../protocol/addonProtocolHelpers';
@@ -49,6 +49,8 @@ interface CatalogRowServices {
   addons: Pick<AddonService, 'fetchCatalogAnswer' | 'fetchCatalog' | 'getActiveAddons'>;
   profiles: Pick<ProfileService, 'getActiveProfileIsKid'>;
   titles: Pick<CatalogService, 'findKidBlockOnce'>;
+  /** Whether a part of a catalogue has just come from the add-on at this address. */
+  isSendingCatalog(baseUrl: string): boolean;
 }
 
 /** Nothing was found, and not every add-on has answered. */
@@ -75,7 +77,7 @@ function uniqueById(items: readonly CatalogItem[]): CatalogItem[] {
  * Fills catalogue rows, and searches all catalogues at once. What is loaded for a kid is filtered and kept apart; who is
  * watching counts as of the moment of asking, so that an answer which comes after a change of profile is still right.
  */
-export function createCatalogRowService({ addons, profiles, titles }: CatalogRowServices) {
+export function createCatalogRowService({ addons, profiles, titles, isSendingCatalog }: CatalogRowServices) {
   const pages = createHintedCache<CatalogPage>();
   const searches = createHintedCache<CatalogItem[]>();
 
@@ -201,18 +203,17 @@ export function createCatalogRowService({ addons, profiles, titles }: CatalogRow
     /** One page. Fails when the add-on does, unless an earlier answer may still stand in. */
     fetchCatalogPage,
 
-    /** The beginning of every row, told as each comes in. `whenSeen` holds back a kid's row that is to read on. */
+    /** The beginning of every row, told as each comes in. `whenSeen` holds back what may wait. */
     fetchCatalogRowsProgressive: (
       rows: readonly CatalogRow[],
       onRow: OnRow,
       whenSeen: () => Promise<void>,
     ): Promise<{ failed: number }> =>
-      mapWithConcurrency(
-        rows,
-        ROWS_AT_A_TIME,
-        (row) => readRowStart(row, onRow, whenSeen),
-        ({ baseUrl }) => baseUrl,
-      ),
+      mapWithConcurrency(rows, ROWS_AT_A_TIME, (row) => readRowStart(row, onRow, whenSeen), {
+        ownerOf: ({ baseUrl }) => baseUrl,
+        isSending: isSendingCatalog,
+        whenSeen,
+      }),
 
     /** `onPartial` gets the ranked hits so far, after each catalogue that has any. Fails when those who answer find nothing and others keep silent. */
     async searchCatalogs(
@@ -244,6 +245,7 @@ export const catalogRowService = createCatalogRowService({
   addons: addonService,
   profiles: profileService,
   titles: catalogService,
+  isSendingCatalog,
 });
 
 export const { fetchCatalogPage, fetchCatalogRowsProgressive, searchCatalogs, clearCatalogCache } = catalogRowService;

@@ -217,7 +217,7 @@ function startRows(
 ) {
   const asked: string[] = [];
   /** Nobody knows a title that is not among `blocks`. */
-  const world = { isKid: false, blocks: {} as Record<string, KidBlock> };
+  const world = { isKid: false, isSending: false, blocks: {} as Record<string, KidBlock> };
   const fetchCatalogAnswer = async (_: string, __: string, id: string, extras: object = {}) => {
     asked.push(
       [id, ...Object.entries(extras).flatMap(([name, value]) => (value === undefined ? [] : `${name}=${value}`))].join(
@@ -234,6 +234,7 @@ function startRows(
     },
     profiles: { getActiveProfileIsKid: () => world.isKid },
     titles: { findKidBlockOnce: async (_type, id) => (id in world.blocks ? world.blocks[id] : null) },
+    isSendingCatalog: () => world.isSending,
   });
   return { ...service, asked, world };
 }
@@ -402,6 +403,36 @@ test('rows load six at a time, and add-ons that never answer hold up nobody', as
   const { failed, count, last } = await run(many);
   expect([failed, count]).toEqual([20, 20]);
   expect(last).toBeLessThan(2500);
+});
+
+test('on a slow line a few rows come at a time, and the next ones wait until Home is seen', async () => {
+  let underWay = 0;
+  const startedWith: number[] = [];
+  const give = async (id: string) => {
+    startedWith.push(++underWay);
+    await new Promise((resolve) => setTimeout(resolve, 4000));
+    underWay -= 1;
+    return answer([id]);
+  };
+  const { fetchCatalogRowsProgressive, world } = startRows([], give);
+  world.isSending = true;
+  let see = () => {};
+  const seen = new Promise<void>((resolve) => {
+    see = resolve;
+  });
+  const rows = rowsOf(
+    ...['a', 'b', 'c', 'd', 'e', 'f'].map((id): [string, string, string, string] => [id, 'tv', id, id]),
+  );
+  const result = fetchCatalogRowsProgressive(
+    rows,
+    () => {},
+    () => seen,
+  );
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(startedWith).toEqual([1, 2]);
+  see();
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect([await result, startedWith.length, Math.max(...startedWith)]).toEqual([{ failed: 0 }, 6, 2]);
 });
 
 test('a search tells what it has so far, does without those who fail, and is remembered once all have answered', async () => {

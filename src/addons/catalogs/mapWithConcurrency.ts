@@ -1,23 +1,43 @@
-/** So long a task keeps its place to itself. */
+/** So long a task keeps its place to itself while nothing comes. */
 const PATIENCE_MS = 500;
+/** And so long while something does. */
+const PATIENCE_WHILE_SENDING_MS = 10_000;
+/** Many together would all be late. */
+const ON_A_SLOW_LINE = 2;
+
+interface Turns<Item> {
+  /** Items of one owner, such as an add-on, take turns with those of the others. */
+  ownerOf(item: Item): string;
+  /** Whether a part of what an owner was asked for has just come. */
+  isSending(owner: string): boolean;
+  /** Holds back what is still to be asked for while the line is slow. */
+  whenSeen(): Promise<void>;
+}
+
+const WITHOUT_TURNS: Turns<unknown> = { ownerOf: () => '', isSending: () => false, whenSeen: async () => {} };
 
 /**
  * Runs a task for every item, `limit` at a time, and counts those that failed.
  *
- * Items of one owner, such as an add-on, take turns with those of the others. Whoever keeps us waiting gives the place
- * away while it goes on, and gets no further one until it has answered: it holds up only itself. No owner ever has
- * more than `limit` under way.
+ * Whoever keeps us waiting gives the place away while it goes on, and gets no further one until it has answered: it
+ * holds up only itself. No owner ever has more than `limit` under way.
+ *
+ * Whoever is sending keeps its place for longer, for then it is mostly the line that is slow. A few begin alone, so that
+ * this shows before all are under way.
  */
 export function mapWithConcurrency<Item>(
   items: readonly Item[],
   limit: number,
   task: (item: Item) => Promise<void>,
-  ownerOf: (item: Item) => string = () => '',
+  turns?: Turns<Item>,
 ): Promise<{ failed: number }> {
+  const { ownerOf, isSending, whenSeen } = turns ?? WITHOUT_TURNS;
   const waiting = [...items];
   const underWay = new Map<string, number>();
   const slow = new Set<string>();
-  let places = limit;
+  let places = turns ? Math.min(limit, ON_A_SLOW_LINE) : limit;
+  let taken = 0;
+  let isLineSlow = false;
   let left = items.length;
   let failed = 0;
 
@@ -36,42 +56,58 @@ export function mapWithConcurrency<Item>(
   }
 
   return new Promise((resolve) => {
-    function startMore(): void {
-      while (places > 0) {
+    async function startMore(): Promise<void> {
+      if (left === 0) return resolve({ failed });
+      if (isLineSlow) await whenSeen();
+      while (taken < places) {
         const item = takeNext();
         if (item === undefined) break;
-        places -= 1;
         void run(item);
       }
-      if (left === 0) resolve({ failed });
     }
 
     async function run(item: Item): Promise<void> {
       const owner = ownerOf(item);
       underWay.set(owner, (underWay.get(owner) ?? 0) + 1);
-      let hasPlace = true;
-      const givePlaceAway = () => {
-        if (hasPlace) places += 1;
-        hasPlace = false;
+      let hasPlace = false;
+      const holdPlace = (holds: boolean) => {
+        if (holds !== hasPlace) taken += holds ? 1 : -1;
+        hasPlace = holds;
       };
-      const patience = setTimeout(() => {
+      holdPlace(true);
+      const began = Date.now();
+      const look = () => {
+        const sends = isSending(owner);
+        if (sends) {
+          isLineSlow = true;
+          places = Math.min(limit, ON_A_SLOW_LINE);
+          if (Date.now() - began < PATIENCE_WHILE_SENDING_MS) return holdPlace(true);
+        }
+        if (!hasPlace) return;
+        // Silence says nothing of the line.
+        if (!sends) places = Math.min(limit, places + 1);
         slow.add(owner);
-        givePlaceAway();
-        startMore();
-      }, PATIENCE_MS);
+        holdPlace(false);
+        void startMore();
+      };
+      const clock = setInterval(look, PATIENCE_MS);
       try {
         await task(item);
       } catch {
         failed += 1;
       }
-      clearTimeout(patience);
+      clearInterval(clock);
+      if (Date.now() - began < PATIENCE_MS) {
+        isLineSlow = false;
+        places = limit;
+      }
       slow.delete(owner);
       underWay.set(owner, underWay.get(owner)! - 1);
       left -= 1;
-      givePlaceAway();
-      startMore();
+      holdPlace(false);
+      void startMore();
     }
 
-    startMore();
+    void startMore();
   });
 }

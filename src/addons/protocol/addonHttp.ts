@@ -27,6 +27,7 @@ export const addonFailureDetail = (error: unknown): string =>
   error instanceof AddonRequestFailure ? error.detail : 'unknown';
 
 interface AddonRequest {
+  /** The longest silence. */
   timeoutMs: number;
   maxBytes: number;
   headers?: Record<string, string>;
@@ -73,14 +74,20 @@ function readBody(answer: HttpAnswer): unknown {
   }
 }
 
-/** Asks an add-on. Any status but one of success is a failure, and so is an answer over the size cap. */
-export function createAddonHttp(http: HttpFunction = httpRequest): AddonHttp {
-  const inTurn = createAddonTurns();
-  return async (url, { timeoutMs, maxBytes, headers = {}, signal, line = url }) => {
+/**
+ * Asks an add-on. Any status but one of success is a failure, and so is an answer over the size cap. `isAnswering` tells
+ * whether an answer to the requests of one line is coming in.
+ */
+export function createAddonHttp(http: HttpFunction = httpRequest): AddonHttp & { isAnswering(line: string): boolean } {
+  const { inTurn, isAnswering } = createAddonTurns();
+  async function ask(
+    url: string,
+    { timeoutMs, maxBytes, headers = {}, signal, line = url }: AddonRequest,
+  ): Promise<AddonAnswer> {
     let answer: HttpAnswer;
     try {
-      answer = await inTurn(line, { timeoutMs, signal }, (leftMs) =>
-        http({ url, headers, maxBytes, timeoutMs: leftMs, ...(signal && { signal }) }),
+      answer = await inTurn(line, { timeoutMs, signal }, (leftMs, onProgress) =>
+        http({ url, headers, maxBytes, timeoutMs: leftMs, onProgress, ...(signal && { signal }) }),
       );
     } catch (error) {
       throw requestFailure(error);
@@ -88,5 +95,6 @@ export function createAddonHttp(http: HttpFunction = httpRequest): AddonHttp {
     const { status } = answer;
     if (status < 200 || status > 299) throw new AddonRequestFailure(String(status), status);
     return { data: readBody(answer), headers: answer.headers };
-  };
+  }
+  return Object.assign(ask, { isAnswering });
 }

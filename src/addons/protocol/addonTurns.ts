@@ -12,11 +12,14 @@ interface Line {
   underWay: number;
   /** Each starts one request. */
   waiting: (() => void)[];
-  /** Since when requests are out without any answer; it stays when they were given up. Null when nothing is owed. */
+  /** Since when requests are out without any sign of an answer; it stays when they were given up. Null when nothing is owed. */
   unheardSince: number | null;
+  /** When a part of an answer came last, or an end of one. */
+  heardAt: number;
 }
 
 interface Patience {
+  /** The longest silence. */
   timeoutMs: number;
   signal?: AbortSignal | undefined;
 }
@@ -27,8 +30,13 @@ function limitOf({ unheardSince }: Line, underWayInAll: number): number {
   return isSilent ? LIMIT_IN_SILENCE : USUAL_LIMIT;
 }
 
+/** What is left of a request's patience: while the add-on still answers those before it, all of it. */
+const leftOf = (line: Line, timeoutMs: number, asked: number) =>
+  timeoutMs - (Date.now() - Math.max(asked, line.heardAt));
+
 function untilTurn(line: Line, { timeoutMs, signal }: Patience): Promise<void> {
   return new Promise((resolve, reject) => {
+    const asked = Date.now();
     const start = () => {
       end();
       resolve();
@@ -39,7 +47,12 @@ function untilTurn(line: Line, { timeoutMs, signal }: Patience): Promise<void> {
       reject(failure);
     };
     const giveUp = () => leave(new HttpFailure('aborted', 'The request was given up'));
-    const timer = setTimeout(() => leave(new HttpFailure('timeout', `No turn within ${timeoutMs} ms`)), timeoutMs);
+    const look = () => {
+      const left = leftOf(line, timeoutMs, asked);
+      if (left > 0) timer = setTimeout(look, left);
+      else leave(new HttpFailure('timeout', `No turn within ${timeoutMs} ms`));
+    };
+    let timer = setTimeout(look, timeoutMs);
     const end = () => {
       clearTimeout(timer);
       signal?.removeEventListener('abort', giveUp);
@@ -52,7 +65,7 @@ function untilTurn(line: Line, { timeoutMs, signal }: Patience): Promise<void> {
 /**
  * Lets the requests to one add-on go a few at a time, and fewer still while it is silent or many others are asked. The
  * device keeps only so many connections, and a handful of add-ons that take requests and never answer would soon hold
- * them all. Waiting counts towards a request's time-out.
+ * them all. Waiting for one that is silent counts towards a request's time-out.
  */
 export function createAddonTurns() {
   const lines = new Map<string, Line>();
@@ -64,31 +77,44 @@ export function createAddonTurns() {
     underWayInAll += change;
   };
 
-  return async function inTurn<Answer>(
+  async function inTurn<Answer>(
     name: string,
     patience: Patience,
-    send: (timeoutMs: number) => Promise<Answer>,
+    send: (timeoutMs: number, onProgress: () => void) => Promise<Answer>,
   ): Promise<Answer> {
-    const line = lines.get(name) ?? { underWay: 0, waiting: [], unheardSince: null };
+    const line = lines.get(name) ?? { underWay: 0, waiting: [], unheardSince: null, heardAt: 0 };
     lines.set(name, line);
     const asked = Date.now();
     if (hasRoom(line)) count(line, 1);
     else await untilTurn(line, patience);
     line.unheardSince ??= Date.now();
+    const hear = () => {
+      line.heardAt = Date.now();
+      line.unheardSince = line.heardAt;
+    };
     let isTimeout = false;
     try {
-      return await send(patience.timeoutMs - (Date.now() - asked));
+      return await send(leftOf(line, patience.timeoutMs, asked), hear);
     } catch (error) {
       isTimeout = error instanceof HttpFailure && error.kind === 'timeout';
       throw error;
     } finally {
       count(line, -1);
-      if (!isTimeout) line.unheardSince = line.underWay > 0 ? Date.now() : null;
+      if (!isTimeout) {
+        hear();
+        if (line.underWay === 0) line.unheardSince = null;
+      }
       while (line.waiting.length > 0 && hasRoom(line)) {
         count(line, 1);
         line.waiting.shift()?.();
       }
       if (line.underWay === 0 && line.unheardSince === null) lines.delete(name);
     }
+  }
+
+  return {
+    inTurn,
+    /** Whether an answer is coming in. */
+    isAnswering: (name: string) => Date.now() - (lines.get(name)?.heardAt ?? 0) < PATIENCE_MS,
   };
 }

@@ -24,13 +24,16 @@ class CatalogRequestError extends Error {
 /** The first page asked for like any other. */
 const FIRST_PAGE = buildExtraSegment({ skip: 0 });
 
+/** The requests for an add-on's catalogues wait for each other. */
+export const catalogLineOf = (baseUrl: string): string => `${baseUrl} catalog`;
+
 export function createCatalogRequest(http: AddonHttp) {
   async function ask(baseUrl: string, steps: string[]): Promise<CatalogAnswer> {
     const { data } = await http(addonAddress(baseUrl, `${steps.join('/')}.json`), {
       timeoutMs: CATALOG_TIMEOUT_MS,
       maxBytes: MAX_ANSWER_BYTES,
       headers: APP_HEADERS,
-      line: `${baseUrl} catalog`,
+      line: catalogLineOf(baseUrl),
     });
     // A page of the host's own, or half an answer: that says nothing of what the catalogue holds.
     if (typeof data === 'string') throw new AddonRequestFailure('unreadable', undefined);

@@ -321,6 +321,14 @@ test.each([
   expect(await asked.catch(({ word }) => word)).toBe(expected);
 });
 
+test('while an add-on answers, the requests that wait for their turn lose no time', async () => {
+  const { service } = serviceWith(() => after(6000, { metas: [] }));
+  const ask = (_: unknown, at: number) => service.fetchCatalogAnswer('https://a.test', 'movie', `${at}`);
+  const asked = Promise.allSettled(Array.from({ length: 18 }, ask));
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect((await asked).filter(({ status }) => status === 'rejected')).toEqual([]);
+});
+
 test('a catalogue is asked by the address that add-ons expect', async () => {
   const { service, asked } = serviceWith((url) => (url.includes('gone') ? 404 : 500));
   const get = (base: string, extras?: object) =>
