@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { hostClass } from '#/core/servers/hostClass';
+import type { HistoryItem } from '#/library/history/historyItem';
 import { DIRECT_PLAY_PROFILE, deviceProfileFromDecoders } from '../client/deviceProfile';
 import { learnAddresses, parseDiscoveryReply } from '../registry/discoveryRules';
 import { bifFrameAt, parseBif } from '../thumbnails/bif';
@@ -8,6 +9,7 @@ import { breadcrumbFor, classifyHost, normalizeAddress, probeKindFrom } from './
 import {
   matchByIds,
   matchEpisode,
+  newerPlaceSeconds,
   readServerItem,
   type ServerItem,
   serverArtChain,
@@ -86,6 +88,8 @@ test('a title is matched by its ids, and by its year where the id is not IMDb’
   expect([2, 3, 4, 5].map((episode) => matchEpisode(double, 1, episode))).toEqual([null, 'two', 'two', null]);
 });
 
+const [BEFORE, NOON, AFTER] = ['2026-01-01T10:00:00Z', '2026-01-01T12:00:00Z', '2026-01-01T14:00:00Z'] as const;
+
 test.each([
   [{}, undefined, 1234],
   [{ Played: true }, undefined, null],
@@ -96,6 +100,25 @@ test.each([
 ])("the server's resume point with %o against %s is %s", (change, watchedAt, wanted) => {
   const userData = { PlaybackPositionTicks: 12_345_678_900, LastPlayedDate: '2026-01-01T10:00:00.1234567', ...change };
   expect(serverResumeSeconds(userData, watchedAt ? { watchedAt } : null)).toBe(wanted);
+});
+
+test.each<[string, ServerItem['UserData'], Partial<HistoryItem> | undefined, number]>([
+  ['left here', { LastPlayedDate: BEFORE }, {}, 600],
+  ['finished here', { LastPlayedDate: BEFORE }, { progress: 100, currentTime: 5400 }, 0],
+  ['left on the server', { LastPlayedDate: AFTER }, {}, 900],
+  ['finished on the server', { LastPlayedDate: AFTER, Played: true, PlaybackPositionTicks: 0 }, {}, 0],
+  ['never seen here', {}, undefined, 900],
+])('an item that was last %s goes on accordingly', (_, userData, local, seconds) => {
+  const row: HistoryItem = {
+    imdbId: 'tt1',
+    type: 'movie',
+    progress: 11,
+    duration: 5400,
+    currentTime: 600,
+    watchedAt: NOON,
+  };
+  const server = { PlaybackPositionTicks: 9_000_000_000, ...userData };
+  expect(newerPlaceSeconds(server, local && { ...row, ...local })).toBe(seconds);
 });
 
 test('an item with odd fields is still shown', () => {

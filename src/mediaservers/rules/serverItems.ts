@@ -1,5 +1,7 @@
 import { asRecord, type Fields, recordsIn } from '#/core/values/records';
 import { timeOf } from '#/core/values/times';
+import type { HistoryItem } from '#/library/history/historyItem';
+import { resumeSecondsFor } from '#/library/history/historyProgressRules';
 
 const TEXT_FIELDS = [
   'Name',
@@ -156,6 +158,16 @@ export function serverResumeSeconds(
   const playedAt = parseServerDate(userData?.LastPlayedDate);
   if (userData?.Played || ms <= 0 || Number.isNaN(playedAt)) return null;
   return (timeOf(local?.watchedAt) ?? 0) >= playedAt ? null : Math.floor(ms / 1000);
+}
+
+/**
+ * Where an item was left, by whichever saw it last: it may have been watched on from another source since, or finished on
+ * the server's own player. 0 to begin at the start.
+ */
+export function newerPlaceSeconds(userData: ServerUserData | undefined, local: HistoryItem | undefined): number {
+  const isServerNewer = parseServerDate(userData?.LastPlayedDate) > (timeOf(local?.watchedAt) ?? 0);
+  if (!local || isServerNewer) return ticksToMs(userData?.PlaybackPositionTicks) / 1000;
+  return resumeSecondsFor(local) ?? 0;
 }
 
 export interface ServerArtRef {

@@ -3,7 +3,6 @@ import type { MediaServerEntry } from '#/core/servers/mediaServerTypes';
 import { useSettingsStore } from '#/core/settings/SettingsProvider';
 import { presentFields } from '#/core/values/records';
 import { t } from '#/i18n/messages';
-import { resumeSecondsFor } from '#/library/history/historyProgressRules';
 import { useLibraryStore } from '#/library/LibraryProvider';
 import { resolvePlayerSession } from '#/playback/session/playerSession';
 import { useDialog } from '#/ui/dialogs/DialogProvider';
@@ -13,7 +12,7 @@ import type { MediaServerClient } from '../../client/mediaServerClient';
 import { stopActiveServerPlay } from '../../play/serverPlay';
 import { optionsOfItem } from '../../play/serverSources';
 import type { ServerStreamOption } from '../../play/streamOptions';
-import { type ServerItem, serverResumeSeconds, ticksToMs } from '../../rules/serverItems';
+import { newerPlaceSeconds, type ServerItem } from '../../rules/serverItems';
 import { MS_TEXT, playbackErrorMessage } from '../../rules/serverTexts';
 
 /** What the player is told of a server's item. Without an IMDb id the play is not tracked. */
@@ -89,9 +88,7 @@ export function useServerPlay(chooseVersion: ChooseVersion) {
     const { options, errorCode } = answer;
     const { imdbId, season, episode } = title;
     const local = imdbId ? library.getState().getProgress(imdbId, season, episode) : undefined;
-    const serverSec = ticksToMs(item.UserData?.PlaybackPositionTicks) / 1000;
-    // It may have been watched on from another source since.
-    const resumeSec = serverResumeSeconds(item.UserData, local) ?? resumeSecondsFor(local) ?? serverSec;
+    const resumeSec = newerPlaceSeconds(item.UserData, local);
     if (!options[0]) fail('NO_SOURCE', errorCode);
     else if (options.length > 1) chooseVersion(options, (option) => playStream(option, title, resumeSec));
     else await playStream(options[0], title, resumeSec);
