@@ -188,6 +188,16 @@ test('a download outlives its page and the companion, and its file is missed whe
   await expect(row).toContainText('Source no longer available. Pick another one.');
 });
 
+test('"Play offline" says that the file is gone', async ({ page, computer }) => {
+  await computer.enterWith(BYTES);
+  await pressPlay(page, FILM.title);
+  await saveSource(page);
+  await expect(button(page, 'Play offline')).toBeVisible();
+  await rm(join(await computer.folder(), `${FILM.id}__.mp4`));
+  await press(page, 'Play offline');
+  await expect(page.getByText('This download is no longer on your device.')).toBeVisible();
+});
+
 async function deleteAccount(page: Page, { password }: AccountDevice): Promise<void> {
   await openSettings(page, 'Account', 'Delete account');
   await field(page, 'Enter your password to confirm').fill(password);

@@ -94,7 +94,7 @@ test('a guest plays a film from Home, and finds it in Continue Watching at its m
   await pauseAt(page, 70);
   await expectAccessible(page);
   await pressControl(page, 'Close player');
-  await expect(sourceRow(page, 'KITE')).toBeVisible();
+  await expect(page.getByText('Resumes at 1:10')).toBeVisible();
   await page.goBack();
   const resume = page.getByTestId('title-play-button');
   await expect(resume).toContainText('1:10');

@@ -89,8 +89,13 @@ export function StreamsList({ streams, scan, gap, onScrolled }: StreamsListProps
   };
   const playOffline = async () => {
     const saved = await downloads.getState().getExistingDownload(key);
-    if (saved?.filePath) streams.choose(savedRow(saved.filePath));
-    else endPlayAttempt('offline_missing');
+    if (saved?.filePath) return streams.choose(savedRow(saved.filePath));
+    endPlayAttempt('offline_missing');
+    showNotice({
+      title: t('File missing'),
+      message: t('This download is no longer on your device.'),
+      mark: 'alert',
+    });
   };
 
   return (

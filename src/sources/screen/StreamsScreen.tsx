@@ -40,10 +40,11 @@ export function StreamsScreen({ party }: { party: PartyPresence }) {
   const pick = useP2pPick();
   const streams = useStreams(params, scan, pick, party);
   const isCovered = useStoreInSight(streams.store, showsCover);
+  const resumeTime = useStoreInSight(streams.store, (state) => state.resumeTime);
   useKidContentGuard(params.id, params.type);
 
   const header: TitleHeader = {
-    ...sourcesHeaderTexts(params, peekCachedMeta(params.type, params.id)),
+    ...sourcesHeaderTexts({ ...params, resumeTime }, peekCachedMeta(params.type, params.id)),
     art: getBackgroundUrl(params),
     logo: getLogoUrl(params),
   };

@@ -380,6 +380,7 @@ describe('back from the player', () => {
       subtitleId: 'embedded:en',
     });
     await screen.back();
+    expect(screen.state().resumeTime).toBe(900);
     await screen.tap('2');
     expect(screen.players).toMatchObject([
       { resumeTime: 60, initialSubtitleId: 'off' },

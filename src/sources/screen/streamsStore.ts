@@ -41,7 +41,8 @@ import {
   titleIdentity,
 } from '../streamsRoute';
 
-type StreamsState = ScreenFacts & ServerSearchState;
+/** `resumeTime` is where the title goes on now: it may have been watched on since the screen was opened. */
+type StreamsState = ScreenFacts & ServerSearchState & { resumeTime: number | undefined };
 
 /** Of the party's state, all that the choice of a source depends on: "film" while the title is the party's. */
 export type PartyPresence = Watched<{ place: string }>;
@@ -96,6 +97,7 @@ export function createStreamsStore(firstParams: StreamsRouteParams, dependencies
     ...outsideFacts(),
     ...NO_SERVER_SEARCH,
     params: firstParams,
+    resumeTime: firstParams.resumeTime,
     bingeGroup: bingeGroupFor(firstParams.id),
     isFocused: true,
     cameOnline: false,
@@ -173,20 +175,22 @@ export function createStreamsStore(firstParams: StreamsRouteParams, dependencies
     dependencies.cancelP2p();
   }
 
+  /** Whoever has watched on since this screen was opened does not go back to where they were then, or to other tracks. */
+  function withNewestPlace(params: StreamsRouteParams, historyRow: HistoryItem | undefined): StreamsRouteParams {
+    const hasWatchedOn = (timeOf(historyRow?.watchedAt) ?? 0) > paramsGivenAt;
+    if (!historyRow || !hasWatchedOn) return params;
+    return { ...params, ...trackParams(historyRow), resumeTime: resumeSecondsFor(historyRow) };
+  }
+
   async function open(choice: Choice): Promise<void> {
     const { row, isAutomatic, byViewer = false, failedSources } = choice;
     const { params, pickStatus } = getState();
     stopOpening();
     const isCurrent = openings.begin();
     setState({ opening: { isAutomatic, reachedPlayer: false } });
-    // Whoever has watched on since this screen was opened does not go back to where they were then, or to other tracks.
     const historyRow = dependencies.historyRow(titleIdentity(params));
-    const hasWatchedOn = (timeOf(historyRow?.watchedAt) ?? 0) > paramsGivenAt;
-    const launch =
-      historyRow && hasWatchedOn
-        ? { ...params, ...trackParams(historyRow), resumeTime: resumeSecondsFor(historyRow) }
-        : params;
-    const request = { row, params: launch, settings: getState().settings, historyRow, quiet: !byViewer };
+    const newest = withNewestPlace(params, historyRow);
+    const request = { row, params: newest, settings: getState().settings, historyRow, quiet: !byViewer };
     const outcome = await openStream(request, dependencies);
 
     if (!isCurrent() || !navigation.isFocused()) {
@@ -294,7 +298,8 @@ export function createStreamsStore(firstParams: StreamsRouteParams, dependencies
       const last = getState();
       if (params !== last.params) paramsGivenAt = Date.now();
       const isBack = isFocused && last.opening?.reachedPlayer && (!last.isFocused || params !== last.params);
-      setState({ params, isFocused, ...(isBack && { opening: null }) });
+      const { resumeTime } = withNewestPlace(params, dependencies.historyRow(titleIdentity(params)));
+      setState({ params, resumeTime, isFocused, ...(isBack && { opening: null }) });
     },
 
     /** A press on a row, or on the downloaded copy. It takes the place of an opening that still waits. */
