@@ -2,6 +2,8 @@ import { once } from 'node:events';
 import { request } from 'node:http';
 import { expect, test } from 'vitest';
 import type { AccountDevice } from '../../tests/backend';
+import { keepSecret } from '../accounts/secrets';
+import type { Change } from '../store/database';
 import { startTestBackend } from '../testBackend';
 
 const { address, client } = await startTestBackend();
@@ -65,4 +67,19 @@ test('a request that arrives after the end of its account leaves nothing with th
   late.end(JSON.stringify({ username: ben.user.username }));
   const [answer] = await once(late, 'response');
   expect([answer.statusCode, await read(ben, '/requests')]).toEqual([401, []]);
+});
+
+test('what an earlier version left of an account that is gone spoils no list', async () => {
+  const password = await keepSecret('Password1');
+  const ann = { id: 'ann', email: 'ann@example.org', username: 'ann', emailVerified: true, password };
+  const records: Change[] = [
+    ['accounts', 'everyone', ann.id, ann],
+    ...(['friends', 'sent', 'received'] as const).map(
+      (state): Change => ['friendships', ann.id, `gone-${state}`, { id: state, state, since: 0 }],
+    ),
+  ];
+  const database = { read: () => records, write: async () => {}, close: async () => {} };
+  const { client: own } = await startTestBackend({ database });
+  const device = await own.signIn(ann.email, 'Password1');
+  expect(await Promise.all(['', '/sent', '/requests'].map((path) => read(device, path)))).toEqual([[], [], []]);
 });

@@ -9,11 +9,11 @@ import { settingsFrom } from '#/core/settings/profileSettings';
 import { createSettingsSync } from '#/core/settings/settingsSync';
 import { createStorage } from '#/core/storage';
 import { deviceFacts } from '#/platform/device/deviceFacts';
-import type { HttpFunction } from '#/platform/http';
 import { createMemorySecureStore } from '#/platform/storage/secureStore';
 import { createMemoryStore } from '#/platform/storage/store';
 import { createBackend } from '../../../backend/backend';
 import { type BackendClient, backendClient } from '../../../tests/backend';
+import { directHttp } from '../../../tests/support/directHttp';
 import { createAuthService } from './authService';
 import { createTokenStore } from './tokenStore';
 
@@ -31,22 +31,10 @@ afterAll(async () => {
   await backend.close();
 });
 
-const http: HttpFunction = async ({ url, method = 'GET', headers = {}, body = null }) => {
-  const answer = await fetch(url, { method, headers, body });
-  const text = await answer.text();
-  return {
-    status: answer.status,
-    url,
-    headers: Object.fromEntries(answer.headers),
-    body: new TextEncoder().encode(text),
-    text: () => text,
-  };
-};
-
 /** The core services of one device, as the app puts them together. */
 function createDevice() {
   const storage = createStorage(createMemoryStore());
-  const parts = { storage, baseURL: knobs.address, http };
+  const parts = { storage, baseURL: knobs.address, http: directHttp };
   const tokens = createTokenStore({ ...parts, secureStore: createMemorySecureStore() });
   const readNetwork = async () => ({ isConnected: true, isWifi: true });
   const telemetry = createTelemetry({

@@ -1,10 +1,10 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createApiClient } from '#/core/requests/apiClient';
 import { createStorage } from '#/core/storage';
-import type { HttpFunction } from '#/platform/http';
 import { createMemorySecureStore } from '#/platform/storage/secureStore';
 import { createMemoryStore } from '#/platform/storage/store';
 import { startTestBackend } from '../../../backend/testBackend';
+import { directHttp } from '../../../tests/support/directHttp';
 import { createTestReach } from '../../../tests/support/testReach';
 import { createAuthService } from './authService';
 import { createAuthStore } from './authStore';
@@ -13,18 +13,6 @@ import { createKeptAccounts } from './keptAccounts';
 import { createTokenStore } from './tokenStore';
 
 const [own, friends] = [await startTestBackend(), await startTestBackend()];
-const http: HttpFunction = async ({ url, method = 'GET', headers = {}, body = null }) => {
-  const answer = await fetch(url, { method, headers, body });
-  const text = await answer.text();
-  return {
-    status: answer.status,
-    url,
-    headers: Object.fromEntries(answer.headers),
-    body: new TextEncoder().encode(text),
-    text: () => text,
-  };
-};
-
 const ends: (() => void)[] = [];
 beforeEach(() => void vi.spyOn(console, 'warn').mockImplementation(() => {}));
 afterEach(() => {
@@ -41,7 +29,7 @@ function createBrowser() {
     for (const end of ends.splice(0)) end();
     const kept = createKeptAccounts(storage, secureStore, baseURL);
     await kept.takeUp();
-    const parts = { storage, baseURL, http };
+    const parts = { storage, baseURL, http: directHttp };
     const tokens = createTokenStore({ ...parts, secureStore });
     const api = createApiClient({ ...parts, tokens, reportFailure: () => {}, onProfileGone: () => {} });
     const restore = async () => (await tokens.tryRefreshToken()) !== null;

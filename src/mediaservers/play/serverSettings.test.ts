@@ -5,13 +5,13 @@ import { afterAll, beforeEach, expect, test } from 'vitest';
 import { createMediaServerSecrets } from '#/core/servers/mediaServerSecrets';
 import type { MediaServerEntry } from '#/core/servers/mediaServerTypes';
 import { createStorage } from '#/core/storage';
-import type { HttpFunction } from '#/platform/http';
 import { createMemorySecureStore } from '#/platform/storage/secureStore';
 import { createMemoryStore } from '#/platform/storage/store';
 import { createFilmStore } from '../../../samples/films/filmStore';
 import { PICTURES } from '../../../samples/pictures';
 import { startSampleServers } from '../../../samples/servers/servers';
 import { SAMPLE_PASSWORD, type Switches } from '../../../samples/servers/state';
+import { directHttp } from '../../../tests/support/directHttp';
 import { DIRECT_PLAY_PROFILE } from '../client/deviceProfile';
 import { createMediaServerRegistry } from '../registry/mediaServerRegistry';
 import { optionsOfItem } from './serverSources';
@@ -27,13 +27,6 @@ afterAll(() => {
   rmSync(folder, { recursive: true, force: true });
 });
 
-const http: HttpFunction = async ({ url, method = 'GET', headers = {}, body }) => {
-  const answer = await fetch(url, { method, headers, body: body as string });
-  const text = await answer.text();
-  const received = { url, headers: Object.fromEntries(answer.headers), body: new TextEncoder().encode(text) };
-  return { ...received, status: answer.status, text: () => text };
-};
-
 async function turn<Answer>(knob: string, body: object = {}): Promise<Answer> {
   const answer = await fetch(`${address}/test/${knob}`, { method: 'POST', body: JSON.stringify(body) });
   return (await answer.json()) as Answer;
@@ -46,7 +39,7 @@ async function link(switches: Partial<Switches> = {}) {
   const registry = createMediaServerRegistry({
     secrets,
     storage,
-    http,
+    http: directHttp,
     now: Date.now,
     breadcrumb() {},
     capabilities: async () => ({ profile: DIRECT_PLAY_PROFILE, dolbyVision: false }),
