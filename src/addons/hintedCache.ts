@@ -39,7 +39,8 @@ export function createHintedCache<Value>(capacity = Number.POSITIVE_INFINITY) {
     /** Null when there is nothing. A failed load is the caller's failure, unless the old answer may still stand in. */
     async get(key: string, ask: () => Promise<Loaded<Value>>): Promise<Value | null> {
       const held = entries.get(key);
-      const decision = held ? cacheDecision(held.policy, ageOf(held)) : 'expired';
+      // A clock that was put back can't tell how old an answer is.
+      const decision = held && held.at <= Date.now() ? cacheDecision(held.policy, ageOf(held)) : 'expired';
       if (held && decision === 'fresh') return held.value;
       const loading = load(key, ask);
       if (held && decision === 'revalidate') {

@@ -8,6 +8,12 @@ export function createSingleFlight<Value>() {
   };
 }
 
+/**
+ * Whether something may still be used, by when it was noted, in epoch milliseconds. Nothing is from the future: the clock
+ * was ahead then, and nobody can tell how old it is.
+ */
+export const isFresh = (at: number, forMs: number, now: number): boolean => at <= now && now - at < forMs;
+
 /** Stores the entry as the newest. Beyond the capacity, those stored longest ago go. */
 export function setBounded<Key, Value>(entries: Map<Key, Value>, key: Key, value: Value, capacity: number): void {
   entries.delete(key);

@@ -1,4 +1,5 @@
 import { extractInfoHash } from '#/addons/streams/infoHash';
+import { isFresh } from '#/core/caching';
 import { isSecretUrl } from '#/core/servers/secretBases';
 import { storage } from '#/core/storage';
 import { asRecord, isRecord } from '#/core/values/records';
@@ -74,7 +75,7 @@ export function getCachedLink(
   { savedInfoHash, savedFileIdx }: { savedInfoHash?: Id; savedFileIdx?: Count },
 ): CachedLink | null {
   const link = findLink(profileId, titleId, season, episode);
-  if (!link || !(Date.now() - link.cachedAtMs < LINK_CACHE_TTL_MS)) return null;
+  if (!link || !isFresh(link.cachedAtMs, LINK_CACHE_TTL_MS, Date.now())) return null;
   const hash = extractInfoHash(savedInfoHash);
   if (!hash) return link;
   const isSameFile = savedFileIdx == null || link.fileIdx == null || link.fileIdx === savedFileIdx;

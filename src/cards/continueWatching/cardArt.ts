@@ -1,4 +1,4 @@
-import { createSingleFlight } from '#/core/caching';
+import { createSingleFlight, isFresh } from '#/core/caching';
 import { apiClient } from '#/core/requests/apiClient';
 import { type KeyValueStorage, storage } from '#/core/storage';
 import { asRecord, isRecord } from '#/core/values/records';
@@ -79,7 +79,7 @@ export function createCardArtCache({ storage, fetchArt, now }: CardArtServices) 
   /** Undefined while nothing fresh is known. */
   function peek(imdbId: string): CardArt | null | undefined {
     const entry = readEntries().get(imdbId);
-    return entry && now() - entry.at < FRESH_MS ? entry.art : undefined;
+    return entry && isFresh(entry.at, FRESH_MS, now()) ? entry.art : undefined;
   }
 
   return {

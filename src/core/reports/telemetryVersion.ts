@@ -1,3 +1,4 @@
+import { isFresh } from '#/core/caching';
 import { isPositive } from '#/core/values/numbers';
 import type { AppStateValue } from '#/platform/device/appState';
 
@@ -41,8 +42,7 @@ export function previousVersionFor(
   now: number,
 ): string | undefined {
   if (!record?.prev || !record.at || record.v !== version) return undefined;
-  const age = now - record.at;
-  return age >= 0 && age < PREV_VERSION_WINDOW_MS ? record.prev : undefined;
+  return isFresh(record.at, PREV_VERSION_WINDOW_MS, now) ? record.prev : undefined;
 }
 
 export function foregroundFromAppState(state: AppStateValue | string | undefined): boolean | undefined {

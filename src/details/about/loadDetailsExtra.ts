@@ -1,5 +1,5 @@
 import { backendReads } from '#/browse/backendReads';
-import { createSingleFlight, setBounded } from '#/core/caching';
+import { createSingleFlight, isFresh, setBounded } from '#/core/caching';
 import { type DetailsExtraOutcome, detailsExtraOutcome } from './detailsExtra';
 
 export const DETAILS_EXTRA_TTL_MS = 24 * 60 * 60 * 1000;
@@ -17,7 +17,7 @@ export function createDetailsExtraLoader(
   return async (type: string, id: string): Promise<DetailsExtraOutcome> => {
     const key = `${type}:${id}`;
     const kept = answers.get(key);
-    if (kept && now() - kept.at < DETAILS_EXTRA_TTL_MS) return kept.outcome;
+    if (kept && isFresh(kept.at, DETAILS_EXTRA_TTL_MS, now())) return kept.outcome;
     return share(key, async () => {
       const outcome = await fetch(type, id).then(
         ({ status, data }) => detailsExtraOutcome(status, data),

@@ -1,3 +1,4 @@
+import { isFresh } from '#/core/caching';
 import { compareVersions } from '../versions';
 
 const UPDATE_RECHECK_AFTER_MS = 14_400_000;
@@ -28,6 +29,6 @@ export function decideUpdatePrompt(
 }
 
 export function shouldRecheckForUpdate(last: Pick<UpdateCheckResult, 'kind' | 'at'> | null, now: number): boolean {
-  if (!last || now < last.at) return true;
-  return now - last.at >= (last.kind === 'failed' ? UPDATE_RETRY_AFTER_FAILURE_MS : UPDATE_RECHECK_AFTER_MS);
+  if (!last) return true;
+  return !isFresh(last.at, last.kind === 'failed' ? UPDATE_RETRY_AFTER_FAILURE_MS : UPDATE_RECHECK_AFTER_MS, now);
 }

@@ -25,6 +25,7 @@ function setUp() {
   };
   return {
     pass,
+    storage,
     open: () => createSeriesEpisodeCache({ storage, clock, getMetadata }),
     answerWith(next: () => AddonMeta | null) {
       answer = next;
@@ -55,6 +56,17 @@ test('a list is asked for once in half an hour, survives silence and failures, a
   expect(open().peek('tt7')?.videos).toHaveLength(2);
   await pass(2 * 24 * 60 * MINUTE);
   expect(open().peek('tt7')).toBeUndefined();
+});
+
+test('a list from a time when the clock was ahead is in use, and asked for again', async () => {
+  const { storage: ofDevice, open, answerWith, asked } = setUp();
+  const { videos } = series(1);
+  ofDevice.setJSON('kinzo.episodeCache.v1', { tt7: { videos, ts: Date.parse('2027-01-01') } });
+  const cache = open();
+  expect(cache.peek('tt7')?.videos).toHaveLength(1);
+  answerWith(() => series(1, 2));
+  expect([await cache.load('tt7'), await cache.load('tt7')]).toMatchObject([{ length: 2 }, { length: 2 }]);
+  expect(asked()).toBe(1);
 });
 
 test('a series that nobody could tell of is asked for again at the next look, and is not taken for one without episodes', async () => {

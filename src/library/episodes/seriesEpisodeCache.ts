@@ -1,6 +1,6 @@
 import type { AddonVideo } from '#/addons/addonTypes';
 import { type CatalogService, catalogService } from '#/addons/titles/catalogService';
-import { createSingleFlight } from '#/core/caching';
+import { createSingleFlight, isFresh } from '#/core/caching';
 import { type Clock, systemClock } from '#/core/clock';
 import { type KeyValueStorage, storage } from '#/core/storage';
 import { textOrNothing } from '#/core/values/records';
@@ -98,8 +98,8 @@ export function createSeriesEpisodeCache({ storage, clock, getMetadata }: Series
       const entry = readEntries().get(imdbId);
       const freshFor = background ? FRESH_IN_BACKGROUND_MS : FRESH_MS;
       // No episodes at all may be an add-on's slip: that is no answer to rely on.
-      const isFresh = entry && entry.videos.length > 0 && clock.now() - entry.ts < freshFor;
-      if (isFresh) return Promise.resolve(entry.videos);
+      const isReliable = entry && entry.videos.length > 0 && isFresh(entry.ts, freshFor, clock.now());
+      if (isReliable) return Promise.resolve(entry.videos);
       return share(imdbId, () => ask(imdbId));
     },
   };

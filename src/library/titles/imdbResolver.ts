@@ -1,3 +1,4 @@
+import { isFresh } from '#/core/caching';
 import { type Clock, systemClock } from '#/core/clock';
 import { apiClient } from '#/core/requests/apiClient';
 import { authService } from '#/core/session/authService';
@@ -67,7 +68,7 @@ export function createImdbResolver({ storage, clock, fetchBatch }: ImdbResolverS
   const failedAt = new Map<string, number>();
   let isScheduled = false;
 
-  const isValid = ({ imdbId, at }: Answer) => clock.now() - at < (imdbId ? RESOLVED_TTL_MS : UNRESOLVABLE_TTL_MS);
+  const isValid = ({ imdbId, at }: Answer) => isFresh(at, imdbId ? RESOLVED_TTL_MS : UNRESOLVABLE_TTL_MS, clock.now());
 
   function readStored(): Map<string, Answer> {
     const { v, e } = storage.getJSON<Partial<StoredForm>>(CACHE_KEY) ?? {};
@@ -139,7 +140,7 @@ export function createImdbResolver({ storage, clock, fetchBatch }: ImdbResolverS
     request(type: unknown, id: string): void {
       const key = resolveKey(type, id);
       const isKnown = !isResolvableId(id) || validAnswer(key) !== undefined || inFlight.has(key) || queue.has(key);
-      if (isKnown || clock.now() - (failedAt.get(key) ?? Number.NEGATIVE_INFINITY) < RETRY_AFTER_MS) return;
+      if (isKnown || isFresh(failedAt.get(key) ?? Number.NEGATIVE_INFINITY, RETRY_AFTER_MS, clock.now())) return;
       queue.set(key, { type: kindOf(type), id });
       schedule();
     },

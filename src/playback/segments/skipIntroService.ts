@@ -1,3 +1,4 @@
+import { isFresh } from '#/core/caching';
 import { asRecord, isRecord } from '#/core/values/records';
 import { type HttpFunction, httpRequest } from '#/platform/http';
 import { launchSetting } from '#/platform/launch';
@@ -68,7 +69,7 @@ export class SkipIntroService {
   /** Only what IntroDB had its say in is kept, so that it is asked again after a failure. */
   private async cached(key: string, load: () => Promise<{ introDb: SkipSegments | null; segments: SkipSegments }>) {
     const entry = this.cache.get(key);
-    if (entry && this.now() - entry.ts < KEEP_MS) return entry.data;
+    if (entry && isFresh(entry.ts, KEEP_MS, this.now())) return entry.data;
     const { introDb, segments } = await load();
     const data = sortedByStart(segments.filter(isValid));
     if (introDb) this.cache.set(key, { data, ts: this.now() });

@@ -1,4 +1,5 @@
 import { createStore } from 'zustand/vanilla';
+import { isFresh } from '#/core/caching';
 import type { KeyValueStorage } from '#/core/storage';
 import type { AppStateValue } from '#/platform/device/appState';
 import { parseSeason, seasonActive, seasonToday, type WinterSeason } from './winterLogic';
@@ -57,7 +58,7 @@ export function createWinterSeason({ storage, askSeason, onAppStateChange, now }
 
   function readCache(): SeasonCache | null {
     const cache = storage.getJSON<Partial<SeasonCache>>(CACHE_KEY);
-    if (typeof cache?.at !== 'number' || now() - cache.at > DAY_MS) return null;
+    if (typeof cache?.at !== 'number' || !isFresh(cache.at, DAY_MS, now())) return null;
     return { at: cache.at, data: parseSeason(cache.data), offset: Number.isFinite(cache.offset) ? cache.offset! : 0 };
   }
 
@@ -96,7 +97,7 @@ export function createWinterSeason({ storage, askSeason, onAppStateChange, now }
       void loadSeason();
       onAppStateChange((state) => {
         if (state !== 'active') return;
-        if (now() - askedAt > ASK_AGAIN_AFTER_MS) void loadSeason();
+        if (!isFresh(askedAt, ASK_AGAIN_AFTER_MS, now())) void loadSeason();
         // A day may have begun or ended meanwhile.
         else publish({});
       });

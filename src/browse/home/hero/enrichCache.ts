@@ -1,3 +1,4 @@
+import { isFresh } from '#/core/caching';
 import type { KeyValueStorage } from '#/core/storage';
 import { isRecord } from '#/core/values/records';
 
@@ -38,7 +39,7 @@ export function readEnrichCache(store: Store, ids: readonly string[], now: numbe
   const kept = keptIn(store);
   const fresh = ids.flatMap((id) => {
     const { at, entry } = kept.get(id) ?? {};
-    return at !== undefined && entry && now - at < ENRICH_TTL_MS ? [[id, entry] as const] : [];
+    return at !== undefined && entry && isFresh(at, ENRICH_TTL_MS, now) ? [[id, entry] as const] : [];
   });
   return Object.fromEntries(fresh);
 }

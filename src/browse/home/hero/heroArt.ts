@@ -1,6 +1,6 @@
 import { backendReads } from '#/browse/backendReads';
 import { ARTWORK_BASE_URL, TMDB_IMAGE_BASE_URL } from '#/cards/artwork/imageHosts';
-import { createSingleFlight, setBounded } from '#/core/caching';
+import { createSingleFlight, isFresh, setBounded } from '#/core/caching';
 import { storage } from '#/core/storage';
 import { type Fields, isRecord, recordsIn } from '#/core/values/records';
 import type { EnrichEntry } from './enrichCache';
@@ -114,7 +114,7 @@ export function createHeroArtResolver({ find, images, load, save, now }: HeroArt
       const entry = readRemembered().get(imdbId);
       if (!entry) return undefined;
       const life = entry.p === null ? HERO_ART_NONE_TTL_MS : HERO_ART_TTL_MS;
-      return now() - entry.t < life ? { path: entry.p } : undefined;
+      return isFresh(entry.t, life, now()) ? { path: entry.p } : undefined;
     },
 
     start(imdbId: string, type: string): HeroArtLookup {
