@@ -8,7 +8,7 @@ import { landscapePlayerHeightDp } from './settings/values/playerHeight';
 import { posterBadgeRating } from './settings/values/posterRating';
 import { createStorage } from './storage';
 import { emitAddonSync, subscribeAddonSync } from './syncBuses';
-import { watchDay } from './useToday';
+import { watchDay, watchReturns } from './useToday';
 
 test('stored JSON reads as null when it is none', () => {
   const storage = createStorage(
@@ -102,6 +102,24 @@ test('a new day is noticed soon after a night in which the timers rested', () =>
   vi.setSystemTime(new Date(2026, 6, 2, 8));
   vi.advanceTimersByTime(60_000);
   expect(onChange).toHaveBeenCalled();
+  end();
+  vi.useRealTimers();
+});
+
+test('somebody returns after a night or after hours, and not while they look on', () => {
+  vi.useFakeTimers({ now: new Date(2026, 6, 1, 20) });
+  const onReturn = vi.fn();
+  const end = watchReturns(onReturn);
+  vi.advanceTimersByTime(3 * 3_600_000);
+  expect(onReturn).not.toHaveBeenCalled();
+  vi.advanceTimersByTime(2 * 3_600_000);
+  expect(onReturn).toHaveBeenCalledTimes(1);
+  for (const hour of [4, 3]) {
+    // As after a sleep, and after the clock was put right.
+    vi.setSystemTime(new Date(2026, 6, 2, hour));
+    vi.advanceTimersByTime(60_000);
+  }
+  expect(onReturn).toHaveBeenCalledTimes(3);
   end();
   vi.useRealTimers();
 });

@@ -145,3 +145,28 @@ test('a row that comes in late moves nothing that somebody further down looks at
   await row(page, 'Popular Movies').waitFor();
   await expect.poll(top).toBe(before);
 });
+
+test('a series whose next episode comes out while Home stays open is back in Continue Watching', async ({
+  page,
+  world,
+}) => {
+  const read = async (path: string) => (await fetch(world.samples + path)).json();
+  // One of this week's.
+  const { id, name } = (await read('/lantern/catalog/series/next.json')).metas[0];
+  const { videos } = (await read(`/cinemeta/meta/series/${id}.json`)).meta;
+  const { season, episode } = videos.findLast(
+    ({ released }: { released: string }) => Date.parse(released) < Date.now(),
+  );
+  const account = await backendClient(world.backend).createAccount();
+  const [begun] = await sampleTitles(world, 'Harbour Lights');
+  await watchPartOf(account, begun!);
+  await watchPartOf(account, { imdbId: id, type: 'series', title: name, season, episode }, 2700);
+  await page.clock.install();
+  await signIn(page, account);
+  const card = (title: string) =>
+    row(page, 'Continue Watching').locator('../..').getByRole('button', { name: title, exact: true });
+  await expect(card('Harbour Lights')).toBeVisible();
+  await expect(card(name)).toHaveCount(0);
+  await page.clock.fastForward(8 * 24 * 3_600_000);
+  await expect(card(name)).toBeVisible();
+});

@@ -17,6 +17,11 @@ interface SampleTitle {
   title: string;
 }
 
+interface WatchedTitle extends SampleTitle {
+  season?: number;
+  episode?: number;
+}
+
 export async function sampleTitles(world: World, ...names: string[]): Promise<SampleTitle[]> {
   const { titles } = await (await fetch(`${world.samples}/library.json`)).json();
   return names.map((title) => {
@@ -32,14 +37,18 @@ export const saveTitles = (account: AccountDevice, titles: readonly SampleTitle[
     library: titles.map((title) => ({ ...title, addedAt: new Date().toISOString() })),
   });
 
-export const watchPartOf = (account: AccountDevice, { imdbId, type, title }: SampleTitle, seconds = 600) =>
+export const watchPartOf = (
+  account: AccountDevice,
+  { imdbId, type, title, season = 1, episode = 1 }: WatchedTitle,
+  seconds = 600,
+) =>
   account.ask('POST', '/user/history', {
     imdbId,
     title,
     mediaType: type,
     profileId: account.profileId,
-    season: 1,
-    episode: 1,
+    season,
+    episode,
     currentTime: seconds,
     progressSeconds: seconds,
     durationSeconds: 2700,

@@ -1,6 +1,7 @@
 import { startTransition, useState } from 'react';
 import { Pressable, View } from 'react-native';
 import { storage } from '#/core/storage';
+import { useTimeZone } from '#/core/useToday';
 import { message, t } from '#/i18n/messages';
 import { NimboButton } from '#/ui/controls/NimboButton';
 import { ScreenNotice } from '#/ui/controls/ScreenNotice';
@@ -34,7 +35,7 @@ const countOf = (days: readonly AgendaDay[]) => days.reduce((sum, { rows }) => s
 
 /** The fourth tab: when the episodes of the profile's series come out. */
 export function CalendarScreen() {
-  return <Releases key={useAudience()} />;
+  return <Releases key={`${useAudience()} ${useTimeZone()}`} />;
 }
 
 function Releases() {

@@ -62,12 +62,14 @@ interface Placed {
   day: number;
 }
 
-const placedLists = new WeakMap<readonly AddonVideo[], Placed[]>();
+/** An episode's day is another one in another time zone. */
+const placedLists = new WeakMap<readonly AddonVideo[], { zone: number; list: Placed[] }>();
 
 /** An episode of no season is neither out nor next; it stands last. */
 function placed(videos: readonly AddonVideo[]): Placed[] {
+  const zone = new Date().getTimezoneOffset();
   const cached = placedLists.get(videos);
-  if (cached) return cached;
+  if (cached?.zone === zone) return cached.list;
   const list: Placed[] = [];
   for (const video of videos) {
     const episode = episodeNumberOf(video);
@@ -79,7 +81,7 @@ function placed(videos: readonly AddonVideo[]): Placed[] {
     list.push({ season: season ?? 0, episode, position, releasedAt, day });
   }
   list.sort((a, b) => a.position - b.position);
-  placedLists.set(videos, list);
+  placedLists.set(videos, { zone, list });
   return list;
 }
 

@@ -1,6 +1,8 @@
-import { useEffect, useMemo, useState } from 'react';
+import { useEffect, useMemo, useReducer, useState } from 'react';
 import { useAddons } from '#/addons/AddonProvider';
 import type { AddonVideo } from '#/addons/addonTypes';
+import { useWhenReached } from '#/core/requests/useWhenReached';
+import { watchReturns } from '#/core/useToday';
 import { timeOf } from '#/core/values/times';
 import type { HistoryItem } from '../history/historyItem';
 import { inGroups } from '../titles/inGroups';
@@ -38,6 +40,12 @@ function heldLists(ids: readonly string[]): EpisodeLists {
   return new Map(lists.filter((entry): entry is [string, readonly AddonVideo[]] => entry[1] !== undefined));
 }
 
+/** The summaries of a whole library are worked out anew for other lists. An empty one tells nothing of what has changed. */
+const keepSame = (last: EpisodeLists, next: EpisodeLists): EpisodeLists =>
+  last.size === next.size && [...next].every(([id, videos]) => videos.length > 0 && last.get(id) === videos)
+    ? last
+    : next;
+
 /** Tells when the closely followed ones are there, and then after every further sixty, which may be a day old. */
 async function loadLists(ids: readonly string[], isWanted: () => boolean, onMore: () => void): Promise<void> {
   for (let at = 0; at < ids.length; at += MOST_CLOSELY_FOLLOWED) {
@@ -69,6 +77,17 @@ export function useEpisodeSignals(history: readonly HistoryItem[], saved?: Saved
   const followed = followedSeries(history, saved?.seriesIds).join('|');
   const [lists, setLists] = useState(() => heldLists(idsIn(followed)));
   const addons = useAddons(({ activeAddons }) => activeAddons);
+  const [looks, lookAgain] = useReducer((last: number) => last + 1, 0);
+  // What was not out yet may be by now, and somebody may tell of more.
+  useEffect(
+    () =>
+      watchReturns(() => {
+        setLists((last) => new Map(last));
+        lookAgain();
+      }),
+    [],
+  );
+  useWhenReached(lookAgain);
   // biome-ignore lint/correctness/useExhaustiveDependencies: other add-ons may know series that nobody knew before
   useEffect(() => {
     const ids = idsIn(followed);
@@ -76,12 +95,12 @@ export function useEpisodeSignals(history: readonly HistoryItem[], saved?: Saved
     void loadLists(
       ids,
       () => isWanted,
-      () => setLists(heldLists(ids)),
+      () => setLists((last) => keepSame(last, heldLists(ids))),
     );
     return () => {
       isWanted = false;
     };
-  }, [followed, addons]);
+  }, [followed, addons, looks]);
 
   const addedAt = saved?.addedAt ?? NO_DATES;
   // The rows of a whole library are worked out anew for another answer.
