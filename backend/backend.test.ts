@@ -452,6 +452,21 @@ test('a list of add-ons from before the last one was taken does not undo it, and
   });
 });
 
+test('a long list of add-ons goes out once, and packed where that is understood', async () => {
+  const phone = await client.createAccount();
+  const manifest = { id: 'long', name: 'x'.repeat(50_000) };
+  await phone.ask('PUT', '/sync/addons', { addons: [{ id: 'long', manifest }], readAt: ago(0) });
+  const sizeOf = async (encoding: string) => {
+    const { status, headers, body } = await phone.call('GET', '/sync/addons', undefined, {
+      'Accept-Encoding': encoding,
+    });
+    expect([status, body.addons[0].manifest]).toEqual([200, manifest]);
+    return Number(headers.get('content-length'));
+  };
+  expect(await sizeOf('identity')).toBeLessThan(60_000);
+  expect(await sizeOf('gzip')).toBeLessThan(6000);
+});
+
 test('an older app, which only says when it changed its add-ons, can do so again by a clock that is behind', async () => {
   const phone = await client.createAccount();
   for (const id of ['a', 'b']) {

@@ -16,6 +16,7 @@ import { friendRoutes } from './friends/friendRoutes';
 import { createFriends } from './friends/friends';
 import { createAdmission } from './http/admission';
 import { createCallerAddress, createReachedAddress } from './http/callerAddress';
+import { packed } from './http/packed';
 import { Refusal, refusal } from './http/refusal';
 import { createRequireAccount } from './http/signedIn';
 import { insightsRoutes } from './insights/insightsRoutes';
@@ -136,6 +137,7 @@ export function createBackend({
       maxAge: 600,
     }),
   );
+  app.use(packed);
   app.use(async (context, next) => {
     // Devices measure what is new to them by this time, so it must not lie after any change that the answer lacks.
     context.header('Date', new Date(clock.now()).toUTCString());

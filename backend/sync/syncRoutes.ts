@@ -48,7 +48,8 @@ export function syncRoutes(services: SyncServices) {
     return answer(context);
   });
 
-  routes.get('/addons', (context) => answerFlat(context, addons.read(context.var.caller.accountId)));
+  // Manifests make this list long, so it stands in the body once: where apps look for it.
+  routes.get('/addons', (context) => context.json({ success: true, ...addons.read(context.var.caller.accountId) }));
   routes.put('/addons', async (context) => {
     const body = await readBody(context, AddonList, LIST_BYTES);
     return answer(context, { applied: addons.replace(context.var.caller, body.addons, body.readAt) });
