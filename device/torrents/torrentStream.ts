@@ -37,6 +37,8 @@ export class TorrentStream {
   private readonly openedAt = performance.now();
   private readonly peersSeen = new Set<unknown>();
   private lastSignAt = this.openedAt;
+  /** How many wait for a piece right now. */
+  private waiting = 0;
   private trackerAnswers = 0;
   private msToReady: number | undefined;
   private hasFailed = false;
@@ -67,6 +69,8 @@ export class TorrentStream {
       this.lacksSpace = code === 'ENOSPC' || code === 'EDQUOT';
       this.fail(message);
     });
+    const search = setInterval(() => this.searchWhenStuck(), this.patienceMs / 2);
+    this.ended.addEventListener('abort', () => clearInterval(search), { once: true });
   }
 
   /** Aborted when the stream ends, by itself or because somebody ends it. */
@@ -129,8 +133,10 @@ export class TorrentStream {
   private begin(): void {
     const { torrent, file } = this;
     if (!file) return;
-    // Whenever all that is wanted has come, the engine calls the torrent complete; trackers should not hear that.
+    // Whenever all that is wanted now has come, the engine calls the torrent done. Trackers should not hear that, and it
+    // would take no more peers.
     if (torrent.discovery) torrent.discovery.complete = () => {};
+    Object.defineProperty(torrent, 'done', { get: () => false, set: () => {} });
     const first = this.pieceAt(file.offset);
     const last = this.pieceAt(file.offset + Math.min(file.length, HEAD_BYTES) - 1);
     const final = this.pieceAt(file.offset + file.length - 1);
@@ -169,11 +175,20 @@ export class TorrentStream {
     return Math.max(2, Math.floor(bytes / this.torrent.pieceLength));
   }
 
+  /** The engine tries a lost peer for 20 seconds and asks for others every half hour, while somebody waits for the film. */
+  private searchWhenStuck(): void {
+    const { torrent, waiting, lastSignAt, patienceMs } = this;
+    if (waiting === 0 || performance.now() - lastSignAt < patienceMs || torrent.destroyed) return;
+    torrent.discovery?.tracker?.update();
+    if (torrent.discovery?.dht) torrent.discovery._dhtAnnounce();
+  }
+
   private async arrival(first: number, last: number, signal: AbortSignal): Promise<void> {
     for (let piece = first; piece <= last; piece++) {
       while (!this.torrent.bitfield.get(piece)) {
         this.torrent.critical(piece, piece);
-        await once(this.news, 'piece', { signal });
+        this.waiting++;
+        await once(this.news, 'piece', { signal }).finally(() => this.waiting--);
       }
     }
   }

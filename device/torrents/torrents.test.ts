@@ -14,10 +14,13 @@ const MEGABYTE = 1024 * 1024;
 const home = await mkdtemp(join(tmpdir(), 'kinzo-torrents-'));
 const film = randomBytes(12 * MEGABYTE);
 
-const sharer = new WebTorrent({ dht: false, lsd: false, utp: false, uploadLimit: 12 * MEGABYTE });
 const original = join(home, 'Film.mkv');
 await writeFile(original, film);
-const shared = await new Promise<Torrent>((resolve) => sharer.seed(original, { announce: [] }, resolve));
+const startSharer = () => new WebTorrent({ dht: false, lsd: false, utp: false, uploadLimit: 12 * MEGABYTE });
+const share = (by: WebTorrent) => new Promise<Torrent>((resolve) => by.seed(original, { announce: [] }, resolve));
+const stopSharing = (by: WebTorrent) => new Promise<void>((resolve) => by.destroy(resolve));
+let sharer = startSharer();
+const shared = await share(sharer);
 
 // A tracker that knows the sharer, unless asked for someone else's torrent.
 const { server: trackerServer, address: tracker } = await serve(
@@ -45,7 +48,7 @@ address = served.address;
 
 afterAll(async () => {
   await torrents.stop();
-  if (!sharer.destroyed) await new Promise<void>((resolve) => sharer.destroy(resolve));
+  if (!sharer.destroyed) await stopSharing(sharer);
   for (const server of [served.server, trackerServer]) server.close().closeAllConnections();
   await rm(home, { recursive: true, force: true });
 });
@@ -111,8 +114,32 @@ test('what companions left that were killed is gone, also in a container, where 
   expect(leftovers.map(existsSync)).toEqual([false, false, true]);
 });
 
+test('the rest comes in after a return to the film, and when its sharer has been replaced by another', async () => {
+  await ask('clear');
+  const first = await open(shared.infoHash, 'sharer');
+  await waitUntilReady(first.id);
+  // All that is fetched ahead, and the film's end.
+  await expect.poll(() => ask('usage')).toBe(2 * MEGABYTE + 2 * shared.pieceLength);
+  await ask('close', { id: first.id });
+
+  const { id } = await open(shared.infoHash, 'sharer');
+  const url = await waitUntilReady(id);
+  const readAt = async (from: number) => {
+    const part = await fetch(url, { headers: { range: `bytes=${from}-${from + 99_999}` } });
+    return film.subarray(from, from + 100_000).equals(Buffer.from(await part.arrayBuffer()));
+  };
+  expect(await readAt(6 * MEGABYTE)).toBe(true);
+
+  await stopSharing(sharer);
+  const rest = readAt(10 * MEGABYTE);
+  sharer = startSharer();
+  await share(sharer);
+  expect(await rest).toBe(true);
+  await ask('close', { id });
+});
+
 test('whoever comes back soon finds the film where it was, also when its sharers are gone', async () => {
-  await new Promise<void>((resolve) => sharer.destroy(resolve));
+  await stopSharing(sharer);
   const { id, leave } = await open(shared.infoHash, 'nobody');
   const url = await waitUntilReady(id);
   const head = await fetch(url, { headers: { range: 'bytes=0-99999' } });

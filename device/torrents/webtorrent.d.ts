@@ -47,7 +47,12 @@ declare module 'webtorrent' {
     wires: Wire[];
     numPeers: number;
     downloadSpeed: number;
-    discovery: { complete(): void; tracker: EventEmitter | null } | null;
+    discovery: {
+      complete(): void;
+      tracker: (EventEmitter & { update(): void }) | null;
+      dht: EventEmitter | null;
+      _dhtAnnounce(): void;
+    } | null;
     destroyed: boolean;
     _reservations: (unknown[] | null)[];
     select(from: number, to: number, priority: number, notify: () => void): void;
