@@ -5,6 +5,7 @@ import { loseNextAnswer } from '../lostAnswers';
 import { enterAsGuest, signIn } from '../pages/enter';
 import { saveFromHome } from '../pages/libraryPage';
 import { button, field, heading, openTab, press } from '../pages/locators';
+import { openTitle } from '../pages/playerPage';
 import { openSettings } from '../pages/settingsPage';
 
 /** Presses, hears nothing of it, and presses again once the line is mended. */
@@ -22,7 +23,7 @@ async function pressTwice(page: Page, request: string, doIt: () => Promise<unkno
   await doIt();
 }
 
-test('whoever does not hear of a profile or a PIN presses again, and it is as if they had heard', async ({
+test('whoever does not hear of a profile, a PIN or the end of their account presses again, and it is as if they had heard', async ({
   page,
   world,
 }) => {
@@ -52,9 +53,23 @@ test('whoever does not hear of a profile or a PIN presses again, and it is as if
   await pressTwice(page, 'POST /profiles/pin', () => page.keyboard.type('12341234'));
   await expect(page.getByText('Parental PIN set.')).toBeVisible();
   expect(await isPin('1234')).toEqual({ valid: true, hasPin: true });
+  await press(page, 'Remove PIN');
+  await pressTwice(page, 'DELETE /profiles/pin', () => page.keyboard.type('1234'));
+  await expect(page.getByRole('dialog')).toHaveCount(0);
+  expect(await isPin('1234')).toEqual({ valid: false, hasPin: false });
+
+  await openSettings(page, 'Account', 'Delete account');
+  await field(page, 'Enter your password to confirm').fill(account.password);
+  await field(page, 'Type DELETE to confirm').fill('DELETE');
+  const line = await loseNextAnswer(page, 'POST', '/auth/account/delete', { isCutOff: true });
+  await press(page, 'Delete My Account');
+  await expect(page.getByRole('alert')).toContainText("Couldn't reach Kinzo");
+  line.mend();
+  // It finds out by itself.
+  await expect(heading(page, 'Welcome back')).toBeVisible();
 });
 
-test('and so it is with friends', async ({ page, world }) => {
+test('and so it is with friends and a party', async ({ page, world }) => {
   const backend = backendClient(world.backend);
   const person = (name: string) => backend.createAccount({ username: `${name}-lost` });
   const account = await person('anna');
@@ -100,6 +115,13 @@ test('and so it is with friends', async ({ page, world }) => {
   await pressTwice(page, 'POST /friends/request', () => press(page, 'Add friend'));
   await expect(page.getByRole('dialog')).toContainText('Friend request already sent');
   expect(await listOf('/sent', 'toUsername')).toEqual(['wanted-lost']);
+  await press(page, 'OK');
+  await press(page, 'Go back');
+
+  await openTitle(page, 'The Last Lamplighter');
+  await press(page, 'Start a Watch Party');
+  await pressTwice(page, 'POST /watchparty/rooms', () => press(page, 'Start party'));
+  await expect(page.getByTestId('room-code')).toBeVisible();
 });
 
 test('a guest whose sign-up is not heard of signs up again, with all they have; what they report arrives once', async ({
