@@ -62,7 +62,14 @@ function startApp(handlers: Parameters<typeof createFakeBackend>[0], stored: Rec
   };
 }
 
-const signedIn = { user: anna, 'kinzo.refreshToken': 'refresh-a', library_p1: ['film'], settings_p1: {}, profiles: [] };
+const signedIn = {
+  user: anna,
+  'kinzo.refreshToken': 'refresh-a',
+  'kinzo.sessionBackend': FAKE_BASE_URL,
+  library_p1: ['film'],
+  settings_p1: {},
+  profiles: [],
+};
 
 beforeEach(() => {
   vi.useFakeTimers();

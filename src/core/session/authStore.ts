@@ -213,6 +213,7 @@ export function createAuthStore(services: AuthStoreServices) {
       await signOut(auth.logout, { wasSessionEnded: true });
     };
     if (!auth.isAuthenticated() && !(await auth.restoreSession())) {
+      if (auth.wasDeleted()) return endSession();
       // All that is theirs is put aside, which only a start can do.
       if (auth.isUnknownHere()) return services.restart();
       if (await auth.hasStoredSession()) throw new Error('The session could not be renewed');

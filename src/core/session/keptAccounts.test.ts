@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createApiClient } from '#/core/requests/apiClient';
 import { createStorage } from '#/core/storage';
+import type { HttpFunction } from '#/platform/http';
 import { createMemorySecureStore } from '#/platform/storage/secureStore';
 import { createMemoryStore } from '#/platform/storage/store';
 import { startTestBackend } from '../../../backend/testBackend';
@@ -13,6 +14,10 @@ import { createKeptAccounts } from './keptAccounts';
 import { createTokenStore } from './tokenStore';
 
 const [own, friends] = [await startTestBackend(), await startTestBackend()];
+/** The same backend as others reach it. */
+const PUBLIC = 'https://friends.example';
+const http: HttpFunction = (request) => directHttp({ ...request, url: request.url.replace(PUBLIC, friends.address) });
+
 const ends: (() => void)[] = [];
 beforeEach(() => void vi.spyOn(console, 'warn').mockImplementation(() => {}));
 afterEach(() => {
@@ -29,7 +34,7 @@ function createBrowser() {
     for (const end of ends.splice(0)) end();
     const kept = createKeptAccounts(storage, secureStore, baseURL);
     await kept.takeUp();
-    const parts = { storage, baseURL, http: directHttp };
+    const parts = { storage, baseURL, http };
     const tokens = createTokenStore({ ...parts, secureStore });
     const api = createApiClient({ ...parts, tokens, reportFailure: () => {}, onProfileGone: () => {} });
     const restore = async () => (await tokens.tryRefreshToken()) !== null;
@@ -112,4 +117,20 @@ test("what was kept is there again, also when this computer's own backend has an
   await (await start(own.address)).login(ann);
   await (await start(friends.address)).login(ben);
   expect((await start(ownElsewhere)).user?.email).toBe(ann.email);
+});
+
+test('a session of an earlier version, which does not say whose it is, stays for this computer’s own backend', async () => {
+  const { storage, start } = createBrowser();
+  const [ann, ben] = [await own.client.createAccount(), await friends.client.createAccount()];
+  const sessionOf = async (address: string, account: typeof ann) => {
+    await (await start(address)).login(account);
+    storage.removeItem('kinzo.sessionBackend');
+  };
+  await sessionOf(own.address, ann);
+  await start(PUBLIC);
+  await vi.waitFor(() => expect(storage.getItem('kinzo.sessionUnknownTo')).toBe(PUBLIC));
+  expect(await start(PUBLIC)).toMatchObject({ user: null, kept: [{ email: ann.email, isHere: true }] });
+  expect((await start(own.address)).user?.email).toBe(ann.email);
+  await sessionOf(PUBLIC, ben);
+  expect((await start(PUBLIC)).user?.email).toBe(ben.email);
 });

@@ -1,4 +1,4 @@
-import { API_BASE_URL } from '#/core/constants';
+import { API_BASE_URL, isOnThisComputer } from '#/core/constants';
 import { SECRET_INDEX_KEY } from '#/core/servers/mediaServerSecrets';
 import { type KeyValueStorage, storage } from '#/core/storage';
 import { type SecureStore, secureStore } from '#/platform/storage/secureStore';
@@ -19,8 +19,6 @@ const SESSION_KEYS: readonly string[] = [
 const GUEST = 'guest';
 const placeOf = (name: string) => `kept ${name} `;
 const KEPT_USER = new RegExp(`^${placeOf('(\\S+)')}${USER_KEY}$`);
-/** Its own backend has another port when the usual one is taken. */
-const isOnThisComputer = (address: string) => /^https?:\/\/(?:127\.0\.0\.1|localhost|\[::1\])(?::|$)/.test(address);
 
 /**
  * Kinzo can be started with the address of another backend, which does not know who is signed in here. All that is theirs is
@@ -56,6 +54,7 @@ export function createKeptAccounts(storage: KeyValueStorage, secureStore: Secure
 
   const backends = () => storage.getAllKeys().flatMap((key) => KEPT_USER.exec(key)?.[1] ?? []);
   const isKept = (name: string) => keysAt(name).length > 0;
+  /** This computer's own backend has another port when the usual one is taken. */
   const mayBeOwn = (backend: string) =>
     isOnThisComputer(backend) &&
     isOnThisComputer(baseURL) &&

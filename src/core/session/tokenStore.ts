@@ -1,4 +1,4 @@
-import { API_BASE_URL } from '#/core/constants';
+import { API_BASE_URL, isOnThisComputer, OWN_BACKEND_URL } from '#/core/constants';
 import { isAccountAnswer } from '#/core/requests/accountAnswer';
 import { createSendRequest, RequestFailure } from '#/core/requests/requestClient';
 import { type KeyValueStorage, storage } from '#/core/storage';
@@ -132,6 +132,9 @@ export function createTokenStore({ secureStore, storage, baseURL, appVersion, ht
   /** The app was started with another backend's address than when the session began. */
   const isFromElsewhere = () => (storage.getItem(SESSION_BACKEND_KEY) ?? baseURL) !== baseURL;
 
+  /** Sessions of earlier versions don't say whose they are, and most were begun before friends shared a backend. */
+  const mayBeOfOwnBackend = () => storage.getItem(SESSION_BACKEND_KEY) === null && !isOnThisComputer(baseURL);
+
   /**
    * Whether the backend here gave the session all the same, under another address. Only that one can tell the digest of the
    * token's secret, and no other gets to see the secret itself.
@@ -164,8 +167,14 @@ export function createTokenStore({ secureStore, storage, baseURL, appVersion, ht
     } catch (error) {
       refreshFailure = error;
       if (own === session && isAuthError(error)) {
-        const cleared = clearTokens();
-        isAccountGone = asRecord((error as RequestFailure).response?.data).messageKey === ACCOUNT_GONE;
+        const isGone = asRecord((error as RequestFailure).response?.data).messageKey === ACCOUNT_GONE;
+        const isOfOwn = isGone && mayBeOfOwnBackend();
+        const cleared = isOfOwn ? undefined : clearTokens();
+        isAccountGone = isGone;
+        if (isOfOwn) {
+          storage.setItem(SESSION_BACKEND_KEY, OWN_BACKEND_URL);
+          storage.setItem(UNKNOWN_TO_KEY, baseURL);
+        }
         await cleared;
       }
       return null;
