@@ -425,3 +425,11 @@ test('a friend request that was answered on another device is no news any more',
   await pass(1000);
   expect(told()).toEqual(['max']);
 });
+
+test('what friends do while their list is on its way is not lost', async () => {
+  const { pass, host, guest } = await lobby([{}, { delayMs: 300 }]);
+  void guest.state().loadFriends();
+  host.state().broadcastActivity({ imdbId: 'tt2', mediaType: 'movie', title: 'Other' });
+  await pass(3000);
+  expect(guest.state().friendActivities.get('anna')).toMatchObject([{ title: 'Other' }]);
+});

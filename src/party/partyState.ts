@@ -116,6 +116,8 @@ export function createWatchPartyStore(services: PartyStoreServices) {
   let user: { id: string; username: string } | null = null;
   let localMessages = 0;
   let hasBeenConnected = false;
+  /** How often a friend's doings were told. */
+  let heardOfFriends = 0;
   /** How many starts there were: a new one takes back the notice of the one before. */
   let starts = 0;
 
@@ -178,7 +180,11 @@ export function createWatchPartyStore(services: PartyStoreServices) {
     async loadFriends() {
       const asker = user?.id;
       const told = get().friendNotices;
-      const { friends, requests, error } = await service.loadFriends();
+      const heardBefore = heardOfFriends;
+      let answer = await service.loadFriends();
+      // The list is older than what was told while it was on its way.
+      if (heardOfFriends !== heardBefore) answer = await service.loadFriends();
+      const { friends, requests, error } = answer;
       if (error) return { error };
       if (asker !== user?.id) return {};
       const friendNotices = withoutAnswered(get().friendNotices, told, requests);
@@ -338,17 +344,22 @@ export function createWatchPartyStore(services: PartyStoreServices) {
     void get().loadFriends();
   }
 
+  function hearOfFriend(change: Partial<WatchPartyState>): void {
+    heardOfFriends += 1;
+    set(change);
+  }
+
   function listenToFriends({ on } = service): Unsubscribe[] {
     return [
-      on('FRIEND_PRESENCE', ({ online }) => set(withOnline(get(), listOf(online)))),
-      on('FRIEND_ONLINE', ({ userId }) => set(withOnline(get(), [userId]))),
-      on('FRIEND_OFFLINE', ({ userId }) => set(withOffline(get(), userId))),
-      on('FRIEND_ACTIVITY', ({ userId, activities }) => set(withActivities(get(), userId, activities))),
-      on('FRIEND_PARTY_STARTED', ({ userId, party }) => set(withHostedParty(get(), userId, party))),
+      on('FRIEND_PRESENCE', ({ online }) => hearOfFriend(withOnline(get(), listOf(online)))),
+      on('FRIEND_ONLINE', ({ userId }) => hearOfFriend(withOnline(get(), [userId]))),
+      on('FRIEND_OFFLINE', ({ userId }) => hearOfFriend(withOffline(get(), userId))),
+      on('FRIEND_ACTIVITY', ({ userId, activities }) => hearOfFriend(withActivities(get(), userId, activities))),
+      on('FRIEND_PARTY_STARTED', ({ userId, party }) => hearOfFriend(withHostedParty(get(), userId, party))),
       on('FRIEND_PARTY_ENDED', ({ userId, code }) => {
         const { recentParty } = get();
         const wasRecent = code && recentParty && isSameRoom(code, recentParty.code);
-        set({ ...withHostedParty(get(), userId, null), ...(wasRecent && { recentParty: null }) });
+        hearOfFriend({ ...withHostedParty(get(), userId, null), ...(wasRecent && { recentParty: null }) });
       }),
       on('FRIEND_REQUEST', ({ fromUsername }) =>
         friendNews({

@@ -182,7 +182,11 @@ export function createSimulatedParty(seed = 1) {
     };
     const get = async (path: string) => {
       const requests = (friendRequests.get(token) ?? []).map((fromUsername) => ({ fromUsername }));
-      return { data: { data: path === '/friends/requests' ? requests : [] } };
+      const friends = userIds.map((id) => ({ userId: id, activities: backend.presence.activitiesOf(id) }));
+      // As it was when it was asked for.
+      const data = structuredClone(path === '/friends/requests' ? requests : friends);
+      await new Promise<void>((resolve) => clock.after(2 * (device.delayMs ?? 30), resolve));
+      return { data: { data } };
     };
     const service = createWatchPartyService({
       clock: ownClock,
