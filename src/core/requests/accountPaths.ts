@@ -18,6 +18,9 @@ const ACCOUNT_PATHS = [
 /** The trackers' own pages call these back before anyone is known. */
 const OPEN_PATHS = ['/simkl/callback', '/pindle/callback'];
 
+/** Guests may ask these too. Whoever is signed in gets an answer of their own. */
+const PERSONAL_PATHS = ['/share/party'];
+
 /** The path of an address: no scheme and host, no query, one slash at a time. */
 export function pathOf(url: string | null | undefined): string {
   const path = (url ?? '').replace(/^[a-z][a-z\d+.-]*:\/\/[^/]*/i, '').replace(/[?#].*$/s, '');
@@ -38,6 +41,8 @@ export function unauthenticatedCallDecision(
   hasAccessToken: boolean,
   canRestoreSession: boolean,
 ): UnauthenticatedCallDecision {
-  if (hasAccessToken || !requiresAccountAuth(url)) return 'send';
-  return canRestoreSession ? 'restore-then-send' : 'reject';
+  const needsAccount = requiresAccountAuth(url);
+  if (hasAccessToken || !(needsAccount || PERSONAL_PATHS.some(isUnder(pathOf(url))))) return 'send';
+  if (canRestoreSession) return 'restore-then-send';
+  return needsAccount ? 'reject' : 'send';
 }

@@ -86,6 +86,19 @@ test.each([
   await expect(client.get('/sync/settings')).rejects.toMatchObject({ code: 'ERR_NOT_SIGNED_IN', message });
 });
 
+test.each([
+  ['as whoever is signed in', newTokens('b'), 'Bearer access-b'],
+  ['as a guest while the session can’t be restored', { status: 503, body: {} }, undefined],
+])('a link to a party is looked up %s', async (_, refreshed, authorization) => {
+  const { client, backend, secureStore } = createWorld({
+    'POST /auth/refresh': () => refreshed,
+    'GET /share/party/ABC234': () => ({ body: { data: { status: 'open' } } }),
+  });
+  await secureStore.set('kinzo.refreshToken', 'refresh-a');
+  await client.get('/share/party/ABC234');
+  expect(backend.sentTo('/share/party/ABC234').map(({ headers }) => headers.Authorization)).toEqual([authorization]);
+});
+
 test('ten calls after a start restore the session once', async () => {
   const { client, backend, secureStore } = createWorld({
     'POST /auth/refresh': () => newTokens('b'),

@@ -9,7 +9,7 @@ import { localizeApiError } from '#/i18n/localizeApiError';
 import { deviceFacts } from '#/platform/device/deviceFacts';
 import type { HttpFunction } from '#/platform/http';
 import { isAccountAnswer } from './accountAnswer';
-import { unauthenticatedCallDecision } from './accountPaths';
+import { requiresAccountAuth, unauthenticatedCallDecision } from './accountPaths';
 import { accountReach } from './accountReach';
 import { TRANSIENT_RETRY_MS } from './accountWaits';
 import { noAnswerText } from './apiErrorMessage';
@@ -111,7 +111,7 @@ export function createApiClient(services: ApiClientServices): ApiClient {
     const decision = unauthenticatedCallDecision(call.request.url, false, await tokens.hasStoredSession());
     if (decision === 'send') return tokens.getAccessToken();
     const restored = decision === 'restore-then-send' ? await tokens.tryRefreshToken() : null;
-    if (restored) return restored;
+    if (restored || !requiresAccountAuth(call.request.url)) return restored;
     // A session that the backend refused is no longer stored: one that still is could not be asked about.
     throw (await tokens.hasStoredSession())
       ? notSignedIn(call, noAnswerText(tokens.refreshFailure()))
