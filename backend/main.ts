@@ -16,7 +16,7 @@ const publicUrl = process.env.KINZO_PUBLIC_URL || undefined;
 const home = openHome();
 
 let stop = async () => {};
-let announced: string | undefined;
+let announced = '';
 
 function announceOnce(address: string, isOfAnother = false) {
   if (announced) return;
@@ -84,24 +84,29 @@ async function keepForFriends() {
   claim.answersAt(await run(portSetting(4200)).catch(giveUp));
 }
 
+const portOf = (address: string) => Number(new URL(address).port);
+
 /** One keeps the accounts for all that are started on this computer. When it ends, the next goes on in its place. */
 async function keepInTurn() {
   let port = portSetting(4200);
-  let isForwarding = false;
   for (;;) {
     const claim = await claimData(home, 'accounts');
-    if ('gone' in claim) {
+    const isKeeper = 'wanted' in claim;
+    if (isKeeper) {
+      const address = await run(port).catch(giveUp);
+      claim.answersAt(address);
+      port = portOf(address);
+    } else {
       console.log(`Another Kinzo keeps the accounts at ${claim.address}; this one uses them too.`);
       announceOnce(claim.address, true);
-      port = Number(new URL(claim.address).port);
-      // The app was told an address when it was served, and goes on asking there.
-      const known = Number(new URL(announced ?? claim.address).port);
-      // Where that port is taken, another one leads on from there already.
-      if (known !== port && !isForwarding) isForwarding = await forward(known, () => port);
-      await claim.gone;
-    } else {
-      claim.answersAt(await run(port).catch(giveUp));
-      await claim.wanted;
+      port = portOf(claim.address);
+    }
+    // The app was told an address when it was served, and goes on asking there.
+    const toldPort = portOf(announced);
+    const endForwarding = toldPort === port ? null : await forward(toldPort, port);
+    await (isKeeper ? claim.wanted : claim.gone);
+    endForwarding?.();
+    if (isKeeper) {
       await stop();
       claim.leave();
       await wait(HEAD_START_MS);

@@ -1,16 +1,16 @@
 import { once } from 'node:events';
 import { connect, createServer, type Socket } from 'node:net';
 
-/** Whoever connects to one port of this computer speaks with another one from now on, unless the first is taken. */
-export async function forward(from: number, to: () => number): Promise<boolean> {
+/** Whoever connects to one port of this computer speaks with another one, until the answer is called. Null: it is taken. */
+export async function forward(from: number, to: number): Promise<(() => void) | null> {
   const server = createServer((near) => {
-    const far = connect(to(), '127.0.0.1');
+    const far = connect(to, '127.0.0.1');
     const end = (socket: Socket) => () => socket.destroy();
     near.on('error', end(far)).on('close', end(far)).pipe(far);
     far.on('error', end(near)).on('close', end(near)).pipe(near);
   });
   return once(server.listen(from, '127.0.0.1'), 'listening').then(
-    () => true,
-    () => false,
+    () => () => void server.close(),
+    () => null,
   );
 }

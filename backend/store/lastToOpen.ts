@@ -10,20 +10,30 @@ import type { Database } from './database';
 export function forLastToOpen(folder: string, onLost: () => never) {
   const path = join(folder, 'accounts.keeper');
   const own = randomUUID();
-  writeFileSync(path, own);
+  const hasNoted = writeNote(path, own);
   return (database: Database): Database => ({
     ...database,
     write(changes) {
-      if (readNote(path, own) !== own) onLost();
+      if (hasNoted && readNote(path, own) !== own) onLost();
       return database.write(changes);
     },
   });
 }
 
-/** Nobody else is known to be there when it can't be read. */
+/** A full disk has no room for it, and must not keep anybody from reading. */
+function writeNote(path: string, note: string): boolean {
+  try {
+    writeFileSync(path, note);
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+/** An empty one is another's that had no room. */
 function readNote(path: string, own: string): string {
   try {
-    return readFileSync(path, 'utf8');
+    return readFileSync(path, 'utf8') || own;
   } catch {
     return own;
   }
