@@ -53,34 +53,61 @@ test('a file is saved where there is no share sheet', async ({ page }) => {
   expect(Buffer.concat(await content.toArray()).toString()).toBe('title\nAmélie');
 });
 
+const fullScreenOf = (page: Page) => ({
+  isFull: () => page.evaluate(() => document.fullscreenElement !== null),
+  play: (on: boolean) => page.evaluate((wanted) => device.nativeModules.KinzoSystemUi?.setPlayerImmersive(wanted), on),
+  /** Long enough for what it may lead to. */
+  async click() {
+    await page.mouse.click(200, 200);
+    await page.waitForFunction(() => new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(drawn))));
+  },
+});
+
 test('the full screen that was left during a film comes back with the next press, and not after it', async ({
   page,
 }) => {
-  const isFull = () => page.evaluate(() => document.fullscreenElement !== null);
-  const play = (on: boolean) =>
-    page.evaluate((wanted) => device.nativeModules.KinzoSystemUi?.setPlayerImmersive(wanted), on);
-  await page.mouse.click(200, 200);
+  const { isFull, play, click } = fullScreenOf(page);
+  await click();
   await play(true);
   await expect.poll(isFull).toBe(true);
   await page.evaluate(() => document.exitFullscreen());
   await expect.poll(isFull).toBe(false);
-  await page.mouse.click(200, 200);
+  await click();
   await expect.poll(isFull).toBe(true);
 
   // By its key it is left for good.
   const toggle = () => page.evaluate(() => device.nativeModules.KinzoSystemUi?.toggleFullScreen?.());
   await toggle();
   await expect.poll(isFull).toBe(false);
-  await page.mouse.click(200, 200);
-  await page.waitForFunction(() => new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(drawn))));
+  await click();
   expect(await isFull()).toBe(false);
   await toggle();
   await expect.poll(isFull).toBe(true);
   await play(false);
   await expect.poll(isFull).toBe(false);
-  await page.mouse.click(200, 200);
-  await page.waitForFunction(() => new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(drawn))));
+  await click();
   expect(await isFull()).toBe(false);
+});
+
+test.describe('with a mouse', () => {
+  test.use({ hasTouch: false });
+
+  test('the full screen that was left by Escape stays left', async ({ page }) => {
+    const { isFull, play, click } = fullScreenOf(page);
+    await click();
+    await play(true);
+    await expect.poll(isFull).toBe(true);
+    // The end of a film is not the viewer's wish.
+    await play(false);
+    await expect.poll(isFull).toBe(false);
+    await click();
+    await play(true);
+    await expect.poll(isFull).toBe(true);
+    await page.evaluate(() => document.exitFullscreen());
+    await expect.poll(isFull).toBe(false);
+    await click();
+    expect(await isFull()).toBe(false);
+  });
 });
 
 test('media servers learn what this browser decodes, and a redirect tells where a server has gone', async ({

@@ -1,3 +1,4 @@
+import { hasFinePointer } from '../input/pointer';
 import type { NativeModules } from './nativeModules';
 
 type SystemUi = NonNullable<NativeModules['KinzoSystemUi']>;
@@ -5,6 +6,8 @@ type SystemUi = NonNullable<NativeModules['KinzoSystemUi']>;
 let isWanted = false;
 /** Whoever has left the full screen by its key watches on in the window, the next film too, until the key brings it back. */
 let staysInWindow = false;
+/** What the app itself asked for, when a film ended, is no wish of the viewer. */
+let isEnding = false;
 
 /** Refused without a recent press. */
 const enter = () => document.documentElement.requestFullscreen({ navigationUI: 'hide' }).catch(() => {});
@@ -12,6 +15,12 @@ const enter = () => document.documentElement.requestFullscreen({ navigationUI: '
 /** A browser gives the full screen only for a press: the next one brings back what was refused or left. */
 function enterAgain(): void {
   if (isWanted && !staysInWindow && !document.fullscreenElement) void enter();
+}
+
+/** Escape, too, leaves it, and no page hears that key. A finger leaves it by the swipe that only shows a phone's bars. */
+function onChange(): void {
+  if (!document.fullscreenElement && !isEnding && hasFinePointer()) staysInWindow = true;
+  isEnding = false;
 }
 
 /** Controls keep their clicks to themselves, so this hears of them first. The one that closes the player has its turn before. */
@@ -24,10 +33,13 @@ export const systemUi: SystemUi = {
     isWanted = on;
     if (on) {
       addEventListener('click', onClick, true);
+      document.addEventListener('fullscreenchange', onChange);
       enterAgain();
     } else {
       removeEventListener('click', onClick, true);
-      if (document.fullscreenElement) document.exitFullscreen().catch(() => {});
+      document.removeEventListener('fullscreenchange', onChange);
+      isEnding = document.fullscreenElement !== null;
+      if (isEnding) document.exitFullscreen().catch(() => {});
     }
   },
   toggleFullScreen() {
