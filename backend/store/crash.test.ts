@@ -186,18 +186,17 @@ test('what a deleted account had leaves the disk, at the next write if another p
 });
 
 test('a stopped Kinzo leaves everything in one file, no larger than what it holds', async () => {
-  const { paths, open } = createFolder();
+  const { folder, paths, open } = createFolder();
   const store = await open();
   const table = store.table<string>('texts');
   await store.keep(async () => table.set('a', 'long', 'x'.repeat(3_000_000)));
   await store.keep(async () => table.set('a', 'long', 'short'));
   await store.close();
-  const copy = createFolder();
-  writeFileSync(copy.paths[0], readFileSync(paths[0]));
+  expect(readdirSync(folder)).toEqual(['accounts.db']);
   expect(statSync(paths[0]).size).toBeLessThan(100_000);
-  const copied = await copy.open();
-  expect(copied.table('texts').get('a', 'long')).toBe('short');
-  await copied.close();
+  const again = await open();
+  expect(again.table('texts').get('a', 'long')).toBe('short');
+  await again.close();
 });
 
 test('what a full disk has no room for is refused and taken back, and smaller things are kept', async () => {

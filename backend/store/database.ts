@@ -18,7 +18,6 @@ export interface Database {
 
 const NEW_FILE = `
   pragma auto_vacuum = full;
-  pragma journal_mode = wal;
   create table records (
     position integer primary key,
     owner text not null,
@@ -75,6 +74,8 @@ async function connect(path: string, isShared: boolean) {
     pragma secure_delete = on`);
   const tables = await connection.prepare('select name from sqlite_schema');
   if (!tables.get()) await connection.exec(NEW_FILE);
+  // Each write then waits for the disk only once. A full one stays as it is.
+  await connection.exec('pragma journal_mode = wal').catch(() => {});
   return connection;
 }
 
@@ -113,13 +114,14 @@ async function open(path: string, journal: string | undefined): Promise<Database
   const remove = await connection.prepare('delete from records where owner = ? and name = ? and id = ?');
   const forget = await connection.prepare('delete from records where owner = ?');
 
+  const lacksRoom = async () => isShared && (await isNearlyFull(folder));
   /** The log beside the file may hold what an owner had who is forgotten. */
   let mustEmptyLog = true;
   let closed: Promise<void> | undefined;
 
   /** That can't be done while another program reads, and is tried again after the next write. */
   async function emptyLog() {
-    if (isShared && (await isNearlyFull(folder))) return;
+    if (await lacksRoom()) return;
     await connection.exec('pragma busy_timeout = 0');
     await connection.exec('pragma wal_checkpoint(truncate)').catch(() => {});
     await connection.exec(`pragma busy_timeout = ${PATIENCE_MS}`);
@@ -127,8 +129,7 @@ async function open(path: string, journal: string | undefined): Promise<Database
   }
 
   async function write(changes: Iterable<Change>) {
-    if (isShared && (await isNearlyFull(folder)))
-      throw Object.assign(new Error('The disk is full'), { code: 'ENOSPC' });
+    if (await lacksRoom()) throw Object.assign(new Error('The disk is full'), { code: 'ENOSPC' });
     await connection.exec('begin immediate');
     try {
       for (const [name, owner, id, record] of changes) {
@@ -147,6 +148,15 @@ async function open(path: string, journal: string | undefined): Promise<Database
       throw error;
     }
     if (mustEmptyLog) await emptyLog();
+  }
+
+  async function leave() {
+    // What was prepared keeps the file open until it is collected, but then without a lock.
+    if (!(await lacksRoom())) {
+      const release = 'pragma journal_mode = delete; pragma locking_mode = normal; select 1 from records limit 1';
+      await connection.exec(release).catch(() => {});
+    }
+    connection.close();
   }
 
   await emptyLog();
@@ -175,7 +185,7 @@ async function open(path: string, journal: string | undefined): Promise<Database
     },
     write,
     close() {
-      closed ??= emptyLog().finally(() => connection.close());
+      closed ??= leave();
       return closed;
     },
   };
