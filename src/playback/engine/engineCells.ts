@@ -25,9 +25,9 @@ interface ScreenCells {
   resumeGuard: number | undefined;
   /** The least that the title must last; 0 when nobody knows. */
   lengthFloor: number;
-  /** Once finished by playing, going back does not make the title unwatched. */
+  /** Once finished by playing, a look at an earlier scene does not make the title unwatched; watching on from there does. */
   finishedReached: boolean;
-  /** From this time on the title may be marked as finished: never again once it is, later after a failed try. */
+  /** From this time on the title may be marked as finished: not again once it is, later after a failed try. */
   finishMarkFrom: number;
   nowPlayingDue: boolean;
   /** Unknown until the title's id is. */

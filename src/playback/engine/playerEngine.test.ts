@@ -161,6 +161,20 @@ describe('finishing', () => {
     expect(world.saves.at(-1)).toMatchObject({ progress: 100, currentTime: FILM_S, reason: 'pause' });
   });
 
+  test('whoever slept through the end, goes back and watches on has a place again, and finishes once more', async () => {
+    const { world, pass, send } = scriptedPlayback({ resumeTime: 5200 });
+    const marks = () => world.library.filter(([call]) => call === 'watched').length;
+    await pass(30);
+    send({ type: 'seek', time: 3000 });
+    await pass(30);
+    expect([marks(), world.saves.at(-1)?.progress]).toEqual([1, 100]);
+    await pass(60);
+    expect([marks(), world.saves.at(-1)?.progress]).toEqual([1, expect.closeTo(57, 0)]);
+    send({ type: 'seek', time: 5200 });
+    await pass(30);
+    expect([marks(), world.saves.at(-1)?.progress]).toEqual([2, 100]);
+  });
+
   test('a slip into the credits or to the end costs nothing, and whoever plays on there has finished', async () => {
     const { world, pass, send, state } = scriptedPlayback({ resumeTime: 3000 });
     await pass(6);

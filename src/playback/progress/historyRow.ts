@@ -32,12 +32,12 @@ export const isTitlePosition = (cells: EngineCells, position: number): boolean =
  * The screen's segments are a render behind: at the load they are still those of a file of unknown length, and the
  * credits of a shorter cut would finish a film that has only just been resumed.
  */
-const isPastWatchedPoint = (input: PlayerEngineInput, { duration }: EngineCells, position: number): boolean =>
+export const isPastWatchedPoint = (input: PlayerEngineInput, { duration }: EngineCells, position: number): boolean =>
   isFinishedPosition(position, duration, trustSkipSegments(input.creditsSegmentsRef?.current ?? [], duration));
 
 /**
  * What a position says of the title: it is being watched; it is finished, since the film ran into its credits or its end
- * by playing, and from then on whatever is looked at again; or nothing, where a seek has only just led there.
+ * by playing, and from then on whatever scene is looked at again; or nothing, where a seek has only just led there.
  */
 export function progressAt(
   input: PlayerEngineInput,

@@ -10,6 +10,7 @@ import type { EngineContext } from '../engine/engineContext';
 import { isLive, playingLink, SETTLING_S } from '../engine/engineTransitions';
 import { createFinishedMarks } from './finishedMarks';
 import {
+  isPastWatchedPoint,
   isTitlePosition,
   positionRow,
   progressAt,
@@ -161,8 +162,17 @@ export function createProgressSaving(engine: EngineContext) {
 
   function noteFinished(): void {
     const { input, cells } = engine;
-    if (cells.finishedReached || !isTitlePosition(cells, cells.time)) return;
-    if (progressAt(input, cells, cells.time) === 'finished') engine.change({ finishedReached: true });
+    if (!isTitlePosition(cells, cells.time)) return;
+    if (!cells.finishedReached) {
+      // Only a seek from here on makes it finite again.
+      const settledFrom = Number.POSITIVE_INFINITY;
+      if (progressAt(input, cells, cells.time) === 'finished') engine.change({ finishedReached: true, settledFrom });
+      return;
+    }
+    // Whoever has slept through the end goes back and watches on. A look at a scene takes nothing back.
+    const isWatchedAgain =
+      cells.time - cells.settledFrom > WATCHED_AGAIN_S && !isPastWatchedPoint(input, cells, cells.time);
+    if (isWatchedAgain) engine.change({ finishedReached: false, finishMarkFrom: 0 });
   }
 
   /** So that the history names the new source even if the viewer leaves at once. */
