@@ -169,7 +169,7 @@ export async function probeFilm(film: Film, ffprobe: string): Promise<FilmConten
   if (duration) return container === 'hls' ? { ...contents, text: await listPlaylistTexts(film) } : contents;
   if (film.playlists.kind) return { ...contents, isLive: true };
   if (!film.hasEnd && film.isListedAsFilm) {
-    film.comesAhead = await comesAhead(film, ffprobe, contents);
+    film.comesAhead ??= await comesAhead(film, ffprobe, contents);
     return { ...contents, isLive: !film.comesAhead };
   }
   if (film.hasEnd) return { ...contents, isLive: false };

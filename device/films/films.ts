@@ -55,7 +55,9 @@ export function createFilms({ home, downloads, ownAddress }: FilmsOptions): Film
     const request = await context.req.json<FilmRequest>();
     if (!isFilmAddress(request.url)) return context.json({ message: 'No address' }, 400);
     const film = new Film(request, ownAddress());
-    film.wholeFile = [...recent].find((other) => other.wholeFile && keyOf(other) === keyOf(film))?.wholeFile;
+    const before = [...recent].reverse().find((other) => keyOf(other) === keyOf(film));
+    film.wholeFile = before?.wholeFile;
+    film.comesAhead = before?.comesAhead;
     open.set(film.token, film);
     recent.add(film);
     const line = new PassThrough();
