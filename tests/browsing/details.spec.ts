@@ -432,3 +432,44 @@ for (const [timezoneId, status, next] of [
     });
   });
 }
+
+test('what was pressed by mistake and is taken back leaves a film and an episode where they were left', async ({
+  page,
+  world,
+}) => {
+  const account = await backendClient(world.backend).createAccount();
+  const left = { currentTime: 100, progressSeconds: 100, durationSeconds: 180, profileId: account.profileId };
+  for (const [{ id: imdbId, type: mediaType, name: title }, episode] of [
+    [FILM, {}],
+    [SERIES, { season: 1, episode: 1 }],
+  ] as const) {
+    const clientUpdatedAt = new Date().toISOString();
+    await account.ask('POST', '/user/history', { ...left, ...episode, imdbId, mediaType, title, clientUpdatedAt });
+  }
+  await listOnHome(world, FILM, SERIES);
+  await signIn(page, account);
+  const continued = page.getByRole('button', { description: /left$/ });
+  await expect(continued).toHaveCount(2);
+
+  await open(page, SERIES);
+  for (const [action, next] of [
+    ['Mark as watched', /^Play/],
+    ['Mark as unwatched', 'Continue S1E1 - 1:40'],
+  ] as const) {
+    await episodeRows(page).first().click({ button: 'right' });
+    await button(page, action).click();
+    await expect(playButton(page)).toHaveText(next);
+  }
+  await button(page, 'Go back').click();
+
+  await open(page, FILM);
+  const onAccount = async () => (await account.ask('GET', '/sync/snapshot')).data.library.length;
+  await button(page, 'Add to Library').click();
+  await expect.poll(onAccount).toBe(1);
+  await button(page, 'In Library, Remove from Library').click();
+  await expect.poll(onAccount).toBe(0);
+  await button(page, 'Add to Library').click();
+  await expect(playButton(page)).toHaveText('Continue - 1:40');
+  await button(page, 'Go back').click();
+  await expect(continued).toHaveCount(2);
+});

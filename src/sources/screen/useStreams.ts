@@ -4,7 +4,6 @@ import { useProfilesStore } from '#/account/ProfileProvider';
 import { accountReach } from '#/core/requests/accountReach';
 import { useSettingsStore } from '#/core/settings/SettingsProvider';
 import { useDownloadsStore } from '#/downloads/DownloadProvider';
-import { historyItemKey } from '#/library/history/historyItem';
 import { useLibraryStore } from '#/library/LibraryProvider';
 import { serverResumeFor, stopActiveServerPlay } from '#/mediaservers/play/serverPlay';
 import { findServerSources } from '#/mediaservers/play/serverSources';
@@ -31,8 +30,8 @@ export function useStreams(params: StreamsRouteParams, scan: SourceScan, pick: P
   const showNotice = useShowNotice();
 
   const [streams] = useState(() => {
-    const historyRow = (title: TitleIdentity) =>
-      library.getState().history.find((row) => historyItemKey(row) === historyItemKey(title));
+    const historyRow = ({ imdbId, season, episode }: TitleIdentity) =>
+      library.getState().getProgress(imdbId, season, episode);
     return createStreamsStore(params, {
       scan,
       settings,
