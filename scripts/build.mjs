@@ -2,23 +2,28 @@
 import { createHash } from 'node:crypto';
 import { existsSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { root } from './prepare.mjs';
+import { root, runProgram } from './processes.mjs';
 
 /** A page that was opened before a new build still asks for the old one's files as its user moves on. */
 const OLD_FILES_STAY_MS = 14 * 24 * 3600 * 1000;
 
+/** By their contents: in an unpacked archive or an image the same files have other times. */
 function fingerprint() {
   const hash = createHash('sha256').update(`${process.env.KINZO_DEV_PAGES} ${process.env.VITE_I18N_DEV}`);
-  const visit = (path) => {
-    const facts = statSync(path);
-    if (facts.isDirectory()) for (const name of readdirSync(path).sort()) visit(join(path, name));
-    else if (!path.endsWith('.test.ts')) hash.update(`${path} ${facts.size} ${facts.mtimeMs}\n`);
+  const visit = (name) => {
+    const path = join(root, name);
+    if (statSync(path).isDirectory()) for (const inner of readdirSync(path).sort()) visit(`${name}/${inner}`);
+    else if (!name.endsWith('.test.ts')) {
+      const content = readFileSync(path);
+      hash.update(`${name} ${content.length}\n`).update(content);
+    }
   };
   // The page shares the shapes of its messages with the companion.
   const wires = readdirSync(join(root, 'device'), { recursive: true }).filter((name) => name.endsWith('wire.ts'));
-  for (const name of wires.sort()) visit(join(root, 'device', name));
-  for (const name of ['src', 'index.html', 'dev.html', 'vite.config.ts', 'scripts/bundling', 'package-lock.json'])
-    visit(join(root, name));
+  for (const name of wires.sort()) visit(`device/${name}`);
+  for (const name of ['src', 'index.html', 'dev.html', 'vite.config.ts', 'scripts/bundling', 'package-lock.json']) {
+    visit(name);
+  }
   return hash.digest('hex');
 }
 
@@ -35,8 +40,10 @@ export async function buildPage(outDir = join(root, 'dist'), onBuild = () => {})
   onBuild();
   // The files that this build replaces may be months old, and in use until now.
   const lastBuiltAt = existsSync(mark) ? statSync(mark).mtimeMs : Date.now();
-  const { build } = await import('vite');
-  await build({ root, logLevel: 'warn', build: { outDir, emptyOutDir: false } });
+  const status = await runProgram(process.execPath, [join(root, 'scripts', 'bundle.mjs'), outDir], {
+    endsAtOnce: true,
+  });
+  if (status !== 0) throw new Error('The lines above say why.');
   const assets = join(outDir, 'assets');
   for (const name of readdirSync(assets)) {
     if (statSync(join(assets, name)).mtimeMs < lastBuiltAt - OLD_FILES_STAY_MS) rmSync(join(assets, name));

@@ -4,8 +4,9 @@ import { join } from 'node:path';
 
 /** The folder of the user's data. Whichever process comes first makes it, for the user's eyes alone. */
 export function openHome(): string {
-  const dataHome = process.env.XDG_DATA_HOME || join(homedir(), '.local', 'share');
-  const home = process.env.KINZO_HOME || join(dataHome, 'kinzo');
+  // Asked only where it counts: a service's user may have no home folder, which is an error.
+  const dataHome = () => process.env.XDG_DATA_HOME || join(homedir(), '.local', 'share');
+  const home = process.env.KINZO_HOME || join(dataHome(), 'kinzo');
   try {
     mkdirSync(home, { recursive: true, mode: 0o700 });
     accessSync(home, constants.W_OK);
