@@ -1,3 +1,4 @@
+import { once } from 'node:events';
 import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -5,10 +6,12 @@ import type { Browser, Page } from '@playwright/test';
 import { startProcess } from '../../scripts/processes.mjs';
 import { startServices } from '../../scripts/services.mjs';
 import { backendClient } from '../backend';
+import { type OwnCompanion, startCompanion } from '../hosts/ownCompanion';
 import { startPublicProxy } from '../hosts/publicProxy';
 import { expect, test, type World } from '../kinzo';
 import { signIn } from '../pages/enter';
-import { field, heading, press } from '../pages/locators';
+import { card, saveFromHome } from '../pages/libraryPage';
+import { field, heading, openTab, press } from '../pages/locators';
 import { bothPlay, startParty } from '../pages/partyPlayers';
 import { offerSources } from '../pages/playerPage';
 
@@ -103,5 +106,43 @@ test('a friend makes an account at the host’s backend, forgets the password, a
     await bothPlay(...people);
   } finally {
     await computers.close();
+  }
+});
+
+test('whoever starts with another backend’s address finds everything again with the own one', async ({
+  page,
+  world,
+}) => {
+  const folder = await mkdtemp(join(tmpdir(), 'kinzo-other-'));
+  const env = { KINZO_HOME: folder, KINZO_TEST: '1', KINZO_PORT: '0' };
+  const other = startProcess('backend', { env });
+  const { address } = await other.ready;
+  let companion: OwnCompanion | undefined;
+  const stop = async () => companion?.child.kill() && (await once(companion.child, 'exit'));
+  /** Always on the same port, so that the page keeps its data. */
+  async function startWith(accounts: string): Promise<void> {
+    await stop();
+    const KINZO_PORT = companion ? new URL(companion.address).port : '0';
+    const KINZO_STAND_INS = JSON.stringify({ ...JSON.parse(world.standIns), API_BASE_URL: accounts });
+    companion = await startCompanion({ ...env, KINZO_PORT, KINZO_STAND_INS });
+    await page.goto(companion.address);
+  }
+  try {
+    const { email, password } = await backendClient(world.backend).createAccount();
+    await startWith(world.backend);
+    await fill(page, { Email: email, Password: password });
+    await press(page, 'Sign In');
+    await saveFromHome(page, 'The Quiet Machine');
+    await startWith(address);
+    await expect(page.getByRole('status')).toContainText(`${email} belongs to the Kinzo on this computer.`);
+    await press(page, 'Continue without account');
+    await openTab(page, 'Library');
+    await expect(page.getByText('No items here')).toBeVisible();
+    await startWith(world.backend);
+    await openTab(page, 'Library');
+    await expect(card(page, 'The Quiet Machine')).toBeVisible();
+  } finally {
+    await Promise.all([stop(), other.stop()]);
+    await rm(folder, { recursive: true, force: true });
   }
 });

@@ -37,6 +37,7 @@ export function AuthScreen() {
   const [form, setForm] = useState<AuthForm>({ email, password: '', username, profileName });
   const [isBusy, setBusy] = useState(false);
   const [error, setError] = useState(wasSessionEnded ? t('Session ended, please sign in again') : undefined);
+  const [accountsElsewhere] = useState(keptAccounts.list);
   const profileNameField = useRef<ComponentRef<typeof TextInput>>(null);
   const emailField = useRef<ComponentRef<typeof TextInput>>(null);
   const passwordField = useRef<ComponentRef<typeof TextInput>>(null);
@@ -125,7 +126,7 @@ export function AuthScreen() {
         {isNewAccount ? t('Create account') : t('Welcome back')}
       </Text>
       <View style={styles.fields}>
-        {keptAccounts.list().map(({ email, backend, isHere }) => (
+        {accountsElsewhere.map(({ email, backend, isHere }) => (
           <FormNotice
             key={backend}
             kind="good"
