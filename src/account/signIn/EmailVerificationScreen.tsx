@@ -16,7 +16,7 @@ import { radius, spacing } from '#/ui/theme/layoutTokens';
 import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
 import { accountFailureText } from '../failureText';
 import { useProfiles } from '../ProfileProvider';
-import { cleanVerificationCode, typedProfileName, VERIFICATION_CODE_LENGTH } from './emailVerification';
+import { cleanVerificationCode, shownCode, typedProfileName, VERIFICATION_CODE_LENGTH } from './emailVerification';
 import { cooldownAfterSend, cooldownFromError, resendButtonLabel, resendCooldownMessage } from './resendCooldown';
 import { useResendCooldown } from './useResendCooldown';
 
@@ -44,7 +44,8 @@ export function EmailVerificationScreen() {
   const { user, verifyEmail, resendVerification, logout } = useAuth();
   const cooldown = useResendCooldown(user?.id || user?.email);
   useWayOn(user?.emailVerified === true);
-  const [code, setCode] = useState('');
+  const [typed, setTyped] = useState('');
+  const code = cleanVerificationCode(typed);
   const [isVerifying, setVerifying] = useState(false);
   const [isResending, setResending] = useState(false);
   const [error, setError] = useState<string>();
@@ -128,8 +129,8 @@ export function EmailVerificationScreen() {
         <FormNotice text={isTooSoon ? resendCooldownMessage(cooldown.secondsLeft) : error} />
         <FormNotice kind="good" text={notice} />
         <FormField
-          value={code}
-          onChangeText={(text) => setCode(cleanVerificationCode(text))}
+          value={shownCode(typed)}
+          onChangeText={setTyped}
           onSubmitEditing={verify}
           label="000000"
           placeholderTextColor={textMuted}

@@ -65,7 +65,7 @@ test('a sign-in that times out says that nobody answered, and not that it was re
 });
 
 test('a code is found in what was pasted', () => {
-  expect(cleanVerificationCode(' 123-45 67')).toBe('123456');
+  for (const typed of [' 534-07 89', '５３４０７８', '٥٣٤٠٧٨']) expect(cleanVerificationCode(typed)).toBe('534078');
 });
 
 test.each([
