@@ -38,6 +38,8 @@ export interface OnlineSubtitle {
   languageCode: string;
   downloadUrl: string;
   hearing_impaired: boolean;
+  /** Only what is said in a foreign language. */
+  isForced?: boolean;
   sourceAddonId: string;
   sourceAddonName: string;
   label?: string;

@@ -30,7 +30,7 @@ export interface ServerPlayRef {
   serverName: string;
   method: 'direct' | 'transcode';
   /** Text subtitles that the server gives as files of their own. */
-  subtitles: { url: string; language: string | null; title: string | null }[];
+  subtitles: { url: string; language: string | null; title: string | null; isForced: boolean }[];
   audioStreams: { index: number; label: string }[];
   /** Subtitles that are pictures. Only a conversion can show them. */
   imageSubtitleStreams: { index: number; label: string; language: string | null }[];

@@ -93,10 +93,11 @@ export function readMediaSource(source: Fields, askedItemId: string, place: Serv
   const streams = recordsIn(source.MediaStreams);
   const subtitles = streams.filter(({ Type }) => Type === 'Subtitle');
   const delivered = subtitles.filter(({ DeliveryUrl, DeliveryMethod }) => DeliveryUrl && DeliveryMethod === 'External');
-  const asFile = ({ DeliveryUrl, Language, Title, DisplayTitle }: Fields) => ({
+  const asFile = ({ DeliveryUrl, Language, Title, DisplayTitle, IsForced }: Fields) => ({
     url: deliveryUrl(place, serverText(DeliveryUrl)),
     language: firstText(Language),
     title: firstText(Title, DisplayTitle),
+    isForced: IsForced === true,
   });
   const isPicture = ({ IsTextSubtitleStream, Codec }: Fields) =>
     IsTextSubtitleStream === false || IMAGE_SUBTITLE_CODECS.test(serverText(Codec));

@@ -98,13 +98,14 @@ export function subtitleEntries(
     });
   return [
     ...[...burnable, ...embedded].map((entry, order) => ({ ...entry, source: 'embedded' as const, order })),
-    ...onlineSubtitles.map(({ id, languageCode, language, label, sourceAddonName }, order) => ({
+    ...onlineSubtitles.map(({ id, languageCode, language, label, isForced = false, sourceAddonName }, order) => ({
       ...PLAIN,
       key: `online:${id}`,
       source: 'online' as const,
       languageCode,
       language,
       title: label,
+      forced: isForced,
       addonName: sourceAddonName,
       order,
     })),

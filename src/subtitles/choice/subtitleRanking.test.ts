@@ -48,9 +48,10 @@ function decide(embedded: Track[], addons: string[], more: Partial<SubtitleOffer
     offByDefault: false,
     allowAddon: true,
     embedded: tracks(embedded),
-    addons: addons.map(
-      (code) => ({ languageCode: code.slice(0, 3), hearing_impaired: code.endsWith('+') }) as OnlineSubtitle,
-    ),
+    addons: addons.map((code) => {
+      const flags = { hearing_impaired: code.endsWith('+'), isForced: code.endsWith('!') };
+      return { languageCode: code.slice(0, 3), ...flags } as OnlineSubtitle;
+    }),
     preferredLanguage: 'en',
     secondaryLanguage: '',
     preferHearingImpaired: false,
@@ -68,6 +69,7 @@ test.each<[Track[], string[], Partial<SubtitleOffer>, string]>([
     'track 4: embedded only',
   ],
   [[{ language: 'fre' }], ['eng+', 'eng'], {}, 'file 1: no usable embedded track'],
+  [[], ['eng!', 'eng'], {}, 'file 1: no usable embedded track'],
   [[{}], ['fre'], { preferredLanguage: 'fr' }, 'file 0: addon in a better language'],
   [[{}], ['ger'], { preferredLanguage: 'fr', secondaryLanguage: 'de' }, 'file 0: addon in a better language'],
   [[], ['pob', 'por'], { preferredLanguage: 'pt' }, 'file 1: no usable embedded track'],

@@ -87,8 +87,9 @@ function bestEmbedded(offer: SubtitleOffer): EmbeddedPick | undefined {
 
 /** A related language serves only where the wanted one itself is missing. */
 function bestAddon({ addons, preferHearingImpaired, ...offer }: SubtitleOffer): AddonPick | undefined {
+  const full = addons.filter(({ isForced }) => !isForced);
   for (const [tier, wanted] of wantedSubtitleLanguages(offer.preferredLanguage, offer.secondaryLanguage).entries()) {
-    const related = addons.filter(({ languageCode }) => subtitleLanguageMatches(languageCode, wanted));
+    const related = full.filter(({ languageCode }) => subtitleLanguageMatches(languageCode, wanted));
     const code = canonicalSubtitleLanguage(wanted);
     const exact = related.filter(({ languageCode }) => canonicalSubtitleLanguage(languageCode) === code);
     const candidates = exact.length > 0 ? exact : related;

@@ -77,9 +77,14 @@ test("a server's files take only the headers that sign in", () => {
   const server = {
     entryId: 'e',
     serverName: '',
-    subtitles: [{ url: 'u', language: null, title: null }],
+    subtitles: [{ url: 'u', language: null, title: 'Signs', isForced: true }],
   } as ServerPlayRef;
   const [entry] = mediaServerSubtitles(server, { 'X-Emby-Authorization': 'key', Cookie: 'c' });
-  expect(entry).toMatchObject({ id: 'mediaserver:e:0', language: 'Unknown', sourceAddonName: 'Your server' });
+  expect(entry).toMatchObject({
+    id: 'mediaserver:e:0',
+    label: 'Signs',
+    isForced: true,
+    sourceAddonName: 'Your server',
+  });
   expect(entry?.requestHeaders).toEqual({ 'X-Emby-Authorization': 'key' });
 });

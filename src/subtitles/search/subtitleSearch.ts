@@ -111,7 +111,7 @@ export function mediaServerSubtitles(
     Object.entries(streamHeaders).filter(([name]) => /^(?:x-emby-)?authorization$/i.test(name)),
   );
   const sourceAddonId = `mediaserver:${server.entryId}`;
-  return server.subtitles.map(({ url, language, title }, index) => {
+  return server.subtitles.map(({ url, language, title, isForced }, index) => {
     const languageCode = language?.toLowerCase() || 'und';
     return {
       id: `${sourceAddonId}:${index}`,
@@ -119,6 +119,8 @@ export function mediaServerSubtitles(
       languageCode,
       downloadUrl: url,
       hearing_impaired: false,
+      isForced,
+      ...(title && { label: title }),
       sourceAddonId,
       sourceAddonName: server.serverName || t('Your server'),
       requestHeaders,
