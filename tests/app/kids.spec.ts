@@ -95,6 +95,27 @@ test('a kid sees nothing of lists that tell too little, or tell it in another la
   host.stop();
 });
 
+test('an invitation to a grown-up film does not hide an earlier one to a film for kids', async ({ page, world }) => {
+  const backend = backendClient(world.backend);
+  const account = await backend.createAccount();
+  await account.ask('POST', '/profiles', { name: 'Tim', isKid: true });
+  await signIn(page, account, 'Tim');
+  for (const { imdbId, type, title } of await sampleTitles(world, FOR_KIDS, GROWN_UP)) {
+    const friend = await backend.createAccount();
+    await friend.ask('POST', '/friends/request', { username: account.user.username });
+    await account.ask('POST', '/friends/request', { username: friend.user.username });
+    const socket = await friend.connect('party');
+    const media = { mediaImdbId: imdbId, mediaType: type, mediaTitle: title };
+    const { roomCode } = (await friend.ask('POST', '/watchparty/rooms', media)).data;
+    await socket.emitWithAck('room:join', { code: roomCode });
+    const invitation = { targetUserId: account.user.id, roomCode };
+    await expect.poll(async () => (await socket.emitWithAck('watchparty:invite', invitation)).success).toBe(true);
+  }
+  const card = page.getByRole('alert').filter({ hasText: 'WATCH PARTY INVITE' });
+  await expect(card).toContainText(FOR_KIDS);
+  await expect(card).not.toContainText(GROWN_UP);
+});
+
 /** On the kid's profile of a family that has a parental PIN. */
 async function enterAsKidWithPin(page: Page, world: World) {
   const account = await backendClient(world.backend).createAccount();

@@ -7,8 +7,10 @@ import { PillButton } from '../controls/PillButton';
 import { Poster } from '../controls/Poster';
 import { partyStyles } from '../controls/partyStyles';
 import { FriendAvatar } from '../friends/FriendAvatar';
-import { useKidVerdict } from '../screens/useKidVerdict';
+import { useShownInvites } from '../friends/useShownParties';
 import type { PartyInvite } from '../state/friendsState';
+import { useWatchPartyStore } from '../WatchPartyProvider';
+import { FriendNotices } from './FriendNotices';
 import { TopCard } from './TopCard';
 
 interface PartyInviteCardProps {
@@ -17,11 +19,23 @@ interface PartyInviteCardProps {
   onDismiss: () => void;
 }
 
-export function PartyInviteCard({ invite, onJoin, onDismiss }: PartyInviteCardProps) {
+/** Of those that the active profile may see. */
+export function NewestInvite() {
+  const invite = useShownInvites().at(-1);
+  const { acceptInvite, dismissInvite } = useWatchPartyStore().getState();
+  if (!invite) return <FriendNotices />;
+  return (
+    <PartyInviteCard
+      invite={invite}
+      onJoin={() => acceptInvite(invite.roomCode)}
+      onDismiss={() => dismissInvite(invite.id)}
+    />
+  );
+}
+
+function PartyInviteCard({ invite, onJoin, onDismiss }: PartyInviteCardProps) {
   const shared = useThemedStyles(partyStyles);
   const { season, episode, fromUsername, fromAvatar } = invite;
-  if (useKidVerdict({ type: invite.mediaType, imdbId: invite.imdbId }) !== 'allowed') return null;
-
   return (
     <TopCard role="alert" onDismiss={onDismiss}>
       <View style={styles.slot}>{!!invite.poster && <Poster of={invite} width={52} />}</View>

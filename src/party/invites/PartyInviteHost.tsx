@@ -37,16 +37,8 @@ function KidsParty() {
 }
 
 function Invites() {
-  const invite = useWatchParty(({ isInParty, pendingInvites }) => (isInParty ? undefined : pendingInvites.at(-1)));
-  const { acceptInvite, dismissInvite } = useWatchPartyStore().getState();
-  const code = useLoaded(invite && 'card', () => import('./PartyInviteCard'));
-  if (!invite) return <FriendNotices />;
-  if (!code) return null;
-  return (
-    <code.PartyInviteCard
-      invite={invite}
-      onJoin={() => acceptInvite(invite.roomCode)}
-      onDismiss={() => dismissInvite(invite.id)}
-    />
-  );
+  const isInvited = useWatchParty(({ isInParty, pendingInvites }) => !isInParty && pendingInvites.length > 0);
+  const code = useLoaded(isInvited && 'card', () => import('./PartyInviteCard'));
+  if (!isInvited) return <FriendNotices />;
+  return code ? <code.NewestInvite /> : null;
 }
