@@ -38,6 +38,15 @@ export function createDownloadStore(storage: KeyValueStorage, clock: Pick<Clock,
       write(profileId, records);
     },
 
+    noteSavedByAdult(profileId: string): void {
+      const records = list(profileId);
+      if (records.every(({ isForKids }) => isForKids !== undefined)) return;
+      write(
+        profileId,
+        records.map((record) => ({ ...record, isForKids: record.isForKids ?? null })),
+      );
+    },
+
     remove(profileId: string, key: string): void {
       write(
         profileId,

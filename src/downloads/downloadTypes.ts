@@ -29,10 +29,10 @@ interface DownloadFacts {
 
 export interface DownloadRecord extends DownloadFacts {
   /**
-   * Told while the title can be looked up, for a kid's profile that is offline. Absent until somebody has told, unless a
-   * kid has saved it.
+   * Told while the title can be looked up, for a kid's profile that is offline. Until then null, unless a kid has saved
+   * it. Absent in records of earlier versions, which did not tell who has.
    */
-  isForKids?: boolean | undefined;
+  isForKids?: boolean | null | undefined;
   /** The "file://" address of the poster's copy. */
   posterPath?: string | undefined;
   /** "queued" until the host has answered. */
@@ -52,6 +52,10 @@ export interface DownloadRecord extends DownloadFacts {
   createdAt: string;
   updatedAt: string;
 }
+
+/** What an earlier version has saved in a kid's profile is the kid's own. */
+export const isShownTo = (isKid: boolean, { isForKids }: DownloadRecord): boolean =>
+  !isKid || isForKids === undefined || isForKids === true;
 
 export interface DownloadRequest extends DownloadFacts {
   profileId: string;

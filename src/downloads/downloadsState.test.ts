@@ -84,6 +84,22 @@ test('a kid has what it saves itself, also where nothing can be found out about 
   expect(store.getState().downloads.map(({ imdbId }) => imdbId)).toEqual(['before', 'new']);
 });
 
+test('what a kid saved with an earlier version is there offline, unless an adult has had the profile since', async () => {
+  const { device, store, setProfile, startDownload, getDownload } = setUp();
+  setProfile('tim', true);
+  await startDownload(testRequest('old'));
+  device.records.upsert('tim', { ...getDownload('old::')!, isForKids: undefined });
+  for (const [isKid, count] of [
+    [true, 1],
+    [false, 1],
+    [true, 0],
+  ] as const) {
+    setProfile(null);
+    setProfile('tim', isKid);
+    expect(store.getState().downloads).toHaveLength(count);
+  }
+});
+
 test("a new account gets the guest's downloads, and a later guest does not write over their files", async () => {
   const { device, store, setProfile, adoptGuestDownloads, startDownload } = setUp();
   setProfile('guest');

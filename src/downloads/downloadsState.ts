@@ -3,7 +3,7 @@ import type { AddonStream } from '#/addons/addonTypes';
 import type { NetworkState } from '#/core/network';
 import { GUEST_PROFILE_ID } from '#/core/session/guestProfile';
 import type { DownloadStore } from './downloadStore';
-import type { DownloadRecord, DownloadRequest, DownloadStartResult } from './downloadTypes';
+import { type DownloadRecord, type DownloadRequest, type DownloadStartResult, isShownTo } from './downloadTypes';
 import type { DownloadManager } from './transfers/downloadManager';
 
 export interface DownloadsState {
@@ -52,7 +52,10 @@ export function createDownloadsState(services: DownloadsServices) {
     const held = store.getState().downloads;
     const stored = profileId === null ? [] : records.list(profileId);
     // A profile may have become a kid's after something was saved in it.
-    const downloads = keepUnchanged(held, isKid ? stored.filter(({ isForKids }) => isForKids) : stored);
+    const downloads = keepUnchanged(
+      held,
+      stored.filter((record) => isShownTo(isKid, record)),
+    );
     if (downloads !== held) store.setState({ downloads });
   }
 
@@ -122,6 +125,8 @@ export function createDownloadsState(services: DownloadsServices) {
   function setProfile(next: string | null, isNextKid = false): void {
     if (next === profileId && isNextKid === isKid) return;
     const isOther = next !== profileId;
+    // So that these are not taken for a kid's own once the profile is a kid's.
+    if (next !== null && !isNextKid) records.noteSavedByAdult(next);
     profileId = next;
     isKid = isNextKid;
     refresh();

@@ -1,3 +1,4 @@
+import { profileService } from '#/account/profileService';
 import { catalogService } from '#/addons/titles/catalogService';
 import { getPosterUrl } from '#/cards/artwork/imageAddresses';
 import { systemClock } from '#/core/clock';
@@ -9,7 +10,10 @@ import { t } from '#/i18n/messages';
 import { deviceFiles } from '#/platform/storage/files';
 import { downloadEngine, requestNotifications } from '#/platform/transfers/downloads';
 import { createDownloadStore } from '../downloadStore';
+import { isShownTo } from '../downloadTypes';
 import { createDownloadManager } from './downloadManager';
+
+const records = createDownloadStore(storage, systemClock);
 
 downloadEngine.configure({
   progressEveryMs: 1000,
@@ -31,6 +35,11 @@ downloadEngine.configure({
     get finished() {
       return t('Saved for offline');
     },
+    /** Downloads go on while somebody else uses the app. */
+    mayName({ key = '' }) {
+      const record = records.get(profileService.getActiveProfileId() ?? '', key);
+      return record !== undefined && isShownTo(profileService.getActiveProfileIsKid(), record);
+    },
     get groupTitle() {
       return t('Kinzo downloads');
     },
@@ -42,7 +51,7 @@ downloadEngine.configure({
 export const downloadManager = createDownloadManager({
   engine: downloadEngine,
   files: deviceFiles,
-  records: createDownloadStore(storage, systemClock),
+  records,
   clock: systemClock,
   watchNetwork,
   posterUrl: getPosterUrl,

@@ -47,12 +47,12 @@ export function createDownloadManager(services: ManagerServices) {
     // A download that has moved to another profile keeps its file in this one's folder.
     const everyProfiles = records.listEveryProfile();
     const othersFiles = everyProfiles.flatMap(({ filePath }) => (filePath === ownFile ? [] : [filePath]));
-    const judged = everyProfiles.find(({ imdbId, isForKids }) => imdbId === request.imdbId && isForKids !== undefined);
+    const judged = everyProfiles.find(({ imdbId, isForKids }) => imdbId === request.imdbId && isForKids != null);
     const now = isoTime(clock.now());
     return {
       ...downloadFacts(request),
       posterPath: everyProfiles.find(({ imdbId, posterPath }) => imdbId === request.imdbId && posterPath)?.posterPath,
-      isForKids: judged?.isForKids ?? request.isForKids,
+      isForKids: judged?.isForKids ?? request.isForKids ?? null,
       status: 'queued',
       waitingForSlot: !transfers.hasFreeSlot() || undefined,
       filePath: targetFile(folder, request, othersFiles),
@@ -71,7 +71,7 @@ export function createDownloadManager(services: ManagerServices) {
       existing?.status === 'failed' ||
       (existing?.status === 'paused' && (request.replace || !transfers.has(profileId, key)));
     if (existing && !isRestartable) {
-      if (existing.isForKids === undefined && request.isForKids) {
+      if (existing.isForKids == null && request.isForKids) {
         records.upsert(profileId, { ...existing, isForKids: true });
         notify();
       }

@@ -41,7 +41,7 @@ export function createSavedTitles(services: ManagerServices, notify: () => void)
     async complete(profileId: string): Promise<void> {
       const titles = new Map(records.list(profileId).map((record) => [record.imdbId, record]));
       await mapWithConcurrency([...titles.values()], AT_A_TIME, async (record) => {
-        if (record.isForKids === undefined) await judge(profileId, record);
+        if (record.isForKids == null) await judge(profileId, record);
         if (!(await isCopied(record.posterPath))) await ensureArt({ ...record, profileId });
       });
     },

@@ -111,6 +111,32 @@ test('a download waits for whoever has to log in to the network first', async ()
   downloadEngine.handBack('hotel');
 });
 
+test('a film that was saved while nobody looks is named outside the app only where it may be', async () => {
+  const shown: string[] = [];
+  class TestNotification {
+    static permission = 'granted';
+    constructor(title: string, { body }: { body: string }) {
+      shown.push(`${title}: ${body}`);
+    }
+  }
+  vi.stubGlobal('Notification', TestNotification);
+  vi.stubGlobal('document', { hidden: true });
+  const texts = { grouped: true, title: 'Kinzo', preparing: '', transferring: '', paused: '', finished: 'Saved' };
+  const mayName = ({ groupName }: Record<string, string>) => groupName === 'own';
+  const notifications = { ...texts, groupTitle: '', groupSummary: () => '', mayName };
+  downloadEngine.configure({ ...SETTINGS, notifications });
+  const url = await startHost((_request, answer) => answer.end(FILE));
+  for (const id of ['own', 'others']) {
+    const { task, heard } = createTask(id, url);
+    task.start();
+    await expect.poll(() => heard.at(-1)).toContain('done');
+    downloadEngine.handBack(id);
+  }
+  expect(shown).toEqual(['own: Saved', 'Kinzo: Saved']);
+  vi.unstubAllGlobals();
+  downloadEngine.configure(SETTINGS);
+});
+
 test('a failure comes with its code', async () => {
   const { task, heard } = createTask('gone', await startHost((_request, answer) => answer.writeHead(404).end()));
   task.start();

@@ -73,6 +73,8 @@ interface DownloadSettings {
     transferring: string;
     paused: string;
     finished: string;
+    /** Whether a download may be named where anybody can read it, by its metadata. */
+    mayName(metadata: Record<string, string>): boolean;
     groupTitle: string;
     groupSummary(count: number): string;
   } | null;
@@ -246,10 +248,11 @@ function makeTask(
   };
 }
 
-function announceEnd(id: string, { groupName = '' }: Record<string, string>): void {
-  const finished = settings?.notifications?.finished;
-  if (!finished || !document.hidden || Notification.permission !== 'granted') return;
-  new Notification(groupName, { body: finished, tag: id });
+function announceEnd(id: string, notes: Record<string, string>): void {
+  const texts = settings?.notifications;
+  if (!texts || !document.hidden || Notification.permission !== 'granted') return;
+  const name = texts.mayName(notes) ? notes.groupName : undefined;
+  new Notification(name ?? texts.title, { body: texts.finished, tag: id });
 }
 
 /** Downloads by the companion: they go on while the page is closed, and after a restart of either. */
