@@ -3,24 +3,28 @@ import type { LibraryItem } from '../items/libraryItem';
 import type { HistoryItem } from './historyItem';
 import { isWatchedRow } from './watchedRule';
 
+/** When a film was marked as watched; nothing for one that is not, and for a series. */
+export const filmMarkedAt = (title: LibraryItem | undefined): string | undefined =>
+  title?.type === 'movie' && title.watched ? (title.watchedAt ?? title.updatedAt) : undefined;
+
 /**
- * The history as it counts: a film that was marked as watched half-way was seen to its end then, unless it was played since.
- * Its place stays in the history itself, for whoever takes the mark back.
+ * The row as it counts: a film that was marked as watched half-way was seen to its end then, unless it was played since. Its
+ * place stays in the history itself, for whoever takes the mark back.
  */
+export function withFilmMark(row: HistoryItem, title: LibraryItem | undefined): HistoryItem {
+  const watchedAt = filmMarkedAt(title);
+  const isSeen = watchedAt !== undefined && (timeOf(watchedAt) ?? 0) >= (timeOf(row.watchedAt) ?? 0);
+  if (!isSeen || row.season != null || isWatchedRow(row)) return row;
+  const { progressSeconds: _, durationSeconds: __, ...rest } = row;
+  return { ...rest, progress: 100, currentTime: row.duration, watchedAt };
+}
+
+/** The same list when no mark changes it. */
 export function withMarkedFilms(
   history: readonly HistoryItem[],
   library: readonly LibraryItem[],
 ): readonly HistoryItem[] {
-  const marked = library.filter(({ type, watched }) => type === 'movie' && watched);
-  const markedAt = new Map(marked.map((row) => [row.imdbId, row.watchedAt ?? row.updatedAt]));
-  const isSeen = (row: HistoryItem) => {
-    const at = timeOf(markedAt.get(row.imdbId));
-    return row.season == null && !isWatchedRow(row) && at !== undefined && at >= (timeOf(row.watchedAt) ?? 0);
-  };
-  if (!history.some(isSeen)) return history;
-  return history.map((row) => {
-    if (!isSeen(row)) return row;
-    const { progressSeconds: _, durationSeconds: __, ...rest } = row;
-    return { ...rest, progress: 100, currentTime: row.duration, watchedAt: markedAt.get(row.imdbId) ?? row.watchedAt };
-  });
+  const marked = new Map(library.filter(filmMarkedAt).map((title) => [title.imdbId, title]));
+  const counted = history.map((row) => withFilmMark(row, marked.get(row.imdbId)));
+  return counted.some((row, place) => row !== history[place]) ? counted : history;
 }

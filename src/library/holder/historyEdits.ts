@@ -15,7 +15,7 @@ import {
 import { type HistoryItem, type HistoryUpdateSource, historyItemKey } from '../history/historyItem';
 import { applyLocalRewatchSave, isPushableHistoryItem } from '../history/historyProgressRules';
 import { withNextMetadataOf } from '../history/historyWireBodies';
-import { withMarkedFilms } from '../history/markedFilms';
+import { filmMarkedAt, withFilmMark } from '../history/markedFilms';
 import {
   applyRowsToKeys,
   applyRowToIndex,
@@ -52,6 +52,8 @@ export function createHistoryEdits(dependencies: LibraryDependencies, delivery: 
     // What the history no longer holds is older than what it does.
     return (isAnyCut ? history : changed).map(({ watchedAt }) => timeOf(watchedAt));
   }
+
+  const titleOf = (id: string) => lists.of(lists.loadedId()).library.find(({ imdbId }) => imdbId === id);
 
   async function mark(request: MarkEpisodesRequest): Promise<void> {
     const { imdbId, watched, places, title, poster } = request;
@@ -149,7 +151,7 @@ export function createHistoryEdits(dependencies: LibraryDependencies, delivery: 
       // Someone may hand on a row that came from the account. This save is not from there, and no mark.
       const { updatedAt: _updatedAt, isMark: _isMark, placeBefore: _placeBefore, ...row } = given;
       const profileId = lists.loadedId();
-      const changed = timesOf((other) => isSameRow(other, row));
+      const changed = [...timesOf((other) => isSameRow(other, row)), timeOf(filmMarkedAt(titleOf(row.imdbId)))];
       const watchedAt = dates.editTime(row.imdbId, changed, timeOf(row.watchedAt));
       let saved: HistoryItem = row;
       lists.change(profileId, ({ history, watchedIndex }) => {
@@ -262,9 +264,9 @@ export function createHistoryEdits(dependencies: LibraryDependencies, delivery: 
 
     /** As it counts: a film that was marked as watched half-way has no place to go on. */
     getProgress(imdbId: string, season?: number, episode?: number): HistoryItem | undefined {
-      const { history, library } = lists.of(lists.loadedId());
+      const { history } = lists.of(lists.loadedId());
       const row = history.find((other) => isSameRow(other, { imdbId, season, episode }));
-      return row && withMarkedFilms([row], library)[0];
+      return row && withFilmMark(row, titleOf(imdbId));
     },
   };
 }

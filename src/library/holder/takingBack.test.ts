@@ -165,3 +165,14 @@ test.each(ACCOUNTS)(
     if (!createAccount) expect(places(tablet)).toEqual([900]);
   },
 );
+
+test('a film that was marked where the clock is ahead goes on where it is begun again', async () => {
+  play(phone, 600);
+  await world.pass(MINUTE);
+  phone.setClock(60 * MINUTE);
+  phone.library().setWatched('tt1', true, 'movie', film);
+  await world.pass(MINUTE);
+  play(tablet, 900);
+  await world.pass(MINUTE);
+  expect([places(phone), places(tablet)]).toEqual([[900], [900]]);
+});
