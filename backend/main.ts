@@ -63,8 +63,8 @@ async function run(port: number): Promise<string> {
   return address;
 }
 
-/** For a keeper to write what it has and leave. One that is public itself stays. */
-const PATIENCE_MS = 5000;
+/** For a keeper to write what it has and leave. */
+const PATIENCE_MS = 20_000;
 /** Whoever asked for the accounts takes them at once. */
 const HEAD_START_MS = 2000;
 
@@ -72,16 +72,15 @@ const HEAD_START_MS = 2000;
 async function keepForFriends() {
   let claim = await claimData(home, 'accounts');
   while ('gone' in claim) {
-    claim.want();
-    const isGone = await Promise.race([claim.gone.then(() => true), wait(PATIENCE_MS, false)]);
-    if (!isGone) {
+    const hasLeft = await Promise.race([claim.want(), wait(PATIENCE_MS, false)]);
+    if (!hasLeft) {
       giveUp(
         `Another Kinzo keeps the accounts in ${home}, and answers at ${claim.address}. End it, and start this again.`,
       );
     }
     claim = await claimData(home, 'accounts');
   }
-  claim.answersAt(await run(portSetting(4200)).catch(giveUp));
+  claim.answersAt(await run(portSetting(4200)).catch(giveUp), true);
 }
 
 const portOf = (address: string) => Number(new URL(address).port);

@@ -4,9 +4,9 @@ import { connect, createServer, type Socket } from 'node:net';
 import { join } from 'node:path';
 
 export interface Keeper {
-  /** To be called once the others can be sent to this address. */
-  answersAt(address: string): void;
-  /** Settles when another one asks for the data. Whether it gets them is for this one to say, by leaving. */
+  /** To be called once the others can be sent to this address. One that stays leaves its data to nobody who asks. */
+  answersAt(address: string, stays?: boolean): void;
+  /** Settles when another one asks for the data, for which this one should leave. */
   wanted: Promise<void>;
   /** Leaves the data to the next one. The end of the process does the same. */
   leave(): void;
@@ -16,8 +16,8 @@ interface Other {
   address: string;
   /** Settles when the keeper is gone. */
   gone: Promise<void>;
-  /** Asks the keeper to leave. Not every one does. */
-  want(): void;
+  /** Asks the keeper to leave. Settles with whether it has; one of an earlier version never answers. */
+  want(): Promise<boolean>;
 }
 
 /** Systems cut longer names of sockets short, and then strangers would meet there. */
@@ -79,6 +79,7 @@ const timeOfFile = (path: string) => statSync(path, { throwIfNoEntry: false })?.
 function listen(path: string): Promise<Keeper | null> {
   return new Promise((resolve, reject) => {
     let address: string | undefined;
+    let isStaying = false;
     let tellWanted = () => {};
     const wanted = new Promise<void>((settle) => {
       tellWanted = settle;
@@ -87,7 +88,7 @@ function listen(path: string): Promise<Keeper | null> {
     const server = createServer((socket) => {
       others.add(socket);
       socket.on('error', () => {}).once('close', () => others.delete(socket));
-      socket.once('data', () => tellWanted());
+      socket.once('data', () => (isStaying ? socket.write('stays') : tellWanted()));
       if (address) socket.write(address);
     });
     server.once('error', (error: NodeJS.ErrnoException) =>
@@ -96,8 +97,9 @@ function listen(path: string): Promise<Keeper | null> {
     server.listen(path, () =>
       resolve({
         wanted,
-        answersAt(own) {
+        answersAt(own, stays = false) {
           address = own;
+          isStaying = stays;
           for (const socket of others) socket.write(own);
         },
         leave() {
@@ -114,7 +116,13 @@ function ask(path: string): Promise<Other | null> {
   return new Promise((resolve) => {
     const socket = connect(path);
     const gone = new Promise<void>((end) => socket.once('close', () => end()));
-    socket.once('data', (address) => resolve({ address: String(address), gone, want: () => socket.write('wanted') }));
+    const want = () =>
+      new Promise<boolean>((answer) => {
+        socket.once('data', () => answer(false));
+        gone.then(() => answer(true));
+        socket.write('wanted');
+      });
+    socket.once('data', (address) => resolve({ address: String(address), gone, want }));
     socket.on('error', () => resolve(null));
     gone.then(() => resolve(null));
   });

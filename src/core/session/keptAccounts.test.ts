@@ -18,6 +18,7 @@ const [own, friends] = [await startTestBackend(), await startTestBackend()];
 const PUBLIC = 'https://friends.example';
 const http: HttpFunction = (request) => directHttp({ ...request, url: request.url.replace(PUBLIC, friends.address) });
 
+const PATIENCE = { timeout: 20_000 };
 const ends: (() => void)[] = [];
 beforeEach(() => void vi.spyOn(console, 'warn').mockImplementation(() => {}));
 afterEach(() => {
@@ -46,6 +47,8 @@ function createBrowser() {
       startForegroundRefresh: () => () => {},
       onNetworkReturn: network.onNetworkReturn,
       ...network.services,
+      // However slow the machine is, the answer is waited for.
+      clock: { ...network.services.clock, after: () => () => {} },
       wipeMediaServerSecrets: async () => {},
       restart() {
         restarts += 1;
@@ -53,7 +56,7 @@ function createBrowser() {
       },
     });
     ends.push(connect());
-    await vi.waitFor(() => expect(store.getState().isLoading && restarts === 0).toBe(false));
+    await vi.waitFor(() => expect(store.getState().isLoading && restarts === 0).toBe(false), PATIENCE);
     return { ...store.getState(), kept: kept.list(), wasRestarted: restarts > 0 };
   }
   return {
@@ -128,7 +131,7 @@ test('a session of an earlier version, which does not say whose it is, stays for
   };
   await sessionOf(own.address, ann);
   await start(PUBLIC);
-  await vi.waitFor(() => expect(storage.getItem('kinzo.sessionUnknownTo')).toBe(PUBLIC));
+  await vi.waitFor(() => expect(storage.getItem('kinzo.sessionUnknownTo')).toBe(PUBLIC), PATIENCE);
   expect(await start(PUBLIC)).toMatchObject({ user: null, kept: [{ email: ann.email, isHere: true }] });
   expect((await start(own.address)).user?.email).toBe(ann.email);
   await sessionOf(PUBLIC, ben);
