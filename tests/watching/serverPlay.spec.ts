@@ -160,6 +160,14 @@ test('a silent server holds up no source of an add-on, and "none" is not said be
   await page.goto('/');
   await pressPlay(page, TWO_VOICES);
   await expect(sourceRow(page, 'Direct play').or(button(page, 'Retry'))).toContainText('Direct play');
+
+  await server.set({ condition: 'off' });
+  await page.goto('/');
+  await pressPlay(page, TWO_VOICES);
+  await expect(page.getByText('Server offline')).toBeVisible();
+  await server.set({ condition: 'up' });
+  await button(page, 'Try again').click();
+  await expect(sourceRow(page, 'Direct play')).toBeVisible();
 });
 
 test('Emby over a learned address: direct and converted, with thumbnails, and a stop when the page goes', async ({

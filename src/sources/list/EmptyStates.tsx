@@ -7,10 +7,13 @@ import { reportError } from '#/core/reports/telemetry';
 import { useAuthStore } from '#/core/session/AuthProvider';
 import { timeOf } from '#/core/values/times';
 import { t } from '#/i18n/messages';
+import { serverOfflineBody, serverSignedOutBody, statusLabel } from '#/mediaservers/rules/serverTexts';
+import type { LinkedServer } from '#/mediaservers/useMediaServers';
 import { NimboButton } from '#/ui/controls/NimboButton';
 import type { Icon } from '#/ui/icons/drawnIcon';
-import { AlertCircle, Package } from '#/ui/icons/icons';
+import { AlertCircle, CloudOff, LogIn, Package } from '#/ui/icons/icons';
 import { NimboIn } from '#/ui/motion/NimboIn';
+import { useRootNavigation } from '#/ui/navigation/routes';
 import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
 import { endPlayAttempt } from '../playAttempts';
 
@@ -46,6 +49,44 @@ export function ScanEndBlock({
   return (
     <EmptyBlock icon={AlertCircle} {...texts}>
       {onRetry && <NimboButton label={t('Retry')} onPress={onRetry} style={styles.retry} />}
+    </EmptyBlock>
+  );
+}
+
+const LEFT_OUT: readonly unknown[] = ['OFFLINE', 'AUTH_REQUIRED', 'NO_TOKEN'];
+
+/** Its films can't be listed, so that nothing else was found says little. */
+export const isLeftOut = ({ state }: LinkedServer): boolean => LEFT_OUT.includes(state);
+
+/** After a search that brought nothing and that one of the user's own servers took no part in. */
+export function ServerLeftOutState({
+  server: { entry, state },
+  onRetry,
+}: {
+  server: LinkedServer;
+  onRetry: () => void;
+}) {
+  const styles = useThemedStyles(themedStyles);
+  const navigation = useRootNavigation();
+  const openConnections = () =>
+    navigation.navigate('MainTabs', { screen: 'Settings', params: { page: 'connections' } });
+  const isOff = state === 'OFFLINE';
+  return (
+    <EmptyBlock
+      icon={isOff ? CloudOff : LogIn}
+      title={statusLabel(state)}
+      message={isOff ? serverOfflineBody(entry.name) : serverSignedOutBody(entry.name)}
+    >
+      {isOff ? (
+        <NimboButton label={t('Try again')} onPress={onRetry} style={styles.retry} />
+      ) : (
+        <NimboButton
+          label={t('Open Connections')}
+          accessibilityLabel={t('Open Connections in Settings')}
+          onPress={openConnections}
+          style={styles.retry}
+        />
+      )}
     </EmptyBlock>
   );
 }

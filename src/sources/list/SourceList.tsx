@@ -34,6 +34,8 @@ interface SourceListProps {
   header?: ReactElement;
   /** In place of the rows when a search has ended without any. */
   emptyBlock?: ReactElement | null;
+  /** Comes before that, and before the advice for a profile without add-ons. */
+  reason?: ReactElement | null;
   /** Rows may still come from elsewhere than the scan, so it is too early to say that there are none. */
   awaitsOthers?: boolean;
   bottomInset?: number;
@@ -51,6 +53,7 @@ export function SourceList({
   rowProps,
   header,
   emptyBlock,
+  reason,
   awaitsOthers = false,
   bottomInset = 0,
   onScrolled,
@@ -100,7 +103,7 @@ export function SourceList({
         awaitsOthers ? (
           <SkeletonRows variant={variant} />
         ) : (
-          <WithoutRows scan={scan} variant={variant} emptyBlock={emptyBlock} />
+          <WithoutRows scan={scan} variant={variant} emptyBlock={emptyBlock} reason={reason} />
         )
       }
       ListFooterComponent={hiddenLine ? <Text style={styles.footer}>{hiddenLine}</Text> : null}
@@ -108,8 +111,14 @@ export function SourceList({
   );
 }
 
-function WithoutRows({ scan, variant, emptyBlock }: Pick<SourceListProps, 'scan' | 'variant' | 'emptyBlock'>) {
+function WithoutRows({
+  scan,
+  variant,
+  emptyBlock,
+  reason,
+}: Pick<SourceListProps, 'scan' | 'variant' | 'emptyBlock' | 'reason'>) {
   const { scanning, streamAddons, loadStates } = useStoreInSight(scan.store, (state) => state);
+  if (reason && !scanning) return reason;
   if (streamAddons.length === 0) return <NoStreamSourceState compact={variant === 'panel'} />;
   if (!scanning) return emptyBlock;
   return showSkeletonRows(loadStates, 0) ? <SkeletonRows variant={variant} /> : null;

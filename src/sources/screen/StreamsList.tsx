@@ -8,6 +8,7 @@ import { fetchNetworkState } from '#/core/network';
 import { useStoreInSight } from '#/core/useStoreInSight';
 import { useDownloads, useDownloadsStore } from '#/downloads/DownloadProvider';
 import { t } from '#/i18n/messages';
+import { useMediaServers } from '#/mediaservers/useMediaServers';
 import { NimboButton } from '#/ui/controls/NimboButton';
 import { AlertCircle, Play } from '#/ui/icons/icons';
 import { useRootNavigation } from '#/ui/navigation/routes';
@@ -15,7 +16,7 @@ import { withAlpha } from '#/ui/theme/colors';
 import { radius } from '#/ui/theme/layoutTokens';
 import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
 import { needsP2p } from '../autoPicks/nextStep';
-import { ScanEndBlock } from '../list/EmptyStates';
+import { isLeftOut, ScanEndBlock, ServerLeftOutState } from '../list/EmptyStates';
 import { SourceList } from '../list/SourceList';
 import { downloadFromList, downloadKeyOf, rowDownloadState } from '../opening/downloadFromList';
 import { wasNoSharers } from '../p2p/p2pService';
@@ -48,6 +49,8 @@ export function StreamsList({ streams, scan, gap, onScrolled }: StreamsListProps
   const hasDownloads = useDownloads(({ downloadsAvailable }) => downloadsAvailable) && settings.downloadsEnabled;
   // Many channels come as one file without an end, which would fill the disk. What was recorded of one is an episode.
   const canDownload = hasDownloads && !(isLiveTvType(params.type) && !params.episodeId);
+
+  const leftOut = useMediaServers().activeServers.find(isLeftOut);
 
   const hasOnlyTorrents = needsP2p(state);
   const rows = hasOnlyTorrents ? [] : shownRowsOf(state.scan, serverOptions);
@@ -124,6 +127,7 @@ export function StreamsList({ streams, scan, gap, onScrolled }: StreamsListProps
           {pickNotice && <Notice text={pickNotice} />}
         </View>
       }
+      reason={leftOut && !hasOnlyTorrents ? <ServerLeftOutState server={leftOut} onRetry={streams.retry} /> : null}
       emptyBlock={message ? <ScanEndBlock title={title} message={message} onRetry={streams.retry} /> : null}
     />
   );
