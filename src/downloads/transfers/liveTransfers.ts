@@ -185,8 +185,11 @@ export function createLiveTransfers(services: ManagerServices, notify: () => voi
       const record = records.get(profileId, key);
       if (record?.status !== 'queued' || !record.waitingForSlot) continue;
       const transfer = follow(profileId, record, task);
-      // The engine never got it. Its end fills the slots too.
-      if (task.state === 'FAILED') return end(transfer, failedWith(LAUNCH_FAILED));
+      if (task.state === 'FAILED') {
+        // The engine never got it. Its end fills the slots too.
+        end(transfer, failedWith(LAUNCH_FAILED));
+        return;
+      }
       patch(transfer, { waitingForSlot: false });
       watchdog.watch(transfer, false);
       task.resume();
