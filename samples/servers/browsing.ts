@@ -87,9 +87,10 @@ export function browsingRoutes(server: ServerState): Hono {
   );
   list('/shows/:item/seasons', (context) => within(requireItem(context, server), 'Season'));
   list('/shows/:item/episodes', (context) => {
-    const { season } = queryOf(context);
-    const episodes = within(requireItem(context, server), 'Episode');
-    return episodes.filter((episode) => !season || episode.facts.ParentIndexNumber === Number(season));
+    const { season, seasonid } = queryOf(context);
+    return within(requireItem(context, server), 'Episode')
+      .filter(({ facts }) => !season || facts.ParentIndexNumber === Number(season))
+      .filter(({ facts }) => !seasonid || facts.SeasonId === seasonid);
   });
 
   // Jellyfin still answers at the path with the user, which its description of the API no longer lists.

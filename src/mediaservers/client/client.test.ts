@@ -56,6 +56,16 @@ test('no request may follow a redirect to another host, and none goes to an addr
   expect(redirects).toEqual(['same-host', 'same-host']);
 });
 
+test("a season without a number lists its own episodes, not the whole series'", async () => {
+  const { client, requests } = setUp({ 'GET /Shows/1/Episodes': () => ({ body: { Items: [] } }) });
+  await client.episodes('1', 2);
+  await client.episodes('1', { id: '7' });
+  expect(requests.map(({ query }) => [query.get('season'), query.get('seasonId')])).toEqual([
+    ['2', null],
+    [null, '7'],
+  ]);
+});
+
 test('a sign-in carries no old token, and the next request the new one', async () => {
   const answer = { body: { AccessToken: 'new', User: { Id: 7 } } };
   const { client, requests } = setUp({ 'POST /emby/Users/AuthenticateByName': () => answer }, 'emby');

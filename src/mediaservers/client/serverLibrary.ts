@@ -121,8 +121,10 @@ export class ServerLibrary extends ServerSession {
     }));
   }
 
-  async episodes(seriesId: string, season?: number | null): Promise<ServerItem[]> {
-    const query = { userId: this.requireUser(), season, Fields: 'ProviderIds' };
+  /** A season without a number is asked for by its id. */
+  async episodes(seriesId: string, season: number | Pick<ServerSeason, 'id'>): Promise<ServerItem[]> {
+    const which = typeof season === 'number' ? { season } : { seasonId: season.id };
+    const query = { userId: this.requireUser(), ...which, Fields: 'ProviderIds' };
     return readServerItems(await this.call('GET', `/Shows/${segment(seriesId)}/Episodes`, { query }));
   }
 

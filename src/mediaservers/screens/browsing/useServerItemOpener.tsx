@@ -23,14 +23,16 @@ interface Sheet {
   actions: SheetAction[];
 }
 
-const episodeLabel = ({ IndexNumber = 0, IndexNumberEnd = 0, Name = '' }: ServerItem) =>
-  t('E{start}{hasEnd, select, true {-{end}} other {}}{hasName, select, true {  {name}} other {}}', {
+function episodeLabel({ IndexNumber, IndexNumberEnd = 0, Name = '' }: ServerItem): string {
+  if (IndexNumber === undefined) return Name || t('Episode');
+  return t('E{start}{hasEnd, select, true {-{end}} other {}}{hasName, select, true {  {name}} other {}}', {
     start: IndexNumber,
     end: IndexNumberEnd,
     hasEnd: String(IndexNumberEnd !== 0),
     name: Name,
     hasName: String(Name !== ''),
   });
+}
 
 const episodeOf = (item: ServerItem, seriesName: string | undefined) =>
   ({
@@ -70,11 +72,14 @@ export function useServerItemOpener() {
       title: series.Name || t('Seasons'),
       actions: seasons.map((season) => ({ label: season.name, onPress: () => showSeason(season).catch(failed) })),
     };
-    async function showSeason({ index, name }: ServerSeason) {
-      const episodes = (await opening.client.episodes(series.Id, index)).slice(0, MOST_EPISODES).map((episode) => ({
-        label: episodeLabel(episode),
-        onPress: () => playItem(opening, episode, episodeOf(episode, series.Name)),
-      }));
+    async function showSeason(season: ServerSeason) {
+      const { index, name } = season;
+      const episodes = (await opening.client.episodes(series.Id, index ?? season))
+        .slice(0, MOST_EPISODES)
+        .map((episode) => ({
+          label: episodeLabel(episode),
+          onPress: () => playItem(opening, episode, episodeOf(episode, series.Name)),
+        }));
       const back = { label: t('Seasons'), icon: ChevronLeft, onPress: () => show(sheet) };
       if (opening.isCurrent()) show({ title: `${series.Name || 'Show'}: ${name}`, actions: [back, ...episodes] });
     }
