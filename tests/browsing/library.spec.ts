@@ -1,4 +1,4 @@
-import type { Page } from '@playwright/test';
+import type { Locator, Page } from '@playwright/test';
 import { backendClient } from '../backend';
 import { expect, test } from '../kinzo';
 import { setAddons } from '../pages/addonsPage';
@@ -10,6 +10,7 @@ import {
   rowCards,
   sampleTitles,
   saveFromHome,
+  saveTitles,
   watchPartOf,
 } from '../pages/libraryPage';
 import { button, described, openTab } from '../pages/locators';
@@ -53,6 +54,26 @@ test('what is saved and watched on one device is on the other in seconds, and wh
   await expect(emptyLibrary(tablet)).toBeVisible();
   await expect(emptyLibrary(phone)).toBeVisible();
   await tablet.context().close();
+});
+
+test('while the account still sends the titles, the Library loads, and does not say that there are none', async ({
+  page,
+  world,
+}) => {
+  const backend = backendClient(world.backend);
+  const account = await backend.createAccount();
+  await saveTitles(account, await sampleTitles(world, 'Neon Harbor'));
+  await backend.planAnswer({ path: '/sync/snapshot', delayMs: 12_000, times: 1 });
+  await signIn(page, account);
+  await openTab(page, 'Library');
+  await expect(page.getByRole('progressbar', { name: 'Loading' })).toBeVisible();
+  const titles = card(page, 'Neon Harbor');
+  const seen = (what: Locator) =>
+    what.waitFor({ timeout: 60_000 }).then(
+      () => what,
+      () => null,
+    );
+  expect(await Promise.race([seen(titles), seen(emptyLibrary(page))])).toBe(titles);
 });
 
 test('whoever makes an account takes along what they gathered as a guest, for this profile alone', async ({

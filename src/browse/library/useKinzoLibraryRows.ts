@@ -70,6 +70,7 @@ export type KinzoLibrary = ReturnType<typeof useKinzoLibraryRows>;
 export function useKinzoLibraryRows() {
   const library = useLibrary((state) => state.library);
   const held = useLibrary((state) => state.history);
+  const isSnapshotComing = useLibrary((state) => state.isSnapshotComing);
   const history = useHistoryOfAllTitles();
   const index = useLibrary((state) => state.watchedIndex);
   const dismissals = useLibrary((state) => state.cwDismissals);
@@ -117,7 +118,7 @@ export function useKinzoLibraryRows() {
     [items, factsFor, orderSources],
   );
   const continueWatching = useNamed(useAllowedTitles(ready ? inProgress : NONE));
-  const isComplete = ready && !isChecking;
+  const isComplete = ready && !isChecking && !isSnapshotComing;
 
   const shown = {
     rows: rowsWhenReady(rows, ready),

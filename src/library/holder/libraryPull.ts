@@ -11,13 +11,23 @@ import type { LibraryDelivery } from './libraryDelivery';
 import type { LibraryDependencies } from './libraryDependencies';
 import type { LibraryPush } from './libraryPush';
 
+/** For whoever looks on. */
+export interface PullState {
+  /** While the profile and the account are being brought together. */
+  isLoading: boolean;
+  /** All that the account has of the profile is on its way: what is missing here may be among it. */
+  isSnapshotComing: boolean;
+}
+
+export const AT_REST: PullState = { isLoading: false, isSnapshotComing: false };
+
 interface LibraryPullServices {
   delivery: LibraryDelivery;
   push: LibraryPush;
   /** While someone is signed in. */
   engine(): SyncEngine | null;
   reach: Pick<AccountReach, 'tryLater'>;
-  showLoading(isLoading: boolean): void;
+  show(state: Partial<PullState>): void;
   report(event: TelemetryEvent): void;
 }
 
@@ -30,7 +40,7 @@ interface LibraryPullServices {
  */
 export function createLibraryPull(dependencies: LibraryDependencies, services: LibraryPullServices) {
   const { lists, queues, snapshots, sync, clock, steadyClock, accountProfileId } = dependencies;
-  const { delivery, push, engine, reach, showLoading, report } = services;
+  const { delivery, push, engine, reach, show, report } = services;
   const timer = createTimer(steadyClock);
   /** The run that counts; one for a profile that is no longer shown ends without a word. */
   let current: object | null = null;
@@ -86,6 +96,7 @@ export function createLibraryPull(dependencies: LibraryDependencies, services: L
     if (!isActive()) return;
     await (takesSnapshot ? source.bootstrap() : source.pullRevisions());
     if (!isActive()) return;
+    show({ isSnapshotComing: false });
     await pullDismissals(profileId);
     const { isAccepted, failure } = await deliverRest(profileId);
     await deliverSimklWrites(profileId);
@@ -116,14 +127,14 @@ export function createLibraryPull(dependencies: LibraryDependencies, services: L
     const takesSnapshot = wanted === 'snapshot' || snapshots.isNeeded(profileId);
     wanted = 'nothing';
     hasFailed = false;
-    showLoading(true);
+    show({ isLoading: true, isSnapshotComing: takesSnapshot });
     const failure = await run(profileId, source, takesSnapshot).then(
       () => undefined,
       (error) => ({ error }),
     );
     if (current !== own) return;
     current = null;
-    showLoading(false);
+    show(AT_REST);
     if (failure) {
       if (takesSnapshot) {
         wanted = 'snapshot';
@@ -154,7 +165,7 @@ export function createLibraryPull(dependencies: LibraryDependencies, services: L
 
   function cancel(): void {
     timer.cancel();
-    if (current) showLoading(false);
+    if (current) show(AT_REST);
     current = null;
   }
 

@@ -17,7 +17,7 @@ import { createLibraryDelivery } from './libraryDelivery';
 import type { EditListeners, LibraryDependencies } from './libraryDependencies';
 import { createLibraryEdits } from './libraryEdits';
 import { createLibraryLists, NO_LISTS, type ProfileLists } from './libraryLists';
-import { createLibraryPull } from './libraryPull';
+import { AT_REST, createLibraryPull, type PullState } from './libraryPull';
 import { createLibraryPush } from './libraryPush';
 import { createSyncEventHandler, type SyncEmitters } from './librarySyncEvents';
 import { createSeriesMarkEdits } from './seriesMarkEdits';
@@ -27,10 +27,7 @@ type Edits = ReturnType<typeof createLibraryEdits> &
   ReturnType<typeof createHistoryEdits> &
   ReturnType<typeof createSeriesMarkEdits>;
 
-export interface LibraryState extends ProfileLists, Edits {
-  /** While the profile and the account are being brought together. */
-  isLoading: boolean;
-}
+export interface LibraryState extends ProfileLists, Edits, PullState {}
 
 interface LibraryStoreServices extends SyncEmitters {
   storage: KeyValueStorage;
@@ -93,7 +90,7 @@ export function createLibraryStore(services: LibraryStoreServices) {
     push,
     engine: () => engine,
     reach: services.reach,
-    showLoading: (isLoading) => store.setState({ isLoading }),
+    show: (state) => store.setState(state),
     report,
   });
 
@@ -101,7 +98,7 @@ export function createLibraryStore(services: LibraryStoreServices) {
   const historyEdits = createHistoryEdits(dependencies, delivery);
   const store = createStore<LibraryState>(() => ({
     ...NO_LISTS,
-    isLoading: false,
+    ...AT_REST,
     ...libraryEdits,
     ...historyEdits,
     ...createSeriesMarkEdits(dependencies, libraryEdits, historyEdits),
