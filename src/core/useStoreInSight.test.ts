@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { createStore } from 'zustand/vanilla';
-import { createSceneCover } from '#/platform/views/navigation/sceneCover';
+import { createSceneCover, NEVER_COVERED } from '#/platform/views/navigation/sceneCover';
 import { useStoreInSight } from './useStoreInSight';
 
 // Unit tests have no page to draw on: React only hands in the screen's cover and notes each redraw.
@@ -14,7 +14,7 @@ vi.mock('react', () => ({
 }));
 
 test.each(['tab', 'screen'] as const)('a tab is not redrawn while its %s is hidden, and then catches up', (hidden) => {
-  const screen = createSceneCover({ isCovered: () => false, onUncovered: () => () => {} });
+  const screen = createSceneCover(NEVER_COVERED);
   const covers = { screen, tab: createSceneCover(screen) };
   react.use.mockReturnValue(covers.tab);
   react.drawn = [];

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import type { CatalogItem, CatalogRow } from '#/addons/addonTypes';
 import type { CatalogPage, CatalogPosition } from '#/addons/catalogs/catalogPaging';
 import { createListeners } from '#/platform/subscription';
-import { createSceneCover, whenUncovered } from '#/platform/views/navigation/sceneCover';
+import { createSceneCover, NEVER_COVERED, whenUncovered } from '#/platform/views/navigation/sceneCover';
 import { later } from '../../../tests/support/fakeBackend';
 import { createHomeRowsStore } from './homeRowsStore';
 
@@ -21,7 +21,7 @@ function createWorld() {
   const loads: { onRow(key: string, page: CatalogPage, isDone?: boolean): void; end(failed: number): void }[] = [];
   const pages = Object.assign(new Map<number, CatalogPage>(), { asked: [] as number[] });
   const world = { pullFailed: false, pulls: 0, cleared: 0, waits: 0, pages };
-  const cover = createSceneCover({ isCovered: () => false, onUncovered: () => () => {} });
+  const cover = createSceneCover(NEVER_COVERED);
   const reached = createListeners('test');
   const home = createHomeRowsStore({
     catalogs: {

@@ -3,7 +3,7 @@ import type { CatalogItem, CatalogRow } from '#/addons/addonTypes';
 import type { CatalogPage, CatalogPosition } from '#/addons/catalogs/catalogPaging';
 import { UnansweredSearchError } from '#/addons/catalogs/catalogRowService';
 import { systemClock } from '#/core/clock';
-import { createSceneCover, whenUncovered } from '#/platform/views/navigation/sceneCover';
+import { createSceneCover, NEVER_COVERED, whenUncovered } from '#/platform/views/navigation/sceneCover';
 import { choiceAfter, selectionOf } from './browseChoice';
 import { createCatalogPagesStore } from './catalogPagesStore';
 import { createSearchStore, isSearchBusy } from './searchStore';
@@ -121,7 +121,7 @@ test('the next page begins after what was read, and a page of which nothing is k
 
 test('in an endless catalogue where nothing fits it looks a few pages far at a time, and never while it is covered', async () => {
   const asked: unknown[] = [];
-  const cover = createSceneCover({ isCovered: () => false, onUncovered: () => () => {} });
+  const cover = createSceneCover(NEVER_COVERED);
   const fetchPage = async (_: CatalogRow, { from }: { from?: CatalogPosition | undefined } = {}) => {
     const at = from?.[0] ?? 0;
     asked.push(at);

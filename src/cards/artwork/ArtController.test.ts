@@ -9,8 +9,10 @@ function createArt(...addresses: string[]) {
   const network = createListeners('network');
   const foreground = createListeners('foreground');
   const onChange = vi.fn();
+  const arePicturesComing = vi.fn(() => false);
   const art = new ArtController(
     {
+      arePicturesComing,
       setTimeout: (run, ms) => setTimeout(run, ms),
       clearTimeout: (timer) => clearTimeout(timer),
       onNetworkReturn: network.add,
@@ -19,7 +21,7 @@ function createArt(...addresses: string[]) {
     onChange,
   );
   art.setCandidates(addresses);
-  return { art, network, foreground, onChange };
+  return { art, network, foreground, arePicturesComing, onChange };
 }
 
 const A = { uri: 'a', failed: false };
@@ -38,6 +40,16 @@ test('an error or a long silence leads to the next address, and a shown picture 
   art.handleError();
   vi.advanceTimersByTime(ART_LOAD_TIMEOUT_MS);
   expect(art.snapshot()).toEqual({ uri: 'c', failed: false });
+});
+
+test('on a slow line no second address is tried while pictures come', () => {
+  const { art, arePicturesComing } = createArt('a', 'b');
+  arePicturesComing.mockReturnValue(true);
+  vi.advanceTimersByTime(10 * ART_LOAD_TIMEOUT_MS);
+  expect(art.snapshot()).toEqual(A);
+  arePicturesComing.mockReturnValue(false);
+  vi.advanceTimersByTime(ART_LOAD_TIMEOUT_MS);
+  expect(art.snapshot()).toEqual(B);
 });
 
 test('no time runs for a picture that nobody has asked for yet', () => {

@@ -1,6 +1,6 @@
 import type { Unsubscribe } from '#/platform/subscription';
 
-/** How long a picture may take before the next address is tried. */
+/** How long a picture may take before the next address is tried, unless it or others are on their way. */
 export const ART_LOAD_TIMEOUT_MS = 12_000;
 /** How long after the last address failed all are tried once more. */
 export const ART_RETRY_MS = 5000;
@@ -12,6 +12,8 @@ type Timer = ReturnType<typeof setTimeout>;
 export interface ArtEnvironment {
   setTimeout(run: () => void, ms: number): Timer;
   clearTimeout(timer: Timer): void;
+  /** Whether any picture has come in part. */
+  arePicturesComing(): boolean;
   onNetworkReturn(run: () => void): Unsubscribe;
   /** The user came back to the app, or moved on within it. */
   onForeground(run: () => void): Unsubscribe;
@@ -129,7 +131,9 @@ export class ArtController {
     if (this.candidates.length === 0) return;
     this.loadTimer = this.after(this.loadTimeoutMs, () => {
       this.loadTimer = undefined;
-      this.handleError();
+      // A slow line is no failure, and a second address would only make it slower.
+      if (this.env.arePicturesComing()) this.armLoadTimer();
+      else this.handleError();
     });
   }
 

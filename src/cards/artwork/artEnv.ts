@@ -1,5 +1,6 @@
 import { onNetworkReturn } from '#/core/network';
 import { currentAppState, onAppStateChange } from '#/platform/device/appState';
+import { arePicturesComing } from '#/platform/pictures/loadInSight';
 import { createListeners } from '#/platform/subscription';
 import type { ArtEnvironment } from './ArtController';
 
@@ -11,6 +12,7 @@ let watchesApp = false;
 export const artEnv: ArtEnvironment = {
   setTimeout: (run, ms) => setTimeout(run, ms),
   clearTimeout: (timer) => clearTimeout(timer),
+  arePicturesComing,
   onNetworkReturn,
   onForeground(run) {
     if (!watchesApp) {

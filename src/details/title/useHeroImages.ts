@@ -1,9 +1,10 @@
-import { useEffect, useState } from 'react';
+import { use, useEffect, useState } from 'react';
 import { heroBackdrop, heroFallbackBackdrop, heroLayerSource } from '#/browse/home/hero/heroArt';
 import { useHeroArt } from '#/browse/home/hero/useHeroArt';
 import { getBackgroundUrl, getLogoUrl } from '#/cards/artwork/imageAddresses';
 import { peekCardLogo } from '#/cards/continueWatching/cardArt';
 import { prefetchPicture } from '#/platform/pictures/RemoteImage';
+import { SceneCoverContext } from '#/platform/views/navigation/sceneCover';
 import { useDetailsLayout } from '../detailsLayout';
 import type { TitleState } from './titleStore';
 
@@ -28,8 +29,7 @@ export function useHeroImages(id: string, type: string, { phase, enrich, enrichP
   }
 
   const wanted = picture ?? art.uri;
-  useEffect(() => {
-    if (wanted) prefetchPicture(wanted);
-  }, [wanted]);
+  const cover = use(SceneCoverContext);
+  useEffect(() => (wanted ? prefetchPicture(wanted, cover) : undefined), [wanted, cover]);
   return { picture, logo: logo?.uri };
 }

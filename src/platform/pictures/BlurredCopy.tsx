@@ -1,4 +1,6 @@
-import { type RefObject, useEffectEvent, useLayoutEffect, useRef } from 'react';
+import { type RefObject, use, useEffectEvent, useLayoutEffect, useRef } from 'react';
+import { SceneCoverContext } from '../views/navigation/sceneCover';
+import { loadInSight } from './loadInSight';
 
 interface BlurredCopyProps {
   uri: string;
@@ -48,6 +50,7 @@ export function BlurredCopy({
   onLoad,
 }: BlurredCopyProps) {
   const ref = useRef<HTMLImageElement>(null);
+  const cover = use(SceneCoverContext);
   const isSeen = useRef(false);
   const loaded = useEffectEvent(onLoad);
 
@@ -81,11 +84,12 @@ export function BlurredCopy({
       copy.style.visibility = 'visible';
       loaded();
     };
-    copy.src = uri;
+    const endLoading = loadInSight(copy, uri, cover);
     return () => {
       copy.onload = null;
+      endLoading();
     };
-  }, [uri, opacity, fadeIn]);
+  }, [uri, opacity, fadeIn, cover]);
 
   return (
     <img

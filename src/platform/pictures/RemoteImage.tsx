@@ -1,8 +1,11 @@
-import { type ComponentRef, useEffectEvent, useLayoutEffect, useRef } from 'react';
+import { type ComponentRef, use, useEffectEvent, useLayoutEffect, useRef } from 'react';
 import { type StyleProp, StyleSheet, View, type ViewStyle } from 'react-native';
 import { pictureAddress } from '#/platform/storage/files';
 import { isRightToLeft } from '../device/locales';
+import type { Unsubscribe } from '../subscription';
 import { elementOf } from '../views/elementOf';
+import { type SceneCover, SceneCoverContext } from '../views/navigation/sceneCover';
+import { loadInSight } from './loadInSight';
 import { watchNearWindow } from './nearWindow';
 
 export interface ImageLoadEvent {
@@ -24,7 +27,7 @@ export interface RemoteImageProps {
   priority?: 'low' | 'normal' | 'high' | undefined;
   /** The blur's standard deviation in units. */
   blurRadius?: number | undefined;
-  /** The view is far from the window: its picture is asked for later, which `onRequest` tells. */
+  /** The view is far from the window or its screen is covered: the picture is asked for later, which `onRequest` tells. */
   onWaiting?: (() => void) | undefined;
   onRequest?: (() => void) | undefined;
   onLoad?: ((event: ImageLoadEvent) => void) | undefined;
@@ -56,6 +59,7 @@ export function RemoteImage({
   'aria-label': label,
 }: RemoteImageProps) {
   const ref = useRef<ComponentRef<typeof View>>(null);
+  const cover = use(SceneCoverContext);
   const shownKey = useRef(recyclingKey);
   const waits = useEffectEvent(() => onWaiting?.());
   const requested = useEffectEvent(() => onRequest?.());
@@ -87,34 +91,26 @@ export function RemoteImage({
       if (duration === 0) removeOlder();
       else picture.animate({ opacity: [0, 1] }, { duration, easing: 'ease-out' }).onfinish = removeOlder;
     };
+    let endLoading: Unsubscribe = () => {};
     const request = () => {
       const askedAt = performance.now();
       picture.onload = () => arrive(performance.now() - askedAt);
       picture.onerror = () => failed();
       picture.fetchPriority = priority === 'normal' ? 'auto' : priority;
-      picture.src = pictureAddress(uri);
+      endLoading = loadInSight(picture, pictureAddress(uri), cover, { onRequest: requested, onWaiting: waits });
       stage.append(picture);
       // At hand: it shows in this very frame, without waiting for the event.
       if (picture.complete && picture.naturalWidth > 0) arrive(0);
     };
 
-    let wasFar = false;
-    const forget = watchNearWindow(stage, {
-      onNear() {
-        if (wasFar) requested();
-        request();
-      },
-      onFar() {
-        wasFar = true;
-        waits();
-      },
-    });
+    const forget = watchNearWindow(stage, { onNear: request, onFar: waits });
     return () => {
       forget();
       picture.onload = null;
       picture.onerror = null;
+      endLoading();
     };
-  }, [uri, recyclingKey, priority, blurRadius]);
+  }, [uri, recyclingKey, priority, blurRadius, cover]);
 
   const objectPosition = contentPosition === 'center' ? 'center' : `${isRightToLeft() ? 'right' : 'left'} bottom`;
   return (
@@ -148,10 +144,9 @@ function createPicture(blurRadius: number): HTMLImageElement {
   return picture;
 }
 
-/** Loads a picture before any view shows it. */
-export function prefetchPicture(uri: string): void {
-  new Image().src = pictureAddress(uri);
-}
+/** Loads a picture before any view shows it, until the answer is called. */
+export const prefetchPicture = (uri: string, cover: SceneCover): Unsubscribe =>
+  loadInSight(new Image(), pictureAddress(uri), cover);
 
 const styles = StyleSheet.create({ stage: { overflow: 'hidden' } });
 
