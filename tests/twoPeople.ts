@@ -4,6 +4,7 @@ import { mkdtemp, rm } from 'node:fs/promises';
 import { type AddressInfo, connect, createServer, type Server, type Socket } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
 import type { Browser, Page } from '@playwright/test';
 import { startProcess } from '../scripts/processes.mjs';
 import { type AccountDevice, backendClient } from './backend';
@@ -23,21 +24,42 @@ function sendLoginPage(near: Socket, noteRequest: (line: string) => void): void 
   });
 }
 
+/** What a line can take at a time. The connections take turns with pieces of this size. */
+const PACKET_BYTES = 1500;
+
 /** A computer's way to the backend and other servers, which can be slow, gone or closed by a login page. */
 function openLine(delayMs = 0) {
+  let bytesPerMs = Number.POSITIVE_INFINITY;
   const open = new Set<Socket>();
   const servers: Server[] = [];
   /** What the login page has answered, as "GET /path". */
   const intercepted: string[] = [];
   let state: 'open' | 'cut' | 'wantsLogin' = 'open';
-  const forward = (from: Socket, to: Socket) => {
+  /** Of each direction: when what was sent before is through. */
+  const freeAt = { up: 0, down: 0 };
+  async function pace(direction: keyof typeof freeAt, bytes: number): Promise<void> {
+    const now = performance.now();
+    // A clock that strikes late does not make the line slower.
+    freeAt[direction] = Math.max(now - 200, freeAt[direction]) + bytes / bytesPerMs;
+    if (freeAt[direction] > now) await wait(freeAt[direction] - now);
+  }
+  async function carry(from: Socket, to: Socket, direction: keyof typeof freeAt): Promise<void> {
+    for await (const data of from as AsyncIterable<Buffer>) {
+      const size = bytesPerMs === Number.POSITIVE_INFINITY ? data.length : PACKET_BYTES;
+      for (let sent = 0; sent < data.length; sent += size) {
+        const packet = data.subarray(sent, sent + size);
+        await pace(direction, packet.length);
+        setTimeout(() => to.write(packet), delayMs);
+      }
+    }
+  }
+  const forward = (from: Socket, to: Socket, direction: keyof typeof freeAt) => {
     open.add(from.setNoDelay());
-    from.on('data', (data) => setTimeout(() => to.write(data), delayMs));
     from.on('error', () => to.destroy());
-    from.on('close', () => {
-      open.delete(from);
-      setTimeout(() => to.end(), delayMs);
-    });
+    from.on('close', () => open.delete(from));
+    carry(from, to, direction)
+      .catch(() => {})
+      .finally(() => setTimeout(() => to.end(), delayMs));
   };
   const close = (next: typeof state) => {
     state = next;
@@ -51,12 +73,17 @@ function openLine(delayMs = 0) {
         if (state === 'cut') return near.destroy();
         if (state === 'wantsLogin') return sendLoginPage(near, (line) => intercepted.push(line));
         const far = connect(port(), '127.0.0.1');
-        forward(near, far);
-        forward(far, near);
+        forward(near, far, 'up');
+        forward(far, near, 'down');
       });
       servers.push(server);
       await once(server.listen(0, '127.0.0.1'), 'listening');
       return `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+    },
+    /** From now on it carries so much in each direction, whatever goes over it. */
+    slowDown(to: { kbitsPerS: number; delayMs: number }) {
+      bytesPerMs = to.kbitsPerS / 8;
+      delayMs = to.delayMs;
     },
     cut: () => close('cut'),
     wantLogin: () => close('wantsLogin'),

@@ -1,0 +1,56 @@
+import { startHeavyAddon } from '../hosts/heavyAddon';
+import { expect } from '../kinzo';
+import { setAddons } from '../pages/addonsPage';
+import { button, heading, openTab } from '../pages/locators';
+import { type People, test as withPeople } from '../twoPeople';
+
+const ROWS = 7;
+/** Twice as long as all of it takes. */
+const PATIENCE = { timeout: 120_000 };
+
+const test = withPeople.extend<{ addon: Awaited<ReturnType<typeof startHeavyAddon>> }>({
+  // biome-ignore lint/correctness/noEmptyPattern: the test runner reads the wanted fixtures from this pattern
+  addon: async ({}, use) => {
+    const addon = await startHeavyAddon(ROWS);
+    await use(addon);
+    addon.stop();
+  },
+});
+
+async function arriveWith(people: People, { port }: { port: number }) {
+  const person = await people.arrive('ida', { hasOneLine: true });
+  const address = await person.line.leadTo(() => port);
+  await setAddons(person.account, [`${address}/manifest.json`]);
+  await heading(person.page, 'Row 0 TV Shows').waitFor();
+  return person;
+}
+
+test('on a slow line every row of Home comes, and so does a long series', async ({ people, addon }) => {
+  test.slow();
+  const { page, line } = await arriveWith(people, addon);
+  line.slowDown({ kbitsPerS: 600, delayMs: 250 });
+  await page.reload();
+  for (let row = 0; row < ROWS; row++) {
+    await expect(async () => {
+      await page.mouse.move(200, 500);
+      await page.mouse.wheel(0, 30_000);
+      await expect(heading(page, `Row ${row} TV Shows`)).toBeVisible({ timeout: 500 });
+    }).toPass(PATIENCE);
+  }
+  await button(page, /^Series 0 of/)
+    .last()
+    .click();
+  await expect(page.getByText('Episode 2', { exact: true })).toBeVisible(PATIENCE);
+});
+
+test('pictures that have not come are given up behind another screen, and asked for again on the way back', async ({
+  people,
+  addon,
+}) => {
+  const { page } = await arriveWith(people, addon);
+  await expect.poll(() => addon.posters.open).toBeGreaterThan(3);
+  await openTab(page, 'Library');
+  await expect.poll(() => addon.posters.open).toBe(0);
+  await openTab(page, 'Home');
+  await expect.poll(() => addon.posters.open).toBeGreaterThan(3);
+});
