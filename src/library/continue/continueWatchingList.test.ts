@@ -46,6 +46,17 @@ test('a series stands where its viewer is farthest, once, and by its latest acti
   expect(listOf([seen(7, 1)])).toEqual([]);
 });
 
+test('an episode that the series no longer has does not hide where its viewer is', () => {
+  const second = (one: HistoryItem) => ({ ...one, season: 2 });
+  // The second season's first three became 1x5 to 1x7.
+  expect(listOf([left(6, 1), second(left(2, 9)), second(seen(1, 10))])).toEqual(['tt7 1x6']);
+  expect(listOf([seen(5, 1), second(seen(3, 9))])).toEqual([`tt7 next 1x6 ${ago(1)}`]);
+  expect(listOf([second(seen(1, 1)), seen(5, 9)])).toEqual([`tt7 next 1x6 ${ago(1)}`]);
+  // It may be too new for the list, or be numbered by somebody else.
+  expect(listOf([second(left(1, 1)), seen(7, 9)])).toEqual(['tt7 2x1']);
+  expect(listOf([second(left(1, 1)), second(seen(2, 5))])).toEqual([]);
+});
+
 test('films show while they are being watched, also for the second time; those without a readable time come last', () => {
   const again = row('tt2', 4, { progress: 100, currentTime: 300 });
   const history = [row('tt3', 1, { progress: 100, currentTime: 1000 }), row('tt1', 0, { watchedAt: 'unknown' }), again];

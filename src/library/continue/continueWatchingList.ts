@@ -52,14 +52,20 @@ interface Frontier {
   activeAt: number;
 }
 
-/** From rows that are ordered newest first, so that a title's first row tells when it was last watched. */
-function seriesFrontiers(rows: readonly HistoryItem[]): Frontier[] {
+type Summaries = Readonly<Record<string, EpisodeAvailabilitySummary>>;
+
+/**
+ * From rows that are ordered newest first, so that a title's first row tells when it was last watched. An episode that the
+ * series no longer has is nobody's place.
+ */
+function seriesFrontiers(rows: readonly HistoryItem[], summaries: Summaries): Frontier[] {
+  const isGone = (row: HistoryItem) => !!summaries[row.imdbId]?.goneEpisodes?.has(historyItemKey(row));
   const frontiers = new Map<string, Frontier>();
   for (const row of rows) {
     if (row.type !== 'series') continue;
     const held = frontiers.get(row.imdbId);
     if (!held) frontiers.set(row.imdbId, { row, activeAt: timeOf(row.watchedAt) ?? 0 });
-    else if (isFartherEpisode(row, held.row)) held.row = row;
+    else if (isGone(row) === isGone(held.row) ? isFartherEpisode(row, held.row) : isGone(held.row)) held.row = row;
   }
   return [...frontiers.values()];
 }
@@ -102,14 +108,16 @@ export function dedupeContinueWatching<Entry extends ContinueWatchingItem>(entri
 export function buildContinueWatchingList(
   history: readonly HistoryItem[],
   /** By IMDb id. */
-  summaries: Readonly<Record<string, EpisodeAvailabilitySummary>>,
+  summaries: Summaries,
   dismissals: readonly CwDismissal[],
   library: readonly LibraryItem[],
 ): ContinueWatchingItem[] {
   const titleOf = (id: string) => library.find(({ imdbId }) => imdbId === id);
   const started = newestFirst(history.filter(isStartedHistoryItem), ({ watchedAt }) => watchedAt);
   const films = started.flatMap((row) => (row.type !== 'series' && leftHalfWay(row)) || []);
-  const series = seriesFrontiers(started).flatMap((one) => seriesEntry(one, summaries[one.row.imdbId]?.nextEpisode));
+  const series = seriesFrontiers(started, summaries).flatMap((one) =>
+    seriesEntry(one, summaries[one.row.imdbId]?.nextEpisode),
+  );
   const watchedAt = newestActivityByTitle(history);
   const isDismissed = ({ imdbId, isNextUp }: ContinueWatchingItem) =>
     dismissals.some(

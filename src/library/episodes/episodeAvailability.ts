@@ -3,7 +3,8 @@ import { numberOf } from '#/core/values/numbers';
 import { dayOfRelease, localDayKey, timeOf } from '#/core/values/times';
 import { formatLocale } from '#/i18n/localeState';
 import { t } from '#/i18n/messages';
-import type { HistoryItem } from '../history/historyItem';
+import { type HistoryItem, historyItemKey } from '../history/historyItem';
+import { isStartedHistoryItem } from '../history/historyProgressRules';
 import { isWatchedRow } from '../history/watchedRule';
 
 /** An episode whose day is known. */
@@ -27,6 +28,8 @@ export interface EpisodeAvailabilitySummary {
   newSeasonNumber?: number | undefined;
   /** Due within 60 days. */
   nextUpcomingEpisode?: EpisodeRelease | undefined;
+  /** Episodes of the history, by their keys, that the series no longer has: they tell nothing of where its viewer is. */
+  goneEpisodes?: ReadonlySet<string> | undefined;
 }
 
 export type EpisodeSignal =
@@ -92,6 +95,35 @@ function anchorFor(imdbId: string, history: readonly HistoryItem[], libraryAdded
   return watchedAt > 0 ? new Date(watchedAt) : parseEpisodeReleaseDate(libraryAddedAt);
 }
 
+const numberedLists = new WeakMap<readonly AddonVideo[], ReadonlySet<number>>();
+
+/** Every episode of a list that has numbers, also one whose day nobody knows. */
+function positionsIn(videos: readonly AddonVideo[]): ReadonlySet<number> {
+  const positions =
+    numberedLists.get(videos) ??
+    new Set(videos.map((video) => (numberOf(video.season) ?? Number.NaN) * SEASON + (episodeNumberOf(video) ?? 0)));
+  numberedLists.set(videos, positions);
+  return positions;
+}
+
+/**
+ * Episodes that were numbered anew, as when a season became part of the one before. Where nothing that was watched is on
+ * the list, somebody else numbers the series; and what was left half-way last may only be too new for the list.
+ */
+function goneEpisodes(videos: readonly AddonVideo[], rows: readonly HistoryItem[]): ReadonlySet<string> {
+  const positions = positionsIn(videos);
+  const numbered = rows.filter(
+    ({ season, episode }) => numberOf(season) !== undefined && numberOf(episode) !== undefined,
+  );
+  const isListed = ({ season, episode }: HistoryItem) => positions.has(Number(season) * SEASON + Number(episode));
+  const unlisted = numbered.filter((row) => !isListed(row));
+  if (unlisted.length === 0) return new Set();
+  const listed = numbered.filter((row) => isListed(row) && isStartedHistoryItem(row));
+  const listedAt = Math.max(Number.NEGATIVE_INFINITY, ...listed.map(({ watchedAt }) => timeOf(watchedAt) ?? 0));
+  const isGone = (row: HistoryItem) => listedAt > (timeOf(row.watchedAt) ?? 0) || isWatchedRow(row);
+  return new Set(listed.length > 0 ? unlisted.filter(isGone).map(historyItemKey) : []);
+}
+
 const isCounted = (number: number | undefined): number is number => Number.isInteger(number) && number! > 0;
 
 /** Only what comes after the last episode watched counts: whoever skipped one is not sent back to it. */
@@ -104,13 +136,15 @@ export function buildEpisodeAvailabilitySummary(
   const at = now.getTime();
   const rows = history.filter((row) => row.imdbId === imdbId);
   const watched = new Set<number>();
+  const gone = goneEpisodes(videos, rows);
   let lastWatched = -1;
   for (const row of rows) {
     const season = numberOf(row.season);
     const episode = numberOf(row.episode);
     if (season === undefined || episode === undefined || !isWatchedRow(row)) continue;
     watched.add(season * SEASON + episode);
-    if (isCounted(season) && isCounted(episode)) lastWatched = Math.max(lastWatched, season * SEASON + episode);
+    if (!isCounted(season) || !isCounted(episode) || gone.has(historyItemKey(row))) continue;
+    lastWatched = Math.max(lastWatched, season * SEASON + episode);
   }
 
   const episodes = placed(videos);
@@ -135,6 +169,7 @@ export function buildEpisodeAvailabilitySummary(
     nextEpisode: releaseOf(unwatched[0]),
     newSeasonNumber: opensSeason ? first.season : undefined,
     nextUpcomingEpisode: releaseOf(upcoming),
+    goneEpisodes: gone,
   };
 }
 
