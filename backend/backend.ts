@@ -161,6 +161,7 @@ export function createBackend({
       profiles,
       allowance,
       addressOf,
+      publicUrl,
       requireSession,
       forgetAccount,
     }),

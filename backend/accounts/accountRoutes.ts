@@ -22,6 +22,7 @@ interface AccountServices {
   profiles: Profiles;
   allowance: Allowance;
   addressOf: CallerAddress;
+  publicUrl: string | undefined;
   requireSession: RequireAccount;
   /** Deletes all that the account has, in every family. */
   forgetAccount: (accountId: string) => void;
@@ -40,8 +41,8 @@ const Registration = v.object({
 const WithRefreshToken = v.object({ refreshToken: Text });
 
 export function authRoutes(services: AccountServices) {
-  const { clock, accounts, sessions, emailCodes, profiles, allowance, addressOf, requireSession, forgetAccount } =
-    services;
+  const { clock, accounts, sessions, emailCodes, profiles, allowance } = services;
+  const { addressOf, publicUrl, requireSession, forgetAccount } = services;
   const registrations = createThrottle(clock, REGISTRATIONS);
   const routes = new Hono<SignedIn>();
   const signedIn = async (account: Account) => ({
@@ -81,7 +82,8 @@ export function authRoutes(services: AccountServices) {
   // A device that finds its backend at another address asks for this before it sends its token there.
   routes.post('/session', async (context) => {
     const { session } = await readBody(context, v.object({ session: Text }));
-    return answer(context, { digests: sessions.digestsOf(session) });
+    const addresses = [context.req.url, publicUrl ?? context.req.url].map((url) => new URL(url).origin);
+    return answer(context, { proofs: sessions.proofsOf(session, addresses) });
   });
 
   routes.post('/logout', async (context) => {

@@ -1,5 +1,6 @@
 import { createHmac, randomUUID } from 'node:crypto';
 import { sign as signToken, verify as verifyToken } from 'hono/jwt';
+import { sha256Hex } from '../../src/core/values/sha256';
 import type { Clock } from '../clock';
 import { refusal } from '../http/refusal';
 import type { Store } from '../store/store';
@@ -168,11 +169,15 @@ export function createSessions(
       return { accountId: claims.sub, sessionId: claims.sid };
     },
 
-    /** Of the refresh tokens that are good for a session, in hexadecimal digits. Nobody can make a token from them. */
-    digestsOf(sessionRef: string): string[] {
+    /**
+     * What shows a device that this backend gave its session and is the one at these addresses. Nobody can make a token
+     * from it, and whoever asks for it to answer a device elsewhere has the proof of another address.
+     */
+    proofsOf(sessionRef: string, addresses: readonly string[]): string[] {
       const { session } = readRefreshToken(sessionRef);
       const kept = session ? [session.refresh, session.previous ?? session.refresh] : [];
-      return kept.map((digest) => Buffer.from(digest, 'base64url').toString('hex'));
+      const digests = kept.map((digest) => Buffer.from(digest, 'base64url').toString('hex'));
+      return digests.flatMap((digest) => addresses.map((address) => sha256Hex(`${address} ${digest}`)));
     },
 
     requireOpen({ accountId, sessionId }: SessionRef): void {

@@ -13,10 +13,13 @@ import { hasGuestKidLimits } from './endedKidSession';
 import { createKeptAccounts } from './keptAccounts';
 import { createTokenStore } from './tokenStore';
 
-const [own, friends] = [await startTestBackend(), await startTestBackend()];
-/** The same backend as others reach it. */
+/** As others reach the friends' backend. */
 const PUBLIC = 'https://friends.example';
-const http: HttpFunction = (request) => directHttp({ ...request, url: request.url.replace(PUBLIC, friends.address) });
+const [own, friends] = [await startTestBackend(), await startTestBackend({ publicUrl: PUBLIC })];
+/** Passes on to the friends' backend whatever it is asked, and reads the answers. */
+const STRANGER = 'https://stranger.example';
+const http: HttpFunction = (request) =>
+  directHttp({ ...request, url: request.url.replace(PUBLIC, friends.address).replace(STRANGER, friends.address) });
 
 const PATIENCE = { timeout: 20_000 };
 const ends: (() => void)[] = [];
@@ -112,6 +115,17 @@ test.each([
   expect((await start(address)).user?.email).toBe(ann.email);
   expect(storage.getItem('kinzo.sessionBackend')).toBe(backendAfterwards);
   expect((await start(own.address)).user?.email).toBe(ann.email);
+});
+
+test('a session goes on at its backend’s public address, and a stranger in between gets no token', async () => {
+  const { start } = createBrowser();
+  const ben = await friends.client.createAccount();
+  await (await start(friends.address)).login(ben);
+  expect((await start(PUBLIC)).user?.email).toBe(ben.email);
+  await friends.client.reset();
+  expect(await start(STRANGER)).toMatchObject({ user: null, kept: [{ email: ben.email, backend: PUBLIC }] });
+  expect((await friends.client.requests()).map(({ path }) => path)).toEqual(['/auth/session']);
+  expect((await start(PUBLIC)).user?.email).toBe(ben.email);
 });
 
 test("what was kept is there again, also when this computer's own backend has another port meanwhile", async () => {

@@ -136,16 +136,18 @@ export function createTokenStore({ secureStore, storage, baseURL, appVersion, ht
   const mayBeOfOwnBackend = () => storage.getItem(SESSION_BACKEND_KEY) === null && !isOnThisComputer(baseURL);
 
   /**
-   * Whether the backend here gave the session all the same, under another address. Only that one can tell the digest of the
-   * token's secret, and no other gets to see the secret itself.
+   * Whether the backend here gave the session all the same, under another address. Only that one can prove it, since it
+   * keeps the digest of the token's secret. The proof is for this address alone, so that nobody can pass on another's, and
+   * no other backend gets to see the secret itself.
    */
   async function isKnownHere(refreshToken: string): Promise<boolean> {
     const end = refreshToken.lastIndexOf('.');
     const body = { session: refreshToken.slice(0, end) };
     const answer = await send({ method: 'POST', url: '/auth/session', body, acceptAnyStatus: true });
     if (answer.status === 429 || answer.status >= 500) return false;
-    const { digests } = asRecord(asRecord(answer.data).data);
-    const isKnown = Array.isArray(digests) && digests.includes(sha256Hex(refreshToken.slice(end + 1)));
+    const { proofs } = asRecord(asRecord(answer.data).data);
+    const proof = sha256Hex(`${new URL(baseURL).origin} ${sha256Hex(refreshToken.slice(end + 1))}`);
+    const isKnown = Array.isArray(proofs) && proofs.includes(proof);
     if (!isKnown) storage.setItem(UNKNOWN_TO_KEY, baseURL);
     return isKnown;
   }
