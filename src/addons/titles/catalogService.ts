@@ -13,7 +13,7 @@ import { pathStep, UnaddressableError } from '../protocol/addonAddress';
 import { readItems, readMeta } from '../protocol/addonAnswers';
 import { type CachePolicy, cachePolicy } from '../protocol/addonProtocolHelpers';
 import { type ResolveOutcome, resolveWithRetry } from '../protocol/resolveWithRetry';
-import { isKidSafeMeta } from './kidSafe';
+import { isKidSafeMeta, saysItsGenres } from './kidSafe';
 import { normalizeMetaLists } from './metaLists';
 import { isBroadcastType, isMovieOrSeriesType, metaTypeCandidates } from './titleTypes';
 
@@ -152,11 +152,20 @@ export function createCatalogService({ addons, publicMeta, api, profiles, storag
     return typeof found === 'boolean' ? found : undefined;
   }
 
+  /** Where an add-on names no genres, or others than English ones, the public add-on may tell more. */
+  async function recordsFor(type: string, id: string): Promise<AddonMeta[] | null> {
+    const meta = await metaFor(type, id);
+    if (!meta) return null;
+    if (saysItsGenres(meta) || !isMovieOrSeriesType(type) || !isImdbId(id)) return [meta];
+    const other = await askPublicAddon(type, id);
+    return other ? [meta, normalizeMetaLists(other)] : [meta];
+  }
+
   async function lookUpKidBlock(type: string, id: string): Promise<KidBlock> {
-    const meta = await metaFor(type, id).catch(() => undefined);
+    const records = await recordsFor(type, id).catch(() => undefined);
     const wasBlocked = foundBlock(type, id);
-    if (!meta) return wasBlocked ?? (meta === null && isBroadcastType(type) ? false : meta);
-    const isBlocked = !isKidSafeMeta(meta);
+    if (!records) return wasBlocked ?? (records === null && isBroadcastType(type) ? false : records);
+    const isBlocked = !records.every(isKidSafeMeta);
     if (isBlocked !== wasBlocked) {
       setBounded(blocksFound(), keyOf(type, id), isBlocked, MOST_KID_BLOCKS);
       storage.setJSON(KID_BLOCKS_KEY, Object.fromEntries(blocksFound()));

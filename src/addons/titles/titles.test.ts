@@ -142,6 +142,24 @@ test('a kid sees no title that is not for kids, also one that an adult has just 
   ]);
 });
 
+test('whether a title is for kids is told by the public add-on where another names no genres, or not in English', async () => {
+  const { findKidBlock, findKidBlockOnce, asked, world } = start();
+  world.isKid = true;
+  world.addons = (_, id) => meta(id, { genres: { tt1: 'Terror', tt2: 'Animación', tt4: 'Comedy' }[id] });
+  world.publicAddon = (path) => ({ meta: meta('tt', { genres: path.includes('tt2') ? 'Animation' : 'Horror' }) });
+  const ids = ['tt1', 'tt2', 'tt3', 'tt4'];
+  expect(await Promise.all(ids.map((id) => findKidBlock('movie', id)))).toEqual([true, false, true, false]);
+  expect(asked.filter((path) => path.startsWith('/'))).toHaveLength(3);
+  // In long lists nobody is asked again.
+  asked.length = 0;
+  expect(await Promise.all(ids.map((id) => findKidBlockOnce('movie', id)))).toEqual([true, false, true, false]);
+  expect(asked).toEqual([]);
+  world.publicAddon = () => {
+    throw new Error('away');
+  };
+  expect(await findKidBlock('movie', 'tt5')).toBeUndefined();
+});
+
 test('what was found out for a kid holds offline, after a restart and without the add-on that knew it', async () => {
   const storage = createStorage(createMemoryStore());
   const online = start(storage);
