@@ -74,6 +74,23 @@ function renewLaunch(): Promise<void> {
 }
 
 const underWay = new Map<string, number>();
+const load = (lane: string) => underWay.get(lane) ?? 0;
+
+/** A browser, or what guards it, may let a page ask its own address alone. */
+const blockedLanes = new Set<string>();
+
+/** The page's own address, which is '', where it can reach no other. */
+function leastBusyLane(): string {
+  const open = launch.lanes.filter((lane) => !blockedLanes.has(lane));
+  return open.reduce((best, other) => (load(other) < load(best) ? other : best), open[0] ?? '');
+}
+
+/** To be asked while the companion runs. Nothing that was sent to a blocked address has arrived there. */
+async function isBlocked(lane: string): Promise<boolean> {
+  if (lane === '') return false;
+  if (!blockedLanes.has(lane)) await fetch(lane + launch.device).catch(() => blockedLanes.add(lane));
+  return blockedLanes.has(lane);
+}
 
 interface DeviceAnswer {
   response: Response;
@@ -81,9 +98,7 @@ interface DeviceAnswer {
   done(): void;
 }
 
-async function askOnce(path: string, init: RequestInit): Promise<DeviceAnswer> {
-  const load = (lane: string) => underWay.get(lane) ?? 0;
-  const lane = launch.lanes.reduce((best, other) => (load(other) < load(best) ? other : best), launch.lanes[0] ?? '');
+async function askOnce(path: string, init: RequestInit, lane = leastBusyLane()): Promise<DeviceAnswer> {
   underWay.set(lane, load(lane) + 1);
   let open = true;
   const done = () => {
@@ -106,7 +121,8 @@ async function askOnce(path: string, init: RequestInit): Promise<DeviceAnswer> {
  */
 export async function askDevice(path: string, init: RequestInit = {}): Promise<DeviceAnswer> {
   const askedDevice = launch.device;
-  const answer = await askOnce(path, init).catch((error: unknown) => error as Error);
+  const lane = leastBusyLane();
+  const answer = await askOnce(path, init, lane).catch((error: unknown) => error as Error);
   const refused = !(answer instanceof Error) && answer.response.headers.get('x-device') === 'other-start';
   if (refused || (answer instanceof Error && !init.signal?.aborted)) {
     if (launch.device === askedDevice) await renewLaunch().catch(() => {});
@@ -114,6 +130,7 @@ export async function askDevice(path: string, init: RequestInit = {}): Promise<D
       if (refused) answer.done();
       return askOnce(path, init);
     }
+    if (isInReach && !refused && (await isBlocked(lane))) return askOnce(path, init, '');
   }
   if (answer instanceof Error) throw answer;
   return answer;

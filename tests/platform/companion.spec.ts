@@ -66,6 +66,21 @@ test('many slow hosts hold nothing else up', async ({ page }) => {
   server.close();
 });
 
+test('a page that may reach its own address alone goes on with that', async ({ page, world }) => {
+  const { server, address } = await startHost((_request, answer) => answer.end('there'));
+  await page.route(
+    ({ hostname }) => hostname === '127.0.0.1',
+    (route) => route.abort(),
+  );
+  await page.goto(`${world.app.replace('127.0.0.1', 'localhost')}/dev.html?page=requests`);
+  for (const path of ['/first', '/second']) {
+    await page.getByLabel('Addresses').fill(address + path);
+    await page.getByRole('button', { name: 'Ask' }).click();
+    await expect(page.getByRole('listitem')).toHaveText('200 there');
+  }
+  server.close();
+});
+
 test('a page that outlives a restart of the companion goes on', async ({ page }, info) => {
   const home = info.outputPath('home');
   const { server, address } = await startHost((_request, answer) => answer.end('there'));
