@@ -8,6 +8,7 @@ import { storage } from '#/core/storage';
 import { restartApp } from '#/platform/root';
 import { authService } from './authService';
 import { type AuthState, createAuthStore } from './authStore';
+import { keptAccounts } from './keptAccounts';
 import { startForegroundRefresh } from './tokenRefresh';
 
 const holder = createHolder<AuthState>('useAuth must be used within AuthProvider');
@@ -25,10 +26,7 @@ export function AuthProvider({ children }: { children: ReactNode }) {
       startForegroundRefresh,
       onNetworkReturn,
       wipeMediaServerSecrets: wipeAllMediaServerSecrets,
-      restart() {
-        restartApp();
-        return new Promise(() => {});
-      },
+      restart: () => keptAccounts.restart(restartApp),
     }),
   );
   useEffect(() => connect(), [connect]);

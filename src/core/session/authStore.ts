@@ -51,7 +51,7 @@ interface AuthStoreServices extends AccountTaskServices {
   startForegroundRefresh(): Unsubscribe;
   onNetworkReturn(listener: () => void): Unsubscribe;
   wipeMediaServerSecrets(): Promise<void>;
-  /** Starts the app anew, and never ends. */
+  /** Starts the app anew, and never ends. Fails when that would change nothing. */
   restart(): Promise<never>;
 }
 

@@ -53,10 +53,10 @@ function createBrowser() {
       // However slow the machine is, the answer is waited for.
       clock: { ...network.services.clock, after: () => () => {} },
       wipeMediaServerSecrets: async () => {},
-      restart() {
-        restarts += 1;
-        return new Promise(() => {});
-      },
+      restart: () =>
+        kept.restart(() => {
+          restarts += 1;
+        }),
     });
     ends.push(connect());
     await vi.waitFor(() => expect(store.getState().isLoading && restarts === 0).toBe(false), PATIENCE);
@@ -64,6 +64,7 @@ function createBrowser() {
   }
   return {
     storage,
+    secureStore,
     /** Until it no longer starts itself anew. */
     async start(baseURL: string) {
       const first = await start(baseURL);
@@ -126,6 +127,17 @@ test('a session goes on at its backend’s public address, and a stranger in bet
   expect(await start(STRANGER)).toMatchObject({ user: null, kept: [{ email: ben.email, backend: PUBLIC }] });
   expect((await friends.client.requests()).map(({ path }) => path)).toEqual(['/auth/session']);
   expect((await start(PUBLIC)).user?.email).toBe(ben.email);
+});
+
+test('who can’t be put aside stays, and Kinzo does not start for ever', async () => {
+  const { secureStore, start } = createBrowser();
+  const ann = await own.client.createAccount();
+  await (await start(own.address)).login(ann);
+  const refusal = vi.spyOn(secureStore, 'set').mockRejectedValue(new Error('Refused'));
+  expect(await start(friends.address)).toMatchObject({ user: { email: ann.email }, wasRestarted: false });
+  refusal.mockRestore();
+  expect((await start(friends.address)).user).toBe(null);
+  expect((await start(own.address)).user?.email).toBe(ann.email);
 });
 
 test("what was kept is there again, also when this computer's own backend has another port meanwhile", async () => {

@@ -60,7 +60,16 @@ export function createKeptAccounts(storage: KeyValueStorage, secureStore: Secure
     isOnThisComputer(baseURL) &&
     storage.getItem(placeOf(backend) + UNKNOWN_TO_KEY) !== baseURL;
 
+  let hasFailed = false;
+
   return {
+    /** For a user who has turned out to be another backend's. Fails where it would be one start after the other. */
+    async restart(restartApp: () => void): Promise<never> {
+      if (hasFailed) throw new Error('What another backend’s user has here could not be put aside');
+      restartApp();
+      return new Promise(() => {});
+    },
+
     /** Puts in place what belongs to this start. To be called before any part of the app reads what is stored. */
     async takeUp(): Promise<void> {
       const user = readPresentUser();
@@ -78,8 +87,7 @@ export function createKeptAccounts(storage: KeyValueStorage, secureStore: Secure
         if (next) await bringBack(next);
       } catch {
         console.warn('[Auth] What another backend’s user has here could not be put aside; will retry on next launch');
-        // Asked again, instead of one restart after the other.
-        storage.removeItem(UNKNOWN_TO_KEY);
+        hasFailed = true;
       }
       const nextUser = readPresentUser();
       if (nextUser) passOnKidLimits(storage, nextUser.id);
