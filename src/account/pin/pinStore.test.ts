@@ -269,6 +269,19 @@ test('a change of the PIN whose answer is lost counts, at once or with the next 
   expect(other.shown()?.step).toBe('menu');
 });
 
+test('a change that never reached the account costs no more guesses once that has said so', async () => {
+  const { state, manage, manager, backend, settle, hearProfileSync } = await start({ pin: '1234' });
+  backend.handlers['POST /profiles/pin'] = () => offline();
+  state().openPinManager();
+  manager.choose('change');
+  await manage('1234' + '55555555');
+  await settle();
+  const guesses = () => backend.sentTo('/profiles/pin/verify').length;
+  const before = guesses();
+  for (let changes = 0; changes < 3; changes += 1) await hearProfileSync();
+  expect(guesses()).toBe(before);
+});
+
 test('a kid may only use the account password, and a new PIN ends the matter', async () => {
   const { state, manage, shown, account, manager, tell } = await start({ pin: '2468', active: kid });
   state().openPinManager();

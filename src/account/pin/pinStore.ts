@@ -112,6 +112,8 @@ export function createPinStore(services: PinStoreServices) {
     async work() {
       const call = unheard;
       const wasMade = call !== null && (await isDone(call));
+      // Asked once: each time it was not made counts as a wrong guess, and after ten nobody gets in with the PIN.
+      if (unheard === call) unheard = null;
       if (wasMade) succeed(call, true);
       else await askAccount();
     },
@@ -189,6 +191,7 @@ export function createPinStore(services: PinStoreServices) {
       const { user } = account.getState();
       if (user?.id === knownId) return;
       knownId = user?.id;
+      unheard = null;
       question.answer(false);
       closeManager();
       learn(user && storage.getItem(HAS_NO_PIN_KEY) ? false : undefined);
