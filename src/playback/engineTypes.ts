@@ -101,6 +101,8 @@ export interface PlayerEngineState extends TrackState {
   buffering: boolean;
   /** The source does not answer, or brings nothing; it is asked again and again, and at once with "reconnect". */
   reconnecting: boolean;
+  /** Bytes of the film are coming in. */
+  receiving: boolean;
   /** The film stands at its end, and `paused` is what it was before. A seek goes on from elsewhere. */
   ended: boolean;
   /** After a seek nothing follows from being near the end, until the film has played on to here. */

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { AddonRequestFailure } from '#/addons/protocol/addonHttp';
 import { systemClock, wait } from '#/core/clock';
 import { createListeners } from '#/platform/subscription';
 import { type DetailsExtraOutcome, detailsExtraOutcome } from '../about/detailsExtra';
@@ -94,11 +95,16 @@ test("an anime's late id brings its facts and the show's name, and a failed epis
 
 test('a title that nobody has and a load that broke are told apart, and can be tried again', async () => {
   const getMetadataOrThrow = vi.fn(async () => ({ id: ID, name: 'Name' }) as { id: string; name: string } | null);
-  getMetadataOrThrow.mockResolvedValueOnce(null).mockRejectedValueOnce(new Error('broke'));
+  const silent = new AddonRequestFailure('timeout', undefined);
+  getMetadataOrThrow
+    .mockResolvedValueOnce(null)
+    .mockRejectedValueOnce(new Error('broke'))
+    .mockRejectedValueOnce(silent);
   const { state, retry } = openTitle(ID, 'movie', { getMetadataOrThrow });
   for (const phase of [
     { text: expect.stringMatching(/^No details/) },
     { text: expect.stringMatching(/^Could not load/) },
+    { text: expect.stringMatching(/^The addon did not answer/) },
     { kind: 'shown' },
   ]) {
     await pass(10);

@@ -1,5 +1,6 @@
 import { createStore } from 'zustand/vanilla';
 import type { AddonMeta, CatalogItem } from '#/addons/addonTypes';
+import { describeAddonFailure } from '#/addons/protocol/addonHttp';
 import type { CastMember, CatalogService, ServerEpisodeMap } from '#/addons/titles/catalogService';
 import { isMovieOrSeriesType } from '#/addons/titles/titleTypes';
 import { type EnrichEntry, enrichEntriesIn, readEnrichCache, writeEnrichCache } from '#/browse/home/hero/enrichCache';
@@ -17,6 +18,12 @@ import { trackingIdFor } from '../trackingId';
 
 /** How long a page that has its meta waits for the extra facts, so that its top does not change once it is seen. */
 const DETAILS_REVEAL_GRACE_MS = 1200;
+
+/** The connection is to blame only where it may be the cause. */
+const loadFailure = (error: unknown): string =>
+  describeAddonFailure(error) === 'timeout'
+    ? t('The addon did not answer in time. Try again later.')
+    : t('Could not load this title. Check your connection and try again.');
 
 type TitlePhase =
   | { kind: 'loading' }
@@ -154,7 +161,7 @@ export function createTitleStore(id: string, type: string, services: TitleStoreS
     } catch (error) {
       console.warn('[Metadata] Failed to load:', failureWords(error));
       if (!isOpen) return;
-      set({ phase: { kind: 'failed', text: t('Could not load this title. Check your connection and try again.') } });
+      set({ phase: { kind: 'failed', text: loadFailure(error) } });
       reach.tryLater();
     }
   }

@@ -69,6 +69,8 @@ interface SourceCells {
   decoderInitMs: number | undefined;
   height: number | undefined;
   bandwidthKbps: number | undefined;
+  /** Bytes of the film are coming in. */
+  receiving: boolean;
   download: { dlBps: number | undefined; lastByteAgoMs: number | undefined; at: number } | null;
 }
 
@@ -134,6 +136,7 @@ export const sourceCells = (input: PlayerEngineInput, now: number): SourceCells 
   decoderInitMs: undefined,
   height: undefined,
   bandwidthKbps: undefined,
+  receiving: false,
   download: null,
 });
 

@@ -118,6 +118,7 @@ export const forReconnect = (cells: EngineCells): CellChanges => ({
   ...((cells.time > RESUMABLE_S || cells.loaded) && { openAt: isLive(cells) ? undefined : cells.time }),
   ended: false,
   buffering: true,
+  receiving: false,
 });
 
 /** The first clear verdict stays. */
@@ -221,7 +222,11 @@ export const afterEnd = (cells: EngineCells): CellChanges => ({
 
 export function afterBandwidth(bitrate: number, now: Moment): CellChanges {
   const bandwidthKbps = Math.round(bitrate / 1000);
-  return { bandwidthKbps, ...(bandwidthKbps > 0 && { dataSeen: true, lastBytesAt: now.wall }) };
+  return {
+    bandwidthKbps,
+    receiving: bandwidthKbps > 0,
+    ...(bandwidthKbps > 0 && { dataSeen: true, lastBytesAt: now.wall }),
+  };
 }
 
 /** A live stream runs on while the picture stands. */

@@ -58,6 +58,7 @@ const shownCells = (cells: EngineCells) => ({
   ended: cells.ended,
   settledFrom: settledFrom(cells),
   reconnecting: cells.recovery.state === 'reconnecting',
+  receiving: cells.receiving,
   error: cells.error,
 });
 

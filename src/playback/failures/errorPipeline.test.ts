@@ -205,6 +205,16 @@ describe('a film that stops', () => {
     expect([world.reports, state().reconnecting]).toEqual([[], true]);
   });
 
+  test('whose host sends too little does not wait for an answer, until it is opened again', async () => {
+    const { world, pass, state, emit } = await running();
+    world.host = () => 'silent';
+    await pass(21);
+    emit('onBandwidthUpdate', { bitrate: 90_000 });
+    expect(state()).toMatchObject({ reconnecting: true, receiving: true });
+    await pass(61);
+    expect([world.opened.length, state().receiving]).toEqual([3, false]);
+  });
+
   test('by a lost connection is opened again at once, then every few seconds, and when the viewer asks for it', async () => {
     const { world, pass, state, send } = await running();
     world.host = () => LOST;

@@ -157,6 +157,7 @@ export function createErrorPipeline(engine: EngineContext, progress: ProgressSav
     const { recovery, activeEngine } = engine.cells;
     log(`watchdog: ${action.kind} after ${category} error${remark} engine=${activeEngine}`);
     setRecovery({ state: 'reconnecting', failure: recovery.failure ?? { error, telemetryType } });
+    engine.change({ receiving: false });
     applyWatchdogAction(action);
   }
 

@@ -19,6 +19,7 @@ export function WaitNotice({ playback, onChangeSource }: WaitNoticeProps) {
   const { height } = useWindowDimensions();
   const offline = useEngineState(playback, (state) => state.offline);
   const reconnecting = useEngineState(playback, (state) => state.reconnecting);
+  const receiving = useEngineState(playback, (state) => state.receiving);
   const [isLong, setLong] = useState(false);
   useEffect(() => {
     if (!reconnecting) return;
@@ -32,7 +33,7 @@ export function WaitNotice({ playback, onChangeSource }: WaitNoticeProps) {
   if (offline) return <NoticePill text={t('Waiting for connection')} place={place} />;
   if (!reconnecting) return null;
   return (
-    <NoticePill text={t('Waiting for the source to answer')} place={place}>
+    <NoticePill text={receiving ? t('The source is slow') : t('Waiting for the source to answer')} place={place}>
       <NoticeButton text={t('Try now')} onPress={() => playback.sendCommand({ type: 'reconnect' })} />
       {isLong && <NoticeButton text={t('Change source')} onPress={onChangeSource} />}
     </NoticePill>
