@@ -55,7 +55,7 @@ interface Deed {
   takeBack?(): Deed;
 }
 
-interface Regret extends Deed {
+interface UndoableDeed extends Deed {
   profileId: string;
   imdbId: string;
   /** Where the title stood before, if everybody knew the same of it. */
@@ -80,7 +80,7 @@ export function createPeople(
   /** What somebody saw go the moment they did something that must not cost it. */
   const lostAtOnce: string[] = [];
   /** What was just done on a device, and how to take it back. */
-  const regrets = new Map<SimulatedDevice, Regret>();
+  const undoable = new Map<SimulatedDevice, UndoableDeed>();
   /** The titles that the present deed is about. */
   let concerned = new Set<string>();
   /** The profiles whose history is about to be cleared. */
@@ -375,12 +375,12 @@ export function createPeople(
       note(device, `place ${imdbId}`, `sees ${imdbId} ${place}`, holds, profileId);
       if (takeBack) {
         const deeds = deedsTo(profileId, imdbId);
-        regrets.set(device, { profileId, imdbId, place: before.get(imdbId), deeds, takeBack, isVoid });
+        undoable.set(device, { profileId, imdbId, place: before.get(imdbId), deeds, takeBack, isVoid });
       }
     }
   }
 
-  function takeBack(device: SimulatedDevice, { profileId, imdbId, place, deeds, ...deed }: Regret): void {
+  function takeBack(device: SimulatedDevice, { profileId, imdbId, place, deeds, ...deed }: UndoableDeed): void {
     const isExpected =
       place !== undefined && place !== NOWHERE && deeds === deedsTo(profileId, imdbId) && !deed.isVoid?.();
     withPlaces(device, deed.takeBack!);
@@ -415,9 +415,9 @@ export function createPeople(
   return {
     log,
     act(device: SimulatedDevice): void {
-      const regret = regrets.get(device);
-      regrets.delete(device);
-      if (regret?.profileId === ownerOf(device) && random.happens(0.4)) takeBack(device, regret);
+      const last = undoable.get(device);
+      undoable.delete(device);
+      if (last?.profileId === ownerOf(device) && random.happens(0.4)) takeBack(device, last);
       else withPlaces(device, () => act(device));
     },
     /** What was done last to a title or an episode and did not last. */
