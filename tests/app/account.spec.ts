@@ -67,6 +67,28 @@ test('back leads from the code to the form, after a question, and from there to 
   await expect(heading(page, 'Welcome back')).toBeVisible();
 });
 
+test('where the browser translates the page, the way between signing in and signing up is named right', async ({
+  page,
+}) => {
+  await page.goto('/');
+  const names = ['No account? Sign up', 'Have an account? Sign in'];
+  for (const name of [...names, names[0]!]) {
+    await page.getByRole('button', { name, exact: true }).waitFor();
+    // Each text gives way to an element with another, which for this test says the same.
+    await page.evaluate(() => {
+      const walker = document.createTreeWalker(document.getElementById('root')!, NodeFilter.SHOW_TEXT);
+      const texts: Text[] = [];
+      while (walker.nextNode()) texts.push(walker.currentNode as Text);
+      for (const text of texts) {
+        const translated = document.createElement('font');
+        translated.textContent = text.data;
+        text.replaceWith(translated);
+      }
+    });
+    await press(page, name);
+  }
+});
+
 test('the Tab key stops at the note of a field that is still empty, and else goes on to the next', async ({ page }) => {
   await page.goto('/');
   await press(page, 'No account? Sign up');

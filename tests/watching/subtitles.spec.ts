@@ -76,6 +76,8 @@ test('while the timing is set, the film and its line stay in sight', async ({ pa
     const panel = page.getByRole('dialog', { name: 'Subtitles' });
     await radio(page, 'Timing').click();
     await expect(bottomText(page)).toBeInViewport();
+    // A browser that translates the page leaves it alone.
+    await expect(bottomText(page)).toHaveJSProperty('translate', false);
     await expect(async () => {
       const [line, cover] = await Promise.all([bottomText(page).boundingBox(), panel.boundingBox()]);
       const isBeside = line && cover && line.x + line.width <= cover.x;

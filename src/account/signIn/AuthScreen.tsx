@@ -227,7 +227,8 @@ export function AuthScreen() {
         style={styles.main}
       />
       <Pressable {...LIT_AROUND} role="button" hitSlop={6} onPress={switchMode} style={styles.switch}>
-        <Text style={styles.switchText}>
+        {/* A browser that translates the page puts words of its own here, which would stay: so each mode has a text of its own. */}
+        <Text key={String(isNewAccount)} style={styles.switchText}>
           {isNewAccount ? t('Have an account?') : t('No account?')}{' '}
           <Text style={styles.switchAction}>{isNewAccount ? t('Sign in') : t('Sign up')}</Text>
         </Text>

@@ -317,11 +317,12 @@ test('what a guest gathered joins the list that another device has given the new
 test('an update keeps the switches, and never brings back what was removed meanwhile', async () => {
   const { state, ids, world, end } = start({ account: { addons: [addon('a', { enabled: false }), addon('b')] } });
   await settle();
-  world.manifests = { a: { id: 'a', name: 'A', version: '2' } };
+  world.manifests = { a: { id: 'a', name: 'A', version: '2', behaviorHints: { configurationRequired: true } } };
   const updates = ['a', 'b'].map((id) => state().updateAddon(addressOf(id)));
   state().removeAddon('b');
   await settle();
-  expect(await Promise.all(updates)).toEqual([{ name: 'A', status: 'updated', from: '1', to: '2' }, undefined]);
+  const updated = { name: 'A', status: 'updated', from: '1', to: '2', reason: 'has to be set up' };
+  expect(await Promise.all(updates)).toEqual([updated, undefined]);
   expect([ids(), state().addons[0]?.enabled, world.pushes]).toEqual([['a'], false, [['a']]]);
   end();
 });

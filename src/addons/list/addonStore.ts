@@ -120,6 +120,7 @@ export function createAddonStore(services: AddonStoreServices) {
       status: addonChange(previous?.manifest, manifest),
       from: previous?.manifest.version,
       to: manifest.version,
+      ...(needsSetup(manifest) && { reason: needsSetupReason() }),
     };
   }
 
@@ -138,8 +139,7 @@ export function createAddonStore(services: AddonStoreServices) {
 
     async installAddonWithOutcome(manifestUrl) {
       const manifest = await fetchManifest(manifestUrl);
-      const outcome = putFetched('install', manifestUrl, manifest);
-      return needsSetup(manifest) ? { ...outcome, reason: needsSetupReason() } : outcome;
+      return putFetched('install', manifestUrl, manifest);
     },
 
     async updateAddon(manifestUrl) {

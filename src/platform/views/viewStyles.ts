@@ -1,4 +1,5 @@
 import type { TextStyle, ViewStyle } from 'react-native';
+import { elementOf } from './elementOf';
 
 // Styles that only a browser knows.
 
@@ -31,6 +32,11 @@ export const LIT_AROUND: object = { dataSet: { litAround: '' } };
 
 /** For a view whose colours tell something: a contrast theme leaves them. */
 export const KEEPS_COLORS: object = { dataSet: { keepsColors: '' } };
+
+/** The ref of a view whose words a browser leaves as they are when it translates the page. */
+export function keepLanguage(view: unknown): void {
+  if (view) elementOf(view).translate = false;
+}
 
 /** How far from a scroll view's edges a control comes to stand when the focus brings it into sight. */
 export const focusInsets = ({ top, bottom, sides }: { top?: number; bottom?: number; sides?: number }) =>
