@@ -254,6 +254,21 @@ test('a lobby without sources asks again, and says why a film from the own serve
   await expect(sourceRow(page, 'Test card')).toContainText('Ready', PATIENCE);
 });
 
+test('a party’s code can be typed with an input method', async ({ page, world }) => {
+  await signIn(page, await backendClient(world.backend).createAccount());
+  await button(page, 'Friends').click();
+  await button(page, 'Join a watch party with a code').click();
+  const field = page.getByRole('textbox', { name: 'Watch party code' });
+  await field.focus();
+  const keyboard = await page.context().newCDPSession(page);
+  for (const text of ['a', 'ab', 'abc']) {
+    await keyboard.send('Input.imeSetComposition', { text, selectionStart: text.length, selectionEnd: text.length });
+  }
+  await keyboard.send('Input.insertText', { text: 'abc' });
+  await expect(field).toHaveValue(/^abc$/i);
+  await expect(field).toHaveCSS('text-transform', 'uppercase');
+});
+
 test('a kid’s profile is turned away from the party of a grown-up title', async ({ page, browser, world }) => {
   const backend = backendClient(world.backend);
   const [host, family] = await Promise.all([backend.createAccount(), backend.createAccount()]);
@@ -264,7 +279,7 @@ test('a kid’s profile is turned away from the party of a grown-up title', asyn
 
   await button(page, 'Friends').click();
   await button(page, 'Join a watch party with a code').click();
-  await page.getByRole('textbox', { name: 'Watch party code' }).fill(code);
+  await page.getByRole('textbox', { name: 'Watch party code' }).fill(code.toLowerCase());
   await button(page, 'Join watch party').click();
   await dialog(page, 'Not available on this profile').getByRole('button', { name: 'OK' }).click();
   await expect(page.getByRole('heading', { name: 'Friends', level: 1 })).toBeVisible();

@@ -37,6 +37,8 @@ export const partyStyles = themed((colors) => ({
     textAlign: 'left',
     textTransform: 'uppercase',
   },
+  /** For the field of a party's code, once there is one: its placeholder is a plain text. */
+  code: { textTransform: 'uppercase' },
   accent: { color: colors.primary },
   centered: { textAlign: 'center' },
 }));

@@ -143,7 +143,8 @@ function JoinRow({ join }: { join: FriendActions['joinPartyCode'] }) {
           label={t('Watch party code...')}
           aria-label={t('Watch party code')}
           value={text}
-          onChangeText={(typed) => setText(typed.toUpperCase())}
+          onChangeText={setText}
+          style={text !== '' && shared.code}
           maxLength={8}
           autoFocus
           autoCapitalize="characters"

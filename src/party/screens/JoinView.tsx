@@ -46,7 +46,8 @@ export function JoinView({ entry }: { entry: PartyEntry }) {
             label={t('Room Code')}
             aria-label={t('Room code')}
             value={entry.code}
-            onChangeText={(text) => entry.setCode(text.toUpperCase())}
+            onChangeText={entry.setCode}
+            style={entry.code !== '' && shared.code}
             maxLength={PARTY_CODE_LENGTH}
             autoCapitalize="characters"
             autoCorrect={false}
