@@ -1,5 +1,6 @@
 import type { Film } from './film';
 import { type InputKind, inputArguments } from './input';
+import { beginsAgain } from './parts';
 import { listPlaylistTexts } from './playlists/playlistTexts';
 import { clockSeconds, type FilmContents, type ProbeFailure, statedFields } from './wire';
 
@@ -169,8 +170,9 @@ export async function probeFilm(film: Film, ffprobe: string): Promise<FilmConten
   if (duration) return container === 'hls' ? { ...contents, text: await listPlaylistTexts(film) } : contents;
   if (film.playlists.kind) return { ...contents, isLive: true };
   if (!film.hasEnd && film.isListedAsFilm) {
-    film.comesAhead ??= await comesAhead(film, ffprobe, contents);
-    return { ...contents, isLive: !film.comesAhead };
+    // A slow line brings no film ahead of its time, but begins it at the same place again.
+    film.isRecording ??= (await comesAhead(film, ffprobe, contents)) || (await beginsAgain(film).catch(() => false));
+    return { ...contents, isLive: !film.isRecording };
   }
   if (film.hasEnd) return { ...contents, isLive: false };
   return BROADCASTS.test(container) ? { ...contents, isLive: true } : contents;

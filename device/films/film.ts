@@ -42,8 +42,8 @@ export class Film {
   /** Whether the page expects a playlist. The host's answer decides. */
   readonly expectsPlaylist: boolean;
   readonly isListedAsFilm: boolean;
-  /** Whether it comes in faster than it plays, as no live event does. Undefined until somebody has looked. */
-  comesAhead: boolean | undefined;
+  /** Of a film without a length: whether it is no live event after all. Undefined until somebody has looked. */
+  isRecording: boolean | undefined;
   /** Whether the host has sent anything of the film itself. */
   hasBegun = false;
   contents: Promise<FilmContents> | undefined;
@@ -93,7 +93,7 @@ export class Film {
 
   /** Whether the host's own doings tell it from a channel, which could go on for ever. */
   get hasEnd(): boolean {
-    return this.traffic.hasLength || this.comesAhead === true;
+    return this.traffic.hasLength || this.isRecording === true;
   }
 
   /** Where the film's bytes are handed out as they come. */

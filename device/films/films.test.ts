@@ -10,7 +10,7 @@ import { afterAll, expect, test } from 'vitest';
 import { findProgram } from '../../server/findProgram.mjs';
 import { startTestDevice } from '../testDevice';
 import { Film } from './film';
-import type { FilmOpened, FilmTraffic } from './wire';
+import type { FilmOpened, FilmRequest, FilmTraffic } from './wire';
 
 const { companion, home, ask, startHost, stop } = await startTestDevice();
 afterAll(stop);
@@ -19,14 +19,13 @@ afterAll(stop);
 async function openFilm(
   url: string,
   headers: Record<string, string> = {},
-  isPlaylist = false,
-  sharesHeaders = false,
+  facts: Omit<FilmRequest, 'url' | 'headers'> = {},
 ): Promise<string> {
-  const body = JSON.stringify({ url, headers, isPlaylist, sharesHeaders });
+  const body = JSON.stringify({ url, headers, ...facts });
   const line = (await ask('/films', { body })).body!.getReader();
   const text = new TextDecoder().decode((await line.read()).value);
   const { address, playlistAddress } = JSON.parse(text.split('\n')[0]!) as FilmOpened;
-  return companion + (isPlaylist ? playlistAddress : address);
+  return companion + (facts.isPlaylist ? playlistAddress : address);
 }
 
 const askFilm = (address: string, path: string, request: object = {}) =>
@@ -114,6 +113,21 @@ test('a recording from a host that sends whole files only is asked for once, and
   expect(ranges).toEqual(['bytes=0-', 'bytes=1-1', undefined, undefined]);
 });
 
+test('a film without a length that comes in slowly is no live event', async () => {
+  const picture = ['-f', 'lavfi', '-i', 'testsrc2=s=640x360:d=9', '-c:v', 'mpeg2video', '-f', 'mpegts', '-'];
+  const film = execFileSync(findProgram('ffmpeg')!, ['-loglevel', 'error', ...picture], { maxBuffer: 1e8 });
+  let missed = 0;
+  const host = await startHost(({ url }, answer) => {
+    if (url === '/live.ts') missed += 18_800;
+    answer.writeHead(200).write(film.subarray(url === '/live.ts' ? missed : 0));
+  });
+  const isLive = async (name: string) => {
+    const address = await openFilm(`${host}/${name}.ts`, {}, { isListedAsFilm: true });
+    return (await (await askFilm(address, 'contents', { doubted: 'none' })).json()).isLive;
+  };
+  expect(await Promise.all([isLive('film'), isLive('live')])).toEqual([false, true]);
+}, 20_000);
+
 test('a part says how long the film is, though its host does not', async () => {
   const host = await startHost((_, answer) => answer.writeHead(206, { 'content-range': 'bytes 4-9/*' }).end('456789'));
   const address = await openFilm(`${host}/film.mp4`);
@@ -178,7 +192,7 @@ test.each([
     for (const name of ['moving', 'film']) {
       const address = host.replace('//', '//me:secret@');
       const playlist = await (
-        await fetch(await openFilm(`${address}/${name}.m3u8`, headers, true, sharesHeaders))
+        await fetch(await openFilm(`${address}/${name}.m3u8`, headers, { isPlaylist: true, sharesHeaders }))
       ).text();
       await fetch(companion + /^\/film.*$/m.exec(playlist)![0]);
     }
@@ -217,7 +231,7 @@ test.each([
     else if (request.url === '/cut.m3u8') answer.write('#EXTM3U\n', () => answer.destroy());
     else answer.writeHead(302, { location }).end();
   });
-  const address = await openFilm(`${host}/film`, {}, location.endsWith('.m3u8'));
+  const address = await openFilm(`${host}/film`, {}, { isPlaylist: location.endsWith('.m3u8') });
   await (await fetch(address)).text();
   const traffic = await askFilm(address, 'traffic');
   expect((await traffic.json()) as FilmTraffic).toMatchObject(expected);
@@ -234,7 +248,9 @@ test('a playlist that has grown by our addresses does not keep the length that i
   const host = await startHost((_request, answer) => {
     answer.writeHead(206, { 'content-range': 'bytes 0-16/17' }).end('#EXTM3U\n/part.ts\n');
   });
-  const answer = await fetch(await openFilm(`${host}/film.m3u8`, {}, true), { headers: { range: 'bytes=0-' } });
+  const answer = await fetch(await openFilm(`${host}/film.m3u8`, {}, { isPlaylist: true }), {
+    headers: { range: 'bytes=0-' },
+  });
   expect([answer.status, answer.headers.get('content-range')]).toEqual([200, null]);
 });
 
@@ -254,7 +270,7 @@ test.each([
     else if (Number.parseInt(url.slice(1), 10) < first) answer.end(segment(''));
     else answer.setHeader('content-encoding', 'gzip').end(huge, () => sent++);
   });
-  const answer = await askFilm(await openFilm(`${host}/film.m3u8`, {}, true), 'contents');
+  const answer = await askFilm(await openFilm(`${host}/film.m3u8`, {}, { isPlaylist: true }), 'contents');
   expect(await answer.json()).toEqual({ reason: 'unreadable', message: 'The playlists are too large' });
   expect(sent).toBe(1);
 });
@@ -268,7 +284,7 @@ test("a film's token opens nothing else on its host, and no other user sees it o
     processes = execFileSync('ps', ['-eo', 'args'], { encoding: 'utf8' });
     answer.end(url.startsWith('/list') ? segment('', '/parts/a%2Bb.ts?key=1') : 'none');
   });
-  const address = await openFilm(`${host}/list/secret-name.m3u8`, { authorization: 'Bearer 1' }, true);
+  const address = await openFilm(`${host}/list/secret-name.m3u8`, { authorization: 'Bearer 1' }, { isPlaylist: true });
   await askFilm(address, 'contents');
   expect(processes).toContain(`${companion}/film/`);
   expect(processes).not.toMatch(new RegExp(`${address.split('/')[4]}|secret-name`));
@@ -312,7 +328,7 @@ test.each([
     answer.write(text.slice(0, 3), () => setTimeout(() => answer.end(text.slice(3)), 20));
   });
   for (const isPlaylist of [true, false]) {
-    const probe = await askFilm(await openFilm(`${host}/film.m3u8`, {}, isPlaylist), 'contents');
+    const probe = await askFilm(await openFilm(`${host}/film.m3u8`, {}, { isPlaylist }), 'contents');
     expect(probe.status).toBe(502);
   }
   target.close();

@@ -57,7 +57,7 @@ export function createFilms({ home, downloads, ownAddress }: FilmsOptions): Film
     const film = new Film(request, ownAddress());
     const before = [...recent].reverse().find((other) => keyOf(other) === keyOf(film));
     film.wholeFile = before?.wholeFile;
-    film.comesAhead = before?.comesAhead;
+    film.isRecording = before?.isRecording;
     open.set(film.token, film);
     recent.add(film);
     const line = new PassThrough();

@@ -225,6 +225,7 @@ const TYPES: Record<string, string> = {
 };
 
 interface SendOptions {
+  startAt?: number;
   stopAt?: number;
   endless?: boolean;
   whole?: boolean;
@@ -241,14 +242,21 @@ export async function sendFilm(
   path: string,
   request: IncomingMessage,
   answer: ServerResponse,
-  { stopAt = Number.POSITIVE_INFINITY, cut = false, endless = cut, shy = false, whole = endless }: SendOptions = {},
+  {
+    startAt = 0,
+    stopAt = Number.POSITIVE_INFINITY,
+    cut = false,
+    endless = cut,
+    shy = false,
+    whole = endless,
+  }: SendOptions = {},
 ): Promise<void> {
   const { size } = await stat(path).catch(() => ({ size: -1 }));
   if (size === -1) return void answer.writeHead(404).end();
   const { range } = request.headers;
   const isWhole = whole || (shy && (range === undefined || range === 'bytes=0-'));
   const [, from, to] = /bytes=(\d+)-(\d*)/.exec(isWhole ? '' : (range ?? '')) ?? [];
-  const start = Number(from ?? 0);
+  const start = Number(from ?? startAt);
   const end = to ? Number(to) : size - 1;
   answer.writeHead(from === undefined ? 200 : 206, {
     'content-type': TYPES[extname(path)] ?? 'application/octet-stream',
@@ -282,8 +290,9 @@ export async function hostFilms(folder: string, use: (films: Films) => Promise<v
     else if (way === 'silent') sendFilm(path, request, answer, { stopAt: 150_000 });
     else if (way === 'mute') sendFilm(path, request, answer, { stopAt: -1 });
     else if (way === 'endless') sendFilm(path, request, answer, { endless: true });
-    // What a live host has in store, without the rest that is yet to happen.
-    else if (way === 'live') sendFilm(path, request, answer, { endless: true, stopAt: 400_000 });
+    // What a live host has in store: a little later each time, and without the rest that is yet to happen.
+    else if (way === 'live')
+      sendFilm(path, request, answer, { endless: true, startAt: requests.length * 18_800, stopAt: 400_000 });
     else if (way === 'cut') sendFilm(path, request, answer, { cut: true });
     else if (way === 'whole') sendFilm(path, request, answer, { whole: true });
     else if (way === 'shy') sendFilm(path, request, answer, { shy: true });
