@@ -13,7 +13,7 @@ import {
   playlistKind,
   withMark,
 } from './playlists/playlists';
-import { hasIndexLast, WholeFile, wholeFileFailure } from './wholeFile';
+import { hasIndexLast, WholeFile, type WholeFileFailure, wholeFileFailure } from './wholeFile';
 import type { FilmFailure } from './wire';
 
 /** They are spread over eight seconds. The player has enough in its buffer to play on for so long. */
@@ -235,7 +235,8 @@ async function* carry(
 ): AsyncGenerator<Uint8Array> {
   const length = Number(first.headers['content-length'] ?? Number.NaN);
   const begin = Number(/^bytes (\d+)-/.exec(first.headers['content-range'] ?? '')?.[1] ?? 0);
-  const canResume = first.status === 206 || first.headers['accept-ranges'] === 'bytes';
+  // A file that is taken in whole has been asked for again already.
+  const canResume = !film.wholeFile && (first.status === 206 || first.headers['accept-ranges'] === 'bytes');
   const beginning: Buffer[] = [];
   const keepBeginning = (chunk: Buffer) => {
     if (film.beginning || begin > 0 || !film.isOwn(request.address)) return;
@@ -246,7 +247,7 @@ async function* carry(
   let sent = 0;
   let retries = 0;
   for (;;) {
-    let failure: OutsideFailure;
+    let failure: OutsideFailure | WholeFileFailure;
     const silence = watchSilence(answer.body);
     try {
       silence.wait();
@@ -262,7 +263,7 @@ async function* carry(
       if (Number.isNaN(length) || sent >= length) return;
       failure = new OutsideFailure('reset', 'The host ended the film too early');
     } catch (error) {
-      failure = outsideFailure(error);
+      failure = wholeFileFailure(error);
     } finally {
       silence.end();
       answer.body.destroy();

@@ -15,8 +15,9 @@ const LONGEST_WAIT_MS = 60_000;
 const PACE_MS = 5000;
 const MAX_RETRIES = 5;
 const CHUNK_BYTES = 256 * 1024;
-/** The user's disk is never filled to the brim. */
+/** The user's disk is never filled to the brim, whatever else grows on it meanwhile. */
 const MOST_OF_THE_DISK = 0.8;
+const LOOK_AT_DISK_BYTES = 4 * 1024 * 1024;
 /** What may stand before a film's index, which is "moov". Its data is "mdat". */
 const BEFORE_INDEX = /^(ftyp|free|skip|wide|uuid|pnot)$/;
 
@@ -32,9 +33,14 @@ export class WholeFileFailure extends Error {
 }
 
 export function wholeFileFailure(error: unknown): WholeFileFailure | OutsideFailure {
-  const isFull = (error as NodeJS.ErrnoException | null)?.code === 'ENOSPC';
-  if (isFull) return new WholeFileFailure('space', 'The disk is full');
+  const { code = '' } = (error ?? {}) as NodeJS.ErrnoException;
+  if (/^(ENOSPC|EDQUOT)$/.test(code)) return new WholeFileFailure('space', 'The disk is full');
   return error instanceof WholeFileFailure ? error : outsideFailure(error);
+}
+
+async function freeBytes(folder: string): Promise<number> {
+  const { bavail, bsize } = await statfs(folder);
+  return bavail * bsize;
 }
 
 /** Whether a file begins as an MP4 does whose index comes last: phones and cameras write it so. */
@@ -66,6 +72,7 @@ export class WholeFile {
     private readonly length: number,
     private readonly type: string,
     private readonly ask: (signal: AbortSignal) => Promise<OutsideAnswer>,
+    private readonly hasRoom: () => Promise<boolean>,
   ) {
     this.begin();
   }
@@ -73,12 +80,13 @@ export class WholeFile {
   /** `ask` asks the host for all of it, as it was when `headers` came. */
   static async open(home: string, headers: Record<string, string>, ask: WholeFile['ask']): Promise<WholeFile> {
     const length = Number(headers['content-length']);
-    const { bavail, bsize } = await statfs(home);
-    if (length > bavail * bsize * MOST_OF_THE_DISK) throw new WholeFileFailure('space', 'The disk has no room for it');
+    const free = await freeBytes(home);
+    if (length > free * MOST_OF_THE_DISK) throw new WholeFileFailure('space', 'The disk has no room for it');
+    const hasRoom = async () => (await freeBytes(home)) > free * (1 - MOST_OF_THE_DISK);
     const path = join(home, `film-${randomUUID()}`);
     const file = await open(path, 'wx+');
     await rm(path);
-    return new WholeFile(file, length, headers['content-type'] ?? 'video/mp4', ask);
+    return new WholeFile(file, length, headers['content-type'] ?? 'video/mp4', ask, hasRoom);
   }
 
   /** Answers as a host that gives parts. `onBytes` hears of what comes in until the part begins. */
@@ -132,12 +140,17 @@ export class WholeFile {
       if (Number(headers['content-length']) !== this.length)
         throw new OutsideFailure('unknown', 'The file has changed');
       let at = 0;
+      let nextLook = 0;
       silence.wait();
       for await (const chunk of body as AsyncIterable<Buffer>) {
         silence.rest();
         const fresh = chunk.subarray(Math.max(0, this.received - at));
         at += chunk.length;
         if (fresh.length > 0) {
+          if (at > nextLook) {
+            nextLook = at + LOOK_AT_DISK_BYTES;
+            if (!(await this.hasRoom())) throw new WholeFileFailure('space', 'The disk is filling up');
+          }
           await this.file.appendFile(fresh);
           this.received += fresh.length;
           this.changes.emit('change');
