@@ -40,10 +40,10 @@ const DEVICE_FAULTS = new Map<string, DeviceFault>([
 const MPV_START_FAILURES = ['MPV_UNAVAILABLE', 'MPV_INIT_FAILED'];
 
 /**
- * What is tried before the viewer is told, in this order: where this device lacks something no other source would do better; an engine that
- * can't start gives way; an error in the last seconds is the end; a remembered link is asked for anew; the watchdog
- * reconnects, waits or renews the link; mpv takes over. The watchdog is asked only when its turn has come, since it counts
- * its answers as tries.
+ * What is tried before the viewer is told, in this order: where this device lacks something no other source would do
+ * better; an engine that can't start gives way; an error in the last seconds is the end; a media server that has ended the
+ * sign-in is not asked again; a remembered link is asked for anew; the watchdog reconnects, waits or renews the link; mpv
+ * takes over. The watchdog is asked only when its turn has come, since it counts its answers as tries.
  */
 export function planForError(
   failure: Failure,
@@ -65,6 +65,7 @@ export function planForError(
   if (errorAtEnd({ started: loaded, live: isLive(cells), duration: cells.duration, position: cells.time })) {
     return { kind: 'end' };
   }
+  if (input.mediaServer && httpStatus === '401') return { kind: 'deviceFault', fault: 'signed_out' };
   const needsFreshLink = startLinkRefresh({
     started: hasStarted(cells),
     alreadyTried: cells.refreshTrail !== 'none',

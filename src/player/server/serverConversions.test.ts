@@ -42,6 +42,7 @@ test.each([
   ['direct', [{ error }, { error: { ...error } }], CONVERSION, 'fail, ask 40000 sound 1, stop, converted', null],
   ['direct', [{ error }], null, 'fail, ask 40000 sound 1, RETRY_FAILED', MS_TEXT.playerNoAnswer],
   ['direct', [{ loaded: true }, { loaded: false, error }], CONVERSION, '', null],
+  ['direct', [{ error: { ...error, code: 'signed_out' } }], CONVERSION, '', null],
   ['direct', [], CONVERSION, '', null],
   ['transcode', [{ loaded: true }], CONVERSION, '', null],
   ['transcode', [], CONVERSION, 'NO_FIRST_FRAME, fail', MS_TEXT.noCompatible],

@@ -73,7 +73,8 @@ export function createServerConversions(services: ConversionServices) {
         const { loaded, error } = engine.getState();
         if (!loaded && !error) return;
         stopWatching();
-        if (loaded) return;
+        // Nothing can be asked of a server that has ended the sign-in, and the engine's error says so.
+        if (loaded || error?.code === 'signed_out') return;
         if (isConverted) giveUp(ref);
         else void fallBack(ref);
       }
