@@ -292,7 +292,7 @@ export async function hostFilms(folder: string, use: (films: Films) => Promise<v
     else if (way === 'endless') sendFilm(path, request, answer, { endless: true });
     // What a live host has in store: a little later each time, and without the rest that is yet to happen.
     else if (way === 'live')
-      sendFilm(path, request, answer, { endless: true, startAt: requests.length * 18_800, stopAt: 400_000 });
+      sendFilm(path, request, answer, { endless: true, startAt: (requests.length % 8) * 18_800, stopAt: 400_000 });
     else if (way === 'cut') sendFilm(path, request, answer, { cut: true });
     else if (way === 'whole') sendFilm(path, request, answer, { whole: true });
     else if (way === 'shy') sendFilm(path, request, answer, { shy: true });
