@@ -175,6 +175,16 @@ describe('finishing', () => {
     expect([marks(), world.saves.at(-1)?.progress]).toEqual([2, 100]);
   });
 
+  test('whoever goes back in small steps from the end, where the film has stood, has still finished', async () => {
+    const { world, pass, send, state } = scriptedPlayback({ resumeTime: FILM_S - 30 });
+    await pass(60);
+    expect(state().ended).toBe(true);
+    for (let step = 1; step <= 80; step++) send({ type: 'seek', time: FILM_S - 10 * step });
+    await pass(10);
+    send({ type: 'pause' });
+    expect(world.saves.at(-1)).toMatchObject({ progress: 100, reason: 'pause' });
+  });
+
   test('a slip into the credits or to the end costs nothing, and whoever plays on there has finished', async () => {
     const { world, pass, send, state } = scriptedPlayback({ resumeTime: 3000 });
     await pass(6);

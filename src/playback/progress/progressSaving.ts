@@ -195,7 +195,7 @@ export function createProgressSaving(engine: EngineContext) {
   /** A film that stays at its end, or is left there, is where the viewer wants it. Whoever has slipped takes it back. */
   function finishAtEnd(): void {
     if (!engine.cells.ended) return;
-    engine.change({ settledFrom: 0 });
+    if (!engine.cells.finishedReached) engine.change({ settledFrom: 0 });
     onProgress();
   }
 
