@@ -163,6 +163,10 @@ export function PlayerScreen() {
         offline={offline}
         route={route}
         current={source}
+        standsStill={() => {
+          const { buffering, error } = playback.store.getState();
+          return buffering || error !== null;
+        }}
         onSelectSource={switchSource}
         onPlayElsewhere={() => playback.sendCommand({ type: 'pause' })}
         onClose={closePanel}

@@ -1,5 +1,6 @@
 import { describe, expect, test } from 'vitest';
 import type { AddonStream } from '#/addons/addonTypes';
+import type { ServerPlayRef } from '#/core/servers/mediaServerTypes';
 import { hostFailure } from '#/platform/video/failures';
 import {
   FILM_S,
@@ -363,6 +364,28 @@ describe('a film that stops', () => {
     await pass(5);
     expect([state().error, world.opened.map(({ uri }) => uri)]).toEqual([null, [FILM_URL, REOPENED]]);
     expect(state().time).toBeGreaterThan(611);
+  });
+
+  test('and is a torrent is opened anew in its engine when the viewer does not want to wait', async () => {
+    const REOPENED = 'http://127.0.0.1:4101/torrent/2/film.mkv';
+    const session = sessionOf({ infoHash: 'ab' });
+    const reopenTorrent = async () => ({ kind: 'play', url: REOPENED });
+    const { world, pass, send, state } = await running({ session, reopenTorrent });
+    world.host = ({ uri }) => (uri === REOPENED ? 'plays' : 'silent');
+    await pass(25);
+    expect(state().reconnecting).toBe(true);
+    send({ type: 'reconnect' });
+    await pass(3);
+    expect([world.opened.at(-1), world.streamQueries]).toMatchObject([{ uri: REOPENED, from: 610 }, 0]);
+    expect(state()).toMatchObject({ reconnecting: false, error: null });
+  });
+
+  test('because its media server has ended the sign-in says so, and the server is not asked again', async () => {
+    const { world, pass, state } = await running({ mediaServer: {} as ServerPlayRef });
+    world.host = () => refusal(401);
+    await pass(60);
+    expect(state().error).toMatchObject({ next: 'told', message: expect.stringContaining('Sign in again') });
+    expect([world.opened.length, world.reports]).toEqual([1, []]);
   });
 
   test('because the torrent engine finds the disk full says so, and blames no source', async () => {

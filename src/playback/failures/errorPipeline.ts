@@ -59,7 +59,7 @@ export function createErrorPipeline(engine: EngineContext, progress: ProgressSav
 
   /** Reopens the view on another address of the same file, or tells how many streams had none. */
   async function refreshLink(
-    addonsToAsk: 'own' | 'any',
+    addonsToAsk: 'own' | 'any' | 'none',
     whenFound: Recovery['state'],
     onMissing: (answers: number) => void,
   ): Promise<void> {
@@ -76,10 +76,10 @@ export function createErrorPipeline(engine: EngineContext, progress: ProgressSav
     };
     const videoId = streamVideoId(input);
     const isCurrent = engine.beginWait();
-    engine.change({ refreshTrail: 'asked', buffering: true });
+    engine.change({ buffering: true, ...(addonsToAsk !== 'none' && { refreshTrail: 'asked' }) });
     const torrent = await reopenTorrent(forUrl);
     let answers: AddonStream[] = [];
-    if (!torrent?.url && videoId && (addonId || addonsToAsk === 'any')) {
+    if (!torrent?.url && videoId && addonsToAsk !== 'none' && (addonId || addonsToAsk === 'any')) {
       // An add-on that fails has no link to give.
       answers = await queryStreams(addonId || undefined, input.type || 'movie', videoId).catch(() => []);
     }
@@ -151,6 +151,14 @@ export function createErrorPipeline(engine: EngineContext, progress: ProgressSav
         takeError(failure?.error ?? NO_DATA);
         break;
     }
+  }
+
+  /** The viewer does not want to wait. A torrent is opened anew, whatever its engine believes of it. */
+  function reconnect(): void {
+    const action = engine.watchdog.retry(snapshot());
+    const isTorrent = action.kind === 'reconnect' && stream().infoHash;
+    if (isTorrent) void refreshLink('none', 'reconnecting', () => applyWatchdogAction(action));
+    else applyWatchdogAction(action);
   }
 
   function leaveToWatchdog({ error, telemetryType, category }: Failure, action: WatchdogAction, remark = ''): void {
@@ -236,7 +244,7 @@ export function createErrorPipeline(engine: EngineContext, progress: ProgressSav
     handlePlaybackError(error: VideoFailure): void {
       if (!isEcho(engine.cells.recovery)) takeError(error);
     },
-    reconnect: () => isReopening || applyWatchdogAction(engine.watchdog.retry(snapshot())),
+    reconnect: () => isReopening || reconnect(),
     onSecond: () => applyWatchdogAction(engine.watchdog.tick(snapshot())),
     onNetworkChange: () => isReopening || applyWatchdogAction(engine.watchdog.onNetworkChange(snapshot())),
   };

@@ -24,13 +24,15 @@ import type { PlayerRouteParams } from '#/ui/navigation/routes';
 import { episodeStreamId, playingTitle, routeIdentity } from '../playerRoute';
 import type { CurrentSource } from '../playerSource';
 import { PlayerSidePanel, SIDE_PANEL_PADDING } from './PlayerSidePanel';
-import { hasOtherAddress, playingRowTest } from './playingRow';
+import { opensAgain, playingRowTest } from './playingRow';
 
 interface PlayerSourcePanelProps {
   visible: boolean;
   offline: boolean;
   route: PlayerRouteParams;
   current: CurrentSource;
+  /** Whether the film waits for its source, or has failed. */
+  standsStill: () => boolean;
   onSelectSource: (stream: AddonStream) => void;
   /** A source of another site opens beside the player. */
   onPlayElsewhere: () => void;
@@ -50,6 +52,7 @@ export function PlayerSourcePanel({
   offline,
   route,
   current,
+  standsStill,
   onSelectSource,
   onPlayElsewhere,
   onClose,
@@ -133,7 +136,7 @@ export function PlayerSourcePanel({
               isCurrent: isPlaying(stream),
               currentLabel: t('Playing'),
               onPress: (_, isCurrent) =>
-                isCurrent && !hasOtherAddress(stream, current) ? onClose() : void choose(stream, index),
+                isCurrent && !opensAgain(stream, current, standsStill()) ? onClose() : void choose(stream, index),
             })}
             emptyBlock={message ? <ScanEndBlock compact message={message} onRetry={search} /> : null}
           />

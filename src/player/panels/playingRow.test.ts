@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { AddonStream } from '#/addons/addonTypes';
-import { hasOtherAddress, playingRowTest } from './playingRow';
+import { opensAgain, playingRowTest } from './playingRow';
 
 const row = (filename: string, more: AddonStream = {}): AddonStream => ({
   addonId: 'a',
@@ -26,10 +26,13 @@ test.each<[string, AddonStream[], boolean[]]>([
   expect(rows.map(playingRowTest(rows, playing))).toEqual(expected);
 });
 
-test.each<[string, AddonStream, boolean]>([
-  ['plays', row('one', { url: playing.uri }), false],
-  ['has a fresh link', row('one'), true],
-  ['is a torrent', row('one', { url: undefined, infoHash: 'a'.repeat(40) }), false],
-])('of a row that %s', (_case, listed, leadsElsewhere) => {
-  expect(hasOtherAddress(listed, playing)).toBe(leadsElsewhere);
+const torrent = row('one', { url: undefined, infoHash: 'a'.repeat(40) });
+
+test.each<[string, AddonStream, boolean, boolean]>([
+  ['plays', row('one', { url: playing.uri }), true, false],
+  ['has a fresh link', row('one'), false, true],
+  ['is a torrent that plays', torrent, false, false],
+  ['is a torrent that stands still', torrent, true, true],
+])('whether a press opens a row that %s', (_case, listed, standsStill, opens) => {
+  expect(opensAgain(listed, playing, standsStill)).toBe(opens);
 });

@@ -25,6 +25,11 @@ export function playingRowTest(rows: readonly AddonStream[], playing: Playing): 
   return (row) => alike.length === 1 && row === alike[0];
 }
 
-/** Whether a row leads elsewhere, though it is marked as playing: a link that has died is listed again as a new one. */
-export const hasOtherAddress = (row: AddonStream, { uri }: Pick<Playing, 'uri'>): boolean =>
-  classifyStreamSource(row) === 'http' && row.url?.trim() !== uri;
+/**
+ * Whether a press opens a row though it is marked as playing: a link that has died is listed again as a new one, and a
+ * torrent that stands still may find others who share it.
+ */
+export function opensAgain(row: AddonStream, { uri }: Pick<Playing, 'uri'>, standsStill: boolean): boolean {
+  const kind = classifyStreamSource(row);
+  return kind === 'http' ? row.url?.trim() !== uri : kind === 'magnet' && standsStill;
+}
