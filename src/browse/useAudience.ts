@@ -56,7 +56,7 @@ export function useCheckedTitles<Title extends ListedTitle>(
       const title = [key.slice(0, bar), key.slice(bar + 1)] as const;
       const isBlocked =
         namedBy === 'others'
-          ? !(await catalogService.getMetadata(...title))
+          ? !(await catalogService.isFoundForKids(...title))
           : await catalogService.findKidBlock(...title);
       if (!isCurrent) return;
       setBlocked((last) => new Map(last).set(key, isBlocked));

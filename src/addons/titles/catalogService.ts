@@ -13,7 +13,7 @@ import { pathStep, UnaddressableError } from '../protocol/addonAddress';
 import { readItems, readMeta } from '../protocol/addonAnswers';
 import { type CachePolicy, cachePolicy } from '../protocol/addonProtocolHelpers';
 import { type ResolveOutcome, resolveWithRetry } from '../protocol/resolveWithRetry';
-import { isKidSafeMeta, saysItsGenres } from './kidSafe';
+import { isKidSafeMeta, kidBlockOf, saysItsGenres } from './kidSafe';
 import { normalizeMetaLists } from './metaLists';
 import { isBroadcastType, isMovieOrSeriesType, metaTypeCandidates } from './titleTypes';
 
@@ -28,8 +28,9 @@ const OLDER_KID_BLOCKS_KEY = 'kinzo.kidBlocks.v1';
 const MOST_KID_BLOCKS = 5000;
 
 /**
- * Whether a title is kept from kids. Null when nobody knows the title, undefined when nobody could be asked, and nothing
- * was ever found out. What was found out once holds meanwhile, and while the add-on that knew it is switched off.
+ * Whether a title is kept from kids. Null when nobody knows the title, or names its genres in English. Undefined when
+ * nobody could be asked, and nothing was ever found out. What was found out once holds meanwhile, and while the add-on
+ * that knew it is switched off.
  */
 export type KidBlock = boolean | null | undefined;
 
@@ -163,9 +164,11 @@ export function createCatalogService({ addons, publicMeta, api, profiles, storag
 
   async function lookUpKidBlock(type: string, id: string): Promise<KidBlock> {
     const records = await recordsFor(type, id).catch(() => undefined);
+    const isBlocked = records && kidBlockOf(records);
     const wasBlocked = foundBlock(type, id);
-    if (!records) return wasBlocked ?? (records === null && isBroadcastType(type) ? false : records);
-    const isBlocked = !records.every(isKidSafeMeta);
+    if (typeof isBlocked !== 'boolean') {
+      return wasBlocked ?? (isBlocked === null && isBroadcastType(type) ? false : isBlocked);
+    }
     if (isBlocked !== wasBlocked) {
       setBounded(blocksFound(), keyOf(type, id), isBlocked, MOST_KID_BLOCKS);
       storage.setJSON(KID_BLOCKS_KEY, Object.fromEntries(blocksFound()));
@@ -226,6 +229,10 @@ export function createCatalogService({ addons, publicMeta, api, profiles, storag
 
     /** A title that nothing can be found out about is not blocked. */
     isKidBlocked: async (type: string, id: string): Promise<boolean> => (await findKidBlock(type, id)) ?? false,
+
+    /** On a kid's profile, for what somebody else has named: it may come from an add-on that this device does not have. */
+    isFoundForKids: async (type: string, id: string): Promise<boolean> =>
+      (await getMetadataOrThrow(type, id).catch(() => null)) !== null && (await findKidBlock(type, id)) === false,
 
     peekCachedMeta: (type: string, id: string): AddonMeta | undefined => metas.peek(keyOf(type, id)),
 

@@ -42,8 +42,9 @@ export const isKidGenre = (genre: string): boolean => SAFE_GENRE.test(genre) && 
 /** All that genres are called in English, word by word, besides those above. */
 const PLAIN_WORDS = new Set(
   `action adventure and anime arts biography biopic christmas comedy documentary drama fantasy fi fiction film game
-  historical history holiday life magic martial movie music musical mystery news of reality romance romantic school sci
-  science short show slice soap sport sports superhero talk travel tv western young adult`.split(/\s+/),
+  historical history holiday life magic martial mecha movie music musical mystery news of power reality romance romantic
+  school sci science shoujo shounen short show slice soap space sport sports super superhero talk travel tv western young
+  adult`.split(/\s+/),
 );
 
 /** Whether the whole name is understood, and harmless. It may be in any language: a "Krimi" is no more for kids than crime. */
@@ -113,4 +114,11 @@ export function isKidSafeMeta(facts: KidSafeFacts): boolean {
 export function saysItsGenres(item: KidSafeFacts): boolean {
   const genres = genresIn(item);
   return genres.length > 0 && genres.every((genre) => isKidGenre(genre) || isHarmlessGenre(genre));
+}
+
+/** Whether its records keep a title from kids. Null where they name genres that tell nothing, as those of other languages. */
+export function kidBlockOf(records: readonly KidSafeFacts[]): boolean | null {
+  if (!records.every(isKidSafeMeta)) return true;
+  const genres = records.flatMap(genresIn);
+  return genres.length === 0 || genres.some(isKidGenre) || records.some(saysItsGenres) ? false : null;
 }

@@ -160,6 +160,23 @@ test('whether a title is for kids is told by the public add-on where another nam
   expect(await findKidBlock('movie', 'tt5')).toBeUndefined();
 });
 
+test('genres that nobody names in English speak for no title', async () => {
+  const { findKidBlock, isFoundForKids, world } = start();
+  world.isKid = true;
+  const genres: Record<string, string[]> = {
+    'es:1': ['Terror', 'Drama'],
+    'jp:1': ['ホラー'],
+    'de:1': ['Animation', 'Familie'],
+    none: [],
+    tt1: ['Terror'],
+  };
+  world.addons = (_, id) => meta(id, { genres: genres[id] });
+  world.publicAddon = () => ({ meta: meta('tt1', { genres: 'Horror' }) });
+  const ids = Object.keys(genres);
+  expect(await Promise.all(ids.map((id) => findKidBlock('movie', id)))).toEqual([null, null, false, false, true]);
+  expect(await Promise.all(ids.map((id) => isFoundForKids('movie', id)))).toEqual([false, false, true, true, false]);
+});
+
 test('what was found out for a kid holds offline, after a restart and without the add-on that knew it', async () => {
   const storage = createStorage(createMemoryStore());
   const online = start(storage);

@@ -11,7 +11,7 @@ interface NamedTitle {
 /** Somebody else has named the title, so one that can't be looked up is refused too. */
 async function isForKids({ type, imdbId, videoId }: NamedTitle): Promise<boolean> {
   const ids = new Set([imdbId, /^tt\d+/.exec(videoId ?? '')?.[0] ?? imdbId]);
-  const lookUp = (id: string | null) => (id ? catalogService.getMetadata(type ?? 'movie', id).catch(() => null) : null);
+  const lookUp = (id: string | null) => (id ? catalogService.isFoundForKids(type ?? 'movie', id) : false);
   return (await Promise.all([...ids].map(lookUp))).every(Boolean);
 }
 
