@@ -1,6 +1,5 @@
-import { createHmac, randomUUID } from 'node:crypto';
+import { createHash, createHmac, randomUUID } from 'node:crypto';
 import { sign as signToken, verify as verifyToken } from 'hono/jwt';
-import { sha256Hex } from '../../src/core/values/sha256';
 import type { Clock } from '../clock';
 import { refusal } from '../http/refusal';
 import type { Store } from '../store/store';
@@ -177,7 +176,8 @@ export function createSessions(
       const { session } = readRefreshToken(sessionRef);
       const kept = session ? [session.refresh, session.previous ?? session.refresh] : [];
       const digests = kept.map((digest) => Buffer.from(digest, 'base64url').toString('hex'));
-      return digests.flatMap((digest) => addresses.map((address) => sha256Hex(`${address} ${digest}`)));
+      const proofOf = (text: string) => createHash('sha256').update(text).digest('hex');
+      return digests.flatMap((digest) => addresses.map((address) => proofOf(`${address} ${digest}`)));
     },
 
     requireOpen({ accountId, sessionId }: SessionRef): void {
