@@ -68,7 +68,7 @@ test('a torrent waits for the user to agree to sharing, and is then as good as a
 test('what comes after the search leaves the source of whoever is ready, and serves whoever has none', () => {
   const ended: LobbyEvent = { kind: 'search-ended', failures: [] };
   const found: LobbyEvent[] = [answered(stream('480p')), { kind: 'probed', key: 'a-0', verdict: 'ready' }, ended];
-  expect(play(false, [...found, answered(large)]).state.selected?.stream.title).toBe('480p');
+  expect(play(false, [...found, answered(large), ended]).state.selected?.stream.title).toBe('480p');
   expect(play(false, [ended, answered(large)]).state.selected?.stream).toBe(large);
 });
 

@@ -92,8 +92,9 @@ function applied(state: LobbySelection, event: LobbyEvent): LobbySelection {
 function nextPick(state: LobbySelection, event: LobbyEvent) {
   const { candidates, userPicked, selected, unavailable, loading, probe } = state;
   if (event.kind === 'pressed') return candidates.find(({ key }) => key === event.key);
-  // Whoever is ready may have gone for popcorn.
-  if (event.kind === 'answered' && !loading && probe === 'ready') return undefined;
+  // Whoever is ready may have gone for popcorn. Each repeated search ends too.
+  const isLate = event.kind === 'search-ended' || (event.kind === 'answered' && !loading);
+  if (isLate && probe === 'ready') return undefined;
   const best =
     candidates.find(({ url, use }) => use === 'plays' && !unavailable.includes(url)) ??
     candidates.find(({ key }) => key === selected?.key) ??
