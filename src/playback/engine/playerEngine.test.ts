@@ -77,23 +77,32 @@ describe('saving', () => {
     expect(world.saves.at(-1)?.currentTime).toBeGreaterThan(130);
   });
 
-  test('a party’s look at the beginning leaves its members their place, also when it ends there', async () => {
-    const { world, pass, send, setInput, saveProgressFinal } = scriptedPlayback({ sourceFacts: IN_PARTY });
+  test.each([
+    ['at the beginning', 0, 405],
+    ['behind their place', 405, 3000],
+  ])('a party’s look %s leaves its members their place, also when it ends there', async (_where, from, place) => {
+    const { world, pass, send, setInput, saveProgressFinal } = scriptedPlayback({
+      sourceFacts: IN_PARTY,
+      resumeTime: from,
+    });
     world.rowOfOther = {
       imdbId: 'tt0000001',
-      currentTime: 405,
+      currentTime: place,
       duration: FILM_S,
       progress: 7.5,
       watchedAt: '2025-12-31',
     };
     await pass(60);
-    send({ type: 'seek', time: 0 });
+    send({ type: 'seek', time: from });
     await pass(60);
     setInput({ sourceFacts: { ...IN_PARTY, inParty: false } });
     saveProgressFinal();
     expect(world.saves).toEqual([]);
     await pass(80);
-    expect(world.saves.at(-1)?.currentTime).toBeGreaterThan(120);
+    expect(world.saves.at(-1)?.currentTime).toBeGreaterThan(from + 120);
+    send({ type: 'seek', time: 0 });
+    await pass(130);
+    expect(world.saves.at(-1)?.currentTime).toBeLessThan(131);
   });
 
   test('keeps the place of a resumed film until a view that began at the start has reached it', async () => {

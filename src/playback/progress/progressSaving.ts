@@ -55,10 +55,14 @@ export function createProgressSaving(engine: EngineContext) {
   let heldAt: number | undefined;
   /** Also once the party is over, when its film is still to be closed. */
   let isPartyFilm = false;
+  /** The earliest place in it that was played here. */
+  let partyFrom = Number.POSITIVE_INFINITY;
 
-  /** A party plays where its host is. A look at the beginning leaves each member the place where they were. */
+  /** A party plays where its host is. A look at that leaves whoever was further on the place where they were. */
   function isLookInParty({ imdbId, season, episode }: TrackedVideo, position: number, duration: number): boolean {
-    if (!isPartyFilm || position >= Math.max(ACCEPTED_AFTER_S, duration * STARTED_RATIO)) return false;
+    if (!isPartyFilm) return false;
+    partyFrom = Math.min(partyFrom, position);
+    if (position >= Math.max(partyFrom + ACCEPTED_AFTER_S, duration * STARTED_RATIO)) return false;
     return position < (resumeSecondsFor(library.getProgress(imdbId, season, episode)) ?? 0);
   }
 
