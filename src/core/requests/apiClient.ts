@@ -5,7 +5,6 @@ import { clientHeaders, type TokenStore, tokenStore } from '#/core/session/token
 import { type KeyValueStorage, storage } from '#/core/storage';
 import { asRecord } from '#/core/values/records';
 import { localizeApiError } from '#/i18n/localizeApiError';
-
 import { deviceFacts } from '#/platform/device/deviceFacts';
 import type { HttpFunction } from '#/platform/http';
 import { isAccountAnswer } from './accountAnswer';
