@@ -1,12 +1,119 @@
+import type { Locator, Page } from '@playwright/test';
 import { backendClient } from '../backend';
-import { expect, test } from '../kinzo';
+import { expect, test, type World } from '../kinzo';
 import { enterAsGuest, signIn } from '../pages/enter';
 import { centreOf, doubleTap, slowDown, tapAt } from '../pages/finger';
-import { button } from '../pages/locators';
-import { expectPlaying, film, openTitle, pressPlay, seekTrack, showControls, sourceRow } from '../pages/playerPage';
+import { button, press } from '../pages/locators';
+import {
+  expectPlaying,
+  film,
+  openTitle,
+  pressControl,
+  pressPlay,
+  seekTrack,
+  showControls,
+  sourceRow,
+} from '../pages/playerPage';
 import { openSettings } from '../pages/settingsPage';
 
 const FILM = 'The Last Lamplighter';
+
+interface Uncovering {
+  /** Its own press takes it away, or something else to its place. */
+  pressed: Locator;
+  expectPressed: () => Promise<unknown>;
+  /** That one press was all. */
+  expectNoMore: () => Promise<unknown>;
+}
+
+const UNCOVERING: Record<string, (page: Page, world: World) => Promise<Uncovering>> = {
+  'the film beneath a panel': async (page) => {
+    await page.setViewportSize({ width: 915, height: 412 });
+    await enterAsGuest(page);
+    await pressPlay(page, FILM);
+    await sourceRow(page, 'KITE').click();
+    await expectPlaying(page);
+    await showControls(page);
+    const track = await centreOf(seekTrack(page));
+    await pressControl(page, /^Playback Speed/);
+    const speeds = page.getByRole('radio');
+    await speeds.first().click({ trial: true });
+    const distances = (await speeds.all()).map(async (speed) => Math.abs((await centreOf(speed)).y - track.y));
+    const nearest = await Promise.all(distances);
+    return {
+      pressed: speeds.nth(nearest.indexOf(Math.min(...nearest))),
+      expectPressed: () => expect(page.getByRole('dialog')).toBeHidden(),
+      async expectNoMore() {
+        await pressControl(page, 'Pause');
+        expect((await film(page)).time).toBeLessThan(60);
+      },
+    };
+  },
+  'a page beneath a menu': async (page) => {
+    await enterAsGuest(page);
+    await openTitle(page, 'Static Bloom');
+    const menu = page.getByRole('dialog');
+    const open = () => press(page, 'More title actions');
+    await open();
+    return {
+      pressed: button(menu, 'Cancel'),
+      expectPressed: () => expect(menu).toBeHidden(),
+      async expectNoMore() {
+        await open();
+        await expect(menu).toBeVisible();
+      },
+    };
+  },
+  'the next guest in the lobby': async (page, world) => {
+    const [host, ...guests] = await createAccounts(world, 4);
+    await signIn(page, host!);
+    await openTitle(page, FILM);
+    await press(page, 'Start a Watch Party');
+    for (const rule of ['Anyone with the code', 'I approve each'])
+      await page.getByRole('radio', { name: rule }).click();
+    await press(page, 'Start party');
+    const code = await page.getByTestId('room-code').innerText();
+    await page.getByRole('tab', { name: /^Room/ }).click();
+    const knock = async () => (await guests.pop()!.connect('party')).emitWithAck('room:join', { code });
+    await knock();
+    await knock();
+    return oneOfTwo(button(page, 'Deny'), knock);
+  },
+  'the next friend request': async (page, world) => {
+    const [anna, ...others] = await createAccounts(world, 4);
+    const ask = () => others.pop()!.ask('POST', '/friends/request', { username: anna!.user.username });
+    await ask();
+    await ask();
+    await signIn(page, anna!);
+    await press(page, 'Friends');
+    return oneOfTwo(button(page, /^Decline /), ask);
+  },
+};
+
+const createAccounts = (world: World, count: number) =>
+  Promise.all(Array.from({ length: count }, () => backendClient(world.backend).createAccount()));
+
+/** Two wait for an answer, and a third one comes later. */
+async function oneOfTwo(answers: Locator, addThird: () => Promise<unknown>): Promise<Uncovering> {
+  await expect(answers).toHaveCount(2);
+  return {
+    pressed: answers.first(),
+    expectPressed: () => expect(answers).toHaveCount(1),
+    async expectNoMore() {
+      await addThird();
+      await expect(answers).toHaveCount(2);
+    },
+  };
+}
+
+for (const [place, open] of Object.entries(UNCOVERING)) {
+  test(`the second tap of two is not for ${place}`, async ({ page, world }) => {
+    const { pressed, expectPressed, expectNoMore } = await open(page, world);
+    await pressed.click({ trial: true });
+    await doubleTap(page, await centreOf(pressed), expectPressed);
+    await expectNoMore();
+  });
+}
 
 test('a question comes up with no answer under the finger, and takes none from a double tap', async ({
   page,
@@ -87,6 +194,10 @@ test('a quick press on Pause after a tap on the picture pauses the film', async 
   await expectPlaying(page);
   await showControls(page);
   const pause = await centreOf(button(page, 'Pause'));
+  const track = (await seekTrack(page).boundingBox())!;
+  expect((await button(page, 'Pause').boundingBox())!.y, 'a finger above it does not seek').toBeGreaterThan(
+    track.y + track.height + 8,
+  );
   await expect(seekTrack(page)).toBeHidden();
   // So far ahead that the controls are drawn by then, however busy the machine is.
   const start = Date.now() + 2000;

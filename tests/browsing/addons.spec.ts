@@ -110,10 +110,12 @@ test('an add-on from a pasted link has its rows on Home, and its sources until t
   // The list can't scroll after the row, but the finger goes on where it is.
   const place = await centreOf(button(page, /Move Addon 0 up$/));
   const start = Date.now();
-  for (const position of [2, 1]) {
-    await tapAt(page, place, start + 900 * (2 - position));
+  // Once it is on top, further presses are not for the one that stands under the finger now.
+  for (const [presses, position] of [2, 1, 1, 1].entries()) {
+    await tapAt(page, place, start + 900 * presses);
     await expect(described(page, new RegExp(`^Addon 0, position ${position}`))).toBeVisible();
   }
+  await expect(addonCards(page).first()).toHaveAccessibleDescription(/^Addon 0, position 1/);
   // The row stays under the finger, which would else switch off a part of it.
   await button(page, /Move Addon 0 down$/).dblclick();
   await expect(addonCards(page).nth(2)).toHaveAccessibleDescription('Addon 0, position 3. Catalog. Hides the options');

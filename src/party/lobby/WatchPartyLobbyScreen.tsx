@@ -9,7 +9,6 @@ import { resumeSecondsFor } from '#/library/history/historyProgressRules';
 import { useLibraryStore } from '#/library/LibraryProvider';
 import { NimboButton } from '#/ui/controls/NimboButton';
 import { NimboPressable } from '#/ui/controls/NimboPressable';
-import { useTogglePresses } from '#/ui/controls/useTogglePresses';
 import { Share2, X } from '#/ui/icons/icons';
 import { TABLET_BREAKPOINT, useResponsiveLayout } from '#/ui/layout/useResponsiveLayout';
 import { NimboIn } from '#/ui/motion/NimboIn';
@@ -135,8 +134,6 @@ function LobbyFooter({ sources, onJoinNow }: { sources: LobbySources; onJoinNow:
   const { isHost, media, participants, readyUserIds, joinedInProgressAt, emitStartAt, emitReady, getFilmPosition } =
     useWatchParty();
   const iAmReady = readyUserIds.includes(useAuth((auth) => auth.user?.id ?? ''));
-  const footer = useRef<ComponentRef<typeof View>>(null);
-  useTogglePresses(footer, iAmReady);
   const sourceReady = useStoreInSight(sources.store, ({ probe }) => probe === 'ready');
   const guests = participants.filter((member) => !member.isHost);
   const isReady = ({ userId, present = true }: PartyMember) => present && readyUserIds.includes(userId);
@@ -157,7 +154,7 @@ function LobbyFooter({ sources, onJoinNow }: { sources: LobbySources; onJoinNow:
   }
   const actions = { start, ready: () => emitReady(!iAmReady), 'join-now': onJoinNow };
   return (
-    <View ref={footer} style={[shared.row, styles.footer]}>
+    <View style={[shared.row, styles.footer]}>
       <Text role="status" numberOfLines={2} style={[shared.note, shared.fill]}>
         {kind === 'join-now'
           ? t("Already playing: you'll join at {formatClock}.", {

@@ -13,33 +13,56 @@ const NEXT_PRESS_MS = 2000;
 /** Those of `page.css`. */
 const CONTROLS = ':is(button, input, [role="link"], [role="radio"], [role="tab"], [tabindex="0"])';
 
+/** What a control says of itself beside its name. */
+const STATES = ['aria-checked', 'aria-expanded', 'aria-pressed', 'aria-selected'];
+
 interface Press {
   at: number;
   x: number;
   y: number;
+  control: Element | null;
+  /** What the control showed then. */
+  shown: string;
 }
 
-/** From when on a view takes presses, in the time that events tell, and the press whose second one is not meant for it. */
-const takesPressesFrom = new WeakMap<Element, { from: number; first: Press }>();
+const NO_PRESS: Press = { at: 0, x: 0, y: 0, control: null, shown: '' };
+
+/** From when on a view takes presses, in the time that events tell. */
+const takesPressesFrom = new WeakMap<Element, number>();
 
 /** The last finger or button that went down. */
-const pointer = { at: 0, isFinger: false, x: 0, y: 0 };
-/** Where the last press was, and when it ended. */
-let clicked: Press = { at: 0, x: 0, y: 0 };
+let pointer = { ...NO_PRESS, isFinger: false, isForAnother: false };
+/** The last press that was let go, and when that was. */
+let clicked = NO_PRESS;
 let lastKey: KeyboardEvent | undefined;
 /** A control that its own press has moved away from under the pointer, and how far down it stands now. */
 let moved: { control: HTMLElement; list: HTMLElement; top: number } | undefined;
 
 const doublePressMs = () => (pointer.isFinger ? DOUBLE_TAP_MS : DOUBLE_CLICK_MS);
 
-const isSecondOf = (first: Press, press: Press): boolean =>
-  press.at < first.at + doublePressMs() && Math.hypot(press.x - first.x, press.y - first.y) <= DOUBLE_TAP_WIDTH;
+const controlOf = (target: Element | null) => target?.closest(CONTROLS) ?? target;
 
-function isEarly(target: Element | null, press: Press): boolean {
-  const taken = target && takesPressesFrom.get(target);
-  if (taken && (press.at < taken.from || isSecondOf(taken.first, press))) return true;
-  return target !== null && isEarly(target.parentElement, press);
+const shownBy = (control: Element): string =>
+  [
+    control.getAttribute('aria-label') ?? control.textContent,
+    control instanceof HTMLInputElement && control.checked,
+    ...STATES.map((state) => control.getAttribute(state)),
+  ].join();
+
+/**
+ * A quick second press at the same spot counts only for the control that took the first, as that was then. What has come
+ * there since, or what the control has become, nobody can have seen so soon. Where nothing has changed, a press on the
+ * control beside it counts.
+ */
+function isForAnother({ at, x, y, control, shown }: Press): boolean {
+  const isSecond = at < clicked.at + doublePressMs() && Math.hypot(x - clicked.x, y - clicked.y) <= DOUBLE_TAP_WIDTH;
+  if (!isSecond) return false;
+  if (control === clicked.control) return shown !== clicked.shown;
+  return controlOf(document.elementFromPoint(clicked.x, clicked.y)) !== clicked.control;
 }
+
+const isEarly = (target: Element | null, at: number): boolean =>
+  target !== null && (at < (takesPressesFrom.get(target) ?? 0) || isEarly(target.parentElement, at));
 
 function refuse(event: Event): void {
   if (event.type !== 'touchstart') event.preventDefault();
@@ -55,17 +78,23 @@ const isPressedAgain = ({ timeStamp, clientX, clientY, target }: PointerEvent) =
 
 /** On a busy phone a tap waits, and something else may long have come under the finger: the tap's own time counts. */
 function onPress(event: Event): void {
-  if (moved || (event.target instanceof Element && isEarly(event.target, pointer))) refuse(event);
+  const { isForAnother, at } = pointer;
+  if (moved || isForAnother || (event.target instanceof Element && isEarly(event.target, at))) refuse(event);
 }
 
 function onClick(event: MouseEvent): void {
   // The keyboard and a screen reader click without a pointer.
   if (event.detail === 0) return;
-  clicked = { at: event.timeStamp, x: event.clientX, y: event.clientY };
+  // A finger's click goes to what lies there once it has left, such as the card beneath an arrow that goes with it.
+  const control = controlOf(event.target as Element)!;
+  if (control !== pointer.control && shownBy(control) !== pointer.shown) pointer.isForAnother = true;
+  // A third one is still meant for what took the first.
+  clicked = { ...(moved || pointer.isForAnother ? clicked : pointer), at: event.timeStamp };
   onPress(event);
-  const pressed = moved?.control;
-  moved = undefined;
-  pressed?.click();
+  const last = moved;
+  // One that can go no farther is off, and is kept all the same: its row's neighbour stands under the pointer now.
+  if (!last?.control.matches(':disabled')) moved = undefined;
+  last?.control.click();
 }
 
 /**
@@ -85,7 +114,10 @@ if (typeof document !== 'undefined') {
   const onPointerDown = (event: PointerEvent) => {
     if (!isPressedAgain(event)) moved = undefined;
     const { timeStamp: at, clientX: x, clientY: y } = event;
-    Object.assign(pointer, { at, isFinger: event.pointerType !== 'mouse', x, y });
+    const control = controlOf(event.target as Element)!;
+    const press = { at, x, y, control, shown: shownBy(control) };
+    pointer = { ...press, isFinger: event.pointerType !== 'mouse', isForAnother: false };
+    pointer.isForAnother = isForAnother(press);
     onPress(event);
   };
   addEventListener('pointerdown', onPointerDown, { capture: true });
@@ -95,17 +127,17 @@ if (typeof document !== 'undefined') {
 }
 
 /**
- * A view that has just come, or whose content has just moved, takes no presses that began before people could see it,
- * and at the place of the press that brought it not the second one of two: they were meant for what was there before.
- * Where a finger would go on too soon, it waits for `readingMs` after the first picture, and a mouse for as long as a
- * double click takes. Meanwhile the view can be scrolled, and presses reach what lies beneath its controls.
+ * A view that has just come, or whose content has just moved, takes no presses that began before people could see it:
+ * they were meant for what was there before. Where a finger would go on too soon, it waits for `readingMs` after the first
+ * picture, and a mouse for as long as a double click takes. Meanwhile the view can be scrolled, and presses reach what lies
+ * beneath its controls, as the second one of two does at the place of the first.
  */
 export function ignoreEarlyPresses(view: unknown, readingMs = 0): Unsubscribe {
   const element = elementOf(view);
   let beneathFirst: HTMLElement[] = [];
   let timer: ReturnType<typeof setTimeout> | undefined;
   element.dataset.justShown = '';
-  takesPressesFrom.set(element, { from: Number.POSITIVE_INFINITY, first: clicked });
+  takesPressesFrom.set(element, Number.POSITIVE_INFINITY);
   const takeAll = () => {
     for (const { dataset } of beneathFirst) delete dataset.beneathPress;
   };
@@ -119,7 +151,7 @@ export function ignoreEarlyPresses(view: unknown, readingMs = 0): Unsubscribe {
   };
   const onDrawn = () => {
     const waitMs = pointer.isFinger ? readingMs : Math.min(readingMs, doublePressMs());
-    takesPressesFrom.set(element, { from: performance.now() + waitMs, first: clicked });
+    takesPressesFrom.set(element, performance.now() + waitMs);
     if (waitMs > 0) timer = setTimeout(onRead, waitMs, clicked);
     else onRead(clicked);
   };

@@ -214,7 +214,8 @@ const themedStyles = themed((colors) => ({
   },
   goLive: { paddingHorizontal: 14, paddingVertical: 7, borderRadius: radius.full, backgroundColor: colors.primary },
   goLiveText: { color: colors.textDark, fontSize: 13, fontWeight: '800' },
-  mainRow: { flexDirection: 'row', flexWrap: 'wrap', alignItems: 'center', pointerEvents: 'box-none' },
+  // A finger a little above Pause does not seek.
+  mainRow: { marginTop: 10, flexDirection: 'row', flexWrap: 'wrap', alignItems: 'center', pointerEvents: 'box-none' },
   transport: { flexDirection: 'row', alignItems: 'center', gap: 6, direction: 'ltr', pointerEvents: 'box-none' },
   ownLine: { width: '100%', justifyContent: 'center', gap: 28, marginBottom: 10 },
   spread: { justifyContent: 'space-around' },

@@ -1,8 +1,5 @@
-import { type ComponentRef, useRef } from 'react';
-import type { View } from 'react-native';
 import { labelWith } from '#/ui/controls/labelWith';
 import { NimboPressable } from '#/ui/controls/NimboPressable';
-import { useTogglePresses } from '#/ui/controls/useTogglePresses';
 import type { Icon } from '#/ui/icons/drawnIcon';
 import { FitLabel } from '#/ui/text/FitLabel';
 import { radius } from '#/ui/theme/layoutTokens';
@@ -24,12 +21,9 @@ export function ActionPill({ icon: PillIcon, text, label, isOn = false, disabled
   const styles = useThemedStyles(themedStyles);
   const colors = useThemeColors();
   const { hasFreeLine } = useDetailsLayout();
-  const pill = useRef<ComponentRef<typeof View>>(null);
-  useTogglePresses(pill, isOn);
   const color = isOn ? colors.primary : colors.text;
   return (
     <NimboPressable
-      ref={pill}
       role="button"
       aria-label={labelWith(text, label)}
       haptic="selection"

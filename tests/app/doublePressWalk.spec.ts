@@ -1,0 +1,70 @@
+import type { Page } from '@playwright/test';
+import { backendClient } from '../backend';
+import { expect, test } from '../kinzo';
+import { signIn } from '../pages/enter';
+import { doubleTap } from '../pages/finger';
+import { sampleTitles, saveTitles } from '../pages/libraryPage';
+
+const SEEDS = process.env.KINZO_SEED ? [Number(process.env.KINZO_SEED)] : [1, 2];
+const STEPS = 80;
+
+declare global {
+  var taken: string[];
+  var controlsInReach: () => { x: number; y: number }[];
+}
+
+/** Notes by its name what takes a press: the document hears only of those that the app lets through. */
+function watchPresses() {
+  const controls = 'button, input, [role="radio"], [role="tab"], [role="combobox"], [role="slider"]';
+  const nameOf = (control: Element) => control.getAttribute('aria-label') ?? control.textContent;
+  globalThis.taken = [];
+  for (const type of ['pointerdown', 'click']) {
+    const note = ({ target }: Event) => {
+      const control = (target as Element).closest(controls);
+      if (control) taken.push(nameOf(control));
+    };
+    document.addEventListener(type, note, { capture: true });
+  }
+  globalThis.controlsInReach = () =>
+    [...document.querySelectorAll(controls)].flatMap((control) => {
+      const { left, top, width, height } = control.getBoundingClientRect();
+      const [x, y] = [left + width / 2, top + height / 2];
+      return control.contains(document.elementFromPoint(x, y)) ? [{ x, y }] : [];
+    });
+}
+
+const drawn = (page: Page) =>
+  page.evaluate(() => new Promise((resolve) => requestAnimationFrame(() => requestIdleCallback(resolve))));
+
+for (const seed of SEEDS) {
+  test(`wherever two quick taps go, only what took the first takes the second: walk ${seed}`, async ({
+    page,
+    world,
+  }) => {
+    test.slow();
+    const account = await backendClient(world.backend).createAccount();
+    await saveTitles(account, await sampleTitles(world, 'The Quiet Machine'));
+    await page.addInitScript(watchPresses);
+    await signIn(page, account);
+    let random = seed;
+    const walk: string[] = [];
+    for (let step = 1; step <= STEPS; step++) {
+      await drawn(page);
+      const places = await page.evaluate(() => {
+        taken = [];
+        return controlsInReach();
+      });
+      random = (random * 48271) % 2147483647;
+      const place = places[random % places.length];
+      if (!place || step % 10 === 0) {
+        await page.goBack();
+        continue;
+      }
+      await doubleTap(page, place, () => drawn(page));
+      await drawn(page);
+      const names = new Set(await page.evaluate(() => taken));
+      walk.push([...names].join(' + '));
+      expect(names.size, walk.join(' > ')).toBeLessThan(2);
+    }
+  });
+}
