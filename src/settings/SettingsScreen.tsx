@@ -58,6 +58,9 @@ export function SettingsScreen() {
   useBackStep({ has: () => hasPage, run: stepBack });
   const pageView = useRef<ComponentRef<typeof View>>(null);
   useLayoutEffect(() => (hasPage ? borrowFocus(pageView.current) : undefined), [hasPage]);
+  // These open from another page and take its place.
+  const innerPage = page === 'feedback' ? page : connection?.kind;
+  useLayoutEffect(() => (innerPage ? borrowFocus(pageView.current) : undefined), [innerPage]);
 
   const bodies: Record<SettingsPageId, ReactNode> = {
     general: <GeneralPage />,

@@ -147,6 +147,33 @@ test('every control shows that it has the focus, and a menu or message that open
   await expect(page.getByRole('combobox', { name: 'Series' })).toBeFocused();
 });
 
+test('a page within a page of Settings has the focus, and its row has it back', async ({ page }) => {
+  await enterAsGuest(page);
+  await openSettings(page, 'Connections');
+  const row = button(page, /^Simkl/);
+  await row.press('Enter');
+  await expect(page.getByRole('heading', { name: 'Simkl' }).first()).toBeVisible();
+  await page.keyboard.press('Tab');
+  await expect(button(page, 'Back to Connections')).toBeFocused();
+  await page.keyboard.press('Enter');
+  await expect(row).toBeFocused();
+});
+
+test('what Shift and Tab reach in the look of subtitles is not behind the preview', async ({ page }) => {
+  await page.setViewportSize({ width: 915, height: 412 });
+  await enterAsGuest(page);
+  await openSettings(page, 'Subtitles', 'Subtitle appearance');
+  const preview = page.getByRole('img', { name: 'Preview' });
+  await page.getByRole('button', { name: /Reset/ }).last().focus();
+  for (let presses = 0; presses < 12; presses++) {
+    await page.keyboard.press('Shift+Tab');
+    const { y } = (await page.locator(':focus').boundingBox())!;
+    const { y: top, height } = (await preview.boundingBox())!;
+    if (await page.locator(':focus').evaluate((node) => node.getAttribute('aria-label') === 'Back')) break;
+    expect(y).toBeGreaterThanOrEqual(top + height);
+  }
+});
+
 test('in a dialog Tab goes on from a button that its own press has switched off', async ({ page }) => {
   await enterAsGuest(page);
   await openSettings(page, 'General', 'Rows on Home');

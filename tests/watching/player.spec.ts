@@ -137,6 +137,22 @@ test('a guest plays a film from Home, and finds it in Continue Watching at its m
   await expect(sourceRow(page, 'KITE')).toBeVisible({ timeout: 40_000 });
 });
 
+test('the controls wait for a film that opens slowly, and for whoever is slow at the keys', async ({ page, world }) => {
+  await offerSources(world, { 'Test card': CARD });
+  await enterAsGuest(page);
+  await pressPlay(page, FILM);
+  await sourceRow(page, 'Test card').waitFor();
+  await planSample(world, { path: CARD, delayMs: 6000 });
+  await sourceRow(page, 'Test card').click();
+  await expectPlaying(page);
+  await expect(button(page, 'Pause')).toBeVisible({ timeout: 1 });
+  await page.keyboard.press('Tab');
+  await page.keyboard.press('Tab');
+  const { time } = await film(page);
+  await expect.poll(async () => (await film(page)).time).toBeGreaterThan(time + 6);
+  await expect(page.locator(':focus')).toBeVisible();
+});
+
 test('a finger drags the position, jumps by double taps and holds for double speed', async ({ page, world }) => {
   await playCard(page, world);
   await pauseAt(page, 5);

@@ -13,6 +13,7 @@ import { ScreenNotice } from '#/ui/controls/ScreenNotice';
 import { Calendar, Layers, Search as SearchIcon, Tag, WifiOff } from '#/ui/icons/icons';
 import { type PosterShape, rowCardShape } from '#/ui/layout/cardShape';
 import { useDelayedFlag } from '#/ui/motion/delayedFlag';
+import { SpokenText } from '#/ui/text/SpokenText';
 import { colors } from '#/ui/theme/colors';
 import type { ScrollProps } from '../CardGrid';
 import { Column } from '../screenParts';
@@ -122,6 +123,12 @@ function SearchNotice({ search, canSearch }: { search: Search; canSearch: boolea
   );
 }
 
+/** Said once the search has come to its end. */
+export function SpokenCount({ search }: { search: Search }) {
+  const count = useStore(search.store, (state) => (isSearchBusy(state) ? 0 : state.results.length));
+  return <SpokenText text={count > 0 ? t('{count, plural, one {# result} other {# results}}', { count }) : ''} />;
+}
+
 /** What was found for the words in the field. */
 export function SearchBody({ search, ...body }: BodyProps & { search: Search }) {
   const newest = useStore(
@@ -152,11 +159,14 @@ export function SearchBody({ search, ...body }: BodyProps & { search: Search }) 
   if (results.length === 0 && !hasServerHits) {
     return (
       <Below top={body.top}>
-        {isBusy || servers.isBusy || newest.isBusy ? (
-          <Waiting shape={shape} />
-        ) : (
-          <SearchNotice search={search} canSearch={canSearch} />
-        )}
+        {/* There before its words, or a screen reader would not say them. */}
+        <View aria-live="polite" style={styles.outcome}>
+          {isBusy || servers.isBusy || newest.isBusy ? (
+            <Waiting shape={shape} />
+          ) : (
+            <SearchNotice search={search} canSearch={canSearch} />
+          )}
+        </View>
       </Below>
     );
   }
@@ -186,5 +196,6 @@ export function SearchBody({ search, ...body }: BodyProps & { search: Search }) 
 }
 
 const styles = StyleSheet.create({
+  outcome: { flex: 1 },
   noOthers: { padding: 16, color: colors.textSecondary, fontSize: 14, textAlign: 'center' },
 });

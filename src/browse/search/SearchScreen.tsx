@@ -11,7 +11,7 @@ import { useSnowScroll, WinterSnow } from '#/ui/winter/WinterSnow';
 import { Column, Pane, TabHeading } from '../screenParts';
 import { useAudience } from '../useAudience';
 import { BrowseFilters } from './BrowseFilters';
-import { BrowseBody, SearchBody } from './SearchBodies';
+import { BrowseBody, SearchBody, SpokenCount } from './SearchBodies';
 import { SearchDock } from './SearchDock';
 import { createSearchStore, type SearchKind } from './searchStore';
 import { useCatalogBrowse } from './useCatalogBrowse';
@@ -73,6 +73,7 @@ function Discover() {
                 commitOnPress={() => true}
                 onChange={(value) => search.setKind(value as SearchKind)}
               />
+              <SpokenCount search={search} />
             </View>
           )}
         </Column>

@@ -144,26 +144,39 @@ export function holdFocus(view: unknown): Unsubscribe {
   };
 }
 
-/** A page that opens within a screen takes the focus; the returned function gives it back to the page's opener. */
+/**
+ * A page that opens within a screen takes the focus; the returned function gives it back to the page's opener. Where the
+ * page stood in place of its opener, that is drawn anew and known by its name.
+ */
 export function borrowFocus(view: unknown): Unsubscribe {
   if (typeof HTMLElement === 'undefined' || !(view instanceof HTMLElement)) return () => {};
-  const opener = document.activeElement;
+  const opener = document.activeElement === document.body ? lastFocused : document.activeElement;
+  const name = opener?.getAttribute('aria-label');
   focusScreen(view);
   // Afterwards: the opener can take the focus only once it is shown again.
   return () =>
     queueMicrotask(() => {
-      if (opener instanceof HTMLElement && document.activeElement === document.body)
-        opener.focus({ preventScroll: true });
+      const focused = document.activeElement;
+      if (focused !== document.body && !view.contains(focused)) return;
+      const drawnAnew = name && view.querySelector(`[aria-label="${CSS.escape(name)}"]`);
+      const target = opener?.isConnected ? opener : drawnAnew || view;
+      if (target instanceof HTMLElement) target.focus({ preventScroll: true });
     });
 }
 
 /** Props of a view: a press on it leaves the focus in the text field, and so a phone's keyboard where it is. */
 export const KEEPS_FOCUS: object = { onMouseDown: (event: MouseEvent) => event.preventDefault() };
 
+/** Not by a press of the mouse. */
+export const isReachedByKeyboard = (target: unknown): target is Element =>
+  target instanceof Element && target.matches(':focus-visible');
+
+export const holdsKeyboardFocus = (view: unknown): boolean =>
+  view instanceof Element && isReachedByKeyboard(document.activeElement) && view.contains(document.activeElement);
+
 /** Brings what the keyboard has reached wholly into its row: browsers leave what is half seen at the side as it is. */
 export function revealFocused(target: unknown): void {
-  if (!(target instanceof Element) || !target.matches(':focus-visible')) return;
-  target.scrollIntoView({ block: 'nearest', inline: 'nearest' });
+  if (isReachedByKeyboard(target)) target.scrollIntoView({ block: 'nearest', inline: 'nearest' });
 }
 
 /** How far a row is scrolled from its start in this very moment. Its scroll events tell that only with the next frame. */

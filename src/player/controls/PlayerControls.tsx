@@ -4,6 +4,7 @@ import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { useStore } from 'zustand';
 import { useReducedMotion } from '#/platform/device/motion';
 import { ignoreEarlyPresses } from '#/platform/input/earlyPresses';
+import { isReachedByKeyboard } from '#/platform/input/focus';
 import { transition } from '#/platform/views/transitions';
 import { fadeIn } from '#/ui/motion/fadeAndSpin';
 import { motion } from '#/ui/theme/motion';
@@ -59,7 +60,12 @@ function FadingLayer({ controls, children }: { controls: ControlsStore; children
   const isShown = visibility === 'shown' && !givesWay;
   const fading = transition(isShown ? CONTROLS_FADE_IN_MS : CONTROLS_FADE_OUT_MS, { opacity: motion.ease });
   return (
-    <View ref={layer} style={[styles.layer, { opacity: isShown ? 1 : 0 }, !still && [appearing, fading]]}>
+    <View
+      ref={layer}
+      onFocus={({ target }) => controls.getState().setFocused(isReachedByKeyboard(target))}
+      onBlur={() => controls.getState().setFocused(false)}
+      style={[styles.layer, { opacity: isShown ? 1 : 0 }, !still && [appearing, fading]]}
+    >
       {children}
     </View>
   );

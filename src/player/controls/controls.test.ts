@@ -64,6 +64,7 @@ describe('the controls', () => {
     ['a pause', (c) => c.setStill(true), (c) => c.setStill(false)],
     ['a panel', (c) => c.openPanel('speed'), (c) => c.closePanel()],
     ['a drag', (c) => c.setScrubbing(true), (c) => c.setScrubbing(false)],
+    ['the opening of the film', (c) => c.setCovered(true), (c) => c.setCovered(false)],
   ])('stay during %s, whatever the mouse does, and go four seconds after it', async (_, begin, end) => {
     const { controls, pass } = player();
     await pass(3000);
@@ -76,6 +77,15 @@ describe('the controls', () => {
     await pass(1);
     expect(controls().visibility).toBe('fading');
     await pass(300);
+    expect(controls().visibility).toBe('hidden');
+  });
+
+  test('wait longer for the next key while the focus is in them, but not for ever', async () => {
+    const { controls, pass } = player();
+    controls().setFocused(true);
+    await pass(30_000);
+    expect(controls().visibility).toBe('shown');
+    await pass(10_300);
     expect(controls().visibility).toBe('hidden');
   });
 

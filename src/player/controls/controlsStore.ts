@@ -7,6 +7,8 @@ import { addSkip, type SeekJump, SKIP_FEEDBACK_FADE_OUT_MS, SKIP_FEEDBACK_HOLD_M
 export const CONTROLS_FADE_IN_MS = 200;
 export const CONTROLS_FADE_OUT_MS = 300;
 const ASPECT_NOTICE_MS = 1500;
+/** Whoever steers by keyboard may need long from one key to the next. */
+const KEYBOARD_PATIENCE = 10;
 
 export type PlayerPanel = 'speed' | 'audio' | 'subtitles' | 'episodes' | 'sources';
 
@@ -30,6 +32,10 @@ interface ControlsState {
   /** The film stands, in a pause or at its end. */
   setStill(still: boolean): void;
   setScrubbing(scrubbing: boolean): void;
+  /** The loading cover lies over them: their time begins once they are seen. */
+  setCovered(covered: boolean): void;
+  /** The keyboard's focus is on one of them. */
+  setFocused(focused: boolean): void;
   openPanel(panel: PlayerPanel): void;
   setSubtitleView(view: SubtitleView): void;
   closePanel(): void;
@@ -47,15 +53,17 @@ export type ControlsStore = StoreApi<ControlsState>;
 export const isSettingSubtitles = ({ panel, subtitleView }: ControlsState): boolean =>
   panel === 'subtitles' && subtitleView !== 'tracks';
 
-/** When the controls are seen: they hide after a quiet while, unless a film that stands, an open panel or a drag keeps them. */
+/** When the controls are seen: they hide after a quiet while, unless a film that stands, an open panel, a drag or the loading cover keeps them. */
 export function createControlsStore(clock: Clock): ControlsStore {
   const hideTimer = createTimer(clock);
   const feedbackTimer = createTimer(clock);
   const noticeTimer = createTimer(clock);
-  const keptBy = { still: false, drag: false };
+  const keptBy = { still: false, drag: false, cover: false };
+  let isFocused = false;
 
   return createStore<ControlsState>()((set, get) => {
     function hideControls() {
+      isFocused = false;
       set({ visibility: 'fading' });
       hideTimer.start(CONTROLS_FADE_OUT_MS, () => set({ visibility: 'hidden' }));
     }
@@ -63,8 +71,8 @@ export function createControlsStore(clock: Clock): ControlsStore {
     function scheduleControlsHide() {
       const { visibility, panel } = get();
       if (visibility !== 'shown') return;
-      if (keptBy.still || keptBy.drag || panel) hideTimer.cancel();
-      else hideTimer.start(CONTROLS_TIMEOUT, hideControls);
+      if (keptBy.still || keptBy.drag || keptBy.cover || panel) hideTimer.cancel();
+      else hideTimer.start(CONTROLS_TIMEOUT * (isFocused ? KEYBOARD_PATIENCE : 1), hideControls);
     }
 
     function showControls() {
@@ -92,6 +100,14 @@ export function createControlsStore(clock: Clock): ControlsStore {
       setScrubbing(scrubbing) {
         keptBy.drag = scrubbing;
         showControls();
+      },
+      setCovered(covered) {
+        keptBy.cover = covered;
+        scheduleControlsHide();
+      },
+      setFocused(focused) {
+        isFocused = focused;
+        scheduleControlsHide();
       },
       openPanel(panel) {
         set({ panel, subtitleView: 'tracks' });

@@ -38,7 +38,7 @@ export function useControls(playback: Playback) {
 
   useEffect(() => {
     const { controls, transport, gestures } = parts;
-    const { showControls, setStill, stop } = controls.getState();
+    const { showControls, setStill, setCovered, stop } = controls.getState();
     const shortcuts: Record<string, () => void> = {
       ' ': transport.togglePlay,
       ArrowLeft: () => transport.seekBy(DOUBLE_TAP_SECONDS.left),
@@ -58,9 +58,11 @@ export function useControls(playback: Playback) {
       hidePointer(controls.getState().visibility === 'hidden' && !hasFailed() && !hasOpenOverlay());
 
     setStill(isStill(playback.store.getState()));
+    setCovered(isCovered(playback.store.getState()));
     const ends = [
       playback.store.subscribe((state, before) => {
         if (isStill(state) !== isStill(before)) setStill(isStill(state));
+        if (isCovered(state) !== isCovered(before)) setCovered(isCovered(state));
         if (state.error !== before.error) followPointer();
         gestures.checkHold();
       }),

@@ -10,6 +10,7 @@ import {
   subtitleEdgeHasThickness,
 } from '#/core/settings/values/subtitleStyle';
 import { t } from '#/i18n/messages';
+import { focusInsets } from '#/platform/views/viewStyles';
 import { NimboButton } from '#/ui/controls/NimboButton';
 import { SegmentedPills } from '#/ui/controls/SegmentedPills';
 import { ChoiceSheet } from '#/ui/dialogs/ChoiceSheet';
@@ -81,6 +82,8 @@ export function SubtitleSettingsScreen() {
       <ScrollView
         showsVerticalScrollIndicator={false}
         stickyHeaderIndices={[0]}
+        // What the Shift and Tab keys reach comes to stand below the preview, and not behind it.
+        style={focusInsets({ top: previewHeight + 3 * spacing.sm })}
         contentContainerStyle={[column, { paddingBottom: insets.bottom + 40 }]}
       >
         <View style={styles.previewPlace}>
