@@ -13,8 +13,8 @@ import { isOpenPhase, type OverlayPhase, type OverlayVariant, scrimMotion, surfa
 import { type ContentFrame, useContentFrame } from './useContentFrame';
 import { useOverlayPhase } from './useOverlayPhase';
 
-/** After so long a finger answers what it has read. */
-const READING_MS = 500;
+/** After so long a finger answers what it has read. A menu beside its button removes nothing, and is known by heart. */
+const readingMs = (variant: OverlayVariant) => (variant === 'raw' ? 0 : 500);
 
 export interface NimboOverlayProps {
   visible: boolean;
@@ -100,7 +100,7 @@ function OverlayBody({
   const layer = useRef<ComponentRef<typeof View>>(null);
   const surface = useRef<ComponentRef<typeof View>>(null);
   const asks = isOpen && (question || true);
-  useLayoutEffect(() => (asks ? ignoreEarlyPresses(layer.current, READING_MS) : undefined), [asks]);
+  useLayoutEffect(() => (asks ? ignoreEarlyPresses(layer.current, readingMs(variant)) : undefined), [asks, variant]);
   useEffect(() => (asks ? holdFocus(surface.current) : undefined), [asks]);
   useEffect(() => onTransitionEnd(surface.current, onMoved), [onMoved]);
   // On each layer: one that passes touches through hands them to its children, whatever lies around it.
