@@ -85,11 +85,11 @@ function onPress(event: Event): void {
 function onClick(event: MouseEvent): void {
   // The keyboard and a screen reader click without a pointer.
   if (event.detail === 0) return;
-  // A finger's click goes to what lies there once it has left, such as the card beneath an arrow that goes with it.
-  const control = controlOf(event.target as Element)!;
-  if (control !== pointer.control && shownBy(control) !== pointer.shown) pointer.isForAnother = true;
   // A third one is still meant for what took the first.
   clicked = { ...(moved || pointer.isForAnother ? clicked : pointer), at: event.timeStamp };
+  // A finger's click goes to what lies there once it has left, such as the card beneath an arrow that went with it.
+  const control = controlOf(event.target as Element)!;
+  if (control !== pointer.control && shownBy(control) !== pointer.shown) pointer.isForAnother = true;
   onPress(event);
   const last = moved;
   // One that can go no farther is off, and is kept all the same: its row's neighbour stands under the pointer now.
