@@ -1,6 +1,6 @@
 import { LegendList } from '@legendapp/list/react-native';
 import { useEffect, useEffectEvent, useState } from 'react';
-import { Text, View } from 'react-native';
+import { Text, useWindowDimensions, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { apiClient } from '#/core/requests/apiClient';
 import { useAuth } from '#/core/session/AuthProvider';
@@ -27,6 +27,9 @@ import { createFriendActions } from './friendActions';
 import { type FriendsListRow, friendsListRows } from './friendsListRows';
 import { createFriendsStore } from './friendsStore';
 import { useRecentParty, useShownInvites } from './useShownParties';
+
+/** In a lower window, such as that of a much enlarged page, what stands above the list scrolls with it. */
+const LEAST_HEIGHT_FOR_BOTH = 360;
 
 export function FriendsScreen() {
   const shared = useThemedStyles(partyStyles);
@@ -62,6 +65,7 @@ function FriendsOfUser({ userId, username }: { userId: string; username: string 
   const party = useWatchPartyStore();
   const { showDialog } = useDialog();
   const openLobby = useOpenLobby();
+  const isLow = useWindowDimensions().height < LEAST_HEIGHT_FOR_BOTH;
   const [{ friends, actions }] = useState(() => {
     const services = { userId, api: apiClient, party, showDialog, openLobby };
     const friends = createFriendsStore(services);
@@ -79,17 +83,22 @@ function FriendsOfUser({ userId, username }: { userId: string; username: string 
   }, [friends, party]);
   useFriendLink(username, actions.sendLinkRequest);
 
+  const top = (
+    <View style={[shared.column, shared.stack]}>
+      <FriendsTopPanel username={username} code={lists.code} isLoading={!lists.friendsLoaded} actions={actions} />
+      {lists.loadError !== null && (
+        <Text role="alert" style={shared.note}>
+          {lists.loadError}
+        </Text>
+      )}
+    </View>
+  );
+
   return (
     <>
-      <View style={[shared.column, shared.stack]}>
-        <FriendsTopPanel username={username} code={lists.code} isLoading={!lists.friendsLoaded} actions={actions} />
-        {lists.loadError !== null && (
-          <Text role="alert" style={shared.note}>
-            {lists.loadError}
-          </Text>
-        )}
-      </View>
+      {!isLow && top}
       <LegendList
+        ListHeaderComponent={isLow ? top : null}
         // Without friends nothing in the list takes the focus, and in a low window the keyboard must still scroll it.
         tabIndex={rows.some(({ kind }) => kind === 'friendsEmpty') ? 0 : undefined}
         data={rows}

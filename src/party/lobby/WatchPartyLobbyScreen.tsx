@@ -1,5 +1,5 @@
 import { type ComponentRef, useRef } from 'react';
-import { StyleSheet, Text, View } from 'react-native';
+import { ScrollView, StyleSheet, Text, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { useAuth } from '#/core/session/AuthProvider';
 import { useStoreInSight } from '#/core/useStoreInSight';
@@ -49,9 +49,16 @@ export function WatchPartyLobbyScreen() {
           <LobbyBackdropArt media={media} />
           <View style={[shared.column, styles.column]}>
             <View style={[styles.part, isLow && styles.sideBySide]}>
-              <View style={isLow ? styles.part : styles.head}>
-                <LobbyHeader media={media} onLeave={leave} />
-              </View>
+              {isLow ? (
+                // An enlarged page may not even have room for the room's code.
+                <ScrollView style={styles.part} contentContainerStyle={styles.head}>
+                  <LobbyHeader media={media} onLeave={leave} />
+                </ScrollView>
+              ) : (
+                <View style={styles.head}>
+                  <LobbyHeader media={media} onLeave={leave} />
+                </View>
+              )}
               <View style={styles.part}>
                 <LobbyTabs sources={sources} />
               </View>
@@ -80,9 +87,9 @@ function LobbyHeader({ media, onLeave }: { media: PartyMedia; onLeave: () => voi
   const { season, episode } = media;
   return (
     <>
-      <View style={shared.row}>
+      <View style={[shared.row, styles.wrapping]}>
         {!!media.poster && <Poster of={media} width={52} />}
-        <View style={shared.fill}>
+        <View style={[shared.fill, styles.heading]}>
           <Text style={[shared.caption, shared.accent]}>{t('Watch Party lobby')}</Text>
           <Text role="heading" numberOfLines={2} style={styles.title}>
             {media.title}
@@ -108,9 +115,9 @@ function LobbyHeader({ media, onLeave }: { media: PartyMedia; onLeave: () => voi
           accessibilityHint={t('Share party link, room code {value}', { value: party.roomCode ?? '' })}
           pressScale={0.99}
           onPress={() => shareParty(party)}
-          style={[shared.card, shared.line]}
+          style={[shared.card, shared.line, styles.wrapping]}
         >
-          <View style={shared.fill}>
+          <View style={[shared.fill, styles.wholeCode]}>
             <Text style={shared.note}>{t('Room code')}</Text>
             <Text testID="room-code" style={[styles.title, styles.code]}>
               {party.roomCode}
@@ -174,6 +181,10 @@ const themedStyles = themed((colors) => ({
   sideBySide: { flexDirection: 'row' },
   title: { color: colors.text, fontSize: 20, lineHeight: 26, fontWeight: '800', textAlign: 'left' },
   code: { fontSize: 24, letterSpacing: 6 },
+  // Where there is less room, what stands beside them goes below.
+  wrapping: { flexWrap: 'wrap' },
+  heading: { flexBasis: 90 },
+  wholeCode: { flexBasis: 150 },
   footer: { paddingTop: spacing.md, borderTopWidth: 1, borderTopColor: colors.border },
   primary: { minWidth: 132, maxWidth: '64%' },
   countdown: {

@@ -1,5 +1,10 @@
 /** Between a panel and the screen's edges. */
 export const PLAYER_SIDE_PANEL_GAP = 12;
 
-export const playerSidePanelWidthFor = (windowWidth: number, windowHeight: number): number =>
-  Math.min(460, windowWidth * (windowWidth > windowHeight ? 0.46 : 0.86));
+/** In a narrower one a row has no room for its words: it rather covers the whole of a much enlarged page. */
+const LEAST_WIDTH = 300;
+
+export function playerSidePanelWidthFor(windowWidth: number, windowHeight: number): number {
+  const share = windowWidth * (windowWidth > windowHeight ? 0.46 : 0.86);
+  return Math.min(460, Math.max(share, LEAST_WIDTH), windowWidth - 2 * PLAYER_SIDE_PANEL_GAP);
+}

@@ -83,8 +83,11 @@ interface HeroGeometry {
   overscanY: number;
 }
 
+/** The title, the facts and the button, also in the low window that a much enlarged page has. */
+const LEAST_HEIGHT = 212;
+
 export function heroGeometry(width: number, windowHeight: number): HeroGeometry {
-  const height = Math.round(windowHeight * (windowHeight < 700 ? 0.56 : 0.62));
+  const height = Math.max(LEAST_HEIGHT, Math.round(windowHeight * (windowHeight < 700 ? 0.56 : 0.62)));
   const drift = 0.05 * width;
   const overscan = (half: number, moved: number) => Math.ceil((half + moved) / OUTGOING_SCALE - half) + 1;
   return {
