@@ -25,8 +25,11 @@ function watchPresses() {
     };
     document.addEventListener(type, note, { capture: true });
   }
+  // A row's arrows are for a mouse, and leave when a finger comes.
+  const isForMouse = (control: Element) => /^(Back in|More of) /.test(nameOf(control));
   globalThis.controlsInReach = () =>
     [...document.querySelectorAll(controls)].flatMap((control) => {
+      if (isForMouse(control)) return [];
       const { left, top, width, height } = control.getBoundingClientRect();
       const [x, y] = [left + width / 2, top + height / 2];
       return control.contains(document.elementFromPoint(x, y)) ? [{ x, y }] : [];

@@ -101,6 +101,8 @@ test('a contrast theme reaches the icons and the ground of the tab bar, and show
     return { icon: line!.stroke, ground: ground!.backgroundColor, text: text!.color };
   });
   expect(colors).toEqual({ icon: colors.text, ground: 'rgb(255, 255, 255)', text: 'rgb(0, 0, 0)' });
+  const drawnName = page.getByRole('heading', { level: 1 }).locator('img').first();
+  await expect(drawnName).toHaveCSS('background-color', 'rgb(0, 0, 0)');
   await page.getByRole('tab', { name: 'Library' }).click();
   await expect(page.getByRole('radio', { checked: true })).toHaveCSS('outline-style', 'solid');
 });
