@@ -1,5 +1,7 @@
+import { mkdir, readFile, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
 import type { Page } from '@playwright/test';
-import { expect, PITCH } from '../hosts/films';
+import { expect, hostFilms, PITCH } from '../hosts/films';
 import {
   expectPitch,
   hasPictureSubtitle,
@@ -172,6 +174,27 @@ test('many seeks in a row end at the last one', async ({ player, films }) => {
   await player.waitForFunction(() => drawnTime() > 8.5 && drawnTime() < 12 && [0.25, 0.5].includes(drawnTime() % 1));
   await reported(player, 'onSeek', '{"seekTime":8.5}');
 });
+
+for (const engine of ['exo', 'mpv']) {
+  test(`a film that runs on past its stated length is as long as has played on ${engine}`, async ({
+    player,
+    films,
+  }, info) => {
+    const film = await readFile(join(films.folder, 'film.webm'));
+    // The length in the header, in milliseconds.
+    film.writeDoubleBE(12_000, film.indexOf(Buffer.from([0x44, 0x89, 0x88])) + 3);
+    await mkdir(info.outputDir, { recursive: true });
+    await writeFile(info.outputPath('film.webm'), film);
+    await hostFilms(info.outputDir, async (host) => {
+      await open(player, host, engine, 'films/film.webm', { source: { startPositionSeconds: 9 } });
+      expect((await reported(player, 'onLoad')).payload.duration).toBe(12);
+      await plays(player, 14);
+      const { currentTime, seekableDuration } = (await reported(player, 'onProgress')).payload;
+      expect(seekableDuration).toBeGreaterThanOrEqual(currentTime);
+      await reported(player, 'onEnd');
+    });
+  });
+}
 
 test('a film that has ended stays at its end when it is sent there again', async ({ player, films }) => {
   await open(player, films, 'exo', 'films/film.mp4');

@@ -122,8 +122,15 @@ export function createMediaController(
     return bufferedUntil(buffered, currentTime, readyState >= HTMLMediaElement.HAVE_FUTURE_DATA);
   }
 
+  /** Some files state too short a length. It grows with what has played beyond it. */
+  function growDuration(): void {
+    if (duration === 0 || isLive || pendingStart !== null || element.seeking || element.ended) return;
+    duration = Math.max(duration, controller.now());
+  }
+
   function reportProgress(): void {
     if (!film || isOver) return;
+    growDuration();
     const { bytes, rate, firstByteMs, lastByteAgoMs } = film.traffic;
     // Before the source has loaded, progress means that data came: whoever waits for a silent host listens for it.
     if (!isLoaded && bytes === reportedBytes) return;
