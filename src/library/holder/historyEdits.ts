@@ -106,7 +106,13 @@ export function createHistoryEdits(dependencies: LibraryDependencies, delivery: 
       : targetRows.map((row) => ({ ...row, at: isoTime(startedAt), ...(isMark && { isMark }) }));
     delivery.dropSaves(accountId, (entry) => rowKeys.has(historyItemKey(entry)));
     queues.queueSaves(accountId, written, 'autosave');
-    queues.historyDeletes.change(accountId, (deletes) => queueHistoryDeletes(deletes, removed));
+    // An account that knows nothing of times would take back the new marks with the old ones.
+    const overtaken = watched
+      ? queues.historyDeletes.read(accountId).filter((entry) => entry.isMark && rowKeys.has(historyItemKey(entry)))
+      : [];
+    queues.historyDeletes.change(accountId, (deletes) =>
+      queueHistoryDeletes(settleHistoryDeletes(deletes, overtaken), removed),
+    );
     try {
       const made = queues.history.read(accountId);
       await delivery.turnOf(accountId, imdbId);
@@ -130,7 +136,9 @@ export function createHistoryEdits(dependencies: LibraryDependencies, delivery: 
     } catch (error) {
       if (isUnanswered(error)) return delivery.retryLater();
       queues.restoreSaves(accountId, rowKeys, written, queuedBefore);
-      queues.historyDeletes.change(accountId, (deletes) => settleHistoryDeletes(deletes, removed));
+      queues.historyDeletes.change(accountId, (deletes) =>
+        queueHistoryDeletes(settleHistoryDeletes(deletes, removed), overtaken),
+      );
       put(
         before.history.filter((row) => rowKeys.has(historyItemKey(row))),
         before.watchedIndex.filter((key) => watchedKeys.has(key)),
