@@ -225,12 +225,17 @@ describe('finishing', () => {
     expect(world.saves.at(-1)).toMatchObject({ progress: 100 });
   });
 
-  test.each(['closes the player', 'closes the page'])('so has who seeks to the end and %s at once', async (way) => {
+  test.each([
+    ['closes the player', FILM_S],
+    ['closes the page', FILM_S],
+    ['closes the paused player', FILM_S - 0.5],
+  ])('so has who seeks to the end and %s at once', async (way, time) => {
     const { world, pass, send, finishAtEnd, saveProgressFinal, goToBackground } = scriptedPlayback({
       resumeTime: 3000,
     });
     await pass(6);
-    send({ type: 'seek', time: FILM_S });
+    if (way === 'closes the paused player') send({ type: 'pause' });
+    send({ type: 'seek', time });
     await pass(1);
     if (way === 'closes the page') goToBackground();
     else {

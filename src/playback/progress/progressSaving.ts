@@ -30,6 +30,8 @@ const STOOD_STILL_MS = 30_000;
 /** Browsers let a hidden page's clock tick once a minute. */
 const ASLEEP_MS = 120_000;
 const WATCHED_AGAIN_S = 60;
+/** A paused film that is dragged to its end stands a moment before it, and does not end. */
+const AT_END_S = 1;
 /** The account keeps whole seconds. */
 const SAME_PLACE_S = 5;
 /** Lengths of one film differ a little from file to file. */
@@ -198,7 +200,8 @@ export function createProgressSaving(engine: EngineContext) {
 
   /** A film that stays at its end, or is left there, is where the viewer wants it. Whoever has slipped takes it back. */
   function finishAtEnd(): void {
-    if (!engine.cells.ended) return;
+    const { ended, time, duration } = engine.cells;
+    if (!ended && !(duration > 0 && duration - time < AT_END_S)) return;
     if (!engine.cells.finishedReached) engine.change({ settledFrom: 0 });
     onProgress();
   }
