@@ -1,4 +1,5 @@
 import { type ProfileService, profileService } from '#/account/profileService';
+import { systemClock, withinBudget } from '#/core/clock';
 import { type AddonService, addonService, isSendingCatalog } from '../addonService';
 import type { CatalogItem, CatalogRow, InstalledAddon } from '../addonTypes';
 import { createHintedCache, type Loaded } from '../hintedCache';
@@ -89,15 +90,17 @@ export function createCatalogRowService({ addons, profiles, titles, isSendingCat
     const safe = items.filter(isKidSafeMeta);
     const isClear = (item: CatalogItem) => isBroadcastType(item.type) || saysItsGenres(item);
     const allowed = new Set(safe.filter(isClear));
-    const endsAt = Date.now() + LOOK_UPS_END_AFTER_MS;
     let isUnsure = false;
+    let isOver = false;
     const unclear = safe.filter((item) => !allowed.has(item));
-    await mapWithConcurrency(unclear, LOOK_UPS_AT_A_TIME, async (item) => {
-      const isBlocked = Date.now() < endsAt ? await titles.findKidBlockOnce(item.type ?? '', item.id) : undefined;
+    const lookUps = mapWithConcurrency(unclear, LOOK_UPS_AT_A_TIME, async (item) => {
+      if (isOver) return;
+      const isBlocked = await titles.findKidBlockOnce(item.type ?? '', item.id);
       if (isBlocked === false) allowed.add(item);
       if (isBlocked === undefined) isUnsure = true;
     });
-    return { items: safe.filter((item) => allowed.has(item)), isUnsure };
+    isOver = (await withinBudget(lookUps, LOOK_UPS_END_AFTER_MS, systemClock)) === null;
+    return { items: safe.filter((item) => allowed.has(item)), isUnsure: isUnsure || isOver };
   }
 
   async function loadPage(row: CatalogRow, { from, genre }: PageOptions, isKid: boolean): Promise<Loaded<CatalogPage>> {

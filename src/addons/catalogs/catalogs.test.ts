@@ -333,6 +333,11 @@ test('a title of which a list tells too little is shown to a kid once it was fou
   // A catalogue in another language is not asked at all.
   expect((await fetchCatalogPage({ ...plain, key: 'cine', genreOptions: ['Terror'] })).items).toEqual([]);
   expect(asked).toHaveLength(4);
+  // Whoever is asked about one title and keeps silent does not hold up the others.
+  world.blocks.fine = new Promise(() => {}) as never;
+  const late = searchCatalogs('y');
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(ids(await late)).toEqual(['later', 'cartoon', 'ufo']);
 });
 
 test('for a kid each list goes on from where it was read to, and a row of Home begins full where it can', async () => {
