@@ -10,13 +10,18 @@ interface Served {
 }
 
 const LAST_PORT = 65535;
+/**
+ * Much longer than programs pause between two requests: one that is sent just as its connection is closed gets lost, and
+ * nobody can tell whether it had arrived.
+ */
+const IDLE_CONNECTION_MS = 65_000;
 
 /**
  * Listens on loopback, on the preferred port or one of the fifty after it, else on any that is free, as 0 does. Fails when
  * only that one will do and it is taken.
  */
 export async function serve(app: Hono, preferredPort: number, isOnlyThatOne = false): Promise<Served> {
-  const server = createServer(getRequestListener(app.fetch));
+  const server = createServer({ keepAliveTimeout: IDLE_CONNECTION_MS }, getRequestListener(app.fetch));
   let port = preferredPort;
   for (;;) {
     const failure = await once(server.listen(port, '127.0.0.1'), 'listening').then(
