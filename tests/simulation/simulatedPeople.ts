@@ -381,8 +381,9 @@ export function createPeople(
   }
 
   function takeBack(device: SimulatedDevice, { profileId, imdbId, place, deeds, ...deed }: UndoableDeed): void {
-    const isExpected =
-      place !== undefined && place !== NOWHERE && deeds === deedsTo(profileId, imdbId) && !deed.isVoid?.();
+    // Where an account does not tell why a title is off the list, only what was left half-way is known to have gone with it.
+    const isKept = knowsTimes ? place !== NOWHERE : place?.includes(' at ');
+    const isExpected = place !== undefined && isKept && deeds === deedsTo(profileId, imdbId) && !deed.isVoid?.();
     withPlaces(device, deed.takeBack!);
     const found = placeIn(device.library(), imdbId);
     if (isExpected && found !== place) lostAtOnce.push(`${device.id} had ${imdbId} ${place}, and has it ${found}`);
