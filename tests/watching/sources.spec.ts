@@ -5,7 +5,16 @@ import { expect, test } from '../kinzo';
 import { expectAccessible } from '../pages/accessibility';
 import { centreOf, tapAt } from '../pages/finger';
 import { button, described } from '../pages/locators';
-import { expectPlaying, openTitle, pauseAt, pressControl, pressPlay, seekTrack, sourceRow } from '../pages/playerPage';
+import {
+  expectPlaying,
+  openTitle,
+  pauseAt,
+  pressControl,
+  pressPlay,
+  seekTrack,
+  showControls,
+  sourceRow,
+} from '../pages/playerPage';
 import { enterWith, planStreams } from '../pages/sourcesPage';
 import { planSample, resetSamples } from '../samples';
 
@@ -153,6 +162,7 @@ test('a torrent asks for consent, plays from the list, and goes on to the next e
 
   await sourceRow(page, 'P2P').click();
   await expectPlaying(page);
+  await showControls(page);
   await pauseAt(page, Number(await seekTrack(page).getAttribute('aria-valuemax')) - 15);
   await pressControl(page, 'Play');
   await expect(page.getByText(/E2\b/).filter({ visible: true })).toBeVisible(PATIENCE);
