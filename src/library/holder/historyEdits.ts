@@ -149,8 +149,12 @@ export function createHistoryEdits(dependencies: LibraryDependencies, delivery: 
     }
     queues.settleHistoryDeletes(accountId, removed);
     queues.settleSaves(accountId, marked);
-    // Only now: an account that knows nothing of times would take back these places together with the marks.
-    if (places) for (const place of places) void delivery.deliverSave(accountId, place);
+    if (watched) return;
+    // Only now, and once more what was played meanwhile: an account that knows nothing of times would take back these places
+    // together with the marks.
+    const played = lists.of(profileId).history.filter((row) => rowKeys.has(historyItemKey(row)) && !isOlder(row));
+    queues.queueSaves(accountId, played, 'autosave');
+    for (const place of [...(places ?? []), ...played]) void delivery.deliverSave(accountId, place);
   }
 
   return {

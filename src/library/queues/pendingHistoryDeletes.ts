@@ -103,12 +103,13 @@ export function keysCovering(rowKey: string): string[] {
 
 /**
  * Whether an account that knows nothing of times would delete the row too, though it was played here later. One that came
- * from the account is the account's matter.
+ * from the account is the account's matter, but for marks: those are taken back after a later save too.
  */
 export function isPlayedSince(row: HistoryItem, entry: HistoryDelete): boolean {
   const isCovered = keysCovering(historyItemKey(row)).includes(historyItemKey(entry));
   const isKept = entry.season === undefined && !entry.isUnwatched && isFinishedForCwRemove(row);
-  return row.updatedAt === undefined && isCovered && !isKept && (timeOf(row.watchedAt) ?? 0) > (timeOf(entry.at) ?? 0);
+  const isOwn = row.updatedAt === undefined || entry.isMark === true;
+  return isOwn && isCovered && !isKept && (timeOf(row.watchedAt) ?? 0) > (timeOf(entry.at) ?? 0);
 }
 
 export const isHistoryDeleteSettled = settledBy(400, 404);
