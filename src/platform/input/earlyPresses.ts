@@ -124,6 +124,11 @@ if (typeof document !== 'undefined') {
   addEventListener('touchstart', onPress, { capture: true, passive: true });
   addEventListener('click', onClick, { capture: true });
   addEventListener('keydown', onKeyDown, { capture: true });
+  // A press after something was filled in, as by a password manager, is no second one.
+  const onInput = ({ target }: Event) => {
+    if (!(target as Element).matches('[type=checkbox], [type=radio]')) clicked = NO_PRESS;
+  };
+  addEventListener('input', onInput, { capture: true });
 }
 
 /**
