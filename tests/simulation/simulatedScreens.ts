@@ -51,7 +51,9 @@ export const titleAsKnown = ({ history, library, cwDismissals }: ProfileLists, i
       .map(({ isInLibrary, watched = false, watchedAt }) => [isInLibrary !== false, watched, watched && watchedAt]),
     history
       .filter((row) => row.imdbId === imdbId)
-      .map((row) => [historyItemKey(row), row.watchedAt, row.currentTime, isWatchedRow(row)].join(' '))
+      .map(({ placeBefore, ...row }) =>
+        [historyItemKey(row), row.watchedAt, row.currentTime, isWatchedRow(row), placeBefore?.watchedAt].join(' '),
+      )
       .sort(),
     cwDismissals
       .filter((row) => row.imdbId === imdbId)
