@@ -27,7 +27,7 @@ function lastOfEach<Row extends Pick<HistoryItem, 'imdbId' | 'season' | 'episode
 }
 
 /**
- * The rows that a profile keeps. Those with a place to go on from are cut last, and before them the last episode
+ * The rows that a profile keeps. Those with a place to go on from, also under a mark, are cut last, and before them the last episode
  * watched of each series, which knows what comes next.
  */
 export function limitHistory(rows: readonly HistoryItem[], limit: number): readonly HistoryItem[] {
@@ -35,7 +35,7 @@ export function limitHistory(rows: readonly HistoryItem[], limit: number): reado
   const newest = newestFirst(rows, ({ watchedAt }) => watchedAt);
   const last = lastOfEach(newest.filter(isWatchedRow));
   const needOf = (row: HistoryItem) => {
-    if (!isWatchedRow(row) || resumeSecondsFor(row) !== undefined) return 2;
+    if (!isWatchedRow(row) || resumeSecondsFor(row) !== undefined || row.placeBefore) return 2;
     return last.get(row.imdbId) === row ? 1 : 0;
   };
   const kept = new Set(newest.toSorted((a, b) => needOf(b) - needOf(a)).slice(0, limit));
