@@ -85,6 +85,8 @@ function onPress(event: Event): void {
 function onClick(event: MouseEvent): void {
   // The keyboard and a screen reader click without a pointer.
   if (event.detail === 0) return;
+  // The browser counts the clicks of a mouse that belong together, by its user's own settings.
+  if (!pointer.isFinger && event.detail === 1) pointer.isForAnother = false;
   // A third one is still meant for what took the first.
   clicked = { ...(moved || pointer.isForAnother ? clicked : pointer), at: event.timeStamp };
   // A finger's click goes to what lies there once it has left, such as the card beneath an arrow that went with it.
