@@ -120,5 +120,7 @@ export function withoutSeriesMark(
     });
     return { ...request, episodes, places };
   });
-  return seenAfter === marked ? requests : ofMark;
+  // A mark on a series that was seen in full says nothing from the start. One of the series' titles may say nothing alone.
+  const coversNothing = Object.values(mark.episodes).every((runs) => runs === '');
+  return coversNothing || (marked > 0 && seenAfter === marked) ? requests : ofMark;
 }
