@@ -16,6 +16,8 @@ interface Line {
   unheardSince: number | null;
   /** When a part of an answer came last, or an end of one. */
   heardAt: number;
+  /** Answers that have begun and are not all there yet. */
+  comingIn: number;
 }
 
 interface Patience {
@@ -82,7 +84,7 @@ export function createAddonTurns() {
     patience: Patience,
     send: (timeoutMs: number, onProgress: () => void) => Promise<Answer>,
   ): Promise<Answer> {
-    const line = lines.get(name) ?? { underWay: 0, waiting: [], unheardSince: null, heardAt: 0 };
+    const line = lines.get(name) ?? { underWay: 0, waiting: [], unheardSince: null, heardAt: 0, comingIn: 0 };
     lines.set(name, line);
     const asked = Date.now();
     if (hasRoom(line)) count(line, 1);
@@ -92,14 +94,20 @@ export function createAddonTurns() {
       line.heardAt = Date.now();
       line.unheardSince = line.heardAt;
     };
-    let isTimeout = false;
+    let [isTimeout, hasBegun] = [false, false];
+    const onProgress = () => {
+      if (!hasBegun) line.comingIn += 1;
+      hasBegun = true;
+      hear();
+    };
     try {
-      return await send(leftOf(line, patience.timeoutMs, asked), hear);
+      return await send(leftOf(line, patience.timeoutMs, asked), onProgress);
     } catch (error) {
       isTimeout = error instanceof HttpFailure && error.kind === 'timeout';
       throw error;
     } finally {
       count(line, -1);
+      if (hasBegun) line.comingIn -= 1;
       if (!isTimeout) {
         hear();
         if (line.underWay === 0) line.unheardSince = null;
@@ -114,7 +122,10 @@ export function createAddonTurns() {
 
   return {
     inTurn,
-    /** Whether an answer is coming in. */
-    isAnswering: (name: string) => Date.now() - (lines.get(name)?.heardAt ?? 0) < PATIENCE_MS,
+    /** Whether an answer is coming in. One that has ended says nothing of the next. */
+    isAnswering(name: string): boolean {
+      const line = lines.get(name);
+      return line !== undefined && line.comingIn > 0 && Date.now() - line.heardAt < PATIENCE_MS;
+    },
   };
 }

@@ -19,6 +19,7 @@ import {
   splitByCountry,
   streamSources,
 } from './addonProtocolHelpers';
+import { createAddonTurns } from './addonTurns';
 import { createGeoCountry } from './geoCountry';
 import { raceInPriority } from './raceInPriority';
 import { resolveWithRetry } from './resolveWithRetry';
@@ -386,4 +387,21 @@ test('an add-on that never answers holds few connections, and more again once it
   ]);
   isAlive = true;
   expect(await asks()).toEqual([8, Array(8).fill('fulfilled')]);
+});
+
+test('an add-on counts as sending while an answer comes in, and not while the next one is waited for', async () => {
+  const turns = createAddonTurns();
+  const line = { timeoutMs: 1000 };
+  let end = () => {};
+  const answer = turns.inTurn('a', line, (_left, onProgress) => {
+    onProgress();
+    return new Promise<void>((resolve) => {
+      end = resolve;
+    });
+  });
+  void turns.inTurn('a', line, () => new Promise(() => {}));
+  expect(turns.isAnswering('a')).toBe(true);
+  end();
+  await answer;
+  expect(turns.isAnswering('a')).toBe(false);
 });
