@@ -160,7 +160,10 @@ export function createPinStore(services: PinStoreServices) {
   function succeed(call: PinCall, isLate = false): void {
     unheard = null;
     if (call.accountPassword) throttle.resetPinResetThrottle();
-    const wasShown = isShown(call) || (isLate && managerStore.getState().manager?.call === null);
+    // Whoever has heard nothing may just be sending the same once more.
+    const sent = managerStore.getState().manager?.call;
+    const isSentAgain = sent === null || (sent !== undefined && sent.newPin === call.newPin);
+    const wasShown = isShown(call) || (isLate && isSentAgain);
     if (wasShown) update((manager) => callSucceeded({ ...manager, call }, mayManage()));
     learn(call.newPin !== undefined, wasShown);
   }
