@@ -72,6 +72,15 @@ test('a title that was taken off stays away until something of it is watched aga
   expect(buildContinueWatchingList([row('tt1', 0, { watchedAt: isoTime(0) })], {}, [], [])).toHaveLength(1);
 });
 
+test.each([
+  ['left half-way, which only a removal from the library hides, comes back', 50, 1],
+  ['that is watched again, and was taken off by hand, stays away', 100, 0],
+])('once it is saved again, a film %s', (_, progress, count) => {
+  const film = row('tt1', 5, { progress });
+  const saved = { imdbId: 'tt1', type: 'movie', title: '', addedAt: ago(9), savedAt: ago(3) };
+  expect(buildContinueWatchingList([film], {}, [{ imdbId: 'tt1', dismissedAt: ago(4) }], [saved])).toHaveLength(count);
+});
+
 test('what the history holds as a film and as an episode stands once, as the episode', () => {
   // The IMDb id that an anime film is looked up by may be its series'.
   const list = buildContinueWatchingList([row('tt7', 1), left(6, 5)], {}, [], []);

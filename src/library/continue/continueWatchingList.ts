@@ -119,12 +119,12 @@ export function buildContinueWatchingList(
     seriesEntry(one, summaries[one.row.imdbId]?.nextEpisode),
   );
   const watchedAt = newestActivityByTitle(history);
-  const isDismissed = ({ imdbId, isNextUp }: ContinueWatchingItem) =>
+  const isDismissed = ({ imdbId }: ContinueWatchingItem) =>
     dismissals.some(
       (dismissal) =>
         dismissal.imdbId === imdbId &&
         (timeOf(dismissal.dismissedAt) ?? 0) >= (watchedAt.get(imdbId) ?? Number.POSITIVE_INFINITY) &&
-        isDismissalInForce(dismissal, titleOf(imdbId), !isNextUp),
+        isDismissalInForce(dismissal, titleOf(imdbId), history),
     );
   return dedupeContinueWatching([...films, ...series]).filter((entry) => !isDismissed(entry));
 }

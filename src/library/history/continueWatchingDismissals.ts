@@ -50,17 +50,18 @@ export const takeBackDismissal = (
   );
 
 /**
- * Whether it still holds, by the title's row in the library. Not every account tells of a removal. But what was left half-way
- * can only have been hidden by one: it goes when a title is taken off the list.
+ * Whether it still holds, by the title's row in the library. Not every account tells of a removal. But where the history
+ * still has a place, only a removal can have hidden the title: taking it off the list deletes its places.
  */
 export function isDismissalInForce(
-  { isRemoval, dismissedAt }: CwDismissal,
+  { imdbId, isRemoval, dismissedAt }: CwDismissal,
   title: LibraryItem | undefined,
-  isLeftHalfWay: boolean,
+  history: readonly HistoryItem[],
 ): boolean {
   if (!title || title.isInLibrary === false) return true;
+  if (isRemoval) return false;
   const isSavedSince = (timeOf(title.savedAt) ?? 0) > (timeOf(dismissedAt) ?? 0);
-  return !isRemoval && !(isLeftHalfWay && isSavedSince);
+  return !isSavedSince || removeUnfinishedRowsOf(history, imdbId) === history;
 }
 
 export function parseDismissals(value: unknown): Dismissals {
