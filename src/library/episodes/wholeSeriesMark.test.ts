@@ -4,16 +4,18 @@ import { withoutSeriesMark } from './wholeSeriesMark';
 test.each([
   ['another title of the series', { tt1: '', tt2: '1:1-2' }, 0],
   ['nothing, as all had been seen', { tt1: '' }, 2],
-])('taking back a mark that covered %s unmarks of what was really seen', (_what, episodes, count) => {
+])('taking back a mark that covered %s leaves what was begun since', (_what, episodes, count) => {
   const watchedAt = '2026-01-01T20:00:00.000Z';
   const seen = [1, 2].map((episode) => ({ season: 1, episode }));
   const row = { imdbId: 'tt1', type: 'series' as const, title: '', progress: 100, duration: 1500, currentTime: 1500 };
-  const history = seen.map((place) => ({ ...row, ...place, watchedAt }));
+  const begunSince = { season: 1, episode: 3 };
+  const history = [
+    { ...row, ...begunSince, progress: 40, currentTime: 600, watchedAt: '2026-03-01T20:00:00.000Z' },
+    ...seen.map((place) => ({ ...row, ...place, watchedAt })),
+  ];
   const at = '2026-02-01T20:00:00.000Z';
   const mark = { from: at, until: at, episodes, places: [] };
-  const [request] = withoutSeriesMark(mark, [{ imdbId: 'tt1', title: '', watched: false, episodes: seen }], {
-    history,
-    watchedIndex: [],
-  });
+  const wanted = { imdbId: 'tt1', title: '', watched: false, episodes: [...seen, begunSince] };
+  const [request] = withoutSeriesMark(mark, [wanted], { history, watchedIndex: [] });
   expect(request?.episodes).toHaveLength(count);
 });

@@ -90,7 +90,7 @@ function originOf({ from, until }: SeriesMark, row: HistoryItem | undefined): 'm
 /**
  * What taking the mark back changes, of all that was seen of a series: only what the mark did. The places to go on are there
  * again, also in episodes that were begun since. When all of them were really seen since, the mark says nothing any more, and
- * everything is unwatched, as without one.
+ * all that was seen is unwatched.
  */
 export function withoutSeriesMark(
   mark: SeriesMark | undefined,
@@ -122,5 +122,14 @@ export function withoutSeriesMark(
   });
   // A mark on a series that was seen in full says nothing from the start. One of the series' titles may say nothing alone.
   const coversNothing = Object.values(mark.episodes).every((runs) => runs === '');
-  return coversNothing || (marked > 0 && seenAfter === marked) ? requests : ofMark;
+  if (!coversNothing && (marked === 0 || seenAfter < marked)) return ofMark;
+  return requests.map((request) => {
+    const rows = rowsOf(seen, request.imdbId);
+    // An episode that came out since may have been left half-way.
+    const episodes = request.episodes.filter(({ season, episode }) => {
+      const row = rows.get(historyItemKey({ imdbId: request.imdbId, season, episode }));
+      return isEpisodeWatched(row, index, request.imdbId, season, episode);
+    });
+    return { ...request, episodes };
+  });
 }
