@@ -80,6 +80,7 @@ describe('saving', () => {
   test.each([
     ['at the beginning', 0, 405],
     ['behind their place', 405, 3000],
+    ['at what they have seen to its end', 405, FILM_S],
   ])('a party’s look %s leaves its members their place, also when it ends there', async (_where, from, place) => {
     const { world, pass, send, setInput, saveProgressFinal } = scriptedPlayback({
       sourceFacts: IN_PARTY,
@@ -89,7 +90,7 @@ describe('saving', () => {
       imdbId: 'tt0000001',
       currentTime: place,
       duration: FILM_S,
-      progress: 7.5,
+      progress: (place / FILM_S) * 100,
       watchedAt: '2025-12-31',
     };
     await pass(60);

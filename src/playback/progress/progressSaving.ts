@@ -3,7 +3,6 @@ import type { HistoryUpdateSource } from '#/library/history/historyItem';
 import {
   isSaveablePlaybackProgress,
   MIN_HISTORY_DURATION_SECONDS,
-  resumeSecondsFor,
   STARTED_RATIO,
 } from '#/library/history/historyProgressRules';
 import type { EngineContext } from '../engine/engineContext';
@@ -60,12 +59,12 @@ export function createProgressSaving(engine: EngineContext) {
   /** The earliest place in it that was played here. */
   let partyFrom = Number.POSITIVE_INFINITY;
 
-  /** A party plays where its host is. A look at that leaves whoever was further on the place where they were. */
+  /** A party plays where its host is. A look at that changes nothing for whoever was further on, or has seen it all. */
   function isLookInParty({ imdbId, season, episode }: TrackedVideo, position: number, duration: number): boolean {
     if (!isPartyFilm) return false;
     partyFrom = Math.min(partyFrom, position);
     if (position >= Math.max(partyFrom + ACCEPTED_AFTER_S, duration * STARTED_RATIO)) return false;
-    return position < (resumeSecondsFor(library.getProgress(imdbId, season, episode)) ?? 0);
+    return position < (library.getProgress(imdbId, season, episode)?.currentTime ?? 0);
   }
 
   function isMovedElsewhere(): boolean {
