@@ -229,10 +229,11 @@ export function createTracker(kind: TrackerKind, { store, clock, getTitles, hist
     removePlayback: (profileId: string, imdbId: string) => playbacks.delete(profileId, imdbId),
     setStatus,
 
-    /** What has been watched there stays as it is, with its date. */
+    /** What has been watched there stays as it is, with its date, unless it was given up. */
     async setPlanned(profileId: string, imdbId: string, isPlanned: boolean) {
       const entry = entries.get(profileId, imdbId);
-      if (isPlanned && !entry?.lastWatchedAt) await setStatus(profileId, imdbId, 'planned');
+      const isKept = entry?.lastWatchedAt && entry.shelf !== 'dropped';
+      if (isPlanned && !isKept) await setStatus(profileId, imdbId, 'planned');
       if (!isPlanned && entry?.shelf === 'planned') entries.delete(profileId, imdbId);
     },
 

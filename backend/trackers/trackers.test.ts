@@ -137,3 +137,17 @@ test('what is saved and removed here takes no watch date from the tracker', asyn
     expect(await items()).toEqual(remove ? [seen] : [seen, expect.objectContaining({ simklStatus: 'plantowatch' })]);
   }
 });
+
+test('what was given up on the tracker is planned there again once it is saved here', async () => {
+  const phone = await client.createAccount();
+  const { userCode } = (await phone.ask('POST', '/simkl/pin/start')).data;
+  await approve('simkl', userCode);
+  await client.advanceClock(4000);
+  await read(phone, '/simkl/status');
+  const find = async (wanted: (item: { imdbId: string; simklStatus: string }) => boolean) =>
+    (await read(phone, '/simkl/library')).items.find(wanted);
+  const { imdbId } = await find(({ simklStatus }) => simklStatus === 'dropped');
+  await phone.ask('POST', '/simkl/watchlist/sync', { to: 'plantowatch', items: [{ imdbId }], remove: false });
+  expect(await find((item) => item.imdbId === imdbId)).toMatchObject({ simklStatus: 'plantowatch' });
+  await client.reset();
+});
