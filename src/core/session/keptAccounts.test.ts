@@ -163,3 +163,17 @@ test('a session of an earlier version, which does not say whose it is, stays for
   await sessionOf(PUBLIC, ben);
   expect((await start(PUBLIC)).user?.email).toBe(ben.email);
 });
+
+test('changes that wait for their user’s next sign-in are not mixed with what a guest has', async () => {
+  const { storage, start } = createBrowser();
+  const ann = await own.client.createAccount();
+  await (await start(own.address)).login(ann);
+  (await start(friends.address)).continueWithoutAccount();
+  expect((await start(own.address)).user?.email).toBe(ann.email);
+  storage.setItem('pending_history_p1', 'of ann');
+  await own.client.endSessions(ann.email);
+  await start(own.address);
+  await vi.waitFor(() => expect(storage.getItem('user')).toBe(null), PATIENCE);
+  await (await start(own.address)).login(ann);
+  expect(storage.getItem('pending_history_p1')).toBe('of ann');
+});

@@ -6,7 +6,7 @@ import { readUser, USER_KEY } from './authService';
 import { keepKidLimits, passOnKidLimits } from './endedKidSession';
 import { GUEST_SESSION_KEYS } from './guestSession';
 import { REFRESH_TOKEN_KEY, SESSION_BACKEND_KEY, UNKNOWN_TO_KEY } from './tokenStore';
-import { clearUserScopedStorage, isUserScoped } from './userScopedKeys';
+import { clearUserScopedStorage, hasUnsentOfOthers, isUserScoped } from './userScopedKeys';
 
 const SESSION_KEYS: readonly string[] = [
   USER_KEY,
@@ -78,7 +78,9 @@ export function createKeptAccounts(storage: KeyValueStorage, secureStore: Secure
       // Until the backend has said that it does not know them, it may be their own at another address.
       const isUnknown = user !== null && storage.getItem(UNKNOWN_TO_KEY) === baseURL;
       const isGuest = storage.getItem(GUEST_SESSION_KEYS[0]) !== null;
-      if ((user || isGuest) && !isUnknown && !isKept(baseURL)) return;
+      // A session may also have ended before all was sent, and that waits here for its user.
+      const isTaken = user || isGuest || hasUnsentOfOthers(storage);
+      if (isTaken && !isUnknown && !isKept(baseURL)) return;
       const next = [baseURL, ...backends().filter(mayBeOwn), GUEST].find(isKept);
       if (!user && !next) return;
       if (user) keepKidLimits(storage, user.id);
