@@ -113,6 +113,47 @@ test('a recording from a host that sends whole files only is asked for once, and
   expect(ranges).toEqual(['bytes=0-', 'bytes=1-1', undefined, undefined]);
 });
 
+test.each(['refuses', 'keeps waiting'])(
+  'a host that %s a second connection is not asked twice beside the film',
+  async (way) => {
+    const asked: string[] = [];
+    let open = 0;
+    const host = await startHost(async ({ url = '', headers: { range = 'all' } }, answer) => {
+      asked.push(`${url} ${range}`);
+      if (open > 0 && way === 'refuses') return void answer.writeHead(503).end();
+      while (open > 0) await wait(20);
+      if (answer.destroyed) return;
+      open += 1;
+      answer.on('close', () => {
+        open -= 1;
+      });
+      if (range === 'bytes=1-1')
+        answer.writeHead(206, { 'content-range': 'bytes 1-1/9000', 'content-length': 1 }).end('1');
+      else
+        answer
+          .writeHead(200, { 'content-length': 9000 })
+          .write(url === '/phone.mp4' ? `${RECORDING}mdat${'0'.repeat(2000)}` : '0'.repeat(2000));
+    });
+    const openTwice = async (name: string) => {
+      const address = await openFilm(`${host}/${name}.mp4`);
+      const statuses: number[] = [];
+      for (let time = 0; time < 2; time++) {
+        const given = new AbortController();
+        statuses.push((await fetch(address, { headers: { range: 'bytes=0-' }, signal: given.signal })).status);
+        given.abort();
+        await expect.poll(() => open).toBe(0);
+      }
+      return statuses;
+    };
+    expect(await openTwice('film')).toEqual([200, 200]);
+    // Its players need parts, so the film itself is let go for the question.
+    expect(await openTwice('phone')).toEqual([206, 206]);
+    expect(asked).not.toContain('/phone.mp4 all');
+    expect(asked.filter((line) => line === '/film.mp4 bytes=1-1')).toHaveLength(1);
+  },
+  20_000,
+);
+
 test('a film without a length that comes in slowly is no live event', async () => {
   const picture = ['-f', 'lavfi', '-i', 'testsrc2=s=640x360:d=9', '-c:v', 'mpeg2video', '-f', 'mpegts', '-'];
   const film = execFileSync(findProgram('ffmpeg')!, ['-loglevel', 'error', ...picture], { maxBuffer: 1e8 });

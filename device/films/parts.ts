@@ -29,6 +29,7 @@ const PEEK_MS = 5000;
 /** On top of what the film itself took to answer. A host that allows one connection may keep the next one waiting. */
 const TRY_PART_MS = 3000;
 const TRY_PART_FACTOR = 3;
+const TRY_PART_AT_MOST_MS = 10_000;
 /** Tells one film from every other, and a channel from what it was a while ago. */
 const BEGINNING_BYTES = 64 * 1024;
 const HLS_HEAD_BYTES = 16;
@@ -159,11 +160,14 @@ async function withIndexInReach(film: Film, request: PartRequest, answer: Outsid
   const { status, headers, body } = answer;
   const isAsked = request.method === 'GET' && request.range === 'bytes=0-' && film.isOwn(request.address);
   if (!isAsked || request.mark || status !== 200 || !headers['content-length']) return answer;
-  // A host that has not said yet whether it gives parts may well do so.
-  const givesNone = headers['accept-ranges'] === 'none' || (await film.givesParts) === false;
-  if (!givesNone) return answer;
+  if (headers['accept-ranges'] !== 'none' && !film.givesParts) return answer;
   if (!hasIndexLast(await peek(body, MP4_HEAD_BYTES, request.signal))) return answer;
   body.destroy();
+  // A host that has not said whether it gives parts may do so once no other connection is open.
+  if (film.givesParts && (await film.givesParts) === undefined) {
+    film.givesParts = tryPart(film, request, TRY_PART_AT_MOST_MS, askOnceFree);
+    if (await film.givesParts) return asFirstPart(film, request, await askOnceFree(film, request, request.range), 0);
+  }
   film.wholeFile ??= WholeFile.open(request.home, headers, (signal) => ask(film, { ...request, signal }, undefined));
   return askWholeFile(film, request, request.range);
 }
@@ -189,22 +193,23 @@ async function asFirstPart(
   const length = Number(headers['content-length']);
   const isSilent = status === 200 && headers['accept-ranges'] === undefined && length > 1;
   if (!isSilent || request.method !== 'GET' || request.range !== 'bytes=0-') return answer;
-  film.givesParts ??= tryPart(film, request, TRY_PART_MS + TRY_PART_FACTOR * tookMs);
-  const givesParts = await film.givesParts;
-  if (givesParts === undefined) film.givesParts = undefined;
-  if (!givesParts) return answer;
+  film.givesParts ??= tryPart(film, request, Math.min(TRY_PART_MS + TRY_PART_FACTOR * tookMs, TRY_PART_AT_MOST_MS));
+  if (!(await film.givesParts)) return answer;
   const range = { 'accept-ranges': 'bytes', 'content-range': `bytes 0-${length - 1}/${length}` };
   return { ...answer, status: 206, headers: { ...headers, ...range } };
 }
 
-/** Undefined when there was no answer in time, which says nothing of the host: the next opening asks again. */
-async function tryPart(film: Film, request: PartRequest, patienceMs: number): Promise<boolean | undefined> {
-  const patience = AbortSignal.timeout(patienceMs);
-  const signal = AbortSignal.any([film.ended, patience]);
-  const part = await ask(film, { ...request, signal }, 'bytes=1-1').catch(() => null);
+/** Undefined when the host does not say: it may allow no second connection, or be too far away to answer in time. */
+async function tryPart(
+  film: Film,
+  request: PartRequest,
+  patienceMs: number,
+  askFor = ask,
+): Promise<boolean | undefined> {
+  const signal = AbortSignal.any([film.ended, AbortSignal.timeout(patienceMs)]);
+  const part = await askFor(film, { ...request, signal }, 'bytes=1-1').catch(() => null);
   part?.body.destroy();
-  if (!part) return patience.aborted ? undefined : false;
-  return isPart(part, 1, 1);
+  return part && !BUSY.has(part.status) ? isPart(part, 1, 1) : undefined;
 }
 
 /** Whether the film begins now as it did before: a recording does, and a channel is somewhere else by then. */
