@@ -310,8 +310,13 @@ test('what the account did counts, also when its answer was lost', async () => {
     {
       'GET /profiles': () => (isCutOff ? offline() : lists(...profiles)()),
       'POST /profiles'({ body }) {
+        if (profiles.length > 2) return { status: 409, body: { error: 'A profile with that name already exists' } };
         profiles = [...profiles, { id: 'new', ...(body as object) }];
         return offline();
+      },
+      'PATCH /profiles/new'({ body }) {
+        profiles = [main, second, { id: 'new', ...(body as object) }];
+        return { body: {} };
       },
       'DELETE /profiles/new'() {
         if (profiles.length < 3) return { status: 404, body: { error: 'Profile not found' } };
@@ -319,17 +324,21 @@ test('what the account did counts, also when its answer was lost', async () => {
         return offline();
       },
     },
-    { stored: { activeProfileId: 'second' } },
+    { stored: { activeProfileId: 'main' } },
   );
   const ids = () => app.state().profiles.map(({ id }) => id);
-  await expect(app.state().createProfile(input)).resolves.toMatchObject({ id: 'new' });
-  expect(ids()).toEqual(['main', 'second', 'new']);
+  isCutOff = true;
+  await expect(app.state().createProfile(input)).rejects.toMatchObject({ code: 'ERR_NETWORK' });
+  isCutOff = false;
+  // Chosen before the second press.
+  await expect(app.state().createProfile({ ...input, isKid: true })).resolves.toMatchObject({ id: 'new' });
+  expect([ids(), profiles.at(-1)]).toEqual([['main', 'second', 'new'], expect.objectContaining({ isKid: true })]);
 
   isCutOff = true;
   await expect(app.state().deleteProfile('new')).rejects.toMatchObject({ code: 'ERR_NETWORK' });
   expect([ids().length, app.onProfileDeleted.mock.calls]).toEqual([3, []]);
   await app.state().deleteProfile('new');
-  expect([ids(), app.activeId()]).toEqual([['main', 'second'], 'second']);
+  expect([ids(), app.activeId()]).toEqual([['main', 'second'], 'main']);
   expect(app.onProfileDeleted.mock.calls).toEqual([['new']]);
 });
 

@@ -301,7 +301,9 @@ export function createProfileStore(services: ProfileStoreServices) {
       const isNew = ({ id, name }: Profile) => name === input.name && !before.some((other) => other.id === id);
       const made = unheardName === input.name && (await askForList())?.find(isNew);
       if (!made) throw failure;
-      return made;
+      // By an earlier press, since which something else may have been chosen.
+      await service.updateProfile(made.id, input);
+      return { ...made, ...input };
     });
     unheardName = null;
     if (own !== generation) return profile;
