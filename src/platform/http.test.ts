@@ -9,7 +9,7 @@ const httpRequest = await vi.hoisted(async () => (await import('../../tests/supp
 afterEach(() => void vi.useRealTimers());
 afterAll(stopHosts);
 
-test('an answer may take as long as it needs while it comes, and ends when no more does', async () => {
+test('an answer may take as long as it needs while it comes, and ends when hardly more does', async () => {
   let answer: ServerResponse | undefined;
   const url = await startHost((_, given) => {
     answer = given;
@@ -20,11 +20,15 @@ test('an answer may take as long as it needs while it comes, and ends when no mo
   const request = httpRequest({ url, timeoutMs: 1000, onProgress: () => ++heard });
   const failure = request.catch((error) => error);
   // Its beginning is the first.
-  for (const piece of [2, 3, 4]) {
-    while (heard < piece) await wait(10);
+  const untilHeard = async (pieces: number) => {
+    while (heard < pieces) await wait(10);
+  };
+  for (const [piece, bytes] of [512, 512, 1].entries()) {
+    await untilHeard(piece + 2);
     vi.advanceTimersByTime(900);
-    if (piece < 4) answer!.write(String(piece));
+    answer!.write('0'.repeat(bytes));
   }
+  await untilHeard(5);
   vi.advanceTimersByTime(200);
   expect(await failure).toMatchObject({ kind: 'timeout' });
 });

@@ -60,18 +60,25 @@ export class HttpFailure extends Error {
   }
 }
 
+/** So little tells that a host has as good as fallen silent: on the slowest line an answer brings more. */
+const TRICKLE_BYTES = 512;
+
 export type HttpFunction = (request: HttpRequest) => Promise<HttpAnswer>;
 
 /** Sends a request to any host, with any headers, and reads the whole answer. */
 export const httpRequest: HttpFunction = async (request) => {
   const limit = limitSilence(request);
-  const heard = () => {
-    limit.startAgain();
+  let sinceStart = 0;
+  const heard = (bytes: number) => {
     request.onProgress?.();
+    sinceStart += bytes;
+    if (sinceStart < TRICKLE_BYTES) return;
+    sinceStart = 0;
+    limit.startAgain();
   };
   try {
     const answer = await open(request, limit.signal);
-    heard();
+    heard(TRICKLE_BYTES);
     const body = await readAll(answer, request.maxBytes ?? Number.POSITIVE_INFINITY, request.method === 'HEAD', heard);
     const { status, url, headers } = answer;
     return { status, url, headers, body, text: () => new TextDecoder().decode(body) };
@@ -154,7 +161,7 @@ async function readAll(
   answer: OpenHttpAnswer,
   maxBytes: number,
   headOnly: boolean,
-  heard: () => void,
+  heard: (bytes: number) => void,
 ): Promise<Uint8Array<ArrayBuffer>> {
   const tooLarge = () => new HttpFailure('too_large', `The answer is larger than ${maxBytes} bytes`);
   if (!headOnly && Number(answer.headers['content-length']) > maxBytes) {
@@ -164,7 +171,7 @@ async function readAll(
   const chunks: Uint8Array[] = [];
   let size = 0;
   for await (const chunk of answer.chunks) {
-    heard();
+    heard(chunk.length);
     size += chunk.length;
     if (size > maxBytes) throw tooLarge();
     chunks.push(chunk);

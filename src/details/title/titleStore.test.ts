@@ -95,16 +95,17 @@ test("an anime's late id brings its facts and the show's name, and a failed epis
 
 test('a title that nobody has and a load that broke are told apart, and can be tried again', async () => {
   const getMetadataOrThrow = vi.fn(async () => ({ id: ID, name: 'Name' }) as { id: string; name: string } | null);
-  const silent = new AddonRequestFailure('timeout', undefined);
   getMetadataOrThrow
     .mockResolvedValueOnce(null)
     .mockRejectedValueOnce(new Error('broke'))
-    .mockRejectedValueOnce(silent);
+    .mockRejectedValueOnce(new AddonRequestFailure('timeout', undefined))
+    .mockRejectedValueOnce(new AddonRequestFailure('503', 503));
   const { state, retry } = openTitle(ID, 'movie', { getMetadataOrThrow });
   for (const phase of [
     { text: expect.stringMatching(/^No details/) },
     { text: expect.stringMatching(/^Could not load/) },
     { text: expect.stringMatching(/^The addon did not answer/) },
+    { text: expect.stringMatching(/^The addon could not be loaded/) },
     { kind: 'shown' },
   ]) {
     await pass(10);

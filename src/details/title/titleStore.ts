@@ -19,11 +19,13 @@ import { trackingIdFor } from '../trackingId';
 /** How long a page that has its meta waits for the extra facts, so that its top does not change once it is seen. */
 const DETAILS_REVEAL_GRACE_MS = 1200;
 
-/** The connection is to blame only where it may be the cause. */
-const loadFailure = (error: unknown): string =>
-  describeAddonFailure(error) === 'timeout'
-    ? t('The addon did not answer in time. Try again later.')
-    : t('Could not load this title. Check your connection and try again.');
+/** The connection is to blame only where it may be the cause. A page in the answer's place may be a network's login. */
+function loadFailure(error: unknown): string {
+  const word = describeAddonFailure(error);
+  if (word === 'timeout') return t('The addon did not answer in time. Try again later.');
+  if (/^\d|too_large/.test(word)) return t('The addon could not be loaded right now. Try again later.');
+  return t('Could not load this title. Check your connection and try again.');
+}
 
 type TitlePhase =
   | { kind: 'loading' }
