@@ -1,3 +1,4 @@
+import { readdir, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { openHome } from '../server/home';
@@ -6,6 +7,7 @@ import { popular } from './addons/cinemeta';
 import { settingsFor } from './addresses';
 import { endAll } from './films/ffmpeg';
 import { createFilmStore } from './films/filmStore';
+import { recipe } from './films/recipe';
 import { playable } from './library/playables';
 import { PICTURES } from './pictures';
 import { createSamples } from './samples';
@@ -14,7 +16,9 @@ import { startSampleServers } from './servers/servers';
 const isTest = process.env.KINZO_TEST === '1';
 const home = openHome();
 // Runs of tests have a new home each, and share the films that an earlier one made.
-const folder = isTest ? join(tmpdir(), 'kinzo-sample-films') : join(home, 'films');
+const shelf = isTest ? join(tmpdir(), 'kinzo-sample-films') : join(home, 'films');
+const current = recipe();
+const folder = join(shelf, current);
 const films = createFilmStore({ folder, pictures: PICTURES });
 
 const servers = await startSampleServers({ films, home: isTest ? undefined : home });
@@ -28,8 +32,11 @@ announce({ address: served.address, settings, discoveryPort: servers.discoveryPo
   served.server.closeAllConnections();
 });
 
-// What people are likely to play first is made while they still look around.
 if (!isTest) {
+  const outdated = (await readdir(shelf).catch(() => [])).filter((name) => name !== current);
+  await Promise.all(outdated.map((name) => rm(join(shelf, name), { recursive: true, force: true })));
+
+  // What people are likely to play first is made while they still look around.
   const first = [...popular('movie').slice(0, 6), ...popular('series').slice(0, 2)];
   const inAdvance = createFilmStore({ folder, pictures: PICTURES, isPatient: true });
   try {
