@@ -2,6 +2,7 @@ import type { Page } from '@playwright/test';
 import { BADGE_RULES } from '../../samples/badgeRules';
 import { parseBadgeRuleset } from '../../src/core/settings/values/badgeRules';
 import { expect, test } from '../kinzo';
+import { sampleServer } from '../mediaServers';
 import { expectAccessible } from '../pages/accessibility';
 import { centreOf, tapAt } from '../pages/finger';
 import { button, described } from '../pages/locators';
@@ -15,6 +16,7 @@ import {
   showControls,
   sourceRow,
 } from '../pages/playerPage';
+import { linkServer } from '../pages/serverPages';
 import { enterWith, planStreams } from '../pages/sourcesPage';
 import { planSample, resetSamples } from '../samples';
 
@@ -125,6 +127,9 @@ test('a link that failed with the whole network is no dead one', async ({ page, 
 
 test('offline the screen says so, and fills by itself when the connection is back', async ({ page, world }) => {
   await enterWith(page, world, ['cinemeta']);
+  const server = await sampleServer(world, 'jellyfin');
+  await linkServer(page, server);
+  await server.set({ condition: 'off' });
   await openTitle(page, FILM);
   // The companion stays in reach, as it does on a computer without a network.
   const setOnline = (isOnline: boolean) =>

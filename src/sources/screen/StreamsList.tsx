@@ -50,8 +50,6 @@ export function StreamsList({ streams, scan, gap, onScrolled }: StreamsListProps
   // Many channels come as one file without an end, which would fill the disk. What was recorded of one is an episode.
   const canDownload = hasDownloads && !(isLiveTvType(params.type) && !params.episodeId);
 
-  const leftOut = useMediaServers().activeServers.find(isLeftOut);
-
   const hasOnlyTorrents = needsP2p(state);
   const rows = hasOnlyTorrents ? [] : shownRowsOf(state.scan, serverOptions);
   const failedLinks = deadLinksOf(params);
@@ -64,7 +62,11 @@ export function StreamsList({ streams, scan, gap, onScrolled }: StreamsListProps
   const best =
     rows.find((row) => !isDead(row) && !wasNoSharers(p2p, row)) ?? rows.find((row) => !isDead(row)) ?? rows[0];
   const message = hasOnlyTorrents ? t('Nothing playable was found for this title.') : scanEndMessage(state.scan.end);
-  const title = state.scan.end?.kind === 'offline' && !hasOnlyTorrents ? t('No connection') : emptyResultTitle(message);
+  const isOffline = state.scan.end?.kind === 'offline' && !hasOnlyTorrents;
+  const title = isOffline ? t('No connection') : emptyResultTitle(message);
+  const leftOut = useMediaServers().activeServers.find(isLeftOut);
+  // Without a connection no server can be reached, whether it is on or not.
+  const isServerMissed = leftOut !== undefined && !isOffline && !hasOnlyTorrents;
 
   const pickNotice = deadLinks
     ? t('This link no longer works. Pick another source.')
@@ -127,7 +129,7 @@ export function StreamsList({ streams, scan, gap, onScrolled }: StreamsListProps
           {pickNotice && <Notice text={pickNotice} />}
         </View>
       }
-      reason={leftOut && !hasOnlyTorrents ? <ServerLeftOutState server={leftOut} onRetry={streams.retry} /> : null}
+      reason={isServerMissed ? <ServerLeftOutState server={leftOut} onRetry={streams.retry} /> : null}
       emptyBlock={message ? <ScanEndBlock title={title} message={message} onRetry={streams.retry} /> : null}
     />
   );
