@@ -28,11 +28,13 @@ test.each<[string, AddonStream[], boolean[]]>([
 
 const torrent = row('one', { url: undefined, infoHash: 'a'.repeat(40) });
 
-test.each<[string, AddonStream, boolean, boolean]>([
+test.each<[string, AddonStream, boolean, boolean, string?]>([
   ['plays', row('one', { url: playing.uri }), true, false],
   ['has a fresh link', row('one'), false, true],
   ['is a torrent that plays', torrent, false, false],
   ['is a torrent that stands still', torrent, true, true],
-])('whether a press opens a row that %s', (_case, listed, standsStill, opens) => {
-  expect(opensAgain(listed, playing, standsStill)).toBe(opens);
+  ['plays from the disk', row('one'), false, false, 'file:///one'],
+  ['has failed on the disk', row('one'), true, true, 'file:///one'],
+])('whether a press opens a row that %s', (_case, listed, standsStill, opens, uri = playing.uri) => {
+  expect(opensAgain(listed, { uri }, standsStill)).toBe(opens);
 });

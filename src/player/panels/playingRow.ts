@@ -1,5 +1,6 @@
 import type { AddonStream } from '#/addons/addonTypes';
 import { releaseTitleOf, streamMatchesCurrentSource } from '#/addons/streams/sourceIdentity';
+import { isFileUrl } from '#/playback/engine/engineTransitions';
 import { classifyStreamSource } from '#/playback/session/streamKinds';
 import { wasListedAt } from '#/sources/search/rowHistory';
 import { streamFileHints } from '#/subtitles/search/subtitleRequest';
@@ -27,9 +28,10 @@ export function playingRowTest(rows: readonly AddonStream[], playing: Playing): 
 
 /**
  * Whether a press opens a row though it is marked as playing: a link that has died is listed again as a new one, and a
- * torrent that stands still may find others who share it.
+ * torrent that stands still may find others who share it. A saved copy that plays needs neither.
  */
 export function opensAgain(row: AddonStream, { uri }: Pick<Playing, 'uri'>, standsStill: boolean): boolean {
   const kind = classifyStreamSource(row);
-  return kind === 'http' ? row.url?.trim() !== uri : kind === 'magnet' && standsStill;
+  if (kind === 'magnet' || isFileUrl(uri)) return standsStill;
+  return kind === 'http' && row.url?.trim() !== uri;
 }
