@@ -103,6 +103,18 @@ test.describe('with a mouse', () => {
     await click();
     await play(true);
     await expect.poll(isFull).toBe(true);
+    // Neither is a look at another tab, for which a browser leaves it too.
+    await page.evaluate(async () => {
+      const { hasFocus } = document;
+      document.hasFocus = () => false;
+      const isLeft = new Promise((resolve) => document.addEventListener('fullscreenchange', resolve, { once: true }));
+      await document.exitFullscreen();
+      await isLeft;
+      document.hasFocus = hasFocus;
+    });
+    await expect.poll(isFull).toBe(false);
+    await click();
+    await expect.poll(isFull).toBe(true);
     await page.evaluate(() => document.exitFullscreen());
     await expect.poll(isFull).toBe(false);
     await click();

@@ -17,9 +17,12 @@ function enterAgain(): void {
   if (isWanted && !staysInWindow && !document.fullscreenElement) void enter();
 }
 
-/** Escape, too, leaves it, and no page hears that key. A finger leaves it by the swipe that only shows a phone's bars. */
+/**
+ * Escape, too, leaves it, and no page hears that key. A finger leaves it by the swipe that only shows a phone's bars, and
+ * whoever goes to another tab, which takes the focus first, does not think of the film's size.
+ */
 function onChange(): void {
-  if (!document.fullscreenElement && !isEnding && hasFinePointer()) staysInWindow = true;
+  if (!document.fullscreenElement && !isEnding && hasFinePointer() && document.hasFocus()) staysInWindow = true;
   isEnding = false;
 }
 
