@@ -9,40 +9,19 @@ import type { PlayerRouteParams, StreamsRouteParams } from '#/ui/navigation/rout
 import { p2pResumeIdentity } from '../p2p/p2pSources';
 import { streamSizeBytes } from '../ranking/streamOrdering';
 
-/** What the player is told of the title, whichever source plays. */
-function titleParams(params: StreamsRouteParams) {
-  const { id, type, title = '', episodeId, episodeTitle, season, episode, resumeTime } = params;
-  const {
-    trackingImdbId,
-    untracked,
-    anime,
-    poster,
-    backdrop,
-    logo,
-    initialSubtitleId,
-    initialSubtitleOffset,
-    initialAudioTrackId,
-  } = params;
-  return presentFields({
-    id,
-    imdbId: id,
-    type,
-    title,
-    episodeId,
-    episodeTitle,
-    season,
-    episode,
-    resumeTime,
-    trackingImdbId,
-    untracked,
-    anime,
-    poster,
-    backdrop,
-    logo,
-    initialSubtitleId,
-    initialSubtitleOffset,
-    initialAudioTrackId,
-  });
+/** What the player is told of the title, whichever source plays: all but what the sources screen was to look for. */
+function titleParams({
+  launch,
+  preferServer,
+  partyMatchKey,
+  partyMatchToken,
+  torrentInfoHash,
+  torrentFileIdx,
+  torrentTitle,
+  title = '',
+  ...others
+}: StreamsRouteParams) {
+  return presentFields({ ...others, title, imdbId: others.id });
 }
 
 /** `row` as it was listed: the session's address may be that of the torrent engine or of a streaming server. */
