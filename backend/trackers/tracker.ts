@@ -229,12 +229,15 @@ export function createTracker(kind: TrackerKind, { store, clock, getTitles, hist
     removePlayback: (profileId: string, imdbId: string) => playbacks.delete(profileId, imdbId),
     setStatus,
 
-    /** What has been watched there stays as it is, with its date, unless it was given up. */
+    /** What has been watched there keeps its date. Of that only what was given up is planned again, until it is taken back. */
     async setPlanned(profileId: string, imdbId: string, isPlanned: boolean) {
       const entry = entries.get(profileId, imdbId);
-      const isKept = entry?.lastWatchedAt && entry.shelf !== 'dropped';
-      if (isPlanned && !isKept) await setStatus(profileId, imdbId, 'planned');
-      if (!isPlanned && entry?.shelf === 'planned') entries.delete(profileId, imdbId);
+      if (entry?.lastWatchedAt) {
+        const shelf = isPlanned ? 'planned' : 'dropped';
+        const isMoved = entry.shelf === (isPlanned ? 'dropped' : 'planned');
+        if (isMoved) entries.set(profileId, imdbId, { ...entry, shelf });
+      } else if (isPlanned) await setStatus(profileId, imdbId, 'planned');
+      else if (entry?.shelf === 'planned') entries.delete(profileId, imdbId);
     },
 
     async sendOnlyHere(profileId: string) {

@@ -138,7 +138,7 @@ test('what is saved and removed here takes no watch date from the tracker', asyn
   }
 });
 
-test('what was given up on the tracker is planned there again once it is saved here', async () => {
+test('what was given up on the tracker is planned there while it is saved here', async () => {
   const phone = await client.createAccount();
   const { userCode } = (await phone.ask('POST', '/simkl/pin/start')).data;
   await approve('simkl', userCode);
@@ -146,8 +146,11 @@ test('what was given up on the tracker is planned there again once it is saved h
   await read(phone, '/simkl/status');
   const find = async (wanted: (item: { imdbId: string; simklStatus: string }) => boolean) =>
     (await read(phone, '/simkl/library')).items.find(wanted);
-  const { imdbId } = await find(({ simklStatus }) => simklStatus === 'dropped');
-  await phone.ask('POST', '/simkl/watchlist/sync', { to: 'plantowatch', items: [{ imdbId }], remove: false });
-  expect(await find((item) => item.imdbId === imdbId)).toMatchObject({ simklStatus: 'plantowatch' });
+  const dropped = await find(({ simklStatus }) => simklStatus === 'dropped');
+  for (const remove of [false, true]) {
+    await phone.ask('POST', '/simkl/watchlist/sync', { to: 'plantowatch', items: [dropped], remove });
+    const simklStatus = remove ? 'dropped' : 'plantowatch';
+    expect(await find(({ imdbId }) => imdbId === dropped.imdbId)).toEqual({ ...dropped, simklStatus });
+  }
   await client.reset();
 });
