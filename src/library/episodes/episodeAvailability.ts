@@ -4,7 +4,7 @@ import { dayOfRelease, localDayKey, timeOf } from '#/core/values/times';
 import { formatLocale } from '#/i18n/localeState';
 import { t } from '#/i18n/messages';
 import { type HistoryItem, historyItemKey } from '../history/historyItem';
-import { isStartedHistoryItem } from '../history/historyProgressRules';
+import { isFartherEpisode, isStartedHistoryItem } from '../history/historyProgressRules';
 import { isWatchedRow } from '../history/watchedRule';
 
 /** An episode whose day is known. */
@@ -108,7 +108,8 @@ function positionsIn(videos: readonly AddonVideo[]): ReadonlySet<number> {
 
 /**
  * Episodes that were numbered anew, as when a season became part of the one before. Where nothing that was watched is on
- * the list, somebody else numbers the series; and what was left half-way last may only be too new for the list.
+ * the list, somebody else numbers the series. What was left half-way may only be too new for the list, unless its viewer has
+ * gone on there since.
  */
 function goneEpisodes(videos: readonly AddonVideo[], rows: readonly HistoryItem[]): ReadonlySet<string> {
   const positions = positionsIn(videos);
@@ -119,8 +120,12 @@ function goneEpisodes(videos: readonly AddonVideo[], rows: readonly HistoryItem[
   const unlisted = numbered.filter((row) => !isListed(row));
   if (unlisted.length === 0) return new Set();
   const listed = numbered.filter((row) => isListed(row) && isStartedHistoryItem(row));
-  const listedAt = Math.max(Number.NEGATIVE_INFINITY, ...listed.map(({ watchedAt }) => timeOf(watchedAt) ?? 0));
-  const isGone = (row: HistoryItem) => listedAt > (timeOf(row.watchedAt) ?? 0) || isWatchedRow(row);
+  const farthest = listed.reduce<HistoryItem | undefined>(
+    (held, row) => (held && !isFartherEpisode(row, held) ? held : row),
+    undefined,
+  );
+  const wentOnAt = timeOf(farthest?.watchedAt) ?? 0;
+  const isGone = (row: HistoryItem) => wentOnAt > (timeOf(row.watchedAt) ?? 0) || isWatchedRow(row);
   return new Set(listed.length > 0 ? unlisted.filter(isGone).map(historyItemKey) : []);
 }
 
