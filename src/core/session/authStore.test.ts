@@ -381,15 +381,12 @@ test('a guest keeps everything until the address of their account is confirmed, 
   expect(storage.getItem('library_p1/1')).toBeNull();
 });
 
-test('a guest whose sign-up was not answered signs up again after a restart, or signs in without a loss', async () => {
+test('a guest whose sign-up was not answered signs up again after a restart', async () => {
   const details = { ...credentials, username: 'ben' };
-  const { state, storage, backend } = startApp({ 'POST /auth/register': () => ({ status: 409 }) }, guestStore);
-  const isOwn = () => createGuestSession(storage).isOwnAccount(details.email);
-  await expect(state().register(details)).rejects.toThrow('409');
-  expect(isOwn()).toBe(false);
-  backend.handlers['POST /auth/register'] = offline;
+  const { state, storage } = startApp({ 'POST /auth/register': offline }, guestStore);
   await expect(state().register(details)).rejects.toMatchObject({ code: 'ERR_NETWORK' });
-  expect(isOwn()).toBe(true);
+  // It may be an account from before, which takes over nothing unasked.
+  expect(createGuestSession(storage).isOwnAccount(details.email)).toBe(false);
 
   const unconfirmed = { ...ben, emailVerified: false };
   const stored = Object.fromEntries(storage.getAllKeys().map((key) => [key, storage.getItem(key)]));

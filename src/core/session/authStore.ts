@@ -166,20 +166,17 @@ export function createAuthStore(services: AuthStoreServices) {
   async function register(details: Registration): Promise<AccountUser> {
     const { user } = await enterAccount(async (isWanted) => {
       await releaseNames(details, isWanted);
-      const before = { made, ownAccount: guest.ownAccount() };
+      const before = made;
       // It may be made, and hold its names, although nobody hears or wants the answer.
       keepMade(details);
-      if (guest.isGuest()) guest.noteOwnAccount(details.email);
       return auth.register(details, isWanted).catch((error) => {
-        if (isRefusal(error)) {
-          keepMade(before.made);
-          if (before.ownAccount) guest.noteOwnAccount(before.ownAccount);
-          else guest.forgetOwnAccount();
-        }
+        if (isRefusal(error)) keepMade(before);
         throw error;
       });
     });
-    if (!guest.isGuest()) wipe();
+    // Only now: without an answer, the address may have had an account before, which takes over nothing unasked.
+    if (guest.isGuest()) guest.noteOwnAccount(user.email);
+    else wipe();
     holdUser(user);
     return user;
   }

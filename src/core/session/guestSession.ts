@@ -30,8 +30,6 @@ export function createGuestSession(
     exit: () => storage.removeItem(GUEST_MODE_KEY),
     /** The guest has made an account with this address. */
     noteOwnAccount: (email: string) => storage.setItem(OWN_ACCOUNT_KEY, email.toLowerCase()),
-    ownAccount: () => storage.getItem(OWN_ACCOUNT_KEY),
-    forgetOwnAccount: () => storage.removeItem(OWN_ACCOUNT_KEY),
     /** It was left before it took over what the guest had, and does so when they sign in to it. */
     isOwnAccount: (email: string) => storage.getItem(OWN_ACCOUNT_KEY) === email.toLowerCase(),
     /** The new account's first profile is to take over what the guest had. Until then all of it stays. */
