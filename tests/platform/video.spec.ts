@@ -176,7 +176,7 @@ test('many seeks in a row end at the last one', async ({ player, films }) => {
 });
 
 for (const engine of ['exo', 'mpv']) {
-  test(`a film that runs on past its stated length is as long as has played on ${engine}`, async ({
+  test(`a film that runs on past its stated length has not reached its end there on ${engine}`, async ({
     player,
     films,
   }, info) => {
@@ -190,7 +190,8 @@ for (const engine of ['exo', 'mpv']) {
       expect((await reported(player, 'onLoad')).payload.duration).toBe(12);
       await plays(player, 14);
       const { currentTime, seekableDuration } = (await reported(player, 'onProgress')).payload;
-      expect(seekableDuration).toBeGreaterThanOrEqual(currentTime);
+      // The player closes a film that has less than this left.
+      expect(seekableDuration - currentTime).toBeGreaterThan(1.5);
       await reported(player, 'onEnd');
     });
   });

@@ -9,6 +9,7 @@ import type { EmitVideoEvent, VideoEvents, VideoFailure, VideoProps } from './vi
 const PROGRESS_MS = 250;
 const SPARSE_PROGRESS_MS = 500;
 const BANDWIDTH_MS = 1000;
+const END_IN_SIGHT_S = 5;
 
 /**
  * The video element and what every way of feeding it has in common: it applies the props for pause, rate, size
@@ -122,10 +123,17 @@ export function createMediaController(
     return bufferedUntil(buffered, currentTime, readyState >= HTMLMediaElement.HAVE_FUTURE_DATA);
   }
 
-  /** Some files state too short a length. It grows with what has played beyond it. */
+  /**
+   * Some files state too short a length. The browser finds what follows before it has played to the stated end, where the
+   * player would close.
+   */
   function growDuration(): void {
     if (duration === 0 || isLive || pendingStart !== null || element.seeking || element.ended) return;
-    duration = Math.max(duration, controller.now());
+    const time = controller.now();
+    // Earlier on, a difference may be one of rounding.
+    if (time < duration - END_IN_SIGHT_S) return;
+    const found = element.duration - controller.origin;
+    duration = Math.max(duration, time, Number.isFinite(found) ? found : 0);
   }
 
   function reportProgress(): void {
