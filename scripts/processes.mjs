@@ -20,15 +20,19 @@ const MOST_TIME_TO_END_MS = 5000;
  */
 export function runProgram(command, args, { endsAtOnce = false, ...options } = {}) {
   const child = spawn(command, args, { cwd: root, stdio: 'inherit', windowsHide: true, ...options });
-  const quit = () => {
-    child.kill('SIGKILL');
-    process.exit(130);
-  };
-  if (endsAtOnce) process.once('SIGINT', quit);
+  const kill = () => child.kill('SIGKILL');
+  const quit = () => process.exit(130);
+  // Only Ctrl-C reaches the program too.
+  const signals = endsAtOnce ? ['SIGINT', 'SIGTERM', 'SIGHUP'] : [];
+  if (endsAtOnce) process.once('exit', kill);
+  for (const signal of signals) process.once(signal, quit);
   return new Promise((resolve) => {
     child.once('error', () => resolve(null));
     child.once('exit', resolve);
-  }).finally(() => process.off('SIGINT', quit));
+  }).finally(() => {
+    process.off('exit', kill);
+    for (const signal of signals) process.off(signal, quit);
+  });
 }
 
 /**

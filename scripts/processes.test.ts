@@ -1,3 +1,5 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
 import { mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
@@ -15,6 +17,19 @@ test('a process whose starter is gone before it could answer ends by itself', as
   const companion = startProcess('device', { env: { KINZO_HOME: home, KINZO_PORT: '0' } });
   companion.child.disconnect();
   expect(await companion.ended).toBe(0);
+});
+
+test('a program that would go on for minutes ends with its starter', async () => {
+  const endless = "console.log('runs'); setInterval(() => {}, 1000)";
+  const script = `import { runProgram } from './scripts/processes.mjs';
+    runProgram(process.execPath, ['-e', ${JSON.stringify(endless)}], { endsAtOnce: true });`;
+  const starter = spawn(process.execPath, ['--input-type=module', '-e', script], {
+    stdio: ['ignore', 'pipe', 'inherit'],
+  });
+  await once(starter.stdout, 'data');
+  starter.kill('SIGTERM');
+  // Its output closes once nobody can write to it any more.
+  await once(starter, 'close');
 });
 
 test('a home that cannot be written is told in one sentence', async () => {
