@@ -266,6 +266,20 @@ describe('finishing', () => {
     expect(world.saves.at(-1)?.currentTime).toBeGreaterThan(120);
   });
 
+  test('a look at the end of such a file costs nobody their place', async () => {
+    const { world, pass, send, finishAtEnd, saveProgressFinal, goToBackground } = scriptedPlayback({
+      resumeTime: 5000,
+    });
+    world.duration = FILM_S / 2;
+    await pass(6);
+    send({ type: 'seek', time: FILM_S / 2 });
+    await pass(1);
+    goToBackground();
+    finishAtEnd();
+    saveProgressFinal();
+    expect([world.saves, world.library]).toEqual([[], []]);
+  });
+
   test('the credits of a shorter cut do not finish a film that is resumed behind them', async () => {
     const creditsSegmentsRef = { current: [{ type: 'outro' as const, startTime: 150, endTime: 180 }] };
     const { world, pass } = scriptedPlayback({ resumeTime: 600, creditsSegmentsRef });

@@ -205,15 +205,20 @@ export function createProgressSaving(engine: EngineContext) {
     onProgress();
   }
 
+  /** A file that ends before the viewer's place may be another film, and a short look at its end costs nobody that place. */
+  function finishWhenLeft(): void {
+    if ((engine.input.resumeTime ?? 0) <= engine.cells.duration + RESUME_SLACK_S) finishAtEnd();
+  }
+
   return {
     onSecond: () => noteOtherDevices(),
     saveFinal: () => saveProgress('exit'),
-    finishAtEnd,
+    finishAtEnd: finishWhenLeft,
     /** At a pause, and when the app goes out of sight. */
     onInterrupted(reason: 'pause' | 'exit'): void {
       engine.change({ nowPlayingDue: true });
       if (engine.cells.error) return;
-      if (reason === 'exit') finishAtEnd();
+      if (reason === 'exit') finishWhenLeft();
       saveProgress(reason);
     },
     onLoad(loadedAt: number): void {
