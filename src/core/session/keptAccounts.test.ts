@@ -18,8 +18,12 @@ const PUBLIC = 'https://friends.example';
 const [own, friends] = [await startTestBackend(), await startTestBackend({ publicUrl: PUBLIC })];
 /** Passes on to the friends' backend whatever it is asked, and reads the answers. */
 const STRANGER = 'https://stranger.example';
-const http: HttpFunction = (request) =>
-  directHttp({ ...request, url: request.url.replace(PUBLIC, friends.address).replace(STRANGER, friends.address) });
+/** Its proxy leads on to the public address, which drops what was sent. */
+const WITHOUT_TLS = PUBLIC.replace('https:', 'http:');
+const http: HttpFunction = ({ url, ...request }) => {
+  const address = [PUBLIC, STRANGER, WITHOUT_TLS].reduce((path, one) => path.replace(one, friends.address), url);
+  return directHttp(url.startsWith(WITHOUT_TLS) ? { url: address } : { ...request, url: address });
+};
 
 const PATIENCE = { timeout: 20_000 };
 const ends: (() => void)[] = [];
@@ -123,6 +127,7 @@ test('a session goes on at its backend’s public address, and a stranger in bet
   const ben = await friends.client.createAccount();
   await (await start(friends.address)).login(ben);
   expect((await start(PUBLIC)).user?.email).toBe(ben.email);
+  expect((await start(WITHOUT_TLS)).user?.email).toBe(ben.email);
   await friends.client.reset();
   expect(await start(STRANGER)).toMatchObject({ user: null, kept: [{ email: ben.email, backend: PUBLIC }] });
   expect((await friends.client.requests()).map(({ path }) => path)).toEqual(['/auth/session']);

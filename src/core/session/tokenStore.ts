@@ -148,7 +148,9 @@ export function createTokenStore({ secureStore, storage, baseURL, appVersion, ht
     const { proofs } = asRecord(asRecord(answer.data).data);
     const proof = sha256Hex(`${new URL(baseURL).origin} ${sha256Hex(refreshToken.slice(end + 1))}`);
     const isKnown = Array.isArray(proofs) && proofs.includes(proof);
-    if (!isKnown) storage.setItem(UNKNOWN_TO_KEY, baseURL);
+    // A start without a network can't find out that its address takes only https, where the question then gets lost.
+    const lacksTls = storage.getItem(SESSION_BACKEND_KEY) === baseURL.replace(/^http:/, 'https:');
+    if (!isKnown && !lacksTls) storage.setItem(UNKNOWN_TO_KEY, baseURL);
     return isKnown;
   }
 
