@@ -85,12 +85,13 @@ export function createLibraryDelivery(dependencies: LibraryDependencies, retryLa
 
   /**
    * An account may date what a removal leaves of a title by when it hears of it. What was edited here meanwhile gets a
-   * later date than before, or it would be the older one. The times of the single marks stay as they are.
+   * later date than before, or it would be the older one. The times of the single marks stay as they are. The row may go
+   * before the next edit, which still has to be later than this.
    */
   function dateAfterRemoval(profileId: string, imdbId: string): void {
     lists.change(profileId, ({ library }) => ({
       library: library.map((row) =>
-        row.imdbId === imdbId ? touchLibraryRow(row, dates.editTime(imdbId, [libraryRowTime(row)])) : row,
+        row.imdbId === imdbId ? touchLibraryRow(row, dates.removalTime(imdbId, [libraryRowTime(row)])) : row,
       ),
     }));
   }

@@ -892,6 +892,24 @@ test('a title that was saved again while the clock ran ahead can be removed once
   expect(world.account.library.list('anna')).toEqual([]);
 });
 
+test('once the clock is right, a title that was removed is saved again, also by an app that sends titles as a whole', async () => {
+  const old = world.addDevice('old', 'anna', 3_600_000, { sendsWholeTitles: true });
+  await world.pass(20_000);
+  add(old, 'tt1');
+  await world.pass(60_000);
+  old.setClock(0);
+  old.goOnline(false);
+  old.library().toggleFavorite('tt1');
+  old.library().toggleFavorite('tt1');
+  old.library().removeFromLibrary('tt1');
+  old.goOnline(true);
+  await world.pass(60_000);
+  expect(old.library().library).toEqual([]);
+  add(old, 'tt1');
+  await world.pass(60_000);
+  expect(world.account.library.list('anna')).toMatchObject([{ imdbId: 'tt1', isInLibrary: true }]);
+});
+
 test('a mark that was made without a network takes nothing from what was seen on another device meanwhile', async () => {
   const tablet = world.addDevice('tablet', 'anna');
   await world.pass(20_000);
