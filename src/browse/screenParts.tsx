@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react';
-import { type StyleProp, StyleSheet, Text, View, type ViewStyle } from 'react-native';
+import { type StyleProp, StyleSheet, Text, useWindowDimensions, View, type ViewStyle } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { UNSEEN } from '#/platform/views/viewStyles';
 import { useResponsiveLayout } from '#/ui/layout/useResponsiveLayout';
@@ -21,12 +21,16 @@ export function Pane({ active, children }: { active: boolean; children: ReactNod
   );
 }
 
+/** As low as that of a much enlarged page: what stands above a list would leave it no room. */
+export const useIsLowWindow = (): boolean => useWindowDimensions().height < 300;
+
 /** The name of a tab, with what belongs at the end of its line. */
 export function TabHeading({ title, children }: { title: string; children?: ReactNode }) {
   const { top } = useSafeAreaInsets();
+  const isLow = useIsLowWindow();
   return (
-    <View style={[styles.line, { marginTop: top }]}>
-      <Text role="heading" numberOfLines={1} style={[styles.title, styles.tabTitle]}>
+    <View style={[styles.line, { marginTop: top }, isLow && styles.lowLine]}>
+      <Text role="heading" numberOfLines={1} style={[styles.title, !isLow && styles.tabTitle]}>
         {title}
       </Text>
       {children}
@@ -61,6 +65,7 @@ const styles = StyleSheet.create({
   column: { width: '100%', alignSelf: 'center' },
   hidden: { ...UNSEEN, opacity: 0, pointerEvents: 'none' },
   line: { flexDirection: 'row', alignItems: 'center', paddingHorizontal: 16, paddingTop: 16, paddingBottom: 12 },
+  lowLine: { paddingTop: 4, paddingBottom: 4 },
   back: { marginEnd: 12 },
   title: { flex: 1, color: colors.text, fontSize: 21, lineHeight: 28, fontWeight: '800' },
   tabTitle: { fontSize: 28, lineHeight: 40 },

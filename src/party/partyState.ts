@@ -158,7 +158,12 @@ export function createWatchPartyStore(services: PartyStoreServices) {
     },
     emitJoinDecision(userId, approve) {
       service.emitJoinDecision(userId, approve);
-      set({ pendingJoinRequests: withoutUser(get().pendingJoinRequests, userId) });
+      const { pendingJoinRequests } = get();
+      const request = pendingJoinRequests.find((waiting) => waiting.userId === userId);
+      set({
+        pendingJoinRequests: withoutUser(pendingJoinRequests, userId),
+        joinAnswer: request ? { ...request, approve } : null,
+      });
     },
     emitKick(userId) {
       service.emitKick(userId);

@@ -136,6 +136,7 @@ test('a guest knocks, is admitted and chats; an invite reaches them in a film; t
   await anna.getByRole('tab', { name: 'Room (1)', description: '1 new' }).click();
   await button(anna, 'Admit').click();
   await expect(shown(anna, 'In the room (2)')).toBeVisible();
+  await expect(anna.getByRole('status').filter({ hasText: 'ben joined' })).toBeAttached();
   await expectAccessible(anna);
 
   await tab(ben, /^Chat/).click();
@@ -203,6 +204,7 @@ test('a guest knocks, is admitted and chats; an invite reaches them in a film; t
   await dialog(ben, /Join/).getByRole('button', { name: /^Join/ }).click(PATIENCE);
   const request = anna.getByRole('alert').filter({ hasText: 'ben wants to join your party' });
   await button(request, 'Deny').click(PATIENCE);
+  await expect(anna.getByRole('status').filter({ hasText: 'ben was not admitted' })).toBeAttached();
   await dialog(ben, 'Not admitted').getByRole('button', { name: 'OK' }).click();
   await button(ben, 'Join').click();
   await expect(shown(ben, 'Waiting for the host to let you in...')).toBeVisible();

@@ -1,5 +1,5 @@
 import { type ReactNode, useDeferredValue, useEffect, useRef } from 'react';
-import { StyleSheet, Text, View } from 'react-native';
+import { ScrollView, StyleSheet, Text } from 'react-native';
 import { useStore } from 'zustand';
 import { useShallow } from 'zustand/react/shallow';
 import { useAddons } from '#/addons/AddonProvider';
@@ -16,10 +16,10 @@ import { useDelayedFlag } from '#/ui/motion/delayedFlag';
 import { SpokenText } from '#/ui/text/SpokenText';
 import { colors } from '#/ui/theme/colors';
 import type { ScrollProps } from '../CardGrid';
-import { Column } from '../screenParts';
+import { Column, useIsLowWindow } from '../screenParts';
 import { AddonsButton, WithoutAddons } from '../WithoutAddons';
 import { CatalogGrid, EmptyCatalog } from './CatalogTitles';
-import { isSearchable, isSearchBusy, type Search } from './searchStore';
+import { isSearchable, isSearchBusy, type Search, type SearchState } from './searchStore';
 import { GridSpinner, TitleGrid, TitleGridSkeleton } from './TitleGrid';
 import type { CatalogBrowse } from './useCatalogBrowse';
 
@@ -29,9 +29,19 @@ interface BodyProps {
   scrollProps: ScrollProps;
 }
 
-const Below = ({ top, children }: { top: number; children: ReactNode }) => (
-  <View style={{ flex: 1, paddingTop: top }}>{children}</View>
-);
+/** In a low window it scrolls. */
+function Below({ top, children }: { top: number; children: ReactNode }) {
+  const isLow = useIsLowWindow();
+  return (
+    <ScrollView
+      scrollEnabled={isLow}
+      tabIndex={isLow ? 0 : undefined}
+      contentContainerStyle={[styles.below, { paddingTop: top }]}
+    >
+      {children}
+    </ScrollView>
+  );
+}
 
 /** Quick answers show no placeholder. */
 function Waiting({ shape }: { shape: PosterShape }) {
@@ -124,13 +134,19 @@ function SearchNotice({ search, canSearch }: { search: Search; canSearch: boolea
 }
 
 /** Said once the search has come to its end. */
-export function SpokenCount({ search }: { search: Search }) {
-  const count = useStore(search.store, (state) => (isSearchBusy(state) ? 0 : state.results.length));
-  return <SpokenText text={count > 0 ? t('{count, plural, one {# result} other {# results}}', { count }) : ''} />;
+function outcomeOf(count: number, silent: SearchState['silent']): string {
+  if (count > 0) return t('{count, plural, one {# result} other {# results}}', { count });
+  return silent === 'all' ? t('Search didn’t get through') : t('No results');
+}
+
+interface SearchBodyProps extends BodyProps {
+  search: Search;
+  /** Stands above what was found, and scrolls with it. */
+  lead: ReactNode;
 }
 
 /** What was found for the words in the field. */
-export function SearchBody({ search, ...body }: BodyProps & { search: Search }) {
+export function SearchBody({ search, lead, ...body }: SearchBodyProps) {
   const newest = useStore(
     search.store,
     useShallow((state) => ({
@@ -156,22 +172,22 @@ export function SearchBody({ search, ...body }: BodyProps & { search: Search }) 
   const shape = rowCardShape(results);
   const servers = useMediaServerSearch(query);
   const hasServerHits = servers.sections.length > 0;
+  const isWaiting = isBusy || servers.isBusy || newest.isBusy;
+  const count = servers.sections.reduce((sum, { items }) => sum + items.length, results.length);
+  const outcome = <SpokenText text={isWaiting || !isSearchable(query) ? '' : outcomeOf(count, silent)} />;
   if (results.length === 0 && !hasServerHits) {
     return (
-      <Below top={body.top}>
-        {/* There before its words, or a screen reader would not say them. */}
-        <View aria-live="polite" style={styles.outcome}>
-          {isBusy || servers.isBusy || newest.isBusy ? (
-            <Waiting shape={shape} />
-          ) : (
-            <SearchNotice search={search} canSearch={canSearch} />
-          )}
-        </View>
-      </Below>
+      <>
+        {outcome}
+        <Below top={body.top}>
+          {lead}
+          {isWaiting ? <Waiting shape={shape} /> : <SearchNotice search={search} canSearch={canSearch} />}
+        </Below>
+      </>
     );
   }
   const spinner = isBusy ? <GridSpinner /> : null;
-  const header = hasServerHits ? (
+  const found = hasServerHits ? (
     <Column>
       <ServerSearchSections sections={servers.sections} />
       {spinner ??
@@ -183,19 +199,27 @@ export function SearchBody({ search, ...body }: BodyProps & { search: Search }) 
     spinner
   );
   return (
-    <TitleGrid
-      lowPriority
-      contentKey={resultsKey}
-      {...body}
-      withRatings
-      items={results}
-      shape={shape}
-      header={header}
-    />
+    <>
+      {outcome}
+      <TitleGrid
+        lowPriority
+        contentKey={resultsKey}
+        {...body}
+        withRatings
+        items={results}
+        shape={shape}
+        header={
+          <>
+            {lead}
+            {found}
+          </>
+        }
+      />
+    </>
   );
 }
 
 const styles = StyleSheet.create({
-  outcome: { flex: 1 },
+  below: { flexGrow: 1 },
   noOthers: { padding: 16, color: colors.textSecondary, fontSize: 14, textAlign: 'center' },
 });

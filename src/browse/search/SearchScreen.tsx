@@ -8,10 +8,10 @@ import { SegmentedPills } from '#/ui/controls/SegmentedPills';
 import { useBackStep } from '#/ui/navigation/useBackStep';
 import { themed, useThemedStyles } from '#/ui/theme/useThemedStyles';
 import { useSnowScroll, WinterSnow } from '#/ui/winter/WinterSnow';
-import { Column, Pane, TabHeading } from '../screenParts';
+import { Column, Pane, TabHeading, useIsLowWindow } from '../screenParts';
 import { useAudience } from '../useAudience';
 import { BrowseFilters } from './BrowseFilters';
-import { BrowseBody, SearchBody, SpokenCount } from './SearchBodies';
+import { BrowseBody, SearchBody } from './SearchBodies';
 import { SearchDock } from './SearchDock';
 import { createSearchStore, type SearchKind } from './searchStore';
 import { useCatalogBrowse } from './useCatalogBrowse';
@@ -33,6 +33,26 @@ function Discover() {
   // Apart, so that the catalogue stays where it is when the kinds come and go.
   const [headingHeight, setHeadingHeight] = useState(126);
   const [kindsHeight, setKindsHeight] = useState(56);
+
+  const isLow = useIsLowWindow();
+  const kinds = (
+    <View
+      style={styles.kinds}
+      onLayout={({ nativeEvent }) => nativeEvent.layout.height > 0 && setKindsHeight(nativeEvent.layout.height)}
+    >
+      <SegmentedPills
+        dense
+        options={[
+          { value: 'all', label: t('All') },
+          { value: 'movie', label: t('Movies') },
+          { value: 'series', label: t('Series') },
+        ]}
+        value={kind}
+        commitOnPress={() => true}
+        onChange={(value) => search.setKind(value as SearchKind)}
+      />
+    </View>
+  );
 
   useEffect(() => search.end, [search]);
   useBackStep({
@@ -57,25 +77,7 @@ function Discover() {
               {browse.hasRows && <BrowseFilters browse={browse} place="discover" />}
             </SearchDock>
           </View>
-          {isSearching && (
-            <View
-              style={styles.kinds}
-              onLayout={({ nativeEvent }) => nativeEvent.layout.height > 0 && setKindsHeight(nativeEvent.layout.height)}
-            >
-              <SegmentedPills
-                dense
-                options={[
-                  { value: 'all', label: t('All') },
-                  { value: 'movie', label: t('Movies') },
-                  { value: 'series', label: t('Series') },
-                ]}
-                value={kind}
-                commitOnPress={() => true}
-                onChange={(value) => search.setKind(value as SearchKind)}
-              />
-              <SpokenCount search={search} />
-            </View>
-          )}
+          {isSearching && !isLow && kinds}
         </Column>
       </View>
       <Pane active={!isSearching}>
@@ -83,7 +85,12 @@ function Discover() {
       </Pane>
       {isSearching && (
         <Pane active>
-          <SearchBody search={search} top={headingHeight + kindsHeight} scrollProps={scrollProps} />
+          <SearchBody
+            search={search}
+            top={isLow ? headingHeight : headingHeight + kindsHeight}
+            lead={isLow && kinds}
+            scrollProps={scrollProps}
+          />
         </Pane>
       )}
     </View>

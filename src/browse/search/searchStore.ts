@@ -6,7 +6,7 @@ import { createNewestRun } from '#/core/newestRun';
 
 export type SearchKind = 'all' | 'movie' | 'series';
 
-interface SearchState {
+export interface SearchState {
   /** As it stands in the field. */
   text: string;
   kind: SearchKind;

@@ -1,6 +1,8 @@
 import { useProfiles } from '#/account/ProfileProvider';
 import { useLoaded } from '#/core/useLoaded';
+import { t } from '#/i18n/messages';
 import { useCurrentRoute } from '#/ui/navigation/useCurrentRoute';
+import { SpokenText } from '#/ui/text/SpokenText';
 import type { PartyJoinRequest } from '../state/roomState';
 import { useWatchParty, useWatchPartyStore } from '../WatchPartyProvider';
 import { FriendNotices } from './FriendNotices';
@@ -16,6 +18,7 @@ export function PartyInviteHost() {
   return (
     <>
       {request && isUnseen ? <JoinRequest request={request} /> : <Invites />}
+      <JoinAnswer />
       <KidsParty />
     </>
   );
@@ -27,6 +30,17 @@ function JoinRequest({ request }: { request: PartyJoinRequest }) {
   const code = useLoaded('card', () => import('./JoinRequestCard'));
   if (!code) return null;
   return <code.JoinRequestCard request={request} onAnswer={(approve) => emitJoinDecision(request.userId, approve)} />;
+}
+
+/** What became of the host's answer: an admitted guest has still to come in. */
+function JoinAnswer() {
+  const text = useWatchParty(({ joinAnswer, participants }) => {
+    if (!joinAnswer) return '';
+    const { userId, username, approve } = joinAnswer;
+    if (!approve) return t('{username} was not admitted', { username });
+    return participants.some((member) => member.userId === userId) ? t('{username} joined', { username }) : '';
+  });
+  return <SpokenText text={text} />;
 }
 
 function KidsParty() {

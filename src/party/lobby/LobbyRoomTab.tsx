@@ -6,7 +6,6 @@ import { useDialog } from '#/ui/dialogs/DialogProvider';
 import { RoundButton } from '#/ui/form/RoundButton';
 import { Crown, Users, X } from '#/ui/icons/icons';
 import { NimboIn } from '#/ui/motion/NimboIn';
-import { SpokenText } from '#/ui/text/SpokenText';
 import { spacing } from '#/ui/theme/layoutTokens';
 import { useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
 import { PillButton } from '../controls/PillButton';
@@ -14,7 +13,6 @@ import { partyStyles } from '../controls/partyStyles';
 import { FriendAvatar } from '../friends/FriendAvatar';
 import type { PartyMember, PartySettings } from '../partyProtocol';
 import { type InviteState, inviteRowLabel } from '../rules/partyInvites';
-import type { PartyJoinRequest } from '../state/roomState';
 import { useWatchParty, useWatchPartyStore } from '../WatchPartyProvider';
 import { watchPartyService } from '../watchPartyService';
 
@@ -59,11 +57,6 @@ const settingLabels = (settings: PartySettings, isSeries: boolean): string[] => 
 export function LobbyRoomTab({ invites }: { invites: ReturnType<typeof useInvites> }) {
   const shared = useThemedStyles(partyStyles);
   const party = useWatchParty();
-  const [answered, setAnswered] = useState('');
-  const answer = ({ userId, username }: PartyJoinRequest, approve: boolean) => {
-    party.emitJoinDecision(userId, approve);
-    setAnswered(approve ? t('{username} joined', { username }) : t('{username} was not admitted', { username }));
-  };
   const isMember = (id: string) => party.participants.some(({ userId }) => userId === id);
   const invitable = party.friends
     .filter(({ userId, isOnline }) => isOnline || party.onlineFriends.has(userId))
@@ -105,13 +98,12 @@ export function LobbyRoomTab({ invites }: { invites: ReturnType<typeof useInvite
           <Member key={member.userId} member={member} />
         ))}
       </Section>
-      <SpokenText text={answered} />
       {party.isHost && party.pendingJoinRequests.length > 0 && (
         <Section step={0} title={t('Wants to join')}>
-          {party.pendingJoinRequests.map((request) => (
-            <Person key={request.userId} username={request.username} avatar={request.avatar}>
-              <PillButton label={t('Admit')} onPress={() => answer(request, true)} />
-              <PillButton kind="text" muted label={t('Deny')} onPress={() => answer(request, false)} />
+          {party.pendingJoinRequests.map(({ userId, username, avatar }) => (
+            <Person key={userId} username={username} avatar={avatar}>
+              <PillButton label={t('Admit')} onPress={() => party.emitJoinDecision(userId, true)} />
+              <PillButton kind="text" muted label={t('Deny')} onPress={() => party.emitJoinDecision(userId, false)} />
             </Person>
           ))}
         </Section>

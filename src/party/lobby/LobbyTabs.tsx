@@ -15,13 +15,21 @@ import type { LobbySources } from './lobbySourcesStore';
 
 type LobbyTab = 'sources' | 'room' | 'chat';
 
-export function LobbyTabs({ sources }: { sources: LobbySources }) {
+/** It outlives the tabs, which are drawn anew where the window becomes too small for them. */
+export function useLobbyTabs() {
+  const [tab, setTab] = useState<LobbyTab>('sources');
+  return { tab, setTab, invites: useInvites() };
+}
+
+interface LobbyTabsProps extends ReturnType<typeof useLobbyTabs> {
+  sources: LobbySources;
+}
+
+export function LobbyTabs({ sources, tab, setTab, invites }: LobbyTabsProps) {
   const shared = useThemedStyles(partyStyles);
   const styles = useThemedStyles(themedStyles);
   const { isHost, participants, chatMessages, readIds, pendingJoinRequests } = useWatchParty();
   const myId = useAuth((auth) => auth.user?.id);
-  const invites = useInvites();
-  const [tab, setTab] = useState<LobbyTab>('sources');
   const unread = unreadCount(chatMessages, readIds, myId);
 
   const tabs: [LobbyTab, label: string, news: number][] = [
@@ -40,7 +48,7 @@ export function LobbyTabs({ sources }: { sources: LobbySources }) {
             aria-selected={name === tab}
             accessibilityHint={name !== tab && news > 0 ? t('{label}, {count} new', { label, count: news }) : undefined}
             onPress={() => setTab(name)}
-            style={[shared.fill, styles.tab, name === tab && styles.active]}
+            style={[styles.tab, name === tab && styles.active]}
           >
             <Text numberOfLines={1} style={[styles.label, name === tab && styles.activeLabel]}>
               {label}
@@ -60,6 +68,10 @@ export function LobbyTabs({ sources }: { sources: LobbySources }) {
 
 const themedStyles = themed((colors) => ({
   tab: {
+    // A longer name takes more of the line.
+    flexGrow: 1,
+    flexShrink: 1,
+    minWidth: 0,
     flexDirection: 'row',
     alignItems: 'center',
     justifyContent: 'center',

@@ -26,9 +26,12 @@ import { shareParty } from '../screens/shareParty';
 import { useWatchParty } from '../WatchPartyProvider';
 import { lobbyPrimaryAction, partyRulesSummary } from '../watchPartySetup';
 import { LobbyBackdropArt } from './LobbyBackdropArt';
-import { LobbyTabs } from './LobbyTabs';
+import { LobbyTabs, useLobbyTabs } from './LobbyTabs';
 import type { LobbySources } from './lobbySourcesStore';
 import { useLobby } from './useLobby';
+
+/** In a smaller window, such as that of a much enlarged page, the lobby scrolls as a whole. */
+const ROOMY = { width: 560, height: 400 };
 
 /** Where a party's members pick their sources, get ready and talk until the host starts. */
 export function WatchPartyLobbyScreen() {
@@ -41,30 +44,32 @@ export function WatchPartyLobbyScreen() {
   const { width, height } = useResponsiveLayout();
   // On a phone held sideways the header would leave the tabs no room beneath it.
   const isLow = height < TABLET_BREAKPOINT && width > height;
+  const isSmall = height < ROOMY.height && width < ROOMY.width;
+  const tabs = <LobbyTabs sources={sources} {...useLobbyTabs()} />;
+  const footer = <LobbyFooter sources={sources} onJoinNow={handOver} />;
 
   return (
     <View ref={screen} style={[shared.screen, { paddingTop: insets.top, paddingBottom: keyboard || insets.bottom }]}>
       {media && (
         <>
           <LobbyBackdropArt media={media} />
-          <View style={[shared.column, styles.column]}>
-            <View style={[styles.part, isLow && styles.sideBySide]}>
-              {isLow ? (
-                // An enlarged page may not even have room for the room's code.
-                <ScrollView style={styles.part} contentContainerStyle={styles.head}>
-                  <LobbyHeader media={media} onLeave={leave} />
-                </ScrollView>
-              ) : (
-                <View style={styles.head}>
+          {isSmall ? (
+            <ScrollView contentContainerStyle={[shared.column, styles.head, styles.whole]}>
+              <LobbyHeader media={media} onLeave={leave} />
+              {footer}
+              <View style={[styles.head, { height: height - 2 * spacing.md }]}>{tabs}</View>
+            </ScrollView>
+          ) : (
+            <View style={[shared.column, styles.column]}>
+              <View style={[styles.part, isLow && styles.sideBySide]}>
+                <View style={isLow ? styles.part : styles.head}>
                   <LobbyHeader media={media} onLeave={leave} />
                 </View>
-              )}
-              <View style={styles.part}>
-                <LobbyTabs sources={sources} />
+                <View style={styles.part}>{tabs}</View>
               </View>
+              {footer}
             </View>
-            <LobbyFooter sources={sources} onJoinNow={handOver} />
-          </View>
+          )}
         </>
       )}
       {media && countdown !== null && (
@@ -177,6 +182,7 @@ function LobbyFooter({ sources, onJoinNow }: { sources: LobbySources; onJoinNow:
 const themedStyles = themed((colors) => ({
   column: { flex: 1, maxWidth: 900, gap: spacing.md, paddingVertical: spacing.md },
   head: { gap: spacing.md },
+  whole: { paddingVertical: spacing.md },
   part: { flex: 1, minWidth: 0, gap: spacing.md },
   sideBySide: { flexDirection: 'row' },
   title: { color: colors.text, fontSize: 20, lineHeight: 26, fontWeight: '800', textAlign: 'left' },

@@ -42,6 +42,8 @@ export interface RoomState {
   readyUserIds: string[];
   reactions: PartyReaction[];
   pendingJoinRequests: PartyJoinRequest[];
+  /** The host's last answer to one of them. */
+  joinAnswer: (PartyJoinRequest & { approve: boolean }) | null;
   gate: StartGate;
   /** The host has closed the film's sources while the others load, and starts anew from the lobby. */
   hasLeftStart: boolean;
@@ -67,6 +69,7 @@ export const NO_ROOM: RoomState = {
   readyUserIds: [],
   reactions: [],
   pendingJoinRequests: [],
+  joinAnswer: null,
   gate: OPEN_GATE,
   hasLeftStart: false,
   joinedInProgressAt: null,

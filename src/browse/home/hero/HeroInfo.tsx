@@ -16,7 +16,7 @@ import { radius } from '#/ui/theme/layoutTokens';
 import { motion } from '#/ui/theme/motion';
 import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
 import type { EnrichEntries, EnrichEntry } from './enrichCache';
-import { heroGeometry } from './heroLayers';
+import { heroGeometry, heroTextsHeight } from './heroLayers';
 
 /** How long the texts wait for what they stand on. */
 const LOGO_WAIT_MS = 500;
@@ -108,7 +108,8 @@ function TitleBlock(props: TitleBlockProps) {
   const isVisible = isCurrent && isReady;
   const blurSource = isVisible && picture ? frost(picture) : undefined;
   // In a window that is hardly higher than the other texts, the description gives way.
-  const lines = Math.min(3, Math.floor((heroGeometry(window.width, window.height).height - OTHER_TEXTS) / 20));
+  const otherTexts = Math.max(OTHER_TEXTS, heroTextsHeight(window.width));
+  const lines = Math.min(3, Math.floor((heroGeometry(window.width, window.height).height - otherTexts) / 20));
   const genres = item.genres?.slice(0, 2).join(' • ');
 
   return (
