@@ -109,7 +109,8 @@ function positionsIn(videos: readonly AddonVideo[]): ReadonlySet<number> {
 /**
  * Episodes that were numbered anew, as when a season became part of the one before. Where nothing that was watched is on
  * the list, somebody else numbers the series. What was left half-way may only be too new for the list, unless its viewer has
- * gone on there since.
+ * gone on there since; and so may be what was watched after the last listed one was left half-way, to which nobody is sent
+ * back.
  */
 function goneEpisodes(videos: readonly AddonVideo[], rows: readonly HistoryItem[]): ReadonlySet<string> {
   const positions = positionsIn(videos);
@@ -125,7 +126,8 @@ function goneEpisodes(videos: readonly AddonVideo[], rows: readonly HistoryItem[
     undefined,
   );
   const wentOnAt = timeOf(farthest?.watchedAt) ?? 0;
-  const isGone = (row: HistoryItem) => wentOnAt > (timeOf(row.watchedAt) ?? 0) || isWatchedRow(row);
+  const isGone = (row: HistoryItem) =>
+    wentOnAt > (timeOf(row.watchedAt) ?? 0) || (isWatchedRow(row) && isWatchedRow(farthest));
   return new Set(listed.length > 0 ? unlisted.filter(isGone).map(historyItemKey) : []);
 }
 
