@@ -64,6 +64,12 @@ export function isDismissalInForce(
   return !isSavedSince || removeUnfinishedRowsOf(history, imdbId) === history;
 }
 
+/** Whether its title was taken off the list after it was left there, which deletes also the places that marks cover. */
+export const isTakenOffSince = (list: Dismissals, { imdbId, watchedAt }: HistoryItem): boolean =>
+  list.some(
+    (other) => other.imdbId === imdbId && !other.isRemoval && timeOfDismissal(other) >= (timeOf(watchedAt) ?? 0),
+  );
+
 export function parseDismissals(value: unknown): Dismissals {
   if (!Array.isArray(value)) return [];
   return mapOfNewest(value.map(parseDismissal).filter((dismissal) => dismissal !== null));

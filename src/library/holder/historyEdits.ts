@@ -8,6 +8,7 @@ import {
 import { isUnanswered } from '../failureStatus';
 import {
   isFinishedForCwRemove,
+  isTakenOffSince,
   removeUnfinishedRowsOf,
   takeBackDismissal,
   upsertDismissal,
@@ -56,10 +57,11 @@ export function createHistoryEdits(dependencies: LibraryDependencies, delivery: 
   const titleOf = (id: string) => lists.of(lists.loadedId()).library.find(({ imdbId }) => imdbId === id);
 
   async function mark(request: MarkEpisodesRequest): Promise<void> {
-    const { imdbId, watched, places, title, poster } = request;
-    const isMark = places ? (true as const) : undefined;
+    const { imdbId, watched, title, poster } = request;
     const profileId = lists.loadedId();
     const before = lists.of(profileId);
+    const places = request.places?.filter((place) => !isTakenOffSince(before.cwDismissals, place));
+    const isMark = places ? (true as const) : undefined;
     const rowOf = (season: number, episode: number) =>
       before.history.find((row) => isSameRow(row, { imdbId, season, episode }));
     const seenKeys = new Set(before.watchedIndex);

@@ -85,6 +85,19 @@ test.each(ACCOUNTS)('an episode that was marked by mistake has its place again, 
   expect([places(phone), places(tablet)]).toEqual([[600], [600]]);
 });
 
+test('a place under a mark goes with its series when that is taken off the list', async () => {
+  playEpisode(phone, 1, 600);
+  await world.pass(MINUTE);
+  void phone.library().markEpisodes({ imdbId: 'tt5', watched: true, episodes: season.slice(0, 1) });
+  await world.pass(MINUTE);
+  tablet.library().removeFromContinueWatching('tt5');
+  await world.pass(MINUTE);
+  void phone.library().markEpisodes({ imdbId: 'tt5', watched: false, episodes: season.slice(0, 1) });
+  expect(phone.library().history).toEqual([]);
+  await world.pass(MINUTE);
+  for (const device of [phone, tablet]) expect(device.library().history).toEqual([]);
+});
+
 test('a season that is unmarked loses what was really seen of it too', async () => {
   playEpisode(phone, 1, 6000);
   playEpisode(phone, 2, 600);
