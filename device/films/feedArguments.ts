@@ -33,7 +33,7 @@ export async function canToneMap(ffmpeg: string): Promise<boolean> {
 }
 
 function videoArguments(request: FeedRequest, contents: FilmContents, toneMap: boolean, trimAt: number): string[] {
-  const { video: plan, burn, burnDelayMs = 0 } = request;
+  const { video: plan, burn, burnDelayMs = 0, isHalved = false } = request;
   const video = contents.video.find(({ stream }) => stream === plan?.stream);
   if (!plan || !video) return [];
   if (!plan.convert)
@@ -42,7 +42,7 @@ function videoArguments(request: FeedRequest, contents: FilmContents, toneMap: b
   const steps = [
     ...(trimAt > 0 ? [`trim=start=${trimAt.toFixed(3)}`] : []),
     // The encoder takes even sizes only.
-    `scale=-2:'2*trunc(min(${height},ih)/2)'`,
+    `scale=-2:'2*trunc(min(${height},ih)/${isHalved ? 4 : 2})'`,
   ];
   if (toneMap) steps.push(TO_STANDARD_RANGE);
   steps.push('format=yuv420p');

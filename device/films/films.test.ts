@@ -211,6 +211,27 @@ test('a host that is still at work on a film is not silent', async () => {
 });
 
 test.each([
+  ['waits for its host', 100_000, true],
+  ['rests with more at hand', 100_000_000, false],
+])('whether a reader %s is told', async (_what, bytes, isWaiting) => {
+  const host = await startHost((_, answer) => {
+    answer.writeHead(200, { 'content-length': 2 * bytes }).write(Buffer.alloc(bytes));
+  });
+  const address = await openFilm(`${host}/film.mkv`);
+  const reader = (await fetch(address)).body!.getReader();
+  for (let read = 0; read < 100_000; ) read += (await reader.read()).value!.length;
+  const waitedMs = async () => ((await (await askFilm(address, 'traffic')).json()) as FilmTraffic).waitedMs!;
+  const grows = async () => {
+    const before = await waitedMs();
+    await wait(100);
+    return (await waitedMs()) > before;
+  };
+  await expect.poll(grows).toBe(isWaiting);
+  await reader.cancel();
+  await expect.poll(grows).toBe(false);
+});
+
+test.each([
   ["an add-on's stream", true, 'key'],
   ["a user's own server", false, undefined],
 ])(

@@ -172,7 +172,7 @@ export function createFilms({ home, downloads, ownAddress }: FilmsOptions): Film
   const answer = (context: Context, film: Film | undefined, address: string, mark?: PlaylistMark) => {
     if (!film || !URL.canParse(address) || !film.isOpen(address)) return context.notFound();
     const range = context.req.header('range');
-    return answerPart(context, film, {
+    const request = {
       address,
       mark,
       method: context.req.method,
@@ -180,7 +180,9 @@ export function createFilms({ home, downloads, ownAddress }: FilmsOptions): Film
       signal: AbortSignal.any([context.req.raw.signal, film.ended]),
       downloads,
       home,
-    });
+    };
+    film.traffic.wait(request);
+    return answerPart(context, film, request).finally(() => film.traffic.rest(request));
   };
   // ffmpeg takes the companion for its proxy, and shows the film's token when it is asked who it is.
   bytes.on(['GET', 'HEAD'], '/own/*', (context) => {
@@ -246,5 +248,6 @@ function readFeedRequest(sent: Record<string, unknown>): FeedRequest {
     ...(audio ? { audio: { ...audio, start: soundStart } } : {}),
     ...(Number.isInteger(sent.burn) ? { burn: sent.burn as number } : {}),
     burnDelayMs: Number(sent.burnDelayMs) || 0,
+    isHalved: sent.isHalved === true,
   };
 }

@@ -128,6 +128,7 @@ export async function answerPart(context: Context, film: Film, request: PartRequ
     if (playlistKind(head.toString('utf8', 0, HLS_HEAD_BYTES)) === 'hls') return wrongKind();
   }
   const body = Readable.from(carry(film, request, answer, note), { objectMode: false });
+  body.once('close', () => film.traffic.rest(request));
   return sendStream(context, body, passed, status);
 }
 
@@ -256,16 +257,20 @@ async function* carry(
     const silence = watchSilence(answer.body);
     try {
       silence.wait();
+      film.traffic.wait(request);
       for await (const chunk of answer.body as AsyncIterable<Buffer>) {
         silence.rest();
+        film.traffic.rest(request);
         film.traffic.add(chunk.length);
         sent += chunk.length;
         keepBeginning(chunk);
         retries = 0;
         yield chunk;
         silence.wait();
+        film.traffic.wait(request);
       }
-      if (Number.isNaN(length) || sent >= length) return;
+      // The player may take long to read what is left.
+      if (Number.isNaN(length) || sent >= length) return film.traffic.rest(request);
       failure = new OutsideFailure('reset', 'The host ended the film too early');
     } catch (error) {
       failure = wholeFileFailure(error);

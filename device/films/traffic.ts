@@ -9,6 +9,10 @@ export class TrafficMeter {
   private bytes = 0;
   private firstAt: number | undefined;
   private lastAt: number | undefined;
+  /** The requests for which the host has yet to send something. */
+  private readonly waiting = new Set<object>();
+  private waitedMs = 0;
+  private waitingSince = 0;
   contentType: string | undefined;
   hasLength = false;
   private failed: { address: string; failure: FilmFailure; at: number } | undefined;
@@ -23,6 +27,17 @@ export class TrafficMeter {
     if (newest && now - newest.at < 100) newest.bytes += bytes;
     else this.recent.push({ at: now, bytes });
     while (this.recent[0] && now - this.recent[0].at > WINDOW_MS) this.recent.shift();
+  }
+
+  /** A request waits for the host from now on. */
+  wait(request: object): void {
+    if (this.waiting.size === 0) this.waitingSince = performance.now();
+    this.waiting.add(request);
+  }
+
+  /** It has something to hand on, or has ended. */
+  rest(request: object): void {
+    if (this.waiting.delete(request) && this.waiting.size === 0) this.waitedMs += performance.now() - this.waitingSince;
   }
 
   fail(address: string, failure: FilmFailure): void {
@@ -46,6 +61,7 @@ export class TrafficMeter {
     const span = Math.min(WINDOW_MS, Math.max(250, now - (this.firstAt ?? now)));
     return {
       bytes: this.bytes,
+      waitedMs: Math.round(this.waitedMs + (this.waiting.size > 0 ? now - this.waitingSince : 0)),
       rate: Math.round((sum * 1000) / span),
       ...(this.firstAt === undefined ? {} : { firstByteMs: Math.round(this.firstAt - this.opened) }),
       ...(this.lastAt === undefined ? {} : { lastByteAgoMs: Math.round(now - this.lastAt) }),

@@ -19,6 +19,8 @@ export interface FilmTraffic {
   /** Milliseconds from opening the film to its first byte. Absent before it. */
   firstByteMs?: number;
   lastByteAgoMs?: number;
+  /** Milliseconds for which a reader of the film has had to wait for its host. */
+  waitedMs?: number;
   /** The type that the film's own address answered with. */
   contentType?: string;
   /** The host has said how many bytes there are: what has ended has come whole. */
@@ -164,6 +166,8 @@ export interface FeedRequest {
   burn?: number;
   /** Milliseconds by which it is drawn later. */
   burnDelayMs?: number;
+  /** A converted picture comes at half its width and height, which costs a slow computer less. */
+  isHalved?: boolean;
 }
 
 /** A converted picture begins at the very moment asked for, which must not lie behind the page's own. */

@@ -1,7 +1,9 @@
 import { execFileSync } from 'node:child_process';
+import { writeFile } from 'node:fs/promises';
+import { findProgram } from '../../server/findProgram.mjs';
 import { expect } from '../hosts/films';
 import { startCompanion } from '../hosts/ownCompanion';
-import { open, plays, reported, seek, test } from '../pages/videoPage';
+import { open, pictureTime, plays, reported, seek, test } from '../pages/videoPage';
 
 test('a film behind a header plays with it, and its refusal without it is told', async ({ player, films }) => {
   await open(player, films, 'exo', 'locked/film.mp4', { source: { headers: { 'X-Key': 'open' } } });
@@ -93,6 +95,25 @@ test('without ffmpeg the second engine says so, and the first still plays', asyn
   await plays(player);
   await seek(player, 10);
   await plays(player, 9.9);
+  await player.goto('about:blank');
+  own.child.kill();
+});
+
+test('a computer that converts a film too slowly makes its picture smaller, and then gives up', async ({
+  player,
+  films,
+}, info) => {
+  const slow = info.outputPath('ffmpeg');
+  const limit = 'for word; do shift; [ "$word" = -i ] && set -- "$@" -readrate 0.2; set -- "$@" "$word"; done';
+  await writeFile(slow, `#!/bin/sh\n${limit}\nexec ${findProgram('ffmpeg')} "$@"\n`, { mode: 0o755 });
+  const own = await startCompanion({ KINZO_HOME: info.outputPath('home'), KINZO_PORT: '0', FFMPEG: slow });
+  await open(player, films, 'mpv', 'films/hevc.mp4', {}, own.address);
+  await plays(player);
+  const height = () => player.locator('video').evaluate((video: HTMLVideoElement) => video.videoHeight);
+  expect(await height()).toBe(180);
+  await expect.poll(height, { timeout: 90_000 }).toBe(90);
+  expect(await pictureTime(player)).toBeGreaterThan(1);
+  await expect(player.getByRole('log')).toContainText('CONVERSION_TOO_SLOW', { timeout: 90_000 });
   await player.goto('about:blank');
   own.child.kill();
 });

@@ -119,6 +119,11 @@ export function startFailure(code: 'MPV_UNAVAILABLE' | 'MPV_INIT_FAILED' | 'FFMP
   return { errorCode: code, errorString: code };
 }
 
+/** This computer converts the film more slowly than it plays, even in a small picture. */
+export function slowFailure(): VideoFailure {
+  return { errorCode: 'CONVERSION_TOO_SLOW', errorString: 'The film is converted too slowly' };
+}
+
 const DECODER_NAMES: Record<string, string> = {
   hevc: 'hevc',
   h264: 'avc',

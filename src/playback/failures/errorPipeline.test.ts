@@ -1,7 +1,8 @@
 import { describe, expect, test } from 'vitest';
 import type { AddonStream } from '#/addons/addonTypes';
 import type { ServerPlayRef } from '#/core/servers/mediaServerTypes';
-import { hostFailure } from '#/platform/video/failures';
+import { hostFailure, slowFailure } from '#/platform/video/failures';
+import type { FilmFailure } from '../../../device/films/wire';
 import {
   FILM_S,
   FILM_URL,
@@ -82,15 +83,15 @@ describe('a file that the first engine cannot play', () => {
   });
 });
 
+const answered = (answer: Partial<FilmFailure>) =>
+  hostFailure('exo', { bytes: 0, rate: 0, failure: { ...answer, isFilm: true, loadMs: 5 } })!;
+
 test.each([
-  [{ status: 501, body: 'Made with ffmpeg, which was not found.' }, 'needs ffmpeg'],
-  [{ cause: 'space' }, 'Not enough storage space.'],
-] as const)('what is missing here is said, and no other source asked: %j', async (answer, text) => {
-  const failure = { ...answer, isFilm: true, loadMs: 5 };
-  const { world, pass, state } = scriptedPlayback(
-    {},
-    ({ engine }) => hostFailure(engine, { bytes: 0, rate: 0, failure })!,
-  );
+  [answered({ status: 501, body: 'Made with ffmpeg, which was not found.' }), 'needs ffmpeg'],
+  [answered({ cause: 'space' }), 'Not enough storage space.'],
+  [slowFailure(), 'This computer is too slow for this source.'],
+])('what is missing here is said, and no other source asked: %j', async (failure, text) => {
+  const { world, pass, state } = scriptedPlayback({}, () => failure);
   await pass(60);
   expect(state().error).toMatchObject({ next: 'told', message: expect.stringContaining(text) });
   expect([world.opened.length, world.streamQueries, world.reports]).toEqual([1, 0, []]);

@@ -4,7 +4,7 @@ import type { EngineName } from '../session/playerSession';
 
 /** What an error of the view's can be taken for. */
 export type PlayerErrorCategory = 'network' | 'http' | 'timeout' | 'codec' | 'format' | 'unknown';
-export type DeviceFault = 'ffmpeg_missing' | 'disk_full' | 'signed_out';
+export type DeviceFault = 'ffmpeg_missing' | 'disk_full' | 'too_slow' | 'signed_out';
 /** What is told of an error outside the player, where the finer kinds count to a category. */
 export type PlayerErrorCode = PlayerErrorCategory | 'source_unreachable' | DeviceFault;
 export type PlayerErrorKind =
@@ -42,6 +42,10 @@ export const PLAYER_ERRORS: Record<PlayerErrorKind, ErrorKind> = {
     fault: 'device',
   },
   disk_full: { text: message('Not enough storage space.'), fault: 'device' },
+  too_slow: {
+    text: message('This computer is too slow for this source. Try another source.'),
+    fault: 'device',
+  },
   signed_out: {
     text: message('Your server has signed you out. Sign in again in Settings, Connections, to keep watching.'),
     fault: 'device',

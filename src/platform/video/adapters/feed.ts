@@ -9,6 +9,7 @@ import type { MediaController } from '../mediaController';
 import { isNearEnd } from '../playbackChecks';
 import type { OpenFilm } from './film';
 import { type FeedPlan, LATE_SOUND_S } from './formats';
+import { watchStalls } from './stalls';
 
 const DEFAULT_AHEAD_S = 120;
 const DEFAULT_AHEAD_BYTES = 100 * 1024 * 1024;
@@ -30,6 +31,8 @@ interface FeedListener {
   beginsLate(): void;
   /** The sound begins late, which not every file tells. Firefox has nothing to play before it. */
   soundBegins(at: number): void;
+  /** The picture is converted more slowly than it plays. */
+  fallsBehind(plan: FeedPlan): void;
   /** The feed ended early and nothing is left to play. */
   brokeOff(): void;
   /** Like `brokeOff`, when the host has ended a channel that has no end. */
@@ -50,7 +53,7 @@ export class Feed {
   private wasFull = false;
   /** A live stream can be had from now on alone, and its clock begins anew each time. */
   private readonly isLive: boolean;
-  private readonly onWaiting = () => this.skipHole();
+  private readonly ends = new AbortController();
 
   constructor(
     private readonly controller: MediaController,
@@ -61,12 +64,18 @@ export class Feed {
     this.isLive = contents.isLive ?? false;
     this.opened = new Promise((resolve) => this.media.addEventListener('sourceopen', resolve, { once: true }));
     controller.element.src = this.address;
-    controller.element.addEventListener('waiting', this.onWaiting);
+    const { signal } = this.ends;
+    controller.element.addEventListener('waiting', () => this.skipHole(), { signal });
+    // Between two pieces of a live playlist ffmpeg rests, and nothing tells that from work.
+    const canTell = !contents.isLive || isEndless(contents);
+    watchStalls(controller.element, film, signal, () => {
+      if (canTell && this.plan?.request.video?.convert) listener.fallsBehind(this.plan);
+    });
   }
 
   close(): void {
     this.run.abort();
-    this.controller.element.removeEventListener('waiting', this.onWaiting);
+    this.ends.abort();
     URL.revokeObjectURL(this.address);
   }
 

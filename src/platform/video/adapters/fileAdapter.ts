@@ -6,6 +6,7 @@ import {
   type Engine,
   hostFailure,
   missingDecoder,
+  slowFailure,
   startFailure,
   stoppedFailure,
 } from '../failures';
@@ -49,6 +50,8 @@ export function playFile(controller: MediaController, film: OpenFilm, engine: En
   /** The start, or the last seek. Until the browser has loaded a file, its own time says nothing. */
   let requestedTime = startAt;
   let hasLoaded = false;
+  /** This computer was too slow to convert the picture in its full size. */
+  let isHalved = false;
   let appliedPlan = '';
   let brokeOffAt = Number.NEGATIVE_INFINITY;
 
@@ -87,6 +90,7 @@ export function playFile(controller: MediaController, film: OpenFilm, engine: En
     const canCopy = (type: string) => method === 'copy' && MediaSource.isTypeSupported(type);
     const plan = planFeed(contents, audio, burn, canCopy);
     if (burn !== undefined) plan.request.burnDelayMs = controller.props.subtitleDelayMs ?? 0;
+    if (isHalved) plan.request.isHalved = true;
     if (JSON.stringify(plan) === appliedPlan) return;
     appliedPlan = JSON.stringify(plan);
     if (!feed) {
@@ -98,6 +102,13 @@ export function playFile(controller: MediaController, film: OpenFilm, engine: En
           if (message.kind === 'log') log('ffmpeg', message.text);
         },
         beginsLate: onDecodingFault,
+        fallsBehind({ request }) {
+          if (!isHalved) {
+            isHalved = true;
+            applyTracks();
+            // Without a subtitle that is drawn into the picture, the film may well play.
+          } else if (request.burn === undefined) controller.failed(slowFailure());
+        },
         soundBegins(from) {
           const late = contents.audio[requestedAudio(contents)];
           if (late) late.start = from;
