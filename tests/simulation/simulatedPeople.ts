@@ -229,13 +229,15 @@ export function createPeople(
     const isLong = random.happens(0.2);
     const imdbId = isLong ? LONG_SERIES : random.pick(SERIES);
     const watched = random.happens(0.6);
-    const { watchedIndex } = device.library();
     // Only what is not so yet can be marked.
-    const episodes = (isLong ? LONG_SERIES_EPISODES : EPISODES.filter(() => random.happens(0.6))).filter(
-      (episode) => watchedIndex.includes(`${imdbId}:1:${episode}`) !== watched,
+    const isOffered = (episode: number, asWatched: boolean) =>
+      device.library().watchedIndex.includes(`${imdbId}:1:${episode}`) !== asWatched;
+    const episodes = (isLong ? LONG_SERIES_EPISODES : EPISODES.filter(() => random.happens(0.6))).filter((episode) =>
+      isOffered(episode, watched),
     );
     const deed = markEpisodes(device, imdbId, episodes, watched);
-    return watched ? { ...deed, takeBack: () => markEpisodes(device, imdbId, episodes, false) } : deed;
+    const marked = () => episodes.filter((episode) => isOffered(episode, false));
+    return watched ? { ...deed, takeBack: () => markEpisodes(device, imdbId, marked(), false) } : deed;
   }
 
   function markEpisodes(device: SimulatedDevice, imdbId: string, numbers: readonly number[], watched: boolean): Deed {
