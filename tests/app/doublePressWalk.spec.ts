@@ -9,19 +9,19 @@ const SEEDS = process.env.KINZO_SEED ? [Number(process.env.KINZO_SEED)] : [1, 2]
 const STEPS = 80;
 
 declare global {
-  var taken: string[];
+  var taken: Map<Element, string>;
   var controlsInReach: () => { x: number; y: number }[];
 }
 
-/** Notes by its name what takes a press: the document hears only of those that the app lets through. */
+/** Notes by the name that it had what takes a press: the document hears only of those that the app lets through. */
 function watchPresses() {
   const controls = 'button, input, [role="radio"], [role="tab"], [role="combobox"], [role="slider"]';
   const nameOf = (control: Element) => control.getAttribute('aria-label') ?? control.textContent;
-  globalThis.taken = [];
+  globalThis.taken = new Map();
   for (const type of ['pointerdown', 'click']) {
     const note = ({ target }: Event) => {
       const control = (target as Element).closest(controls);
-      if (control) taken.push(nameOf(control));
+      if (control && !taken.has(control)) taken.set(control, nameOf(control) ?? '');
     };
     document.addEventListener(type, note, { capture: true });
   }
@@ -54,7 +54,7 @@ for (const seed of SEEDS) {
     for (let step = 1; step <= STEPS; step++) {
       await drawn(page);
       const places = await page.evaluate(() => {
-        taken = [];
+        taken.clear();
         return controlsInReach();
       });
       random = (random * 48271) % 2147483647;
@@ -65,7 +65,7 @@ for (const seed of SEEDS) {
       }
       await doubleTap(page, place, () => drawn(page));
       await drawn(page);
-      const names = new Set(await page.evaluate(() => taken));
+      const names = new Set(await page.evaluate(() => [...taken.values()]));
       walk.push([...names].join(' + '));
       expect(names.size, walk.join(' > ')).toBeLessThan(2);
     }

@@ -2,7 +2,7 @@ import type { Locator, Page } from '@playwright/test';
 import { backendClient } from '../backend';
 import { expect, test, type World } from '../kinzo';
 import { enterAsGuest, signIn } from '../pages/enter';
-import { centreOf, doubleTap, slowDown, tapAt } from '../pages/finger';
+import { centreOf, doubleClick, doubleEnter, doubleTap, slowDown, tapAt } from '../pages/finger';
 import { button, press } from '../pages/locators';
 import {
   expectPlaying,
@@ -107,12 +107,14 @@ async function oneOfTwo(answers: Locator, addThird: () => Promise<unknown>): Pro
 }
 
 for (const [place, open] of Object.entries(UNCOVERING)) {
-  test(`the second tap of two is not for ${place}`, async ({ page, world }) => {
-    const { pressed, expectPressed, expectNoMore } = await open(page, world);
-    await pressed.click({ trial: true });
-    await doubleTap(page, await centreOf(pressed), expectPressed);
-    await expectNoMore();
-  });
+  for (const [press, pressTwice] of Object.entries({ tap: doubleTap, click: doubleClick })) {
+    test(`the second ${press} of two is not for ${place}`, async ({ page, world }) => {
+      const { pressed, expectPressed, expectNoMore } = await open(page, world);
+      await pressed.click({ trial: true });
+      await pressTwice(page, await centreOf(pressed), expectPressed);
+      await expectNoMore();
+    });
+  }
 }
 
 test('a question comes up with no answer under the finger, and takes none from a double tap', async ({
@@ -165,14 +167,22 @@ test('on a slow phone a tap that waited presses nothing on the page that has com
   await expect(sourceRow(page, 'KITE')).toBeVisible();
 });
 
-test('a double tap on a title’s Library button saves it, and does not take it out again', async ({ page }) => {
+test('two quick presses on a title’s Library button save it, and do not take it out again', async ({ page }) => {
   await enterAsGuest(page);
-  await openTitle(page, FILM);
-  const saved = button(page, /Remove from Library/);
-  await doubleTap(page, await centreOf(button(page, /Add to Library/)), () => saved.waitFor());
-  await page.goBack();
+  const save = button(page, /Add to Library/);
+  const isSaved = () => button(page, /Remove from Library/).waitFor();
+  const ways = {
+    [FILM]: async () => doubleTap(page, await centreOf(save), isSaved),
+    'The Quiet Machine': () => doubleEnter(page, isSaved),
+  };
+  for (const [name, pressTwice] of Object.entries(ways)) {
+    await openTitle(page, name);
+    await save.focus();
+    await pressTwice();
+    await page.goBack();
+  }
   await page.getByRole('tab', { name: 'Library' }).tap();
-  await expect(button(page, new RegExp(`^${FILM}`))).toBeVisible();
+  for (const name of Object.keys(ways)) await expect(button(page, new RegExp(`^${name}`))).toBeVisible();
 });
 
 test('a double tap on Download starts it once, and tells what became of it', async ({ page }) => {
@@ -205,6 +215,9 @@ test('a quick press on Pause after a tap on the picture pauses the film', async 
   await button(page, 'Pause').waitFor();
   for (const _frame of [1, 2, 3]) await page.evaluate(() => new Promise(requestAnimationFrame));
   await tapAt(page, pause, start + 250);
+  await expect(button(page, 'Play')).toBeVisible();
+  // Whoever presses it twice sees it go back.
+  await doubleTap(page, pause, () => button(page, 'Pause').waitFor());
   await expect(button(page, 'Play')).toBeVisible();
 });
 

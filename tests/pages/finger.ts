@@ -31,3 +31,31 @@ export async function slowDown(page: Page): Promise<void> {
   const processor = await page.context().newCDPSession(page);
   await processor.send('Emulation.setCPUThrottlingRate', { rate: 6 });
 }
+
+/** With a mouse, by a slow hand. The browser counts two clicks that belong together, as it does not for `click()`. */
+export async function doubleClick(page: Page, { x, y }: Place, meanwhile: () => Promise<unknown>): Promise<void> {
+  const mouse = await page.context().newCDPSession(page);
+  const click = async (clickCount: number, at: number) => {
+    for (const type of ['mousePressed', 'mouseReleased'] as const)
+      await mouse.send('Input.dispatchMouseEvent', { type, x, y, button: 'left', clickCount, timestamp: at / 1000 });
+  };
+  const start = Date.now();
+  await page.mouse.move(x, y);
+  await click(1, start);
+  await meanwhile();
+  await click(2, start + 400);
+}
+
+/** On what has the focus. */
+export async function doubleEnter(page: Page, meanwhile: () => Promise<unknown>): Promise<void> {
+  const keyboard = await page.context().newCDPSession(page);
+  const enter = async (at: number) => {
+    const key = { key: 'Enter', code: 'Enter', windowsVirtualKeyCode: 13, timestamp: at / 1000 };
+    await keyboard.send('Input.dispatchKeyEvent', { type: 'keyDown', text: '\r', ...key });
+    await keyboard.send('Input.dispatchKeyEvent', { type: 'keyUp', ...key });
+  };
+  const start = Date.now();
+  await enter(start);
+  await meanwhile();
+  await enter(start + 200);
+}

@@ -3,7 +3,10 @@ import { elementOf } from '../views/elementOf';
 
 /** The second tap of two comes in less. */
 export const DOUBLE_TAP_MS = 350;
-const DOUBLE_CLICK_MS = 250;
+/** So does the second click of a mouse that stays where it is, as browsers count them. */
+const DOUBLE_CLICK = { ms: 500, width: 4 };
+/** Nobody answers what has just come in less. */
+const REACTION_MS = 250;
 const FINGER_WIDTH = 24;
 /** Two taps that are meant for one thing are no farther apart. */
 const DOUBLE_TAP_WIDTH = 48;
@@ -13,19 +16,20 @@ const NEXT_PRESS_MS = 2000;
 /** Those of `page.css`. */
 const CONTROLS = ':is(button, input, [role="link"], [role="radio"], [role="tab"], [tabindex="0"])';
 
-/** What a control says of itself beside its name. */
-const STATES = ['aria-checked', 'aria-expanded', 'aria-pressed', 'aria-selected'];
-
+/** What took a press, and when that began. */
 interface Press {
   at: number;
-  x: number;
-  y: number;
   control: Element | null;
-  /** What the control showed then. */
-  shown: string;
+  /** Those on a button then. */
+  words: string | null;
 }
 
-const NO_PRESS: Press = { at: 0, x: 0, y: 0, control: null, shown: '' };
+interface PointerPress extends Press {
+  x: number;
+  y: number;
+}
+
+const NO_PRESS: PointerPress = { at: 0, x: 0, y: 0, control: null, words: null };
 
 /** From when on a view takes presses, in the time that events tell. */
 const takesPressesFrom = new WeakMap<Element, number>();
@@ -34,31 +38,36 @@ const takesPressesFrom = new WeakMap<Element, number>();
 let pointer = { ...NO_PRESS, isFinger: false, isForAnother: false };
 /** The last press that was let go, and when that was. */
 let clicked = NO_PRESS;
-let lastKey: KeyboardEvent | undefined;
+let lastKey = { ...NO_PRESS, key: '' };
 /** A control that its own press has moved away from under the pointer, and how far down it stands now. */
 let moved: { control: HTMLElement; list: HTMLElement; top: number } | undefined;
 
-const doublePressMs = () => (pointer.isFinger ? DOUBLE_TAP_MS : DOUBLE_CLICK_MS);
+const doublePressMs = () => (pointer.isFinger ? DOUBLE_TAP_MS : REACTION_MS);
 
 const controlOf = (target: Element | null) => target?.closest(CONTROLS) ?? target;
 
-const shownBy = (control: Element): string =>
-  [
-    control.getAttribute('aria-label') ?? control.textContent,
-    control instanceof HTMLInputElement && control.checked,
-    ...STATES.map((state) => control.getAttribute(state)),
-  ].join();
+const nameOf = (control: Element | null) => control?.getAttribute('aria-label') ?? control?.textContent;
+
+function pressOf({ target, timeStamp: at }: Event): Press {
+  const control = controlOf(target as Element);
+  return { at, control, words: control instanceof HTMLButtonElement ? control.textContent : null };
+}
+
+/** A button whose words have become others does something else now. A switch, or Pause that is Play now, only goes back. */
+const isUnchanged = (press: Press, first: Press) => press.control === first.control && press.words === first.words;
 
 /**
- * A quick second press at the same spot counts only for the control that took the first, as that was then. What has come
- * there since, or what the control has become, nobody can have seen so soon. Where nothing has changed, a press on the
- * control beside it counts.
+ * A quick second press at the same spot counts only for the control that took the first. What has come there since, or what
+ * the control has become, nobody can have seen so soon. Where nothing has changed, a press on the control beside it counts.
  */
-function isForAnother({ at, x, y, control, shown }: Press): boolean {
-  const isSecond = at < clicked.at + doublePressMs() && Math.hypot(x - clicked.x, y - clicked.y) <= DOUBLE_TAP_WIDTH;
-  if (!isSecond) return false;
-  if (control === clicked.control) return shown !== clicked.shown;
-  return controlOf(document.elementFromPoint(clicked.x, clicked.y)) !== clicked.control;
+function isForAnother(press: PointerPress): boolean {
+  const distance = Math.hypot(press.x - clicked.x, press.y - clicked.y);
+  const isDoubleClick = !pointer.isFinger && distance <= DOUBLE_CLICK.width;
+  const isSecond = press.at < clicked.at + (isDoubleClick ? DOUBLE_CLICK.ms : doublePressMs());
+  if (!isSecond || distance > DOUBLE_TAP_WIDTH || isUnchanged(press, clicked)) return false;
+  return (
+    press.control === clicked.control || controlOf(document.elementFromPoint(clicked.x, clicked.y)) !== clicked.control
+  );
 }
 
 const isEarly = (target: Element | null, at: number): boolean =>
@@ -90,8 +99,8 @@ function onClick(event: MouseEvent): void {
   // A third one is still meant for what took the first.
   clicked = { ...(moved || pointer.isForAnother ? clicked : pointer), at: event.timeStamp };
   // A finger's click goes to what lies there once it has left, such as the card beneath an arrow that went with it.
-  const control = controlOf(event.target as Element)!;
-  if (control !== pointer.control && shownBy(control) !== pointer.shown) pointer.isForAnother = true;
+  const control = controlOf(event.target as Element);
+  if (control !== pointer.control && nameOf(control) !== nameOf(pointer.control)) pointer.isForAnother = true;
   onPress(event);
   const last = moved;
   // One that can go no farther is off, and is kept all the same: its row's neighbour stands under the pointer now.
@@ -101,23 +110,22 @@ function onClick(event: MouseEvent): void {
 
 /**
  * A held Enter presses once, as a held Space does by itself. A key that is pressed twice is meant for what had the focus at
- * first, unless another key has moved it.
+ * first, as that was then, unless another key has moved it.
  */
 function onKeyDown(event: KeyboardEvent): void {
-  const { key, target, repeat, timeStamp } = event;
+  const { key, repeat, target } = event;
+  const press = pressOf(event);
   const isHeldEnter = repeat && key === 'Enter' && !(target instanceof HTMLTextAreaElement);
   const presses = key === 'Enter' || key === ' ';
-  const isSecond = repeat || timeStamp - (lastKey?.timeStamp ?? 0) < DOUBLE_CLICK_MS;
-  if (isHeldEnter || (presses && isSecond && lastKey?.key === key && lastKey.target !== target)) refuse(event);
-  else lastKey = event;
+  const isSecond = lastKey.key === key && (repeat || press.at - lastKey.at < REACTION_MS);
+  if (isHeldEnter || (presses && isSecond && !isUnchanged(press, lastKey))) refuse(event);
+  else lastKey = { ...NO_PRESS, ...press, key };
 }
 
 if (typeof document !== 'undefined') {
   const onPointerDown = (event: PointerEvent) => {
     if (!isPressedAgain(event)) moved = undefined;
-    const { timeStamp: at, clientX: x, clientY: y } = event;
-    const control = controlOf(event.target as Element)!;
-    const press = { at, x, y, control, shown: shownBy(control) };
+    const press = { ...pressOf(event), x: event.clientX, y: event.clientY };
     pointer = { ...press, isFinger: event.pointerType !== 'mouse', isForAnother: false };
     pointer.isForAnother = isForAnother(press);
     onPress(event);
@@ -136,7 +144,7 @@ if (typeof document !== 'undefined') {
 /**
  * A view that has just come, or whose content has just moved, takes no presses that began before people could see it:
  * they were meant for what was there before. Where a finger would go on too soon, it waits for `readingMs` after the first
- * picture, and a mouse for as long as a double click takes. Meanwhile the view can be scrolled, and presses reach what lies
+ * picture, and a mouse for as long as anybody needs to react. Meanwhile the view can be scrolled, and presses reach what lies
  * beneath its controls, as the second one of two does at the place of the first.
  */
 export function ignoreEarlyPresses(view: unknown, readingMs = 0): Unsubscribe {
@@ -148,7 +156,7 @@ export function ignoreEarlyPresses(view: unknown, readingMs = 0): Unsubscribe {
   const takeAll = () => {
     for (const { dataset } of beneathFirst) delete dataset.beneathPress;
   };
-  const onRead = (first: Press) => {
+  const onRead = (first: PointerPress) => {
     delete element.dataset.justShown;
     const restMs = first.at + doublePressMs() - performance.now();
     if (restMs <= 0) return;
@@ -177,7 +185,7 @@ export function ignoreEarlyPresses(view: unknown, readingMs = 0): Unsubscribe {
 }
 
 /** Those that the second press of two could hit. */
-const controlsAt = (view: HTMLElement, { x, y }: Press) =>
+const controlsAt = (view: HTMLElement, { x, y }: PointerPress) =>
   [...view.querySelectorAll<HTMLElement>(CONTROLS)].filter((control) => {
     const { left, right, top, bottom } = control.getBoundingClientRect();
     return Math.hypot(Math.max(left - x, 0, x - right), Math.max(top - y, 0, y - bottom)) <= DOUBLE_TAP_WIDTH;
