@@ -1,10 +1,13 @@
-import { mkdtemp, readdir, rm, writeFile } from 'node:fs/promises';
+import { mkdir, mkdtemp, readdir, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { BrowserContext, Page } from '@playwright/test';
 import type { Device } from '../../src/dev/DevicePage';
+import { backendClient } from '../backend';
 import { setDisk, useSmallDisk } from '../fullDisk';
 import { expect, test } from '../kinzo';
+import { signIn } from '../pages/enter';
+import { saveFromHome } from '../pages/libraryPage';
 
 declare const device: Device;
 
@@ -177,6 +180,30 @@ test('the app starts after its files were damaged on the disk', async ({ playwri
   await expect(again.page.getByRole('heading', { name: 'Device' })).toBeVisible();
   expect(await read(again.page, 'list')).toBe('new');
   await again.context.close();
+  await rm(folder, { recursive: true });
+});
+
+test('where the browser lets nothing be kept, a session still outlasts its first hour', async ({
+  playwright,
+  launchOptions,
+  baseURL,
+  world,
+}) => {
+  const folder = await mkdtemp(join(tmpdir(), 'kinzo-browser-'));
+  await mkdir(join(folder, 'Default'));
+  const blocked = { profile: { default_content_setting_values: { cookies: 2 } } };
+  await writeFile(join(folder, 'Default', 'Preferences'), JSON.stringify(blocked));
+  const context = await playwright.chromium.launchPersistentContext(folder, { ...launchOptions, baseURL });
+  const page = await context.newPage();
+  const backend = backendClient(world.backend);
+  const account = await backend.createAccount();
+  await signIn(page, account);
+  await backend.advanceClock(61 * 60_000);
+  await saveFromHome(page, 'The Quiet Machine');
+  const { ask, profileId } = await backend.signIn(account.email, account.password);
+  const saved = async () => (await ask('GET', `/sync/snapshot?profileId=${profileId}`)).data.library.length;
+  await expect.poll(saved).toBe(1);
+  await context.close();
   await rm(folder, { recursive: true });
 });
 

@@ -3,7 +3,8 @@ import { isDiskFull, untilSaved } from './fullDisk';
 
 /**
  * Small secrets, kept encrypted. A failed read or write rejects; what that means is the caller's to say. On a full disk
- * nothing fails: the secret stays in memory, and is written once there is room.
+ * nothing fails: the secret stays in memory, and is written once there is room. Where the browser lets the page keep
+ * nothing, it stays in memory for as long as the page is open.
  */
 export interface SecureStore {
   get(key: string): Promise<string | null>;
@@ -83,6 +84,8 @@ function createBrowserSecureStore(): SecureStore {
     return result;
   }
 
+  const canKeep = () => inTurn(async () => true).catch(() => false);
+
   async function save(name: string): Promise<void> {
     const value = values.get(name);
     if (value === undefined || !unsaved.has(name)) return;
@@ -105,7 +108,7 @@ function createBrowserSecureStore(): SecureStore {
         retry ??= untilSaved(async () => {
           for (const waiting of [...unsaved.keys()]) await save(waiting);
         }).finally(() => (retry = null));
-      } else {
+      } else if (await canKeep()) {
         if (values.get(name) === value) {
           values.delete(name);
           unsaved.delete(name);
