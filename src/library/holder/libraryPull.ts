@@ -127,7 +127,8 @@ export function createLibraryPull(dependencies: LibraryDependencies, services: L
     const takesSnapshot = wanted === 'snapshot' || snapshots.isNeeded(profileId);
     wanted = 'nothing';
     hasFailed = false;
-    show({ isLoading: true, isSnapshotComing: takesSnapshot });
+    // After one that failed nobody knows whether it comes: a Library would say with each try that it loads, and stop again.
+    show({ isLoading: true, isSnapshotComing: takesSnapshot && !snapshots.isMissed(profileId) });
     const failure = await run(profileId, source, takesSnapshot).then(
       () => undefined,
       (error) => ({ error }),

@@ -1059,3 +1059,16 @@ test('a mark that arrives after it was taken back on another device marks nothin
     expect(placeIn(device, 2)).toMatchObject({ currentTime: 600 });
   }
 });
+
+test('an empty library is said to be on its way once, not with each try', async () => {
+  world.refuseWhen(({ path }) => (path === '/sync/snapshot' ? 503 : undefined));
+  const couch = world.addDevice('couch', 'anna');
+  let [wasComing, announced] = [false, 0];
+  for (let at = 0; at < 60_000; at += 5) {
+    await world.pass(5);
+    const { isSnapshotComing } = couch.library();
+    if (isSnapshotComing && !wasComing) announced += 1;
+    wasComing = isSnapshotComing;
+  }
+  expect([announced, reads().length > 2]).toEqual([1, true]);
+});
