@@ -93,6 +93,31 @@ test('the tab opened last has the store, and the other one can take it back', as
   await expect(second.getByText('Kinzo has moved to another tab.')).toBeVisible();
 });
 
+test('tabs that the browser loads by itself leave the app where it is', async ({ context }) => {
+  const resting = await openDevicePage(context);
+  const inUse = await openDevicePage(context);
+  const notice = 'Kinzo has moved to another tab.';
+  await expect(resting.getByText(notice)).toBeVisible();
+  await resting.reload();
+  await expect(resting.getByText(notice)).toBeVisible();
+
+  const unseen = await context.newPage();
+  await unseen.addInitScript(() => {
+    Object.defineProperty(document, 'visibilityState', { value: 'hidden', configurable: true });
+  });
+  const events: string[] = [];
+  inUse.on('domcontentloaded', () => events.push('rests'));
+  await unseen.goto('/dev.html?page=device', { waitUntil: 'networkidle' });
+  events.push('looked at');
+  await unseen.evaluate(() => {
+    Object.defineProperty(document, 'visibilityState', { value: 'visible' });
+    document.dispatchEvent(new Event('visibilitychange'));
+  });
+  await expect(unseen.getByRole('heading', { name: 'Device' })).toBeVisible();
+  await expect(inUse.getByText(notice)).toBeVisible();
+  expect(events).toEqual(['looked at', 'rests']);
+});
+
 test('a tab that does not let go of the store is named, and closing it is enough', async ({ context }) => {
   const hanging = await openDevicePage(context);
   await hanging.evaluate(() => device.keyValueStore.set('list', 'kept'));

@@ -1,3 +1,5 @@
+import { currentAppState, onAppStateChange } from '#/platform/device/appState';
+
 const LOCK = 'kinzo-store';
 const PATIENCE_MS = 3000;
 
@@ -23,13 +25,38 @@ function restHere(): void {
   location.reload();
 }
 
+async function isTaken(): Promise<boolean> {
+  const { held = [], pending = [] } = await navigator.locks.query();
+  return [...held, ...pending].some(({ name }) => name === LOCK);
+}
+
+async function untilInSight(): Promise<void> {
+  if (currentAppState() === 'active') return;
+  await new Promise<void>((resolve) => {
+    const end = onAppStateChange(() => {
+      end();
+      resolve();
+    });
+  });
+}
+
+/**
+ * A browser that starts again loads all its tabs, and it drops tabs that were long out of sight and loads them when the
+ * user passes by. Neither may take the app, and with it a film, from the page that has it.
+ */
 async function untilWantedHere(): Promise<void> {
-  if (!history.state?.rests) return;
-  history.replaceState({ ...history.state, rests: false }, '');
+  const rests = history.state?.rests === true;
+  if (rests || (await isTaken())) await untilInSight();
+  if (!rests) return;
+  const goOn = () => history.replaceState({ ...history.state, rests: false }, '');
+  if (!(await isTaken())) return goOn();
   showNotice('Kinzo has moved to another tab.', {
     label: 'Go on here',
-    // Kinzo may have been updated since this page was loaded, and the new version has written to the store.
-    run: () => location.reload(),
+    run() {
+      goOn();
+      // Kinzo may have been updated since this page was loaded, and the new version has written to the store.
+      location.reload();
+    },
   });
   await new Promise(() => {});
 }
