@@ -66,6 +66,25 @@ for (const [distance, stays] of [
   });
 }
 
+test('a mouse that pulls a sheet down by a button does not press it, but one that slips does', async ({ page }) => {
+  await openGallery(page, 'dialogs');
+  const sheet = page.getByRole('dialog');
+  for (const [distance, chosen] of [
+    [140, 'nothing yet'],
+    [15, 'Share'],
+  ] as const) {
+    await page.getByRole('button', { name: 'Actions' }).click();
+    await expect(sheet).toHaveCSS('opacity', /^0\.99/);
+    const { x, y } = (await sheet.getByRole('button', { name: 'Share' }).boundingBox())!;
+    await page.mouse.move(x + 20, y + 20);
+    await page.mouse.down();
+    await page.mouse.move(x + 20, y + 20 + distance, { steps: 10 });
+    await page.mouse.up();
+    await expect(sheet).toBeHidden();
+    await expect(page.getByText('Last chosen:')).toHaveText(`Last chosen: ${chosen}`);
+  }
+});
+
 test('what a surface showed last stays until it has left, and takes no touches meanwhile', async ({ page }) => {
   await openGallery(page, 'overlays');
   await page.getByRole('button', { name: 'Dialog', exact: true }).click();

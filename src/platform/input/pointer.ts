@@ -22,3 +22,13 @@ export function onPointerMove(listener: () => void): Unsubscribe {
 export function hidePointer(hidden: boolean): void {
   document.documentElement.classList.toggle('no-pointer', hidden);
 }
+
+/** Called as a drag ends: a control that went along is still under the mouse, and letting go there would press it. */
+export function ignoreClickOfRelease(): void {
+  const refuse = (event: Event) => {
+    event.preventDefault();
+    event.stopPropagation();
+  };
+  addEventListener('click', refuse, true);
+  setTimeout(() => removeEventListener('click', refuse, true));
+}

@@ -3,12 +3,15 @@ import { StyleSheet, type View } from 'react-native';
 import { GestureDetector, usePanGesture } from 'react-native-gesture-handler';
 import Animated, { Easing, useAnimatedStyle, useSharedValue, withTiming } from 'react-native-reanimated';
 import { scheduleOnRN } from 'react-native-worklets';
+import { ignoreClickOfRelease } from '#/platform/input/pointer';
 import { keepPullsFromLists } from '#/platform/input/pullDown';
 import { easingOf } from '#/ui/motion/easingOf';
 import { motion } from '#/ui/theme/motion';
 
 const CLOSE_DISTANCE = 96;
 const CLOSE_VELOCITY = 800;
+/** What an unsteady hand moves a mouse while it clicks. */
+const SLIP = 24;
 const CLOSING = easingOf(motion.emphasizedAccelerate);
 const backDuration = motion.overlayDurations.out;
 
@@ -36,6 +39,7 @@ export function DragToClose({ onClose, children }: { onClose: () => void; childr
     onDeactivate: (event) => {
       'worklet';
       const closes = !event.canceled && (dragY.get() > CLOSE_DISTANCE || event.velocityY > CLOSE_VELOCITY);
+      if (dragY.get() > SLIP) scheduleOnRN(ignoreClickOfRelease);
       if (closes) scheduleOnRN(onClose);
       const easing = closes ? CLOSING : Easing.out(Easing.cubic);
       dragY.set(withTiming(0, { duration: backDuration, easing }));
