@@ -1,7 +1,6 @@
 import { useEffect, useState } from 'react';
 import { SafeAreaProvider } from 'react-native-safe-area-context';
 import { useProfiles } from '#/account/ProfileProvider';
-import { onProfileDeleted } from '#/account/profileLost';
 import { FeedbackHost } from '#/feedback/FeedbackHost';
 import { StartupUpdatePrompt } from '#/feedback/updates/StartupUpdatePrompt';
 import { LocaleBoundary } from '#/i18n/LocaleBoundary';
@@ -9,7 +8,7 @@ import { onTitleForgotten } from '#/library/libraryNews';
 import { MediaServerHost } from '#/mediaservers/MediaServerHost';
 import { PartyInviteHost } from '#/party/invites/PartyInviteHost';
 import { ShareLinkHost } from '#/party/share/ShareLinkHost';
-import { forgetCachedLinks, forgetLinksOf } from '#/playback/linkCache';
+import { forgetCachedLinks } from '#/playback/linkCache';
 import { initAudioDecoderCapabilities, initDvConversionCapabilities } from '#/playback/session/decoderCapabilities';
 import { applyBaseOrientation, watchDeviceClass } from '#/ui/layout/deviceOrientation';
 import { OverlayProvider } from '#/ui/overlay/OverlayProvider';
@@ -25,7 +24,6 @@ export function App() {
 
   useEffect(() => watchDeviceClass(), []);
   useEffect(() => onTitleForgotten(forgetCachedLinks), []);
-  useEffect(() => onProfileDeleted(forgetLinksOf), []);
   useEffect(() => {
     void applyBaseOrientation();
     void initAudioDecoderCapabilities();

@@ -1,7 +1,8 @@
 import { afterEach, describe, expect, test, vi } from 'vitest';
 import { addSecretBases } from '#/core/servers/secretBases';
+import { clearProfileStorage, clearUserScopedStorage } from '#/core/session/userScopedKeys';
 import { storage } from '#/core/storage';
-import { cachedHeadersForUrl, forgetCachedLinks, forgetLinksOf, getCachedLink, saveCachedLink } from './linkCache';
+import { cachedHeadersForUrl, forgetCachedLinks, getCachedLink, saveCachedLink } from './linkCache';
 
 const HASH = `${'0'.repeat(39)}1`;
 const BASE32 = `${'A'.repeat(31)}B`;
@@ -46,7 +47,7 @@ describe('the link cache', () => {
     expect(['tt0', 'tt1', 'tt50', 'private'].map((id) => has(id))).toEqual([false, true, true, false]);
   });
 
-  test('forgets an episode, a whole title but none of a like id, and all of a profile', () => {
+  test('forgets an episode, and a whole title but none of a like id', () => {
     for (const episode of [1, 2]) save('tt1', {}, episode);
     save('tt12');
     forgetCachedLinks('p', 'tt1', 1, 1);
@@ -55,8 +56,16 @@ describe('the link cache', () => {
     expect([has('tt1', {}, 2), has('tt12')]).toEqual([false, true]);
     forgetCachedLinks('p', 'tt12');
     expect(storage.getAllKeys()).toEqual([]);
+  });
+
+  test('goes with its profile, and when the user signs out: links may hold keys of theirs', () => {
     save('tt1');
-    forgetLinksOf('p');
-    expect(storage.getAllKeys()).toEqual([]);
+    clearProfileStorage(storage, 'other');
+    expect(has('tt1')).toBe(true);
+    clearProfileStorage(storage, 'p');
+    expect(has('tt1')).toBe(false);
+    save('tt1');
+    clearUserScopedStorage(storage);
+    expect(has('tt1')).toBe(false);
   });
 });

@@ -94,9 +94,6 @@ export function forgetCachedLinks(profileId: string, titleId: string, season?: n
   else removeCachedLink(profileId, titleId, season, episode);
 }
 
-/** For a profile that is gone. */
-export const forgetLinksOf = (profileId: string): void => writeEntries(profileId, []);
-
 /** The history keeps an address without its headers. However old the entry, they still belong to that address. */
 export function cachedHeadersForUrl(
   profileId: Id,

@@ -34,6 +34,7 @@ const PREFIXES = [
   'last_seen_',
   'series_marks_',
   'cw_dismissals_',
+  'link_cache_',
   'settings_',
   'pending_history_',
   'pending_library_dirty_',
