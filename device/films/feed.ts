@@ -83,7 +83,7 @@ export function startFeed(
   contents: FilmContents,
   toneMap: boolean,
 ): Readable {
-  const texts = textStreams(contents);
+  const texts = textStreams(asked, contents);
   const { codec } = contents.video.find(({ stream }) => stream === asked.video?.stream) ?? {};
   const wire = new PassThrough({ highWaterMark: 1024 * 1024 });
 

@@ -1,4 +1,7 @@
-import { spawn } from 'node:child_process';
+import { execFileSync, spawn } from 'node:child_process';
+import { mkdtempSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import type { Readable } from 'node:stream';
 import { expect, onTestFinished, test } from 'vitest';
 import { findProgram } from '../../server/findProgram.mjs';
@@ -17,4 +20,36 @@ test('the first decoded picture is told at once, and not when the film has ended
     told += chunk;
   });
   await expect.poll(() => told).toMatch(/^0,/m);
+});
+
+test('a subtitle that is drawn into the picture holds up no picture until the next one', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'kinzo-gap-'));
+  const write = (name: string, content: string | Buffer) => writeFileSync(join(folder, name), content);
+  // An empty picture, one second into the film.
+  const [shown, end] = ['5047 00015f90 00000000 16 000b 0140 00b4 10 0001 80 000000', '5047 00015f90 00000000 80 0000'];
+  write('drawn.sup', Buffer.from((shown + end).replaceAll(' ', ''), 'hex'));
+  write('text.srt', '1\n00:00:01,000 --> 00:00:02,000\nOne\n');
+  const sources = '-f lavfi -i testsrc2=s=64x64:r=5:d=120 -i drawn.sup -i text.srt -map 0 -map 1 -map 2';
+  const film = `-loglevel error ${sources} -c:v libx264 -c:s copy film.mkv`;
+  execFileSync(findProgram('ffmpeg')!, film.split(' '), { cwd: folder });
+  const contents = {
+    container: 'matroska,webm',
+    duration: 120,
+    video: [{ stream: 0, codec: 'h264' }],
+    audio: [],
+    text: [
+      { stream: 1, codec: 'hdmv_pgs_subtitle', isBitmap: true },
+      { stream: 2, codec: 'subrip', isBitmap: false },
+    ],
+  } as unknown as FilmContents;
+  const request = { start: 0, video: { stream: 0, convert: true }, burn: 1 };
+  const input = { arguments: ['-nostdin', '-readrate', '2', '-i', join(folder, 'film.mkv')], zero: 0 };
+  const args = feedArguments(input, request, contents, { toneMap: false, checks: new Set(['keyFrame']) });
+  const child = spawn(findProgram('ffmpeg')!, args, { stdio: ['ignore', 'pipe', 'ignore', 'pipe', 'pipe', 'pipe'] });
+  onTestFinished(() => void child.kill('SIGKILL'));
+  let bytes = 0;
+  child.stdout!.on('data', (chunk: Buffer) => {
+    bytes += chunk.length;
+  });
+  await expect.poll(() => bytes, { timeout: 30_000 }).toBeGreaterThan(40_000);
 });

@@ -81,9 +81,12 @@ function audioArguments({ audio: plan, start }: FeedRequest, contents: FilmConte
   return [...map, '-c:a', 'copy', ...(audio.codec === 'aac' ? ['-bsf:a', 'aac_adtstoasc'] : [])];
 }
 
-/** The text tracks that come along with the picture, each through a pipe of its own. */
-export function textStreams(contents: FilmContents): FilmText[] {
-  if (hasTextApart(contents)) return [];
+/**
+ * The text tracks that come along with the picture, each through a pipe of its own. None does when a subtitle is drawn
+ * into the picture: while one of ffmpeg's outputs has nothing to write, all pictures wait for the next subtitle.
+ */
+export function textStreams({ burn }: FeedRequest, contents: FilmContents): FilmText[] {
+  if (burn !== undefined || hasTextApart(contents)) return [];
   return contents.text.filter(({ isBitmap, codec }) => !isBitmap && TEXT_CODECS.has(codec));
 }
 
@@ -131,9 +134,11 @@ export function feedArguments(
   contents: FilmContents,
   { toneMap, checks }: { toneMap: boolean; checks: ReadonlySet<FeedCheck> },
 ): string[] {
-  const text = textStreams(contents).flatMap((track, index) => textArguments(track, FIRST_TEXT_PIPE + index));
+  const text = textStreams(request, contents).flatMap((track, index) => textArguments(track, FIRST_TEXT_PIPE + index));
   return [
     ...input.arguments,
+    // Outputs that end early stand first, as ffmpeg looks for those only in front of the first that goes on.
+    ...[...checks].flatMap((check) => (request.video ? checkArguments(request.video.stream, check) : [])),
     ...videoArguments(request, contents, toneMap, request.start - input.zero),
     ...audioArguments(request, contents, input.zero),
     ...['-map_chapters', '-1', '-map_metadata', '-1', '-max_muxing_queue_size', '4096'],
@@ -151,7 +156,6 @@ export function feedArguments(
       '1',
     ],
     ...['-f', 'mp4', 'pipe:1'],
-    ...[...checks].flatMap((check) => (request.video ? checkArguments(request.video.stream, check) : [])),
     ...text,
   ];
 }
