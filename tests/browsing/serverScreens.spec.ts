@@ -50,6 +50,8 @@ test('a found Jellyfin is linked by password, signed in again by Quick Connect, 
   await expectAlert(page, 'This is an Emby server. Use Connect an Emby server.');
   await expectAccessible(page);
   await button(page, /^Living Room Jellyfin/).click();
+  // What keeps a browser from filling in the password of the Kinzo account.
+  await expect(field(page, 'Password')).toHaveAttribute('autocomplete', 'new-password');
   await field(page, 'User name').fill('ada');
   await field(page, 'Password').fill('wrong');
   await page.keyboard.press('Enter');

@@ -124,6 +124,8 @@ export function SignInStep({
           label=""
           aria-label={t('Password')}
           secureTextEntry
+          // Else browsers fill in the password that they keep for Kinzo, and it goes to the server.
+          autoComplete="new-password"
           readOnly={isBusy}
           value={password}
           onChangeText={setPassword}
