@@ -7,7 +7,7 @@ import { useSettings } from '#/core/settings/SettingsProvider';
 import { useLoaded } from '#/core/useLoaded';
 import { numberOf } from '#/core/values/numbers';
 import { t } from '#/i18n/messages';
-import { episodeDisplayTitle } from '#/library/episodes/episodeHelpers';
+import { airedEpisodes, episodeDisplayTitle } from '#/library/episodes/episodeHelpers';
 import { haptic } from '#/platform/input/haptics';
 import { ListChunk, onScrollEnd, scrollViewTo } from '#/platform/views/scrolling';
 import { useRootNavigation } from '#/ui/navigation/routes';
@@ -58,12 +58,12 @@ interface EpisodesSectionProps {
 const Row = memo(EpisodeListRow);
 
 function seasonTabs({ episodes: { seasons }, progress, season: current }: ShownTitle): SeasonTab[] {
-  const now = Date.now();
+  const out = new Set(airedEpisodes([...seasons.values()].flat()));
   return orderSeasons([...seasons.keys()]).map((season) => {
     const { kind, percent } = seasonMark(
       (seasons.get(season) ?? []).map((episode) => ({
         watched: progress.isWatched(episode),
-        unaired: isUnaired(episode.video.released, now),
+        unaired: !out.has(episode),
       })),
     );
     const tab = { season, label: seasonLabel(season) };

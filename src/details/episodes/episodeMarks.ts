@@ -6,7 +6,7 @@ import { ofWholeSeries } from '#/library/episodes/seriesMarks';
 import { parseRuntimeMinutes } from '#/library/items/yearAndRuntimeParsing';
 import type { EpisodeProgress, TitleEpisode, TitleEpisodes } from './titleEpisodes';
 
-type Candidate = TitleEpisode & { released: string | undefined; watched: boolean; position: number };
+type Candidate = TitleEpisode & { watched: boolean; position: number };
 export type MarkOffer = EpisodeMarkItem<Candidate>;
 
 export interface EpisodeMarks {
@@ -20,7 +20,6 @@ const inPlayingOrder = ({ seasons }: TitleEpisodes) => [...seasons.values()].fla
 export function markOffers(episodes: TitleEpisodes, progress: EpisodeProgress, target: TitleEpisode): MarkOffer[] {
   const candidates = inPlayingOrder(episodes).map((episode, position) => ({
     ...episode,
-    released: episode.video.released,
     watched: progress.isWatched(episode),
     position,
   }));
@@ -30,7 +29,7 @@ export function markOffers(episodes: TitleEpisodes, progress: EpisodeProgress, t
 
 export function wholeSeries(episodes: TitleEpisodes, progress: EpisodeProgress, watched: boolean): EpisodeMarks {
   const listed = inPlayingOrder(episodes)
-    .map((episode, position) => ({ ...episode, released: episode.video.released, position }))
+    .map((episode, position) => ({ ...episode, position }))
     .filter(({ key }) => key);
   return { watched, episodes: ofWholeSeries(listed, watched, (episode) => progress.percentOf(episode) > 0) };
 }

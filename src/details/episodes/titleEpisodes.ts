@@ -1,6 +1,6 @@
 import type { AddonVideo } from '#/addons/addonTypes';
 import { clamp } from '#/core/values/numbers';
-import { groupEpisodesBySeason, hasAired, hasPlace } from '#/library/episodes/episodeHelpers';
+import { airedEpisodes, groupEpisodesBySeason, hasAired, hasPlace } from '#/library/episodes/episodeHelpers';
 import {
   type EpisodeContext,
   type EpisodeKey,
@@ -24,6 +24,7 @@ export interface KeyedVideo {
 export interface TitleEpisode extends KeyedVideo {
   season: number;
   episode: number;
+  released: string | undefined;
 }
 
 export interface TitleEpisodes {
@@ -42,7 +43,10 @@ export function titleEpisodes(given: readonly AddonVideo[] | undefined, context:
   for (const [season, videos] of groupEpisodesBySeason(given ?? [])) {
     seasons.set(
       season,
-      videos.map((video) => ({ video, key: keys.get(video), season, episode: video.episode ?? 0 })),
+      videos.map((video) => {
+        const { episode = 0, released } = video;
+        return { video, key: keys.get(video), season, episode, released };
+      }),
     );
   }
   const videos = [...keys].map(([video, key]) => ({ video, key }));
@@ -50,7 +54,12 @@ export function titleEpisodes(given: readonly AddonVideo[] | undefined, context:
   if (others.length > 0) {
     seasons.set(
       NO_SEASON,
-      others.map((keyed, place) => ({ ...keyed, season: NO_SEASON, episode: place + 1 })),
+      others.map((keyed, place) => ({
+        ...keyed,
+        season: NO_SEASON,
+        episode: place + 1,
+        released: keyed.video.released,
+      })),
     );
   }
   return { context, seasons, videos };
@@ -94,7 +103,7 @@ export function episodeProgress(
 
 /** Of what is out of a season, the first that is still to be seen, else the very first. */
 export function startEpisodeOf(season: readonly TitleEpisode[], progress: EpisodeProgress): TitleEpisode | undefined {
-  const out = season.filter(({ video }) => hasAired(video));
+  const out = airedEpisodes(season);
   return out.find((episode) => progress.percentOf(episode) < NEARLY_WATCHED_PERCENT) ?? out[0];
 }
 

@@ -63,13 +63,14 @@ test.each([
   ['nothing in an anime entry', [episode(1, 1)], 'kitsu:1', undefined],
   ['another special', [episode(0, 1), episode(0, 2)], SHOW, { season: 0, episode: 2 }],
   ['the first season', [episode(0, 2), episode(1, 1)], SHOW, undefined],
+  ['itself, listed twice,', [episode(1, 1), episode(1, 1), episode(1, 2)], SHOW, { season: 1, episode: 2 }],
   ['an episode of another title', [episode(1, 1), episode(1, 2, { id: 'tt7654321:1:2' })], SHOW, undefined],
 ])('before %s a history row says so', (_, videos, catalogId, next) => {
   expect(nextEpisodeKeyForHistory(videos, 0, { catalogId, titleImdbId: SHOW })).toEqual(next);
   expect(nextEpisodeKeyForHistory(videos, 9, { catalogId, titleImdbId: SHOW })).toBeUndefined();
 });
 
-/** "1x2+" is a watched episode, "1x2" one that is not, "1x2~" one that is not out yet. */
+/** "1x2+" is a watched episode, "1x2" one that is not, "1x2~" one that is not out yet. Only the last has a day. */
 const candidateOf = (text: string) => ({
   season: Number(text[0]),
   episode: Number(text[2]),
@@ -84,6 +85,8 @@ test.each([
   ['1x2+', '1x1+ 1x2+ 1x3', ['unwatch-one 1x2+', 'watch-season 1x3']],
   ['1x2~', '1x1+ 1x2~', ['unwatch-season 1x1+']],
   ['0x2', '0x1 0x2 1x1', ['watch-one 0x2', 'watch-season 0x1 0x2']],
+  ['1x1', '0x1~ 0x2 1x1 1x2~ 1x3 2x1', ['watch-one 1x1', 'watch-season 1x1']],
+  ['2x1', '1x1 1x2~ 1x3 2x1', ['watch-one 2x1', 'watch-previous 1x1']],
 ])('a long press on %s of %s', (pressed, listed, offers) => {
   const candidates = listed.split(' ').map(candidateOf);
   const target = candidates.find(({ key }) => key === pressed)!;

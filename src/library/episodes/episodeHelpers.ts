@@ -3,6 +3,7 @@ import { timeOf } from '#/core/values/times';
 import { t } from '#/i18n/messages';
 import { isAnimeCatalogId } from './animeRefs';
 import { type EpisodeContext, type EpisodeKey, episodeKeyFor } from './episodeIdMapping';
+import { bySeasonAndEpisode } from './markedHistoryRows';
 
 const ownTitle = ({ name, title }: AddonVideo) => name?.trim() || title?.trim() || '';
 
@@ -51,9 +52,37 @@ export function findCurrentEpisodeIndex(
 export const hasAired = (video: { released?: unknown } | null | undefined, now = Date.now()): boolean =>
   (timeOf(video?.released) ?? now) <= now;
 
+interface ListedEpisode {
+  season: number;
+  episode: number;
+  released?: string | undefined;
+}
+
+/**
+ * Those of a list that are out. Many catalogues name a running season to its end, with days for the next few episodes only:
+ * what has no day comes no sooner than the episode before it. Specials stand in no order.
+ */
+export function airedEpisodes<Episode extends ListedEpisode>(listed: readonly Episode[], now = Date.now()): Episode[] {
+  const out = new Set<Episode>();
+  let isBeforeOut = true;
+  for (const listing of listed.toSorted(bySeasonAndEpisode)) {
+    const isRegular = listing.season > 0;
+    const isOut: boolean = isRegular && timeOf(listing.released) === undefined ? isBeforeOut : hasAired(listing, now);
+    if (isOut) out.add(listing);
+    if (isRegular) isBeforeOut = isOut;
+  }
+  return listed.filter((listing) => out.has(listing));
+}
+
+/** What follows in a list in playing order. An episode that is listed twice does not follow itself. */
+export function episodeAfter(videos: readonly AddonVideo[], index: number): AddonVideo | undefined {
+  const { season, episode } = videos[index] ?? {};
+  return videos.slice(index + 1).find((video) => video.season !== season || video.episode !== episode);
+}
+
 /** Specials stand before the first season in a list in playing order, but nobody goes on there after the last of them. */
 export const isLastSpecial = (videos: readonly AddonVideo[], index: number): boolean =>
-  videos[index]?.season === 0 && videos[index + 1]?.season !== 0;
+  videos[index]?.season === 0 && episodeAfter(videos, index)?.season !== 0;
 
 /**
  * What a history row says about the episode after it, from a list in playing order: its numbers, null when there is none
@@ -65,7 +94,7 @@ export function nextEpisodeKeyForHistory(
   context: EpisodeContext,
 ): Pick<EpisodeKey, 'season' | 'episode'> | null | undefined {
   if (!videos[index] || isLastSpecial(videos, index)) return undefined;
-  const next = videos[index + 1];
+  const next = episodeAfter(videos, index);
   if (!next) return isAnimeCatalogId(context.catalogId) ? undefined : null;
   if (!hasAired(next)) return null;
   const key = episodeKeyFor(next, context);

@@ -1,5 +1,5 @@
 import { message, t } from '#/i18n/messages';
-import { hasAired } from './episodeHelpers';
+import { airedEpisodes, hasAired } from './episodeHelpers';
 import { bySeasonAndEpisode } from './markedHistoryRows';
 
 /** An episode that can be marked. */
@@ -39,7 +39,10 @@ export function episodeMarkItems<Candidate extends EpisodeMarkCandidate>(
   now = Date.now(),
 ): EpisodeMarkItem<Candidate>[] {
   if (!target.key) return [];
-  const markable = candidates.filter((candidate) => candidate.key && hasAired(candidate, now));
+  const out = new Set(airedEpisodes(candidates, now));
+  const markable = candidates.filter(
+    (candidate) => candidate.key && (candidate.watched ? hasAired(candidate, now) : out.has(candidate)),
+  );
   const season = markable.filter((candidate) => candidate.season === target.season);
   const unwatched = season.filter(({ watched }) => !watched);
   const isBefore = (candidate: Candidate) => candidate.season >= 1 && bySeasonAndEpisode(candidate, target) < 0;

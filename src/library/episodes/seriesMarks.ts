@@ -1,6 +1,6 @@
 import type { HistoryItem } from '../history/historyItem';
 import { isEpisodeWatched, type WatchedIndex } from '../history/watchedIndexRules';
-import { hasAired } from './episodeHelpers';
+import { airedEpisodes } from './episodeHelpers';
 import { bySeasonAndEpisode, type MarkedEpisode } from './markedHistoryRows';
 
 interface ListedEpisode {
@@ -18,13 +18,13 @@ interface SeenEpisodes {
  * Which episodes a mark on a whole series is about: all that was seen, or all that is out. Specials are left to be marked one
  * by one, unless there is nothing else.
  */
-export function ofWholeSeries<Episode extends { season: number; released?: string | undefined }>(
+export function ofWholeSeries<Episode extends { season: number; episode: number; released?: string | undefined }>(
   listed: readonly Episode[],
   watched: boolean,
   isSeen: (episode: Episode) => boolean,
 ): Episode[] {
   if (!watched) return listed.filter(isSeen);
-  const out = listed.filter((episode) => hasAired(episode));
+  const out = airedEpisodes(listed);
   const regular = out.filter(({ season }) => season !== 0);
   return regular.length > 0 ? regular : out;
 }

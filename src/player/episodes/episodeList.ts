@@ -1,6 +1,6 @@
 import type { AddonMeta, AddonVideo } from '#/addons/addonTypes';
 import { presentFields } from '#/core/values/records';
-import { hasAired, isLastSpecial } from '#/library/episodes/episodeHelpers';
+import { episodeAfter, hasAired, isLastSpecial } from '#/library/episodes/episodeHelpers';
 import {
   type EpisodeContext,
   episodeKeyFor,
@@ -44,7 +44,7 @@ export function nextEpisode(
 ): AddonVideo | undefined {
   if (videos.length === 0) return savedNext;
   if (index < 0 || isLastSpecial(sorted, index)) return undefined;
-  const next = sorted[index + 1] ?? nextCour?.hit.video;
+  const next = episodeAfter(sorted, index) ?? nextCour?.hit.video;
   return next && hasAired(next, now) ? next : undefined;
 }
 

@@ -54,6 +54,11 @@ describe('after an episode', () => {
     expect([0, 1].map((index) => nextEpisode(list(episodes, index), Date.now())?.id)).toEqual([`${ID}:0:2`, undefined]);
   });
 
+  test('that is listed twice comes another one', () => {
+    const episodes = [video(0, 1), video(0, 1), video(1, 1), video(1, 1), video(1, 2)];
+    expect([0, 2].map((index) => nextEpisode(list(episodes, index), Date.now())?.id)).toEqual([undefined, `${ID}:1:2`]);
+  });
+
   test('its row says what follows', () => {
     expect(finished(list(series, 0))).toMatchObject({ progress: 100, nextSeas: 2, nextEp: 1, isSeriesFinale: false });
     expect(finished(list(series, 2))).toMatchObject({ nextSeas: null, nextEp: null, isSeriesFinale: true });
