@@ -3,7 +3,8 @@ import { backendClient } from '../backend';
 import { holdTimers } from '../heldTimers';
 import { expect, test } from '../kinzo';
 import { enterAsGuest, signIn } from '../pages/enter';
-import { press } from '../pages/locators';
+import { openTab, press } from '../pages/locators';
+import { expectPlaying, pressControl, pressPlay, sourceRow } from '../pages/playerPage';
 import { themeAccent as accent, chooseSetting, openSettings } from '../pages/settingsPage';
 
 const NIMBO = 'rgb(0, 229, 255)';
@@ -104,5 +105,13 @@ test('a contrast theme reaches the icons and the ground of the tab bar, and show
   const drawnName = page.getByRole('heading', { level: 1 }).locator('img').first();
   await expect(drawnName).toHaveCSS('background-color', 'rgb(0, 0, 0)');
   await page.getByRole('tab', { name: 'Library' }).click();
-  await expect(page.getByRole('radio', { checked: true })).toHaveCSS('outline-style', 'solid');
+  for (const chosen of [page.getByRole('radio', { checked: true }), page.getByRole('tab', { selected: true })])
+    await expect(chosen).toHaveCSS('outline-style', 'solid');
+
+  await openTab(page, 'Home');
+  await pressPlay(page, 'The Last Lamplighter');
+  await sourceRow(page, 'KITE').click();
+  await expectPlaying(page);
+  await pressControl(page, /^Playback Speed/);
+  await expect(page.getByRole('dialog')).toHaveCSS('background-color', 'rgb(255, 255, 255)');
 });
