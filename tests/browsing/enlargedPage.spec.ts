@@ -21,6 +21,8 @@ for (const viewport of [
       const name = (await page.getByRole('heading', { level: 1 }).boundingBox())!;
       const friends = (await button(page, 'Friends').boundingBox())!;
       expect(name.y).toBeGreaterThanOrEqual(friends.y + friends.height);
+      const tabBar = (await page.getByRole('navigation').boundingBox())!;
+      expect(tabBar.height).toBeLessThan(viewport.height / 2);
 
       await openTab(page, 'Discover');
       await button(page, 'Search movies & shows...').click();

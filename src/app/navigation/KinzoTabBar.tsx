@@ -25,6 +25,8 @@ const INDICATOR_WIDTH = 18;
 const ICON_SIZE = Math.round(22 * TABLET_UI_SCALE);
 /** What lights up and has the focus line. Presses are taken from the tab's whole place. */
 const BUTTON = { width: 64, height: 44 };
+/** A lower window, such as that of a much enlarged page, has no height to spare around the bar. */
+const LOWEST_WITH_ROOM = 300;
 const SIZE_WHEN_APART = Math.round(20 * TABLET_UI_SCALE) / ICON_SIZE;
 
 const LOOKS: Record<string, { label: () => string; icon: Icon }> = {
@@ -51,9 +53,10 @@ export function KinzoTabBar({ state, navigation, counts = {} }: KinzoTabBarProps
   const styles = useThemedStyles(themedStyles);
   const { background, darkBackground } = useThemeColors();
   const { bottom } = useSafeAreaInsets();
-  const { width } = useResponsiveLayout();
+  const { width, height } = useResponsiveLayout();
   const { render: isWinter } = useWinter();
   const { barWidth, tabWidth, indicatorOffset } = tabBarGeometry(width, state.index);
+  const isLow = height < LOWEST_WITH_ROOM;
 
   const press = (route: { key: string; name: string }, isFocused: boolean) => {
     haptic('light');
@@ -62,7 +65,10 @@ export function KinzoTabBar({ state, navigation, counts = {} }: KinzoTabBarProps
   };
 
   return (
-    <View role="navigation" style={[styles.wrapper, { paddingBottom: Math.max(bottom, SMALLEST_INSET) }]}>
+    <View
+      role="navigation"
+      style={[styles.wrapper, isLow && styles.low, { paddingBottom: Math.max(bottom, isLow ? 0 : SMALLEST_INSET) }]}
+    >
       <View style={[styles.fade, { backgroundImage: endOfContent(darkBackground) }]} />
       <View style={[styles.fade, { backgroundImage: fadeInto(background) }]} />
       <View role="tablist" style={[styles.row, { width: barWidth }]}>
@@ -150,6 +156,7 @@ const themedStyles = themed((colors) => ({
     paddingTop: FADE_HEIGHT,
     pointerEvents: 'box-none',
   },
+  low: { paddingTop: FADE_HEIGHT / 2 },
   fade: { ...StyleSheet.absoluteFill, pointerEvents: 'none' },
   row: { flexDirection: 'row', height: BAR_HEIGHT },
   indicator: {
