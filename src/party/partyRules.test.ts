@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { decodeFriendsSnapshot, mergeFriendsSnapshot } from './friendsCache/friendsCacheCodec';
 import type { WireChatMessage } from './partyProtocol';
 import { classifyFriendInput, formatFriendCode, showFriendCodeCharsLine } from './rules/friendCodes';
+import { posterForOthers } from './rules/posterForOthers';
 import { gateAfterSnapshot, type StartGate } from './rules/startGate';
 import { normalizeChat } from './state/partyChat';
 import { decideDrift } from './timing/partyDrift';
@@ -149,4 +150,16 @@ test.each<[Partial<LobbyActionState>, string, boolean, string]>([
     ...given,
   });
   expect(action).toMatchObject({ label, enabled, note });
+});
+
+test.each([
+  ['https://a.test/films/manifest.json', 'https://a.test/films/1.jpg', 'kept'],
+  ['https://a.test/key=12345/manifest.json', 'https://a.test/key=12345/films/1.jpg', 'replaced'],
+  ['https://a.test/manifest.json?key=12345', 'https://pictures.test/1.jpg?size=1&key=12345', 'replaced'],
+  ['https://me:password@a.test/manifest.json', 'https://me:password@a.test/1.jpg', 'replaced'],
+  ['https://a.test/manifest.json', 'https://a.test/long-names/manifest.json/1.jpg', 'kept'],
+  ['https://a.test/key=12345/manifest.json', '/posters/1.jpg', 'kept'],
+])('with the add-on %s, the poster %s is %s for others', (link, poster, outcome) => {
+  const shown = posterForOthers({ imdbId: 'own:1', poster }, ['https://b.test', link]);
+  expect(shown).toBe(outcome === 'kept' ? poster : undefined);
 });

@@ -1,5 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import { createSimulatedParty } from '../../tests/simulation/simulatedParty';
+import { metahubPosterUrl } from '#/cards/artwork/imageAddresses';
+import { ADDON_WITH_KEY, createSimulatedParty } from '../../tests/simulation/simulatedParty';
 import { unreadCount } from './state/partyChat';
 
 beforeEach(() => void vi.spyOn(console, 'log').mockImplementation(() => {}));
@@ -413,6 +414,20 @@ test('friends read what the newest screen tells, also when the one before it clo
   closeLobby();
   await pass(1000);
   expect(host.state().friendActivities.get('ben')).toEqual([]);
+});
+
+test('no friend, guest or invite is told the key in the address of a poster', async () => {
+  const { pass, arrive, answered, host, guest } = await lobby();
+  const cleo = arrive('cleo');
+  const title = { imdbId: 'tt0000001', title: 'Film', poster: `${ADDON_WITH_KEY}/posters/1.jpg` };
+  host.state().broadcastActivity({ ...title, mediaType: 'movie' });
+  host.state().emitMediaChange({ ...title, type: 'movie' }, 0);
+  await pass(1000);
+  const code = await answered(cleo.state().createRoom({ ...title, type: 'movie' }));
+  await answered(cleo.state().inviteFriend('ben', code!, 'Film'));
+  const { media, friendActivities, pendingInvites } = guest.state();
+  const told = [media, friendActivities.get('anna')?.[0], pendingInvites[0]];
+  expect(told.map((one) => one?.poster)).toEqual(told.map(() => metahubPosterUrl('tt0000001')));
 });
 
 test('a friend request that was answered on another device is no news any more', async () => {

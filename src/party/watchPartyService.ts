@@ -1,8 +1,10 @@
+import { addonService } from '#/addons/addonService';
 import { monotonicNow, systemClock } from '#/core/clock';
 import { API_BASE_URL } from '#/core/constants';
 import { reportOperationFailure } from '#/core/reports/telemetry';
 import { apiClient } from '#/core/requests/apiClient';
 import { getAccessToken } from '#/core/session/tokenStore';
+import { posterForOthers } from './rules/posterForOthers';
 import { createWatchPartyService } from './service/partyService';
 import { createPartySocket } from './service/partySocket';
 
@@ -11,6 +13,11 @@ export const watchPartyService = createWatchPartyService({
   monotonicNow,
   api: apiClient,
   getAccessToken,
+  posterForOthers: (title) =>
+    posterForOthers(
+      title,
+      addonService.getInstalledAddons().map(({ manifestUrl }) => manifestUrl),
+    ),
   createSocket: (handlers) => createPartySocket(API_BASE_URL, handlers),
   reportConnectFailure: (code, context) =>
     reportOperationFailure('api', 'socket_connect', { type: 'failed', code }, context),

@@ -4,6 +4,7 @@ import type { ApiClient } from '#/core/requests/apiClient';
 import type { SeatChoice } from '#/party/partyEvents';
 import type { PartySettings } from '#/party/partyProtocol';
 import { createWatchPartyStore } from '#/party/partyState';
+import { posterForOthers } from '#/party/rules/posterForOthers';
 import { createWatchPartyService } from '#/party/service/partyService';
 import type { PartySocket, SocketHandlers } from '#/party/service/partySocket';
 import { createListeners } from '#/platform/subscription';
@@ -21,6 +22,9 @@ import { createRandom, createSimulatedTime } from './simulatedTime';
 const STEP_MS = 10;
 const REPORT_MS = 250;
 const DURATION = 5400;
+
+/** Everybody's one add-on, with a key in its link. */
+export const ADDON_WITH_KEY = 'https://addon.test/a-key-of-my-own';
 
 export interface Device {
   engine?: EngineName;
@@ -194,6 +198,7 @@ export function createSimulatedParty(seed = 1) {
       api: { post, get } as unknown as ApiClient,
       getAccessToken: () => token,
       reportConnectFailure() {},
+      posterForOthers: (title) => posterForOthers(title, [`${ADDON_WITH_KEY}/manifest.json`]),
       createSocket(handlers) {
         const made = createSocket(handlers, device, network, sessionId);
         drop = made.drop;

@@ -14,6 +14,7 @@ interface FriendsServices {
   api: Pick<ApiClient, 'get'>;
   connection: PartyConnection;
   emit: PartyEvents['emit'];
+  posterForOthers(activity: FriendActivity): string | undefined;
 }
 
 interface FriendsLoadResult {
@@ -23,7 +24,7 @@ interface FriendsLoadResult {
 }
 
 /** The user's friends: loads them, hears what they do, invites them, and tells them what the user is watching. */
-export function createPartyFriends({ clock, api, connection, emit }: FriendsServices) {
+export function createPartyFriends({ clock, api, connection, emit, posterForOthers }: FriendsServices) {
   const { send, ensureConnected } = connection;
   let currentActivity: FriendActivity | null = null;
 
@@ -68,7 +69,8 @@ export function createPartyFriends({ clock, api, connection, emit }: FriendsServ
     },
 
     /** Tells friends what the user is watching, until the function that it returns is called. */
-    broadcastActivity(activity: FriendActivity): Unsubscribe {
+    broadcastActivity(shown: FriendActivity): Unsubscribe {
+      const activity = { ...shown, poster: posterForOthers(shown) };
       currentActivity = activity;
       ensureConnected();
       send('activity:update', activity);

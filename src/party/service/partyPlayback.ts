@@ -29,6 +29,7 @@ interface PlaybackServices {
   myUserId(): string | null;
   /** Members begin to load: the clock must be right when they start. */
   onArm(): void;
+  posterForOthers(media: PartyMedia): string | undefined;
 }
 
 interface ReadyCheck {
@@ -163,7 +164,7 @@ export function createPartyPlayback(services: PlaybackServices) {
     emitSourceUpdate: (source: PartySource) => send('room:source_update', { source: toWireSource(source) }),
     emitMediaChange(media: PartyMedia, position: number, source: PartySource | null): void {
       const { season = null, episode = null, videoId = null } = media;
-      const change = { ...media, season, episode, videoId, position };
+      const change = { ...media, season, episode, videoId, position, poster: services.posterForOthers(media) };
       // Until the room announces the next start, the new title would open where the former one was to start.
       setGate(gate.kind === 'arming' ? { ...gate, position } : OPEN_GATE);
       send('room:media_change', { ...change, ...(source && { source: toWireSource(source) }) });

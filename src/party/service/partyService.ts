@@ -19,6 +19,8 @@ import { createPartyWatchdog } from './partyWatchdog';
 interface PartyServices extends ConnectionServices {
   monotonicNow(): number;
   api: Pick<ApiClient, 'get' | 'post'>;
+  /** A title's poster, or another one where its address would tell something of this user. */
+  posterForOthers(title: Pick<PartyMedia, 'imdbId' | 'poster'>): string | undefined;
 }
 
 export type WatchPartyService = ReturnType<typeof createWatchPartyService>;
@@ -28,7 +30,7 @@ export type WatchPartyService = ReturnType<typeof createWatchPartyService>;
  * what it hears through `on`.
  */
 export function createWatchPartyService(services: PartyServices) {
-  const { clock, monotonicNow, api } = services;
+  const { clock, monotonicNow, api, posterForOthers } = services;
   const { on, emit } = createPartyEvents();
   let room: { code: string; isHost: boolean } | null = null;
   let matchKey: string | null = null;
@@ -56,7 +58,7 @@ export function createWatchPartyService(services: PartyServices) {
     },
   });
   const { send, ensureConnected } = connection;
-  const friends = createPartyFriends({ clock, api, connection, emit });
+  const friends = createPartyFriends({ clock, api, connection, emit, posterForOthers });
   const joining = createPartyJoin({ clock, connection, emit, myUserId, roomCode, enter });
   const serverClock = createPartyClock(services, connection);
   const watchdog = createPartyWatchdog({
@@ -74,6 +76,7 @@ export function createWatchPartyService(services: PartyServices) {
     isHost,
     myUserId,
     onArm: serverClock.burst,
+    posterForOthers,
   });
 
   function forgetRoom(): void {
@@ -202,7 +205,7 @@ export function createWatchPartyService(services: PartyServices) {
         mediaTitle: media.title,
         mediaSeason: media.season,
         mediaEpisode: media.episode,
-        mediaPoster: media.poster,
+        mediaPoster: posterForOthers(media),
         mediaVideoId: media.videoId,
         hostDurationSec: source?.durationSec,
         hostTags: source?.tags,
