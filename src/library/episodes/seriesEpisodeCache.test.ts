@@ -3,6 +3,9 @@ import type { AddonMeta } from '#/addons/addonTypes';
 import { createStorage, storage } from '#/core/storage';
 import { createMemoryStore } from '#/platform/storage/store';
 import { createSimulatedTime } from '../../../tests/simulation/simulatedTime';
+import { airedEpisodeCount } from '../titles/libraryRows';
+import { firstAiredYear } from '../titles/titleText';
+import { buildEpisodeAvailabilitySummary } from './episodeAvailability';
 import { createSeriesEpisodeCache, getCachedSeriesFacts } from './seriesEpisodeCache';
 import { followedSeries } from './useEpisodeSignals';
 
@@ -56,6 +59,19 @@ test('a list is asked for once in half an hour, survives silence and failures, a
   expect(open().peek('tt7')?.videos).toHaveLength(2);
   await pass(2 * 24 * 60 * MINUTE);
   expect(open().peek('tt7')).toBeUndefined();
+});
+
+test.each([
+  ['no day at all, it goes on', undefined, { next: 2, out: 3, year: null }],
+  ['a day for the first episode only, it waits', '2026-01-01', { next: undefined, out: 1, year: 2026 }],
+])('of a series with %s', async (_, released, told) => {
+  const { open, answerWith } = setUp();
+  answerWith(() => ({ ...series(), videos: [{ id: '1', season: 1, episode: 1, released }, ...series(2, 3).videos!] }));
+  const videos = await open().load('tt7');
+  const watched = { imdbId: 'tt7', season: 1, episode: 1, progress: 100, watchedAt: '2026-03-01T00:00:00Z' };
+  const { nextEpisode, newEpisodeCount } = buildEpisodeAvailabilitySummary('tt7', videos, [watched]);
+  expect({ next: nextEpisode?.episode, out: airedEpisodeCount(videos), year: firstAiredYear(videos) }).toEqual(told);
+  expect(newEpisodeCount).toBe(0);
 });
 
 test('a list from a time when the clock was ahead is in use, and asked for again', async () => {

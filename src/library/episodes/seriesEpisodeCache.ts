@@ -4,6 +4,7 @@ import { createSingleFlight, isFresh } from '#/core/caching';
 import { type Clock, systemClock } from '#/core/clock';
 import { type KeyValueStorage, storage } from '#/core/storage';
 import { textOrNothing } from '#/core/values/records';
+import { timeOf } from '#/core/values/times';
 import { t } from '#/i18n/messages';
 import { titleYear } from '../items/yearAndRuntimeParsing';
 import { airedEpisodeCount, seriesEndedFromStatus } from '../titles/libraryRows';
@@ -41,12 +42,19 @@ interface SeriesEpisodeServices {
 const isReadable = (entry: SeriesEpisodeEntry | null): entry is SeriesEpisodeEntry =>
   Array.isArray(entry?.videos) && typeof entry.ts === 'number';
 
-const episodeDate = ({ id, season, episode, episodeNumber, released }: AddonVideo): EpisodeDate => ({
-  id,
-  season,
-  episode: episodeNumber ?? episode,
-  released,
-});
+/** Before any year that a card names. */
+const LONG_AGO = '1800-01-01';
+
+/** A catalogue that knows no days at all lists what is out. Where it knows some, the others are still to be announced. */
+function episodeDates(videos: readonly AddonVideo[]): EpisodeDate[] {
+  const hasDays = videos.some(({ released }) => timeOf(released) !== undefined);
+  return videos.map(({ id, season, episode, episodeNumber, released }) => ({
+    id,
+    season,
+    episode: episodeNumber ?? episode,
+    released: hasDays ? released : LONG_AGO,
+  }));
+}
 
 /** Shared by all profiles. An old list is better than none: it is in use until a newer one is there. */
 export function createSeriesEpisodeCache({ storage, clock, getMetadata }: SeriesEpisodeServices) {
@@ -76,7 +84,7 @@ export function createSeriesEpisodeCache({ storage, clock, getMetadata }: Series
     const held = readEntries().get(imdbId)?.videos ?? [];
     // Nobody knew the series, or nobody could be reached. That tells nothing about it, and the next who looks asks again.
     if (!meta) return held;
-    const videos = meta.videos?.length ? meta.videos.map(episodeDate) : held;
+    const videos = meta.videos?.length ? episodeDates(meta.videos) : held;
     const { status, name } = meta;
     readEntries().set(imdbId, {
       videos,
