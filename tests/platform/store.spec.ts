@@ -163,6 +163,17 @@ for (const [state, notice] of [
   });
 }
 
+test('what the user clears in the browser does not come back with the next write', async ({ context, baseURL }) => {
+  const page = await openDevicePage(context);
+  await page.evaluate(() => device.keyValueStore.set('list', 'private'));
+  const browser = await context.newCDPSession(page);
+  await browser.send('Storage.clearDataForOrigin', { origin: baseURL, storageTypes: 'all' });
+  await page.evaluate(() => device.keyValueStore.set('place', 'private'));
+  // The page starts anew by itself, and meanwhile has no answer.
+  const keys = () => page.evaluate(() => device.keyValueStore.keys()).catch(() => undefined);
+  await expect.poll(async () => (await keys())?.includes('list')).toBe(false);
+});
+
 test('a database that can not be read is set aside, and the next one is kept', async ({ context }) => {
   const before = await openDevicePage(context);
   await before.evaluate(() => device.keyValueStore.set('list', 'unreadable'));

@@ -104,9 +104,11 @@ async function save(database: IDBPDatabase, keys: string[], read: ReadValue): Re
     await write(database, keys, read);
     return [];
   } catch (error) {
-    // One value too large for the disk must not take the others with it.
-    if (keys.length > 1) return (await Promise.all(keys.map((key) => save(database, [key], read)))).flat();
-    return keys.map((key) => [key, error]);
+    if (keys.length < 2) return keys.map((key) => [key, error]);
+    // One value too large for the disk must not take the others with it. Where the first failure has closed the connection,
+    // the next ones tell no more than that.
+    const refused = (await Promise.all(keys.map((key) => save(database, [key], read)))).flat();
+    return refused.map(([key]) => [key, error]);
   }
 }
 
