@@ -12,13 +12,14 @@ import { FriendNotices } from './FriendNotices';
  * friends have answered.
  */
 export function PartyInviteHost() {
-  const request = useWatchParty(({ isHost, pendingJoinRequests }) => (isHost ? pendingJoinRequests[0] : undefined));
+  const isHost = useWatchParty((party) => party.isHost);
+  const request = useWatchParty(({ pendingJoinRequests }) => (isHost ? pendingJoinRequests[0] : undefined));
   // The lobby lists them itself.
   const isUnseen = useCurrentRoute() !== 'WatchPartyLobby';
   return (
     <>
       {request && isUnseen ? <JoinRequest request={request} /> : <Invites />}
-      <JoinAnswer />
+      {isHost && <JoinAnswer />}
       <KidsParty />
     </>
   );
