@@ -52,6 +52,16 @@ export function watchCompanion(listener: (isInReach: boolean) => void): Unsubscr
   };
 }
 
+/** The app has read the addresses of the start before, and would go on asking where nobody answers. */
+function startAnew(): void {
+  const clock = setInterval(() => {
+    // A film that has begun is seen to its end: it comes from the companion, which knows its address.
+    if (document.querySelector('video')) return;
+    clearInterval(clock);
+    location.reload();
+  }, LOOK_AGAIN_MS);
+}
+
 let renewal: Promise<void> | null = null;
 
 /** Reads the secret of the companion's present start out of the page as it is served now. */
@@ -60,7 +70,9 @@ function renewLaunch(): Promise<void> {
     .then((answer) => answer.text())
     .then((page) => {
       const element = new DOMParser().parseFromString(page, 'text/html').getElementById('launch');
+      const { settings } = launch;
       launch = parseLaunch(element?.textContent) ?? launch;
+      if (JSON.stringify(launch.settings) !== JSON.stringify(settings)) startAnew();
       noteReach(true);
     })
     .catch((error: unknown) => {

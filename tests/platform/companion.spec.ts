@@ -96,7 +96,17 @@ test('a page that outlives a restart of the companion goes on', async ({ page },
   await page.getByLabel('Addresses').fill(`${address}/\n${address}/again`);
   await page.getByRole('button', { name: 'Ask' }).click();
   await expect(page.getByRole('listitem')).toHaveText(['200 there', '200 there']);
-  second.child.kill();
+
+  // The page has read the addresses of outside services when it loaded, so it starts anew for others.
+  second.child.kill('SIGKILL');
+  await once(second.child, 'exit');
+  const port = new URL(first.address).port;
+  const third = await startCompanion({ KINZO_HOME: home, KINZO_PORT: port, API_BASE_URL: 'http://accounts.test' });
+  const loadedAnew = page.waitForEvent('domcontentloaded');
+  await page.getByRole('button', { name: 'Ask' }).click();
+  await loadedAnew;
+  expect(await page.locator('#launch').textContent()).toContain('http://accounts.test');
+  third.child.kill();
   server.closeAllConnections();
   server.close();
 });
