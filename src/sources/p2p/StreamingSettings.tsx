@@ -14,6 +14,7 @@ import type { SourceNotice } from '../sourceNotices';
 import { useShowNotice } from '../useShowNotice';
 import { askP2pConsent } from './p2pPick';
 import { effectiveChoices, type P2pState, p2pService, type StreamingServerStatus } from './p2pService';
+import { serverName } from './p2pSources';
 import { cacheLabel, formatBytes, profileLabel } from './p2pTexts';
 
 /** The settings' group for torrents: the user's streaming servers, and the device's own engine where it has one. */
@@ -62,7 +63,7 @@ export function StreamingSettings() {
 
 function ServerRow({ server, status }: { server: string; status: StreamingServerStatus | undefined }) {
   const [hasSheet, setHasSheet] = useState(false);
-  const name = server.replace(/^https?:\/\//, '');
+  const name = serverName(server);
   const statusText = status === 'online' ? t('Online') : status === 'offline' ? t('Offline') : t('Not checked');
   return (
     <>

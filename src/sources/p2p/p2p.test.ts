@@ -4,7 +4,7 @@ import { createTestP2p } from '../../../tests/support/testP2p';
 import type { SourceNotice } from '../sourceNotices';
 import { createP2pPick } from './p2pPick';
 import { wasNoSharers } from './p2pService';
-import { normalizeServerUrl, p2pSourceOf } from './p2pSources';
+import { normalizeServerUrl, p2pSourceOf, serverName } from './p2pSources';
 
 const [A, B] = ['a'.repeat(40), 'b'.repeat(40)];
 const READY = { phase: 'ready', url: 'http://127.0.0.1:7/torrent/1' };
@@ -47,6 +47,13 @@ test.each([
   [' ', null],
 ])('"%s" as a server is %s', (typed, address) => {
   expect(normalizeServerUrl(typed)).toBe(address);
+});
+
+test.each([
+  ['http://ada:p@ss@host:11470/path', 'host:11470/path'],
+  ['https://host/@home', 'host/@home'],
+])('the settings show %s as %s', (server, name) => {
+  expect(serverName(server)).toBe(name);
 });
 
 test('the first server that answers plays it, without consent, and its address stays private', async () => {

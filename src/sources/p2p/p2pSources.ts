@@ -79,6 +79,9 @@ export function normalizeServerUrl(typed: string): string | null {
   return scheme && /^[^/?\s]+(?:[/?]|$)/.test(rest) && URL.canParse(address) ? address : null;
 }
 
+/** Its address as the settings show it, to everybody who uses this device: without the user's name and password. */
+export const serverName = (server: string): string => server.replace(/^https?:\/\/([^/?#]*@)?/, '');
+
 export function serverStreamUrl(server: string, { infoHash, fileIdx, trackers }: P2pSource): string {
   const query = trackers.map((tracker) => `tr=${uriComponent(tracker)}`).join('&');
   return `${server}/${infoHash}/${fileIdx ?? -1}${query && `?${query}`}`;
