@@ -81,6 +81,14 @@ test('a redirect to another host is refused when asked, and never carries who th
   expect(refused.facts).toMatchObject({ status: 302, url: `${host}/far`, headers: { location: target } });
 });
 
+test('a header that can not be sent is left out, and the others go', async () => {
+  const host = await startHost(({ headers }, answer) => answer.end(JSON.stringify(headers)));
+  const headers = { 'X Title': 'a', 'x-film': '🎬', 'x-line': 'a\nb', referer: 'r' };
+  const { body } = await askOutside({ url: host, headers });
+  const sent = JSON.parse(Buffer.concat(await body.toArray()).toString());
+  expect(Object.keys(sent).filter((name) => /^x|^referer/i.test(name))).toEqual(['referer']);
+});
+
 test('giving a request up closes the connection to the outside host', async () => {
   let closed = () => {};
   const seen = new Promise<void>((resolve) => (closed = resolve));

@@ -1,4 +1,11 @@
-import { type ClientRequest, Agent as HttpAgent, request as httpRequest, type IncomingMessage } from 'node:http';
+import {
+  type ClientRequest,
+  Agent as HttpAgent,
+  request as httpRequest,
+  type IncomingMessage,
+  validateHeaderName,
+  validateHeaderValue,
+} from 'node:http';
 import { Agent as HttpsAgent, request as httpsRequest } from 'node:https';
 import { PassThrough, pipeline, type Readable } from 'node:stream';
 import { createBrotliDecompress, createGunzip, createInflate } from 'node:zlib';
@@ -91,9 +98,21 @@ function hasHeader(headers: Record<string, string>, wanted: string): boolean {
   return Object.keys(headers).some((name) => name.toLowerCase() === wanted);
 }
 
+/** Add-ons name headers for their films, and one that no request can carry must not keep a film from playing. */
+function canBeSent([name, value]: [string, string]): boolean {
+  try {
+    validateHeaderName(name);
+    validateHeaderValue(name, value);
+    return true;
+  } catch {
+    return false;
+  }
+}
+
 /** Asks any host, with any headers, over kept connections. An answer of any status is an answer. */
 export async function askOutside(request: OutsideRequest): Promise<OutsideAnswer> {
-  let { url, method = 'GET', headers = {}, body } = request;
+  let { url, method = 'GET', body } = request;
+  let headers = Object.fromEntries(Object.entries(request.headers ?? {}).filter(canBeSent));
   const unpack = !hasHeader(headers, 'accept-encoding');
   if (unpack) {
     const plain = request.plain || hasHeader(headers, 'range');
