@@ -16,16 +16,17 @@ import { createAddonHttp } from './protocol/addonHttp';
 const httpRequest = await vi.hoisted(async () => (await import('../../tests/support/testCompanion')).startCompanion());
 
 const json = (answer: ServerResponse, body: unknown) => answer.end(JSON.stringify(body));
-const streams = [{ name: 'Good', url: 'http://film.test/1.mp4' }];
+const url = 'http://film.test/1.mp4';
+const streams = [{ name: 'Good', url }];
 
 /** Each add-on lives under a path of its own and behaves the same whatever it is asked. */
 const HABITS: Record<string, RequestListener> = {
-  good: ({ url }, answer) =>
+  good: ({ url: asked }, answer) =>
     json(answer, {
       id: 'good',
       name: 'Good',
-      streams,
-      metas: [{ id: 'tt1', name: url }],
+      streams: [{ name: 'Good', url: ` ${url}\n` }],
+      metas: [{ id: 'tt1', name: asked }],
       meta: { id: 'tt1', name: 'A' },
     }),
   endless(_, answer) {

@@ -79,7 +79,8 @@ const MAX_STREAM_TEXT = 2000;
 const streamText: FieldKind = (value) => (text(value) as string | undefined)?.slice(0, MAX_STREAM_TEXT);
 
 /** The device's own files are not an add-on's to offer. */
-const streamUrl: FieldKind = (value) => (typeof value === 'string' && !/^\s*file:/i.test(value) ? value : undefined);
+const streamUrl: FieldKind = (value) =>
+  typeof value === 'string' && !/^\s*file:/i.test(value) ? value.trim() : undefined;
 
 const STREAM_FIELDS: FieldKinds = {
   name: streamText,
