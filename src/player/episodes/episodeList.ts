@@ -1,5 +1,6 @@
 import type { AddonMeta, AddonVideo } from '#/addons/addonTypes';
 import { presentFields } from '#/core/values/records';
+import { knownEpisodeTitle } from '#/downloads/downloadPresentation';
 import { episodeAfter, hasAired, isLastSpecial } from '#/library/episodes/episodeHelpers';
 import {
   type EpisodeContext,
@@ -90,6 +91,7 @@ export function episodeSourcesParams(
     episodeId: video.id,
     ...presentFields({
       ...episodeTrackingFor(video, own),
+      episodeTitle: knownEpisodeTitle(video),
       poster: cour ? cour.poster : route.poster,
       backdrop: route.backdrop,
     }),

@@ -72,7 +72,7 @@ describe('after an episode', () => {
   test('an anime goes on in its sequel, if one can be found', async () => {
     const context = { catalogId: 'kitsu:1', titleImdbId: ID };
     const last = video(1, 2, { id: 'kitsu:1:2', imdbSeason: 1, imdbEpisode: 2 });
-    const first = video(1, 1, { id: 'kitsu:2:1', imdbSeason: 2, imdbEpisode: 1 });
+    const first = video(1, 1, { id: 'kitsu:2:1', name: 'A new start', imdbSeason: 2, imdbEpisode: 1 });
     const nextCour = await findNextCour(
       { current: last, context, sequelIds: ['kitsu:9', 'kitsu:2'], wholeSeries: series },
       async (id) => {
@@ -87,6 +87,7 @@ describe('after an episode', () => {
       title: 'Second season',
       poster: 'sequel.jpg',
       episodeId: 'kitsu:2:1',
+      episodeTitle: 'A new start',
       trackingImdbId: ID,
       season: 2,
       episode: 1,

@@ -25,8 +25,8 @@ const streamUrl = 'https://a.org/film';
 test.each<[string, ContinueWatchingItem, SavedCopy | null, string, object]>([
   [
     'a downloaded next episode from its start',
-    episode({ ...nextUp, streamUrl }),
-    file,
+    episode({ ...nextUp, streamUrl, episodeTitle: 'The fifth' }),
+    { ...file, episodeTitle: 'The sixth' },
     'Player',
     {
       uri: 'file:///a.mkv',
@@ -37,6 +37,7 @@ test.each<[string, ContinueWatchingItem, SavedCopy | null, string, object]>([
       episodeId: 'tt2:2:6',
       season: 2,
       episode: 6,
+      episodeTitle: 'The sixth',
       videoType: 'progressive',
       torrentInfoHash: 'h',
     },

@@ -17,6 +17,7 @@ export interface SavedCopy {
   filePath: string;
   infoHash?: string | undefined;
   fileIdx?: number | undefined;
+  episodeTitle?: string | undefined;
 }
 
 type ContinueTarget =
@@ -52,6 +53,7 @@ export function continueTarget(
   const { imdbId, type = 'movie', title, isNextUp, poster, torrentInfoHash, torrentFileIdx, torrentTitle } = entry;
   const { season, episode } = episodeToOpen(entry);
   const resumeTime = isNextUp ? undefined : entry.currentTime;
+  const episodeTitle = isNextUp ? saved?.episodeTitle : entry.episodeTitle;
   const isEpisode = type === 'series' && season !== undefined && episode !== undefined;
   const episodeId = isEpisode ? `${imdbId}:${season}:${episode}` : undefined;
   const source = { torrentInfoHash, torrentFileIdx, torrentTitle };
@@ -62,7 +64,7 @@ export function continueTarget(
     imdbId,
     type,
     title: title ?? '',
-    ...presentFields({ season, episode, episodeTitle: entry.episodeTitle, poster, resumeTime }),
+    ...presentFields({ season, episode, episodeTitle, poster, resumeTime }),
   };
   if (saved) {
     const { filePath: uri, infoHash, fileIdx } = saved;
