@@ -17,7 +17,7 @@ import {
   withoutOvertaken,
 } from './pendingHistoryDeletes';
 import { type LibraryDelete, parseLibraryDeletes, settlePendingDelete } from './pendingLibraryDeletes';
-import { parseSimklQueue, type SimklWriteQueue } from './simklWriteQueue';
+import { parseSimklQueue, SIMKL_WRITES_KEY, type SimklWriteQueue } from './simklWriteQueue';
 
 /** The last save of a row that the account has not accepted yet. */
 export type PendingHistoryEntry = HistoryItem & { updateSource?: HistoryUpdateSource };
@@ -95,7 +95,7 @@ export function createLibraryQueues(storage: KeyValueStorage, clock: Clock) {
     historyDeletes,
     libraryDeletes,
     edits,
-    simklWrites: createQueue<SimklWriteQueue>(storage, 'pending_simkl_writes_', parseSimklQueue),
+    simklWrites: createQueue<SimklWriteQueue>(storage, SIMKL_WRITES_KEY, parseSimklQueue),
     history,
 
     /**

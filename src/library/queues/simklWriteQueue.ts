@@ -9,6 +9,9 @@ interface SimklTitle {
 export type SimklWrite =
   (SimklTitle & { kind: 'watched'; watched: boolean }) | (SimklTitle & { kind: 'watchlist'; remove: boolean });
 
+/** Where the store keeps them, followed by the profile's id. */
+export const SIMKL_WRITES_KEY = 'pending_simkl_writes_';
+
 /** One write for each kind and title: a later one takes the place of the one before. */
 export type SimklWriteQueue = Readonly<Record<string, SimklWrite>>;
 

@@ -189,11 +189,34 @@ test('an answer for one profile never lands in another', async () => {
   expect(await world.asked()).toBe('');
 });
 
+test('a link that was made elsewhere shows as soon as its lists do', async () => {
+  const world = setUp();
+  const tracker = world.open();
+  world.answers.getStatus = world.status({ connected: false });
+  world.watch(tracker, 'p1');
+  await world.asked();
+  world.answers.getStatus = world.status({ lastSyncAt: null });
+  await tracker.store.getState().loadLibrary();
+  expect(await world.asked()).toBe('getLibrary getStatus');
+  expect(tracker.store.getState().status?.connected).toBe(true);
+});
+
+test('what waited for an account is not sent to the next one', async () => {
+  const world = setUp();
+  const tracker = world.open();
+  world.watch(tracker, 'p1');
+  for (const profileId of ['p1', 'p2']) world.storage.setItem(`pending_simkl_writes_${profileId}`, '{}');
+  await tracker.store.getState().disconnect();
+  expect(world.storage.getAllKeys().filter((key) => key.startsWith('pending'))).toEqual(['pending_simkl_writes_p2']);
+});
+
 test('lists a few minutes old are good enough for whoever says so', async () => {
   const world = setUp();
   const tracker = world.open();
   world.answers.getStatus = world.status({ connected: false });
   world.watch(tracker, 'p1');
+  await world.asked();
+  delete world.answers.getStatus;
   const { loadLibrary } = tracker.store.getState();
   await loadLibrary();
   await world.asked();

@@ -8,6 +8,7 @@ import { timeOf } from '#/core/values/times';
 import { type Message, message, t } from '#/i18n/messages';
 import type { Unsubscribe } from '#/platform/subscription';
 import { failureStatus } from '../failureStatus';
+import { SIMKL_WRITES_KEY } from '../queues/simklWriteQueue';
 import { pollFirstImport } from './account/trackerPolling';
 import { AUTO_SYNC_MS, autoSyncAllowed, clearTrackerCache, readTrackerCache, writeTrackerCache } from './trackerCache';
 import type { RawTrackerItem, TrackerItem } from './trackerItems';
@@ -161,6 +162,9 @@ export function createTrackerStore(services: TrackerStoreServices) {
         take(library) {
           store.setState({ ...showLibrary(library), error: null });
           writeTrackerCache(storage, id, session.profileId, { library });
+          // Linked or left elsewhere, as with a code that was typed after its page here was closed.
+          const { status } = store.getState();
+          if (status && status.connected !== library.connected) void loadStatus();
           return library;
         },
         failure: message('Failed to load {name} library'),
@@ -271,6 +275,8 @@ export function createTrackerStore(services: TrackerStoreServices) {
           ({ connected }) => !connected,
         );
         clearTrackerCache(storage, id, asked.profileId);
+        // What still waited was for this account, and the next link may be to another.
+        if (id === 'simkl') storage.removeItem(SIMKL_WRITES_KEY + asked.profileId);
       },
       take() {
         beginAnew(session);
