@@ -26,6 +26,8 @@ function open(id: TrackerId, pin: Partial<TrackerPinStart> | Error = {}) {
     opened: [] as string[],
     isBlocked: false,
     sent: 0,
+    /** What an answer about the link waits for. */
+    loading: Promise.resolve(),
   };
   const create = () =>
     createTrackerPage({
@@ -47,6 +49,7 @@ function open(id: TrackerId, pin: Partial<TrackerPinStart> | Error = {}) {
       tracker: {
         async loadStatus() {
           polls.push((clock.now() - start) / 1000);
+          await world.loading;
           return world.status;
         },
         loadLibrary: async () => null,
@@ -90,6 +93,19 @@ test('a code is asked about in the rhythm that the tracker wants, until it has e
   close();
   await pass(60_000);
   expect(polls).toHaveLength(before);
+});
+
+test('a code that was typed stays until the link shows', async () => {
+  const { page, pass, world, state } = open('simkl');
+  let answer = () => {};
+  world.loading = new Promise((resolve) => (answer = resolve));
+  await page.connect();
+  world.poll = { status: 'connected' };
+  await pass(5000);
+  expect(state().pin).not.toBeNull();
+  answer();
+  await pass(0);
+  expect(state().pin).toBeNull();
 });
 
 test('without a code the browser is the way, and a failure is told in the best words there are', async () => {

@@ -77,10 +77,11 @@ export function createTrackerPage(services: TrackerPageServices) {
     store.setState({ pin, hasCodeExpired: false });
     if (!service.pollPin) return;
     endPolling = pollPin(clock, pin, service.pollPin, {
-      onConnected() {
-        store.setState({ pin: null });
-        void tracker.loadStatus();
+      async onConnected() {
         void showNews();
+        // Until it is known, the page would offer to connect once more.
+        await tracker.loadStatus();
+        store.setState({ pin: null });
       },
       onExpired: () => store.setState({ hasCodeExpired: true }),
     });
