@@ -240,6 +240,17 @@ export function createTracker(kind: TrackerKind, { store, clock, getTitles, hist
       else if (entry?.shelf === 'planned') entries.delete(profileId, imdbId);
     },
 
+    /** What was there before the link, or is saved here, is planned again. The rest was there for its mark alone. */
+    async takeBackWatched(profileId: string, imdbId: string) {
+      const entry = entries.get(profileId, imdbId);
+      if (!entry) return;
+      const row = library.get(profileId, imdbId);
+      const isSaved = row !== null && row.isInLibrary !== false;
+      const wasThere = Date.parse(entry.addedAt) < linked(profileId).connectedAt;
+      if (isSaved || wasThere) await setStatus(profileId, imdbId, 'planned');
+      else entries.delete(profileId, imdbId);
+    },
+
     async sendOnlyHere(profileId: string) {
       linked(profileId);
       const { watched, saved } = onlyHere(profileId);

@@ -179,15 +179,16 @@ export function trackerRoutes(
   routes.post('/watchlist/sync', async (context) => {
     const { items, remove } = await readBody(context, WatchlistChange);
     const profileId = profileOf(context);
-    tracker.linked(profileId);
+    if (!tracker.linked(profileId).enabled) return answer(context);
     for (const { imdbId } of items) if (imdbId) await tracker.setPlanned(profileId, imdbId, !remove);
     return answer(context);
   });
   routes.post('/mark-watched', async (context) => {
     const { imdbId, watched } = await readBody(context, WatchedMark);
     const profileId = profileOf(context);
-    tracker.linked(profileId);
-    if (imdbId) await tracker.setStatus(profileId, imdbId, watched ? 'watched' : 'planned');
+    if (!tracker.linked(profileId).enabled || !imdbId) return answer(context);
+    if (watched) await tracker.setStatus(profileId, imdbId, 'watched');
+    else await tracker.takeBackWatched(profileId, imdbId);
     return answer(context);
   });
   return routes;

@@ -154,3 +154,29 @@ test('what was given up on the tracker is planned there while it is saved here',
   }
   await client.reset();
 });
+
+test('a tracker that is paused takes nothing, and a mark that is taken back leaves it as it was', async () => {
+  const phone = await client.createAccount();
+  const { userCode } = (await phone.ask('POST', '/simkl/pin/start')).data;
+  await approve('simkl', userCode);
+  await client.advanceClock(4000);
+  await read(phone, '/simkl/status');
+  const lists = async () => (await read(phone, '/simkl/library')).items;
+  const mark = (imdbId: string, watched: boolean) => phone.ask('POST', '/simkl/mark-watched', { imdbId, watched });
+  const before = await lists();
+
+  await phone.ask('POST', '/simkl/disable');
+  await mark('tt8', true);
+  await phone.ask('POST', '/simkl/watchlist/sync', { to: 'plantowatch', items: [{ imdbId: 'tt9' }], remove: false });
+  await phone.ask('POST', '/simkl/enable');
+  expect(await lists()).toEqual(before);
+
+  await mark('tt8', false);
+  await mark('tt8', true);
+  expect(await lists()).toHaveLength(before.length + 1);
+  await mark('tt8', false);
+  expect(await lists()).toEqual(before);
+  await mark(before[0].imdbId, false);
+  expect((await lists())[0].simklStatus).toBe('plantowatch');
+  await client.reset();
+});
