@@ -266,18 +266,21 @@ describe('finishing', () => {
     expect(world.saves.at(-1)?.currentTime).toBeGreaterThan(120);
   });
 
-  test('a look at the end of such a file costs nobody their place', async () => {
+  test.each([
+    ['a look at the end of such a file costs nobody their place', 6, false],
+    ['whoever has gone on with such a file, and closes it at its end, has finished', 150, true],
+  ])('%s', async (_, seconds, isFinished) => {
     const { world, pass, send, finishAtEnd, saveProgressFinal, goToBackground } = scriptedPlayback({
-      resumeTime: 5000,
+      resumeTime: FILM_S + 600,
     });
-    world.duration = FILM_S / 2;
-    await pass(6);
-    send({ type: 'seek', time: FILM_S / 2 });
+    await pass(seconds);
+    send({ type: 'seek', time: FILM_S });
     await pass(1);
     goToBackground();
     finishAtEnd();
     saveProgressFinal();
-    expect([world.saves, world.library]).toEqual([[], []]);
+    expect(world.saves.some(({ progress }) => progress === 100)).toBe(isFinished);
+    expect(world.library.length > 0).toBe(isFinished);
   });
 
   test('the credits of a shorter cut do not finish a film that is resumed behind them', async () => {

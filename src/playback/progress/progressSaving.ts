@@ -207,7 +207,8 @@ export function createProgressSaving(engine: EngineContext) {
 
   /** A file that ends before the viewer's place may be another film, and a short look at its end costs nobody that place. */
   function finishWhenLeft(): void {
-    if ((engine.input.resumeTime ?? 0) <= engine.cells.duration + RESUME_SLACK_S) finishAtEnd();
+    const place = savedPosition ?? engine.input.resumeTime ?? 0;
+    if (place <= engine.cells.duration + RESUME_SLACK_S) finishAtEnd();
   }
 
   return {
