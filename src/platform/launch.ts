@@ -52,8 +52,18 @@ export function watchCompanion(listener: (isInReach: boolean) => void): Unsubscr
   };
 }
 
-/** The app has read the addresses of the start before, and would go on asking where nobody answers. */
-function startAnew(): void {
+/**
+ * The app has read the addresses of outside services when it loaded, and loads more of its code as its user moves on.
+ * After a restart of the companion, neither may be there any more.
+ */
+async function isOutdated(before: Launch): Promise<boolean> {
+  if (JSON.stringify(launch.settings) !== JSON.stringify(before.settings)) return true;
+  const code = document.querySelector<HTMLScriptElement>('script[type="module"][src]');
+  return code !== null && (await fetch(code.src, { method: 'HEAD', cache: 'no-store' })).status === 404;
+}
+
+async function startAnewIfOutdated(before: Launch): Promise<void> {
+  if (!(await isOutdated(before).catch(() => false))) return;
   const clock = setInterval(() => {
     // A film that has begun is seen to its end: it comes from the companion, which knows its address.
     if (document.querySelector('video')) return;
@@ -70,9 +80,9 @@ function renewLaunch(): Promise<void> {
     .then((answer) => answer.text())
     .then((page) => {
       const element = new DOMParser().parseFromString(page, 'text/html').getElementById('launch');
-      const { settings } = launch;
+      const before = launch;
       launch = parseLaunch(element?.textContent) ?? launch;
-      if (JSON.stringify(launch.settings) !== JSON.stringify(settings)) startAnew();
+      void startAnewIfOutdated(before);
       noteReach(true);
     })
     .catch((error: unknown) => {

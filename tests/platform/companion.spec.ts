@@ -1,6 +1,8 @@
 import { once } from 'node:events';
+import { mkdir, writeFile } from 'node:fs/promises';
 import { createServer, type RequestListener, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
+import { join } from 'node:path';
 import { startCompanion } from '../hosts/ownCompanion';
 import { expect, test } from '../kinzo';
 
@@ -96,17 +98,33 @@ test('a page that outlives a restart of the companion goes on', async ({ page },
   await page.getByLabel('Addresses').fill(`${address}/\n${address}/again`);
   await page.getByRole('button', { name: 'Ask' }).click();
   await expect(page.getByRole('listitem')).toHaveText(['200 there', '200 there']);
-
-  // The page has read the addresses of outside services when it loaded, so it starts anew for others.
-  second.child.kill('SIGKILL');
-  await once(second.child, 'exit');
-  const port = new URL(first.address).port;
-  const third = await startCompanion({ KINZO_HOME: home, KINZO_PORT: port, API_BASE_URL: 'http://accounts.test' });
-  const loadedAnew = page.waitForEvent('domcontentloaded');
-  await page.getByRole('button', { name: 'Ask' }).click();
-  await loadedAnew;
-  expect(await page.locator('#launch').textContent()).toContain('http://accounts.test');
-  third.child.kill();
+  second.child.kill();
   server.closeAllConnections();
   server.close();
+});
+
+test('a page loads anew when the companion comes back with other addresses or without its code', async ({
+  page,
+}, info) => {
+  const env = { KINZO_HOME: info.outputPath('home'), KINZO_PORT: '0' };
+  let companion = await startCompanion(env);
+  await page.goto(`${companion.address}/dev.html?page=requests`);
+  async function startAgainWith(changed: Record<string, string>): Promise<void> {
+    await page.getByLabel('Addresses').fill('http://anyone.test');
+    companion.child.kill('SIGKILL');
+    await once(companion.child, 'exit');
+    companion = await startCompanion({ ...env, KINZO_PORT: new URL(companion.address).port, ...changed });
+    const loadedAnew = page.waitForEvent('domcontentloaded');
+    await page.getByRole('button', { name: 'Ask' }).click();
+    await loadedAnew;
+  }
+  await startAgainWith({ API_BASE_URL: 'http://accounts.test' });
+  expect(await page.locator('#launch').textContent()).toContain('http://accounts.test');
+
+  const newer = info.outputPath('newer');
+  await mkdir(newer);
+  await writeFile(join(newer, 'index.html'), '<title>Newer</title><div id="root"></div>');
+  await startAgainWith({ API_BASE_URL: 'http://accounts.test', KINZO_DIST: newer });
+  await expect(page).toHaveTitle('Newer');
+  companion.child.kill();
 });
