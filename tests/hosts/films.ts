@@ -30,7 +30,8 @@ const CUES = `WEBVTT
 Two
 
 00:12.000 --> 00:14.500 line:0
-Twelve
+<i>Twelve</i>
+<i>or <b>so</b></i>
 `;
 const STYLED = `[Script Info]
 ScriptType: v4.00+
@@ -74,6 +75,10 @@ hls.vtt
 /** The segments' own clock begins at 1.4 s. */
 const HLS_CUES = CUES.replace('WEBVTT\n', 'WEBVTT\nX-TIMESTAMP-MAP=MPEGTS:126000,LOCAL:00:00:00.000\n');
 const DASH_CUES = `<AdaptationSet contentType="text" mimeType="text/vtt" lang="en"><Role schemeIdUri="urn:mpeg:dash:role:2011" value="subtitle"/><Representation id="cues" bandwidth="100"><BaseURL>cues.vtt</BaseURL></Representation></AdaptationSet>`;
+const TTML = `<tt xmlns="http://www.w3.org/ns/ttml" xmlns:tts="http://www.w3.org/ns/ttml#styling" xml:lang="en"><body><div>
+<p begin="00:00:02.000" end="00:00:04.000">Two</p>
+<p begin="00:00:12.000" end="00:00:14.500"><span tts:fontStyle="italic">Twelve</span><br/><span>or <span tts:fontWeight="bold">so</span></span></p>
+</div></body></tt>`;
 
 /** A picture subtitle: a white box of 64 x 32 at 128 x 100, from the second second on. */
 function pictureSubtitle(): Buffer {
@@ -125,7 +130,7 @@ export const runFfmpeg = (folder: string, args: string[]) =>
 
 export const makeFilms = () =>
   makeOnce(
-    [SOURCES, BOTH, CUES, STYLED, CHAPTERS, MASTER, HLS_CUES, DASH_CUES, String(pictureSubtitle), String(encode)],
+    [SOURCES, BOTH, CUES, STYLED, CHAPTERS, MASTER, HLS_CUES, DASH_CUES, TTML, String(pictureSubtitle), String(encode)],
     encode,
   );
 
@@ -135,6 +140,7 @@ async function encode(folder: string): Promise<void> {
   await Promise.all([
     write('cues.vtt', CUES),
     write('hls.vtt', HLS_CUES),
+    write('cues.ttml', TTML),
     write('styled.ass', STYLED),
     write('box.sup', pictureSubtitle()),
     write('chapters.txt', CHAPTERS),
@@ -212,6 +218,8 @@ async function encode(folder: string): Promise<void> {
   ]);
   const manifest = await readFile(join(folder, 'film.mpd'), 'utf8');
   await write('film.mpd', manifest.replace('</Period>', `${DASH_CUES}</Period>`));
+  const ttmlCues = DASH_CUES.replace('text/vtt', 'application/ttml+xml').replace('cues.vtt', 'cues.ttml');
+  await write('ttml.mpd', manifest.replace('</Period>', `${ttmlCues}</Period>`));
 }
 
 const TYPES: Record<string, string> = {
@@ -221,6 +229,7 @@ const TYPES: Record<string, string> = {
   '.m3u8': 'application/vnd.apple.mpegurl',
   '.mpd': 'application/dash+xml',
   '.vtt': 'text/vtt',
+  '.ttml': 'application/ttml+xml',
   '.ts': 'video/mp2t',
 };
 

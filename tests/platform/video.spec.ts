@@ -15,15 +15,18 @@ import {
   test,
 } from '../pages/videoPage';
 
+/** As the log writes its two lines. */
+const LINES = String.raw`Twelve\nor so`;
+
 for (const [engine, path, cue] of [
   ['exo', 'films/film.mp4', null],
   ['exo', 'films/film.webm', null],
-  ['exo', 'films/master.m3u8', 'Twelve'],
-  ['exo', 'films/film.mpd', 'Twelve'],
-  ['mpv', 'films/film.mkv', 'Twelve'],
+  ['exo', 'films/master.m3u8', LINES],
+  ['exo', 'films/ttml.mpd', LINES],
+  ['mpv', 'films/film.mkv', LINES],
   ['mpv', 'films/hevc.mp4', null],
-  ['mpv', 'films/master.m3u8', 'Twelve'],
-  ['mpv', 'films/film.mpd', 'Twelve'],
+  ['mpv', 'films/master.m3u8', LINES],
+  ['mpv', 'films/film.mpd', LINES],
 ] as const) {
   test(`${engine} plays ${path}, in both languages and from any moment`, async ({ player, films }) => {
     const props = await open(player, films, engine, path, { selectedAudioTrack: { type: 'language', value: 'en' } });
@@ -51,7 +54,7 @@ for (const [engine, path, cue] of [
     }
     await setProps(player, props, tracks);
     await plays(player, 12.5);
-    if (cue) await expect(player.getByRole('log')).toContainText(new RegExp(`${cue}.*"seekTime":11.65`));
+    if (cue) await expect(player.getByRole('log')).toContainText(/Twelve.*"seekTime":11.65/);
   });
 }
 

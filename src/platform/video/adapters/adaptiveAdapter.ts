@@ -106,14 +106,13 @@ export function playAdaptive(
     return {
       configure: () => {},
       append(added) {
-        for (const cue of added) {
-          const content = [cue.payload, ...cue.nestedCues.map((part) => part.payload)].join('').trim();
+        for (const cue of added.flatMap(withoutContainers)) {
           const isPercent = cue.lineInterpretation === 1;
           const atTop = cue.line !== null && cue.line >= 0 && cue.line < (isPercent ? 50 : 8);
           cues.add({
             start: cue.startTime - controller.origin,
             end: cue.endTime - controller.origin,
-            text: content,
+            text: textOf(cue).trim(),
             atTop,
           });
         }
@@ -278,6 +277,14 @@ export function playAdaptive(
     },
   };
 }
+
+/** Some documents come as one cue around all of their lines, each with its own times. */
+const withoutContainers = (cue: shaka.text.Cue): shaka.text.Cue[] =>
+  cue.isContainer ? cue.nestedCues.flatMap(withoutContainers) : [cue];
+
+/** What is italic, coloured or said by a named voice is a cue within the cue, and so is a line break beside it. */
+const textOf = ({ lineBreak, payload, nestedCues }: shaka.text.Cue): string =>
+  lineBreak ? '\n' : payload + nestedCues.map(textOf).join('');
 
 const kindOf = (format: string) => (SOUND_FORMAT.test(format) ? 'audio' : 'video');
 
