@@ -33,14 +33,17 @@ interface Offer {
   slow?: string;
   /** Its file has been deleted. */
   gone?: string;
+  /** So many requests for a file fail before one is answered. */
+  failures?: number;
 }
 
 /** One run of the app, in which the player can be opened several times. */
-function createApp({ slow, gone, isDouble }: Offer = {}) {
+function createApp({ slow, gone, failures = 0, isDouble }: Offer = {}) {
   const { clock, pass } = createSimulatedTime(0);
   const crumbs: string[] = [];
   const reports: string[] = [];
   const searches: unknown[] = [];
+  const loads: string[] = [];
   /** The streams that were looked into beside the player. */
   const probed: string[] = [];
   const stored = new Map<string, unknown>();
@@ -74,8 +77,10 @@ function createApp({ slow, gone, isDouble }: Offer = {}) {
       return found;
     },
     async load({ languageCode }) {
+      loads.push(languageCode);
       await wait(clock, LOAD_MS);
       if (languageCode === gone) return 'unusable';
+      if (failures-- > 0) return null;
       return { cues: [...FILES[languageCode as 'eng']], textKey: languageCode };
     },
     syncMemory: new Map(),
@@ -120,7 +125,7 @@ function createApp({ slow, gone, isDouble }: Offer = {}) {
       },
     };
   }
-  return { open, pass, crumbs, reports, searches, probed };
+  return { open, pass, crumbs, reports, searches, loads, probed };
 }
 
 test("without tracks of its own a film gets an add-on's subtitle, which keeps time between the reports", async () => {
@@ -213,6 +218,19 @@ test.each([
   expect([inUse(), player.state().subtitleOffset]).toEqual([other, 0]);
   await player.pick(Object.keys(FILES).indexOf(gone));
   expect(inUse()).toBe(gone);
+});
+
+test('a file whose host fails for a while comes later, and is asked for no more once another one is chosen', async () => {
+  const { open, pass, loads } = createApp({ failures: 5 });
+  const player = open();
+  player.at(11);
+  await player.pick(ENGLISH);
+  await pass(5000 + LOAD_MS);
+  await player.pick(FRENCH);
+  await pass(15_000 + 2 * LOAD_MS);
+  expect([player.text(), loads]).toEqual([null, ['eng', 'eng', 'fre', 'fre', 'fre']]);
+  await pass(20_000 + LOAD_MS);
+  expect([player.text(), loads.length]).toEqual(['Bonjour', 6]);
 });
 
 test('the next episode gets its subtitle from the add-on whose file was chosen for the last', async () => {

@@ -1,3 +1,4 @@
+import { wait } from '#/core/clock';
 import type { SubtitleFile } from '../files/subtitleDownload';
 import { type SubtitleCorrection, subtitleTimingFileKey } from '../timing/subtitleTimingMemory';
 import { type SubtitleTimingReport, timingContextLine } from '../timing/subtitleTimingReport';
@@ -12,8 +13,12 @@ interface Owner {
   onLoaded(rememberedOffset: number): void;
 }
 
+/** Until a host that could not be reached, or had an error, is asked again: longer from one try to the next. */
+const RETRY_MS = 5000;
+const MAX_RETRY_GAP_MS = 60_000;
+
 /** The file of the online subtitle in use, and what is remembered and reported of its timing. */
-export function createActiveFile({ load, timingMemory, reportTiming }: TrackServices, owner: Owner) {
+export function createActiveFile({ clock, load, timingMemory, reportTiming }: TrackServices, owner: Owner) {
   const task = createKeyedTask();
   let active: {
     file: SubtitleFile;
@@ -23,7 +28,11 @@ export function createActiveFile({ load, timingMemory, reportTiming }: TrackServ
   } | null = null;
 
   async function start(entry: OnlineSubtitle, streamUrl: string, signal: AbortSignal) {
-    const file = await load(entry, signal);
+    let file = await load(entry, signal);
+    for (let gap = RETRY_MS; !file && !signal.aborted; gap = Math.min(gap * 2, MAX_RETRY_GAP_MS)) {
+      await wait(clock, gap);
+      if (!signal.aborted) file = await load(entry, signal);
+    }
     if (!file || signal.aborted) return;
     if (file === 'unusable') return owner.onUnusable(entry);
     const videoKey = subtitleTimingFileKey(streamUrl);
