@@ -4,7 +4,7 @@ import { t } from '#/i18n/messages';
 import { TrackerLogo } from '#/library/trackers/TrackerLogo';
 import { useTrackers } from '#/library/trackers/TrackerProviders';
 import { trackerItemKey } from '#/library/trackers/trackerItems';
-import { TRACKERS, type TrackerId } from '#/library/trackers/trackerRegistry';
+import { awaitingFirstImport, TRACKERS, type TrackerId } from '#/library/trackers/trackerRegistry';
 import type { TrackerState } from '#/library/trackers/trackerStore';
 import { labelWith } from '#/ui/controls/labelWith';
 import { NimboButton } from '#/ui/controls/NimboButton';
@@ -124,16 +124,20 @@ export function TrackerSourcePane({ trackerId, active, library }: TrackerSourceP
         ))}
         {!failure && rows.length + inProgress.length === 0 && (
           <View style={styles.notice}>
-            <ScreenNotice
-              plain
-              icon={Film}
-              title={t('No items here')}
-              text={
-                status?.settings?.syncWatchlist === false
-                  ? t('Switch on “Sync watchlist” in Settings to see your {name} lists here.', { name })
-                  : t('Nothing in this view yet. Long-press any card to open it on {name}.', { name })
-              }
-            />
+            {awaitingFirstImport(status) && !status?.lastError ? (
+              <ScreenNotice plain icon={Film} title={t('Loading your {name} library', { name })} />
+            ) : (
+              <ScreenNotice
+                plain
+                icon={Film}
+                title={t('No items here')}
+                text={
+                  status?.settings?.syncWatchlist === false
+                    ? t('Switch on “Sync watchlist” in Settings to see your {name} lists here.', { name })
+                    : t('Nothing in this view yet. Long-press any card to open it on {name}.', { name })
+                }
+              />
+            )}
           </View>
         )}
         <Pressable
