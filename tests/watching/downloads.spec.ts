@@ -400,23 +400,23 @@ test('with their host gone the next saved episode follows the one before, also a
   computer,
   films,
 }) => {
-  const expectNextToFollow = async (line: string) => {
+  const expectNextToFollow = async () => {
     await rowOf(page, 'E1 ·').getByRole('button', { name: /^Play/ }).click();
     await expectPlaying(page);
     await pauseAt(page, LOOPS * FILM_S - 10);
     await press(page, 'Play Now');
     await expectPlaying(page);
     await showControls(page);
-    await expect(page.getByText(line, { exact: true })).toBeVisible();
+    await expect(page.getByText('S1 E2 · Low Water', { exact: true })).toBeVisible();
   };
   const host = await computer.enterWith(await longFilm(computer, films.folder, 'mp4'));
   await saveEpisodes(page, [undefined, undefined]);
   await openDownloads(page);
   await expect(page.getByRole('status')).toHaveText(/^2 files saved/);
   host.stop();
-  await expectNextToFollow('S1 E2 · Low Water');
+  await expectNextToFollow();
   await startOffline(page, computer);
-  await expectNextToFollow('S1 E2');
+  await expectNextToFollow();
 });
 
 for (const [engine, ending] of [
