@@ -227,6 +227,13 @@ test('rows and titles come from whoever has them', async () => {
   });
 });
 
+test('the one film that an add-on sends for every title is taken for no other', async () => {
+  install('good', { id: 'good' });
+  const nameOf = async (id: string) => (await hasten(service.resolveMeta('movie', id)))?.name;
+  expect([await nameOf('tt1'), await nameOf('tt0001:1:2'), await nameOf('own:2')]).toEqual(['A', 'A', 'A']);
+  expect(await nameOf('tt2')).toBeUndefined();
+});
+
 test('an add-on that describes itself in nonsense is installed with what can be read of it', async () => {
   const manifest = await hasten(service.fetchManifest(`${host}/nonsense/manifest.json`));
   install('nonsense', manifest);

@@ -45,6 +45,14 @@ export const declaresMetaType = (type: string, addons: readonly InstalledAddon[]
 /** How add-ons say that they don't know a title. */
 const UNKNOWN_TITLE = new Set(['400', '404', '410']);
 
+const imdbNumber = (id: string): string | undefined => /^tt0*(\d+)/.exec(id)?.[1];
+
+/** Some add-ons send the one film that they have, whatever they are asked for. Only IMDb's ids can tell. */
+function isAnotherTitle(asked: string, answered: string): boolean {
+  const number = imdbNumber(answered);
+  return number !== undefined && (imdbNumber(asked) ?? number) !== number;
+}
+
 export function createMetaRequest(http: AddonHttp) {
   /** How long each answer may be kept, for as long as anyone holds the answer. */
   const hints = new WeakMap<AddonMeta, CacheHints>();
@@ -63,7 +71,8 @@ export function createMetaRequest(http: AddonHttp) {
       // The login page of a network answers in every host's place.
       if (typeof data === 'string') throw new AddonRequestFailure('no_json', undefined);
       const meta = isRecord(data) ? readMeta(data.meta) : null;
-      if (meta) hints.set(meta, cacheHintsOf(data));
+      if (!meta || isAnotherTitle(id, meta.id)) return null;
+      hints.set(meta, cacheHintsOf(data));
       return meta;
     } catch (error) {
       const word = describeAddonFailure(error);

@@ -82,6 +82,13 @@ function setUpResolver() {
   };
 }
 
+test('the page of a title puts right the name that another add-on gave it', () => {
+  const storage = createStorage(createMemoryStore());
+  const rest = { getMetadata: async () => null, getInstalledAddons: () => ({}), reach: { subscribe: () => () => {} } };
+  for (const name of ['Wrong', 'Right']) createTitleMetaCache({ storage, ...rest }).keep('tt1', { id: 'tt1', name });
+  expect(createTitleMetaCache({ storage, ...rest }).peek('tt1')).toMatchObject({ name: 'Right' });
+});
+
 test('what many cards ask for travels together, and is known from then on', async () => {
   const { pass, batches, open } = setUpResolver();
   const resolver = open();

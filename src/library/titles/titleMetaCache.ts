@@ -80,9 +80,9 @@ export function createTitleMetaCache({ storage, getMetadata, getInstalledAddons,
   }
 
   return {
-    /** Of a title that was loaded for something else. */
+    /** Of a title that was loaded for something else. It puts right what another add-on has told of it. */
     keep(imdbId: string, meta: AddonMeta): void {
-      if (!meta.name || readTable().has(imdbId)) return;
+      if (!meta.name || readTable().get(imdbId)?.name === meta.name) return;
       note(imdbId, meta);
       save();
     },
