@@ -42,6 +42,10 @@ for (const viewport of [
       await page.getByRole('tab', { name: 'Chat' }).click();
       await expectReachable(field(page, 'Type a message…'));
       await expectReachable(button(page, 'Start party'));
+
+      // Wide enough for the tabs to stand beside it, as on a phone held sideways.
+      await page.setViewportSize({ width: 600, height: 260 });
+      await expectReachable(page.getByText('Anyone can pause'));
     });
   });
 }

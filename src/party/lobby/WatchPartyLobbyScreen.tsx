@@ -62,9 +62,16 @@ export function WatchPartyLobbyScreen() {
           ) : (
             <View style={[shared.column, styles.column]}>
               <View style={[styles.part, isLow && styles.sideBySide]}>
-                <View style={isLow ? styles.part : styles.head}>
-                  <LobbyHeader media={media} onLeave={leave} />
-                </View>
+                {isLow ? (
+                  // On a phone held sideways a friend's request may have no room below the room's code.
+                  <ScrollView style={styles.part} contentContainerStyle={styles.head}>
+                    <LobbyHeader media={media} onLeave={leave} />
+                  </ScrollView>
+                ) : (
+                  <View style={styles.head}>
+                    <LobbyHeader media={media} onLeave={leave} />
+                  </View>
+                )}
                 <View style={styles.part}>{tabs}</View>
               </View>
               {footer}
