@@ -64,6 +64,12 @@ test.each([
   ['another special', [episode(0, 1), episode(0, 2)], SHOW, { season: 0, episode: 2 }],
   ['the first season', [episode(0, 2), episode(1, 1)], SHOW, undefined],
   ['itself, listed twice,', [episode(1, 1), episode(1, 1), episode(1, 2)], SHOW, { season: 1, episode: 2 }],
+  [
+    'one that only its id places',
+    [1, 2].map((number) => ({ id: `${SHOW}:1:${number}` })),
+    SHOW,
+    { season: 1, episode: 2 },
+  ],
   ['an episode of another title', [episode(1, 1), episode(1, 2, { id: 'tt7654321:1:2' })], SHOW, undefined],
 ])('before %s a history row says so', (_, videos, catalogId, next) => {
   expect(nextEpisodeKeyForHistory(videos, 0, { catalogId, titleImdbId: SHOW })).toEqual(next);

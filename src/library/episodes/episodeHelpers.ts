@@ -77,7 +77,8 @@ export function airedEpisodes<Episode extends ListedEpisode>(listed: readonly Ep
 /** What follows in a list in playing order. An episode that is listed twice does not follow itself. */
 export function episodeAfter(videos: readonly AddonVideo[], index: number): AddonVideo | undefined {
   const { season, episode } = videos[index] ?? {};
-  return videos.slice(index + 1).find((video) => video.season !== season || video.episode !== episode);
+  const isSame = (video: AddonVideo) => hasPlace(video) && video.season === season && video.episode === episode;
+  return videos.slice(index + 1).find((video) => !isSame(video));
 }
 
 /** Specials stand before the first season in a list in playing order, but nobody goes on there after the last of them. */
