@@ -183,4 +183,4 @@ export function PlayerScreen() {
   );
 }
 
-const styles = StyleSheet.create({ screen: { flex: 1, backgroundColor: '#000' } });
+const styles = StyleSheet.create({ screen: { flex: 1, backgroundColor: '#000', overflow: 'hidden' } });

@@ -281,11 +281,13 @@ for (const [engine, badge] of Object.entries(ENGINES)) {
   });
 }
 
-test('a zip bomb leaves the film playing, and markup in a cue stays text', async ({ page, world }) => {
+test('a zip bomb leaves the film playing, markup in a cue stays text, and a long cue is seen from its first line', async ({
+  page,
+  world,
+}) => {
   const files: Record<string, Uint8Array | string> = {
     '/Bomb': zipSync({ 'film.srt': new Uint8Array(6_000_000) }),
-    '/Markup':
-      '00:00,0 --> 59:00,0\n<img src=x><b>Bold</b> &lt;img src=x&gt;\n\n00:00,0 --> 59:00,0\n{\\an8}هل المفتاح معك؟',
+    '/Markup': `00:00,0 --> 59:00,0\n<img src=x><b>Bold</b> &lt;img src=x&gt;${'\nmore'.repeat(15)}\n\n00:00,0 --> 59:00,0\n{\\an8}هل المفتاح معك؟`,
   };
   const host = createServer(({ url = '' }, answer) => answer.end(files[url])).listen(0, '127.0.0.1');
   await once(host, 'listening');
@@ -301,9 +303,12 @@ test('a zip bomb leaves the film playing, and markup in a cue stays text', async
     await bombAsked;
     await expectPlaying(page);
     // The next file takes the place of the one that can't be read.
-    await expect(bottomText(page)).toHaveText('Bold <img src=x>');
+    await expect(bottomText(page)).toContainText('Bold <img src=x>');
     await expect(bottomText(page).locator('img, b')).toHaveCount(0);
     await expect(page.getByTestId('subtitle-top').getByText('هل المفتاح معك؟')).toHaveCSS('direction', 'rtl');
+    // In an upright window the picture leaves room above and below it.
+    await page.setViewportSize({ width: 412, height: 915 });
+    await expect(bottomText(page).getByText('Bold').last()).toBeInViewport({ ratio: 1 });
     expect(errors).toEqual([]);
   } finally {
     host.close().closeAllConnections();

@@ -102,7 +102,7 @@ function FittedText({ text, style, fontPx, rowWidth }: FittedTextProps) {
 }
 
 const styles = StyleSheet.create({
-  layer: { position: 'absolute', inset: 0, overflow: 'hidden', pointerEvents: 'none' },
+  layer: { position: 'absolute', inset: 0, pointerEvents: 'none' },
   row: { position: 'absolute', start: 0, alignItems: 'center', paddingHorizontal: ROW_PADDING },
   unseen: { position: 'absolute', start: -60_000, width: 50_000, alignItems: 'flex-start', opacity: 0 },
   measured: { fontSize: MEASURED_FONT_PX },
