@@ -4,10 +4,10 @@ import ContinueWatchingRow from '#/cards/continueWatching/ContinueWatchingRow';
 import type { HomeRow } from '#/cards/rows/homeRow';
 import MediaRow from '#/cards/rows/MediaRow';
 import { useSettings } from '#/core/settings/SettingsProvider';
-import { useDownloadedIds } from '#/downloads/useDownloadedIds';
 import { NimboIn } from '#/ui/motion/NimboIn';
 import { useRootNavigation } from '#/ui/navigation/routes';
 import { useSharedContinueFeed } from './continue/useContinueFeed';
+import { useDownloadedIds } from './continue/useDownloadedIds';
 import { openCatalog, openTitle } from './homePresses';
 
 const EDGE = 16;
@@ -16,7 +16,7 @@ const EDGE = 16;
 export function ContinueRow({ row }: { row?: HomeRow }) {
   const { entries, episodeSignals, open, openOnServer, openMenu } = useSharedContinueFeed();
   const layout = useSettings(({ settings }) => settings.continueWatchingLayout);
-  const downloadedIds = useDownloadedIds();
+  const downloadedIds = useDownloadedIds(entries);
   const shared = { layout, edgePadding: EDGE, onPress: row ? openOnServer : open };
   return row ? (
     <ContinueWatchingRow {...shared} title={row.title} items={row.continueItems ?? []} />

@@ -6,7 +6,6 @@ import type { ContinueEntry } from '#/cards/continueWatching/continueCardData';
 import { CardStrip } from '#/cards/rows/CardStrip';
 import { RowHeading } from '#/cards/rows/RowHeading';
 import { useSettings } from '#/core/settings/SettingsProvider';
-import { useDownloadedIds } from '#/downloads/useDownloadedIds';
 import { t } from '#/i18n/messages';
 import type { LibraryRow } from '#/library/titles/libraryRows';
 import { focusInsets } from '#/platform/views/viewStyles';
@@ -22,6 +21,7 @@ import { SnowListEdge } from '#/ui/winter/SnowListEdge';
 import { useSnowScroll } from '#/ui/winter/WinterSnow';
 import { ContinueMenu } from '../home/continue/ContinueMenu';
 import { useOpenContinueEntry } from '../home/continue/useContinueFeed';
+import { useDownloadedIds } from '../home/continue/useDownloadedIds';
 import { Column } from '../screenParts';
 import { LIBRARY_EDGE, LIBRARY_GAP, LIBRARY_TEXT_HEIGHT, useLibraryCardSize } from './LibraryCards';
 import type { KinzoLibrary } from './useKinzoLibraryRows';
@@ -92,7 +92,7 @@ export function PaneHeading({ logo, title, subtitle, error, children }: PaneHead
 export function InProgressRow({ entries, library }: { entries: readonly ContinueEntry[]; library: KinzoLibrary }) {
   const open = useOpenContinueEntry(false);
   const layout = useSettings(({ settings }) => settings.continueWatchingLayout);
-  const downloadedIds = useDownloadedIds();
+  const downloadedIds = useDownloadedIds(entries);
   const [menuOf, setMenuOf] = useState<ContinueEntry | null>(null);
   return (
     <>

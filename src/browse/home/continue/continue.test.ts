@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
+import type { DownloadRecord } from '#/downloads/downloadTypes';
 import type { ContinueWatchingItem } from '#/library/continue/continueWatchingList';
-import { continueTarget, detailsOf, downloadKeyOf, type SavedCopy } from './continueLaunch';
+import { continueTarget, detailsOf, downloadKeyOf, opensDownload, type SavedCopy } from './continueLaunch';
 
 const at = (hour: number) => new Date(Date.UTC(2026, 0, 1, hour)).toISOString();
 const film = (more: Partial<ContinueWatchingItem> = {}): ContinueWatchingItem => ({
@@ -147,4 +148,14 @@ test('downloads and details are those of the episode that comes next', () => {
     { id: 'tt1', type: 'movie' },
     { id: 'tt2', type: 'series', season: 3 },
   ]);
+});
+
+test.each([
+  ['the episode that was left', episode(), 'tt2:2:5', 'completed', true],
+  ['only the episode before the next one', episode(nextUp), 'tt2:2:5', 'completed', false],
+  ['the next episode', episode(nextUp), 'tt2:2:6', 'completed', true],
+  ['half of the film', film(), 'tt1::', 'downloading', false],
+] as const)('with %s on the disk', (_, entry, key, status, isSaved) => {
+  const getDownload = (asked: string) => (asked === key ? ({ key, status } as DownloadRecord) : undefined);
+  expect(opensDownload(entry, getDownload)).toBe(isSaved);
 });

@@ -1,5 +1,6 @@
 import { numberOf } from '#/core/values/numbers';
 import { presentFields } from '#/core/values/records';
+import type { DownloadsState } from '#/downloads/downloadsState';
 import { downloadKey } from '#/downloads/downloadTypes';
 import { type ContinueWatchingItem, episodeToOpen } from '#/library/continue/continueWatchingList';
 import { startTiming } from '#/playback/startTiming';
@@ -29,6 +30,10 @@ export function downloadKeyOf(entry: ContinueWatchingItem): string {
   const { season, episode } = episodeToOpen(entry);
   return downloadKey(entry.imdbId, season, episode);
 }
+
+/** Another saved episode does not help: offline the entry would open to nothing. */
+export const opensDownload = (entry: ContinueWatchingItem, getDownload: DownloadsState['getDownload']): boolean =>
+  getDownload(downloadKeyOf(entry))?.status === 'completed';
 
 /** Enough to find it again. */
 const isReleaseKnown = ({ torrentInfoHash, torrentTitle }: ContinueWatchingItem) => !!torrentInfoHash || !!torrentTitle;
