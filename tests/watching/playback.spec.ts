@@ -240,7 +240,8 @@ test('a film waits while a login page answers in its place, and then goes on', a
   await expect.poll(() => position(page)).toBeGreaterThan(1);
   host.state.wantsLogin = true;
   host.closeConnections();
-  await expect(page.getByText('Waiting for the source to answer')).toBeVisible();
+  // Without an error from the browser, a film that stands still is given 20 seconds before it is opened again.
+  await expect(page.getByText('Waiting for the source to answer')).toBeVisible({ timeout: 60_000 });
   const stoppedAt = await position(page);
   Object.assign(host.state, { wantsLogin: false, silentFrom: Number.POSITIVE_INFINITY });
   await expectPlayingFrom(page, stoppedAt);
