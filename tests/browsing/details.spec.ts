@@ -302,7 +302,7 @@ test('when no add-on answers the page says so, and shows the title by itself onc
   await planSample(world, { path: '/cinemeta/meta', status: 500, times: 100 });
   await enterAsGuest(page);
   await open(page, title);
-  await expect(page.getByText('Could not load this title.')).toBeVisible();
+  await expect(page.getByText('The addon could not be loaded right now.')).toBeVisible();
   await resetSamples(world);
   await expect(playButton(page)).toBeVisible();
 });

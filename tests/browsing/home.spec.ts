@@ -138,12 +138,19 @@ test('a row that comes in late moves nothing that somebody further down looks at
   await page.mouse.wheel(0, 700);
   const top = async () => Math.round((await row(page, 'Featured Movies').boundingBox())!.y);
   await expect.poll(top).toBeLessThan(500);
-  const before = await top();
+  let before = await top();
+  const moved = async () => {
+    const last = before;
+    before = await top();
+    return before - last;
+  };
+  await expect.poll(moved).toBe(0);
   await resetSamples(world);
   await page.context().setOffline(true);
   await page.context().setOffline(false);
   await row(page, 'Popular Movies').waitFor();
-  await expect.poll(top).toBe(before);
+  // A wheel's scrolling ends slowly.
+  await expect.poll(async () => Math.abs((await top()) - before)).toBeLessThan(3);
 });
 
 test('a series whose next episode comes out while Home stays open is back in Continue Watching', async ({

@@ -16,7 +16,7 @@ import { radius } from '#/ui/theme/layoutTokens';
 import { motion } from '#/ui/theme/motion';
 import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
 import type { EnrichEntries, EnrichEntry } from './enrichCache';
-import { heroGeometry, heroTextsHeight } from './heroLayers';
+import { heroShare } from './heroLayers';
 
 /** How long the texts wait for what they stand on. */
 const LOGO_WAIT_MS = 500;
@@ -108,8 +108,7 @@ function TitleBlock(props: TitleBlockProps) {
   const isVisible = isCurrent && isReady;
   const blurSource = isVisible && picture ? frost(picture) : undefined;
   // In a window that is hardly higher than the other texts, the description gives way.
-  const otherTexts = Math.max(OTHER_TEXTS, heroTextsHeight(window.width));
-  const lines = Math.min(3, Math.floor((heroGeometry(window.width, window.height).height - otherTexts) / 20));
+  const lines = Math.min(3, Math.floor((heroShare(window.height) - OTHER_TEXTS) / 20));
   const genres = item.genres?.slice(0, 2).join(' • ');
 
   return (

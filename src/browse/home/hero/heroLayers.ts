@@ -87,10 +87,14 @@ interface HeroGeometry {
  * Of the title, the facts and the button, which have their room also in the low window of a much enlarged page. In a narrow
  * one the facts take two lines, and the title begins below the round buttons at the banner's top instead of beside them.
  */
-export const heroTextsHeight = (width: number): number => (width < 420 ? 230 : 198) + (width < 528 ? 56 : 14);
+const textsHeight = (width: number) => (width < 420 ? 230 : 198) + (width < 528 ? 56 : 14);
+
+/** What the banner takes of a window that has room for it. */
+export const heroShare = (windowHeight: number): number =>
+  Math.round(windowHeight * (windowHeight < 700 ? 0.56 : 0.62));
 
 export function heroGeometry(width: number, windowHeight: number): HeroGeometry {
-  const height = Math.max(heroTextsHeight(width), Math.round(windowHeight * (windowHeight < 700 ? 0.56 : 0.62)));
+  const height = Math.max(textsHeight(width), heroShare(windowHeight));
   const drift = 0.05 * width;
   const overscan = (half: number, moved: number) => Math.ceil((half + moved) / OUTGOING_SCALE - half) + 1;
   return {
