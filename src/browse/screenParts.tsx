@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react';
-import { type StyleProp, StyleSheet, Text, useWindowDimensions, View, type ViewStyle } from 'react-native';
+import { type StyleProp, StyleSheet, Text, View, type ViewStyle } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { UNSEEN } from '#/platform/views/viewStyles';
 import { useResponsiveLayout } from '#/ui/layout/useResponsiveLayout';
@@ -21,13 +21,10 @@ export function Pane({ active, children }: { active: boolean; children: ReactNod
   );
 }
 
-/** As low as that of a much enlarged page: what stands above a list would leave it no room. */
-export const useIsLowWindow = (): boolean => useWindowDimensions().height < 300;
-
 /** The name of a tab, with what belongs at the end of its line. */
 export function TabHeading({ title, children }: { title: string; children?: ReactNode }) {
   const { top } = useSafeAreaInsets();
-  const isLow = useIsLowWindow();
+  const { isLow } = useResponsiveLayout();
   return (
     <View style={[styles.line, { marginTop: top }, isLow && styles.lowLine]}>
       <Text role="heading" numberOfLines={1} style={[styles.title, !isLow && styles.tabTitle]}>

@@ -18,6 +18,15 @@ import { openSettings } from '../pages/settingsPage';
 
 const FILM = 'The Last Lamplighter';
 
+async function watchWithControls(page: Page): Promise<void> {
+  await page.setViewportSize({ width: 915, height: 412 });
+  await enterAsGuest(page);
+  await pressPlay(page, FILM);
+  await sourceRow(page, 'KITE').click();
+  await expectPlaying(page);
+  await showControls(page);
+}
+
 interface Uncovering {
   /** Its own press takes it away, or something else to its place. */
   pressed: Locator;
@@ -28,12 +37,7 @@ interface Uncovering {
 
 const UNCOVERING: Record<string, (page: Page, world: World) => Promise<Uncovering>> = {
   'the film beneath a panel': async (page) => {
-    await page.setViewportSize({ width: 915, height: 412 });
-    await enterAsGuest(page);
-    await pressPlay(page, FILM);
-    await sourceRow(page, 'KITE').click();
-    await expectPlaying(page);
-    await showControls(page);
+    await watchWithControls(page);
     const track = await centreOf(seekTrack(page));
     await pressControl(page, /^Playback Speed/);
     const speeds = page.getByRole('radio');
@@ -197,12 +201,7 @@ test('a double tap on Download starts it once, and tells what became of it', asy
 });
 
 test('a quick press on Pause after a tap on the picture pauses the film', async ({ page }) => {
-  await page.setViewportSize({ width: 915, height: 412 });
-  await enterAsGuest(page);
-  await pressPlay(page, FILM);
-  await sourceRow(page, 'KITE').click();
-  await expectPlaying(page);
-  await showControls(page);
+  await watchWithControls(page);
   const pause = await centreOf(button(page, 'Pause'));
   const track = (await seekTrack(page).boundingBox())!;
   expect((await button(page, 'Pause').boundingBox())!.y, 'a finger above it does not seek').toBeGreaterThan(
@@ -222,12 +221,7 @@ test('a quick press on Pause after a tap on the picture pauses the film', async 
 });
 
 test('at the side of a film a double tap jumps, also where the controls come up', async ({ page }) => {
-  await page.setViewportSize({ width: 915, height: 412 });
-  await enterAsGuest(page);
-  await pressPlay(page, FILM);
-  await sourceRow(page, 'KITE').click();
-  await expectPlaying(page);
-  await showControls(page);
+  await watchWithControls(page);
   const { x, y, width, height } = (await seekTrack(page).boundingBox())!;
   const places = [{ x: x + width - 10, y: y + height / 2 }, await centreOf(button(page, 'Close player'))];
   await slowDown(page);

@@ -25,8 +25,6 @@ const INDICATOR_WIDTH = 18;
 const ICON_SIZE = Math.round(22 * TABLET_UI_SCALE);
 /** What lights up and has the focus line. Presses are taken from the tab's whole place. */
 const BUTTON = { width: 64, height: 44 };
-/** A lower window, such as that of a much enlarged page, has no height to spare around the bar. */
-const LOWEST_WITH_ROOM = 300;
 const SIZE_WHEN_APART = Math.round(20 * TABLET_UI_SCALE) / ICON_SIZE;
 
 const LOOKS: Record<string, { label: () => string; icon: Icon }> = {
@@ -53,10 +51,9 @@ export function KinzoTabBar({ state, navigation, counts = {} }: KinzoTabBarProps
   const styles = useThemedStyles(themedStyles);
   const { background, darkBackground } = useThemeColors();
   const { bottom } = useSafeAreaInsets();
-  const { width, height } = useResponsiveLayout();
+  const { width, isLow } = useResponsiveLayout();
   const { render: isWinter } = useWinter();
   const { barWidth, tabWidth, indicatorOffset } = tabBarGeometry(width, state.index);
-  const isLow = height < LOWEST_WITH_ROOM;
 
   const press = (route: { key: string; name: string }, isFocused: boolean) => {
     haptic('light');

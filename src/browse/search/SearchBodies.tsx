@@ -12,11 +12,12 @@ import { NimboButton } from '#/ui/controls/NimboButton';
 import { ScreenNotice } from '#/ui/controls/ScreenNotice';
 import { Calendar, Layers, Search as SearchIcon, Tag, WifiOff } from '#/ui/icons/icons';
 import { type PosterShape, rowCardShape } from '#/ui/layout/cardShape';
+import { useResponsiveLayout } from '#/ui/layout/useResponsiveLayout';
 import { useDelayedFlag } from '#/ui/motion/delayedFlag';
 import { SpokenText } from '#/ui/text/SpokenText';
 import { colors } from '#/ui/theme/colors';
 import type { ScrollProps } from '../CardGrid';
-import { Column, useIsLowWindow } from '../screenParts';
+import { Column } from '../screenParts';
 import { AddonsButton, WithoutAddons } from '../WithoutAddons';
 import { CatalogGrid, EmptyCatalog } from './CatalogTitles';
 import { isSearchable, isSearchBusy, type Search, type SearchState } from './searchStore';
@@ -31,7 +32,7 @@ interface BodyProps {
 
 /** In a low window it scrolls. */
 function Below({ top, children }: { top: number; children: ReactNode }) {
-  const isLow = useIsLowWindow();
+  const { isLow } = useResponsiveLayout();
   return (
     <ScrollView
       scrollEnabled={isLow}

@@ -5,10 +5,11 @@ import { searchCatalogs } from '#/addons/catalogs/catalogRowService';
 import { systemClock } from '#/core/clock';
 import { t } from '#/i18n/messages';
 import { SegmentedPills } from '#/ui/controls/SegmentedPills';
+import { useResponsiveLayout } from '#/ui/layout/useResponsiveLayout';
 import { useBackStep } from '#/ui/navigation/useBackStep';
 import { themed, useThemedStyles } from '#/ui/theme/useThemedStyles';
 import { useSnowScroll, WinterSnow } from '#/ui/winter/WinterSnow';
-import { Column, Pane, TabHeading, useIsLowWindow } from '../screenParts';
+import { Column, Pane, TabHeading } from '../screenParts';
 import { useAudience } from '../useAudience';
 import { BrowseFilters } from './BrowseFilters';
 import { BrowseBody, SearchBody } from './SearchBodies';
@@ -34,7 +35,7 @@ function Discover() {
   const [headingHeight, setHeadingHeight] = useState(126);
   const [kindsHeight, setKindsHeight] = useState(56);
 
-  const isLow = useIsLowWindow();
+  const { isLow } = useResponsiveLayout();
   const kinds = (
     <View
       style={styles.kinds}

@@ -9,6 +9,8 @@ export interface ResponsiveLayout {
   isTablet: boolean;
   /** Wide enough for two columns, and for sheets that are narrower than the window: tablets, and phones on their side. */
   isWide: boolean;
+  /** As low as that of a much enlarged page: what stands around a list would leave it no room. */
+  isLow: boolean;
   /** Cards in one row of a grid. */
   columns: number;
   /** Width of the column that a screen's content stands in. */
@@ -19,6 +21,7 @@ export interface ResponsiveLayout {
 
 /** Windows on a computer are often wide and low. Lower ones than this are phones on their side. */
 const LOWEST_TABLET = 480;
+const LOWEST_WITH_ROOM = 300;
 
 export function isTabletWindow(width: number, height: number): boolean {
   return width >= TABLET_BREAKPOINT && height >= LOWEST_TABLET;
@@ -53,6 +56,7 @@ export function responsiveLayout(width: number, height: number): ResponsiveLayou
     height,
     isTablet,
     isWide: width >= TABLET_BREAKPOINT,
+    isLow: height < LOWEST_WITH_ROOM,
     columns,
     contentMaxWidth,
     gridCardWidth: (padding, gap) =>
