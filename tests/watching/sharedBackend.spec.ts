@@ -28,6 +28,8 @@ async function gatherComputers(browser: Browser, world: World) {
   let port = 0;
   const proxy = await startPublicProxy(() => port);
   const ends: (() => unknown)[] = [proxy.end, () => rm(folder, { recursive: true, force: true })];
+  /** Where the pages of each computer ask for their accounts. */
+  const askedAt: Record<string, string> = {};
   return {
     /** Answers what opens it in a browser that was never there. */
     async start(name: string, isSharing: boolean) {
@@ -38,6 +40,7 @@ async function gatherComputers(browser: Browser, world: World) {
         ...(isSharing && { accounts: proxy.address }),
       });
       ends.unshift(kinzo.stop);
+      askedAt[name] = kinzo.backend;
       return async () => {
         const context = await browser.newContext({ baseURL: kinzo.app });
         ends.unshift(() => context.close());
@@ -53,6 +56,8 @@ async function gatherComputers(browser: Browser, world: World) {
       ends.unshift(stop);
       const { address } = await ready;
       port = Number(new URL(address).port);
+      // The computer's own Kinzo takes two seconds to pass on to it, and answers nobody meanwhile.
+      await expect(async () => fetch(`${askedAt[name]}/config/season`)).toPass();
       return { stop, client: backendClient(address) };
     },
     async close() {
