@@ -74,9 +74,10 @@ test('a mouse that pulls a sheet down by a button does not press it, but one tha
     [15, 'Share'],
   ] as const) {
     await page.getByRole('button', { name: 'Actions' }).click();
-    await expect(sheet).toHaveCSS('opacity', /^0\.99/);
-    const { x, y } = (await sheet.getByRole('button', { name: 'Share' }).boundingBox())!;
-    await page.mouse.move(x + 20, y + 20);
+    const share = sheet.getByRole('button', { name: 'Share' });
+    // Waits until the sheet takes presses, which is later than it is seen.
+    await share.hover({ position: { x: 20, y: 20 } });
+    const { x, y } = (await share.boundingBox())!;
     await page.mouse.down();
     await page.mouse.move(x + 20, y + 20 + distance, { steps: 10 });
     await page.mouse.up();
