@@ -27,6 +27,16 @@ async function save(account: AccountDevice, imdbId: string): Promise<void> {
   await account.ask('POST', '/sync/library', { profileId: account.profileId, library: [film] });
 }
 
+/** As from another window that has covered it. */
+async function comeBack(page: Page): Promise<void> {
+  await page.evaluate(() => {
+    for (const value of ['hidden', 'visible']) {
+      Object.defineProperty(document, 'visibilityState', { value, configurable: true });
+      document.dispatchEvent(new Event('visibilitychange'));
+    }
+  });
+}
+
 test('with the backend down all of the account is there at once, and its news by themselves when it is back', async ({
   page,
   world,
@@ -85,10 +95,10 @@ test('a session that was ended elsewhere leaves nothing for whoever comes next',
   await openTab(page, 'Home');
   await saveFromHome(page, 'The Quiet Machine');
   await expect.poll(backend.requests).toContainEqual(expect.objectContaining({ path: '/auth/refresh', status: 401 }));
-  // Whatever is on the screen, a film perhaps, goes on until the next start.
+  // Whatever is on the screen goes on until somebody comes back to the page.
   await openSettings(page);
   await expect(accountCard(page, account.user.username)).toBeVisible();
-  await page.goto('/');
+  await comeBack(page);
   await expect(field(page, 'Email')).toBeVisible();
   await expect(page.getByRole('alert')).toHaveText('Session ended, please sign in again');
   await press(page, 'Continue without account');

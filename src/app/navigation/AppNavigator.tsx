@@ -5,9 +5,10 @@ import { useProfiles } from '#/account/ProfileProvider';
 import { onActiveProfileLost } from '#/account/profileLost';
 import { retryFailedArt } from '#/cards/artwork/artEnv';
 import { setCrashScreen } from '#/core/reports/telemetry';
-import { useAuth } from '#/core/session/AuthProvider';
+import { useAuth, useAuthStore } from '#/core/session/AuthProvider';
 import { useFeedbackReplyCount } from '#/feedback/feedbackUi';
 import { t } from '#/i18n/messages';
+import { onAppStateChange } from '#/platform/device/appState';
 import { createScreenStack } from '#/platform/views/navigation/screenStack';
 import { createScreenTabs } from '#/platform/views/navigation/screenTabs';
 import { useDialog } from '#/ui/dialogs/DialogProvider';
@@ -91,6 +92,19 @@ function useRedirectOnLoss(hasSession: boolean): void {
   }, [hasSession]);
 }
 
+/** Whoever has signed out all devices finds nothing of theirs on a page that was left open. A film there goes on. */
+function useCheckOnReturn(): void {
+  const auth = useAuthStore();
+  useEffect(
+    () =>
+      onAppStateChange((state) => {
+        const isFilmOpen = navigationRef.isReady() && navigationRef.getCurrentRoute()?.name === 'Player';
+        if (state === 'active' && !isFilmOpen) auth.getState().checkAccount();
+      }),
+    [auth],
+  );
+}
+
 /** The screen that the session calls for, once that is known and the screen can be drawn. Later changes are no matter. */
 function useFirstRoute(session: SessionState): RootRoute | undefined {
   const [firstRoute, setFirstRoute] = useState<RootRoute>();
@@ -117,6 +131,7 @@ export function AppNavigator({ onReady }: { onReady: () => void }) {
   const firstRoute = useFirstRoute({ user, isGuest, isSessionLoading, hasActiveProfile, areProfilesReady });
   // A guest may lose the account that they were about to confirm, and is a guest again.
   useRedirectOnLoss(!wasSessionEnded && (user !== null || isGuest));
+  useCheckOnReturn();
   useEffect(() => fetchTabsLater('Home'), []);
 
   if (!firstRoute) return <View style={[styles.fill, { backgroundColor: theme.colors.background }]} />;

@@ -26,6 +26,8 @@ export interface AuthState {
   isGuest: boolean;
   /** Until the holder has begun its work. */
   isLoading: boolean;
+  /** Reads the account anew, and signs out where the session has ended. */
+  checkAccount(): void;
   /** It was not the user who signed out, and nobody has entered since. */
   wasSessionEnded: boolean;
   /** Its user had it deleted here, and nobody has entered since. */
@@ -70,8 +72,8 @@ const isSameName = (one: string, other: string): boolean => one.toLowerCase() ==
 
 /**
  * Who uses the app. The stored account shows at once, and its session is restored behind it. Only a clear refusal signs the
- * user out, never a missing network, and it is met when the account is read: at the start and when the network returns. So
- * a session that was ended elsewhere does not end a film.
+ * user out, never a missing network, and it is met when the account is read: at the start, when the network returns and when
+ * the user comes back to anything but a film. So a session that was ended elsewhere does not end one.
  *
  * Whenever the account changes, all that belonged to the former user goes. An answer about the account that was asked
  * for before such a change is dropped. Only what a session that was ended elsewhere could no longer send stays until
@@ -246,6 +248,7 @@ export function createAuthStore(services: AuthStoreServices) {
       wasSessionEnded: false,
       wasAccountDeleted: false,
       wouldLoseUnsent: (email) => hasUnsentOfOthers(storage, email),
+      checkAccount: () => void check.run(),
       withdrawSignIn() {
         entry = null;
       },
