@@ -41,8 +41,11 @@ export function createPinQuestion(verifyPin: PinService['verifyPin']) {
     store.setState({ isChecking: true });
     let error = t('Incorrect PIN. Try again.');
     try {
-      // Whoever typed the right PIN may go on, even if it was for a question that they closed meanwhile.
-      if (await verifyPin(pin)) return answer(true);
+      if (await verifyPin(pin)) {
+        // A question that was closed meanwhile lets nobody through: a kid may have the device by now, and be asked anew.
+        if (asked === settle) answer(true);
+        return;
+      }
     } catch (failure) {
       // After too many wrong ones even the right PIN is refused, and "try again" would be bad advice.
       const isThrottled = failure instanceof RequestFailure && failure.response?.status === 429;

@@ -126,6 +126,23 @@ test('without a PIN everything may go ahead; with one only who types it', async 
   await expect(other().requirePin()).resolves.toBe(true);
 });
 
+test('a PIN that is found right after its question was closed does not answer the next one', async () => {
+  const { state, reply, question, backend, settle } = await start({ pin: '2468', active: kid });
+  const late = later<FakeAnswer>();
+  backend.handlers['POST /profiles/pin/verify'] = () => late.promise;
+  void state().requirePin();
+  await settle();
+  await reply('2468');
+  question.answer(false);
+  const asked = state().requirePin();
+  await settle();
+  late.resolve({ body: { data: { valid: true } } });
+  await settle();
+  expect(question.store.getState()).toMatchObject({ isAsked: true, isChecking: false });
+  question.answer(false);
+  await expect(asked).resolves.toBe(false);
+});
+
 test.each([
   ['no answer', () => offline()],
   ['a page', () => ({ isFromBetween: true, body: '<h1>Welcome to our Wi-Fi</h1>' })],
