@@ -26,8 +26,8 @@ export function createParties(clock: TimerClock, people: People) {
   /** The codes of the rooms that users sit in or ask to join. An entry may be out of date, and the room itself knows. */
   const [seatedAt, knockingAt] = [new Map<string, string>(), new Map<string, string>()];
   const hosted = new Map<string, { room: Room; profileId: string | null }>();
-  /** The codes of the last rooms that are over: whoever follows a link late is told so. */
-  const ended = new Set<string>();
+  /** The last rooms that are over, and who was invited there: whoever follows a link or comes back late is told so. */
+  const ended = new Map<string, ReadonlySet<string>>();
   const limits = {
     events: createThrottle(clock, { limit: 200, windowMs: 10_000 }),
     talk: createThrottle(clock, { limit: 20, windowMs: 10_000 }),
@@ -88,8 +88,8 @@ export function createParties(clock: TimerClock, people: People) {
     presence.to(...invited)('friend:invite_revoked', { roomCode: code });
     rooms.delete(code);
     hosted.delete(hostId);
-    ended.add(code);
-    for (const oldest of ended) if (ended.size > KEPT_CODES) ended.delete(oldest);
+    ended.set(code, invited);
+    for (const oldest of ended.keys()) if (ended.size > KEPT_CODES) ended.delete(oldest);
   }
 
   function join(from: Connection, { code, takesSeat }: Message<'room:join'>, reply: Reply): void {
@@ -289,6 +289,10 @@ export function createParties(clock: TimerClock, people: People) {
     connect(connection: Connection) {
       const { userId } = connection;
       presence.arrive(connection);
+      // The device may have been without a connection when the party ended.
+      for (const [roomCode, invited] of ended) {
+        if (invited.has(userId)) connection.tell('friend:invite_revoked', { roomCode });
+      }
       return {
         receive: (event: unknown, ...values: unknown[]) => receive(connection, event, values),
         /**

@@ -192,6 +192,8 @@ export function createRoom(code: string, hostId: string, wanted: NewRoom, { cloc
       if (refused) return refused;
       if (settings.approveJoins && !admission.isAdmitted(userId)) return admission.knock(connection);
       if (objection) return objection;
+      // The host may have invited somebody who was still asking to be let in.
+      admission.withdrawKnock(userId);
       seat(connection);
       return { room: snapshot(userId) };
     },

@@ -178,6 +178,15 @@ test.each<[string, (party: Lobby) => void, string[], boolean]>([
   ['unanswered', () => {}, ["Not admitted: The host didn't respond to your request"], false],
   ['left at the door', ({ host }) => host.state().leaveRoom(), ['Not admitted: That party has ended'], false],
   ['withdrawn', ({ guest }) => guest.state().cancelPendingJoin(), [], false],
+  [
+    'answered by an invite',
+    async ({ host, guest, code }) => {
+      await host.state().inviteFriend('ben', code, 'Film');
+      await guest.state().acceptInvite(code);
+    },
+    ['lobby'],
+    true,
+  ],
 ])('a knock that is %s', async (_, happen, shown, isInParty) => {
   const party = await lobby([], { approveJoins: true });
   const { pass, host, guest } = party;
@@ -187,6 +196,7 @@ test.each<[string, (party: Lobby) => void, string[], boolean]>([
   await pass(70_000);
   expect([guest.shown, guest.state().isInParty, host.state().pendingJoinRequests]).toEqual([shown, isInParty, []]);
   expect(guest.state().knockingAt).toBeNull();
+  expect(host.state().participants.some(({ userId }) => userId === 'ben')).toBe(isInParty);
 });
 
 test('a guest whose line drops while they wait goes on waiting, however often', async () => {
@@ -239,7 +249,7 @@ test('a request that was withdrawn while the host had no connection is gone when
 });
 
 test('an invite that can not be followed without a connection stays, and says why', async () => {
-  const { pass, arrive, answered, host, code } = await lobby();
+  const { pass, arrive, answered, restartBackend, host, code } = await lobby();
   const cleo = arrive('cleo');
   await pass(3000);
   await answered(host.state().inviteFriend('cleo', code, 'Film'));
@@ -249,7 +259,7 @@ test('an invite that can not be followed without a connection stays, and says wh
   await accepted;
   expect([cleo.state().pendingInvites.length, cleo.shown]).toEqual([1, [expect.stringContaining('No connection')]]);
 
-  host.state().leaveRoom();
+  restartBackend();
   cleo.setNetwork(true);
   await pass(5000);
   await expect(answered(cleo.state().joinRoom(code))).rejects.toThrow('Room not found');
@@ -281,6 +291,19 @@ test('an invite comes once, and goes with its party; a friend who goes offline w
   await pass(61_000);
   const { pendingInvites, onlineFriends, friendActivities } = cleo.state();
   expect([pendingInvites, [...onlineFriends], friendActivities.get('anna')]).toEqual([[], ['ben'], []]);
+});
+
+test('an invite to a party that ends while the friend has no connection is gone when they are back', async () => {
+  const { pass, arrive, answered, host, code } = await lobby();
+  const [phone, tablet] = [arrive('cleo'), arrive('cleo')];
+  await answered(host.state().inviteFriend('cleo', code, 'Film'));
+  phone.setNetwork(false);
+  host.state().leaveRoom();
+  await pass(1000);
+  expect([phone, tablet].map(({ state }) => state().pendingInvites.length)).toEqual([1, 0]);
+  phone.setNetwork(true);
+  await pass(5000);
+  expect(phone.state().pendingInvites).toEqual([]);
 });
 
 test("what is known of the host's file adds up, survives a lost connection, and goes with the file", async () => {
