@@ -77,6 +77,22 @@ describe('saving', () => {
     expect(world.saves.at(-1)?.currentTime).toBeGreaterThan(130);
   });
 
+  test('a film that is begun anew by mistake has its place until it has been watched for a minute', async () => {
+    const { world, pass, saveProgressFinal } = scriptedPlayback();
+    world.rowOfOther = {
+      imdbId: 'tt0000001',
+      currentTime: 1800,
+      duration: FILM_S,
+      progress: 33,
+      watchedAt: '2025-12-31',
+    };
+    await pass(50);
+    saveProgressFinal();
+    expect(world.saves).toEqual([]);
+    await pass(20);
+    expect(world.saves.at(-1)?.currentTime).toBeGreaterThan(60);
+  });
+
   test.each([
     ['at the beginning', 0, 405],
     ['behind their place', 405, 3000],

@@ -50,8 +50,8 @@ export function createProgressSaving(engine: EngineContext) {
   let savedPosition: number | undefined;
   /**
    * Set when the viewer may have gone on with the film on another device: it was paused here and the history names
-   * another place, or this device slept. Nothing is saved until the film has played on from here for a while, as that
-   * would overwrite the other device's place.
+   * another place, or this device slept. So it is when a film is begun anew, which may have been a slip. Nothing is saved
+   * until the film has played on from here for a while, as that would overwrite the other place.
    */
   let heldAt: number | undefined;
   /** Also once the party is over, when its film is still to be closed. */
@@ -67,9 +67,13 @@ export function createProgressSaving(engine: EngineContext) {
     return position < (library.getProgress(imdbId, season, episode)?.currentTime ?? 0);
   }
 
-  function isMovedElsewhere(): boolean {
+  function placeInHistory(): number | undefined {
     const video = trackedVideo(engine.input);
-    const place = video && library.getProgress(video.imdbId, video.season, video.episode)?.currentTime;
+    return video && library.getProgress(video.imdbId, video.season, video.episode)?.currentTime;
+  }
+
+  function isMovedElsewhere(): boolean {
+    const place = placeInHistory();
     return place !== undefined && savedPosition !== undefined && Math.abs(place - savedPosition) > SAME_PLACE_S;
   }
 
@@ -225,6 +229,8 @@ export function createProgressSaving(engine: EngineContext) {
     onLoad(loadedAt: number): void {
       isPartyFilm ||= engine.input.sourceFacts.inParty;
       rememberLink();
+      const isBegunAnew = savedPosition === undefined && !engine.input.resumeTime;
+      if (isBegunAnew && (placeInHistory() ?? 0) > WATCHED_AGAIN_S) heldAt ??= 0;
       resume(loadedAt);
       saveSourceSwitch();
     },
