@@ -169,12 +169,19 @@ export function createFilms({ home, downloads, ownAddress }: FilmsOptions): Film
   });
 
   const bytes = new Hono();
-  const answer = (context: Context, film: Film | undefined, address: string, mark?: PlaylistMark) => {
+  const answer = (
+    context: Context,
+    film: Film | undefined,
+    address: string,
+    mark: PlaylistMark | undefined,
+    isForProgram: boolean,
+  ) => {
     if (!film || !URL.canParse(address) || !film.isOpen(address)) return context.notFound();
     const range = context.req.header('range');
     const request = {
       address,
       mark,
+      isForProgram,
       method: context.req.method,
       ...(range ? { range } : {}),
       signal: AbortSignal.any([context.req.raw.signal, film.ended]),
@@ -201,14 +208,14 @@ export function createFilms({ home, downloads, ownAddress }: FilmsOptions): Film
     }
     const { pathname: marked, search } = new URL(context.req.url);
     const { pathname, mark } = splitMark(marked);
-    return answer(context, film, film.addressForProgram(pathname + search), mark);
+    return answer(context, film, film.addressForProgram(pathname + search), mark, true);
   });
   bytes.on(['GET', 'HEAD'], '/:token/:scheme/:host/*', (context) => {
     const { pathname: marked, search } = new URL(context.req.url);
     const { pathname, mark } = splitMark(marked);
     const [, , , scheme = '', host = '', ...path] = pathname.split('/');
     const address = `${scheme}://${scheme === 'file' ? '' : host}/${path.join('/')}${search}`;
-    return answer(context, filmOf(context), address, mark);
+    return answer(context, filmOf(context), address, mark, false);
   });
 
   return {

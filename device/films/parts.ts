@@ -43,6 +43,8 @@ interface PartRequest {
   address: string;
   /** Present when a playlist is asked for. */
   mark?: PlaylistMark | undefined;
+  /** ffmpeg asks, and not the browser. */
+  isForProgram: boolean;
   method: string;
   range?: string;
   signal: AbortSignal;
@@ -118,7 +120,7 @@ export async function answerPart(context: Context, film: Film, request: PartRequ
     if (head.length >= PLAYLIST_HEAD_BYTES && !playlistKind(head.toString('utf8'))) return wrongKind();
     const text = await readText(raw, MAX_PLAYLIST_BYTES, (bytes) => film.traffic.add(bytes)).catch(outsideFailure);
     if (text instanceof Error) return lost(text);
-    const playlist = film.playlists.rewrite(text, address, mark);
+    const playlist = film.playlists.rewrite(text, address, mark, request.isForProgram);
     if (!playlist) return wrongKind();
     return new Response(playlist.text, { headers: { ...guarded, 'content-type': playlist.type } });
   }

@@ -27,6 +27,7 @@ for (const [engine, path, cue] of [
   ['mpv', 'films/hevc.mp4', null],
   ['mpv', 'films/master.m3u8', LINES],
   ['mpv', 'films/film.mpd', LINES],
+  ['mpv', 'films/ttml.mpd', null],
 ] as const) {
   test(`${engine} plays ${path}, in both languages and from any moment`, async ({ player, films }) => {
     const props = await open(player, films, engine, path, { selectedAudioTrack: { type: 'language', value: 'en' } });

@@ -5,6 +5,8 @@ interface DashOptions {
   pathOf(address: string, kind: 'playlist' | 'media', base: URL): string;
   /** The manifest's own address. */
   base: URL;
+  /** ffmpeg opens no film with captions of a kind that it can't read. */
+  isForProgram: boolean;
 }
 
 const MAX_PIECES = 400_000;
@@ -82,7 +84,7 @@ function* piecesOf(xml: string): Generator<Piece> {
  * An address beside its base stays relative: a template is sought from the base of each representation that uses it,
  * and the companion's paths end like the real ones. Every other address becomes a path of the companion.
  */
-export function rewriteDash(xml: string, { pathOf, base: own }: DashOptions): string {
+export function rewriteDash(xml: string, { pathOf, base: own, isForProgram }: DashOptions): string {
   const mediaPath = (address: string, base: URL) =>
     /^(?![\w+.-]*:|\.\.)[\w$%.~-][^\s\\]*$/.test(address)
       ? // What a template's first word stands for could be a whole address.
@@ -98,7 +100,8 @@ export function rewriteDash(xml: string, { pathOf, base: own }: DashOptions): st
       const name = localName(piece.name);
       if ((!parent && name !== 'mpd') || open.length > MAX_DEPTH) throw new SyntaxError('The manifest is malformed');
       const base = parent?.base ?? own;
-      const isDropped = DROPPED.has(name) || (parent?.isDropped ?? false);
+      const isUnreadable = isForProgram && piece.attributes.get('mimeType') === 'application/ttml+xml';
+      const isDropped = DROPPED.has(name) || isUnreadable || (parent?.isDropped ?? false);
       open.push({ name: piece.name, text: '', base, isDropped });
       if (isDropped) continue;
       written += `<${piece.name}`;

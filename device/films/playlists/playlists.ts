@@ -61,7 +61,12 @@ export class Playlists {
   ) {}
 
   /** Null for what is no playlist, or one too large. */
-  rewrite(text: string, address: string, mark: PlaylistMark): { text: string; type: string } | null {
+  rewrite(
+    text: string,
+    address: string,
+    mark: PlaylistMark,
+    isForProgram = false,
+  ): { text: string; type: string } | null {
     this.read.delete(mark.variant);
     const others = [...this.read.values()];
     const lettersLeft = others.reduce((left, { letters }) => left - letters, MAX_FILM_LETTERS);
@@ -99,7 +104,7 @@ export class Playlists {
       const written =
         kind === 'hls'
           ? rewriteHls(text, { start: mark.start, variables: this.variables, base, pathOf })
-          : { text: rewriteDash(text, { base, pathOf }), segmentStarts: [] };
+          : { text: rewriteDash(text, { base, pathOf, isForProgram }), segmentStarts: [] };
       this.read.set(mark.variant, { ...own, segmentStarts: isText ? [] : written.segmentStarts });
       if (mark.variant === 0) this.kind = kind;
       return { text: written.text, type: kind === 'hls' ? 'application/vnd.apple.mpegurl' : 'application/dash+xml' };
