@@ -53,6 +53,8 @@ export class Film {
   beginning: Buffer | undefined;
   /** Whether the host sends parts, where it does not say so itself. */
   givesParts: Promise<boolean | undefined> | undefined;
+  /** Those that can be taken up again where they stood. From an idle one nobody reads at the moment. */
+  readonly connections = new Set<{ isIdle: boolean; close(): void }>();
   /** Where the host sends no parts, but its players need them. */
   wholeFile: Promise<WholeFile> | undefined;
   /** How often in a row we have been sent on. */
@@ -181,6 +183,10 @@ export class Film {
   /** The film's host has sent us on. */
   movedTo(address: string): void {
     this.ownPaths.add(this.pathOf(address));
+  }
+
+  closeIdle(): void {
+    for (const { isIdle, close } of this.connections) if (isIdle) close();
   }
 
   /** Aborted when the film ends. */

@@ -154,6 +154,33 @@ test.each(['refuses', 'keeps waiting'])(
   20_000,
 );
 
+test.each(['refuses', 'keeps waiting'])(
+  'a player goes on elsewhere in a film whose host %s a second connection, and comes back to the first',
+  async (way) => {
+    let open = 0;
+    const film = Buffer.from(Array.from({ length: 40_000_000 }, (_, index) => index % 251));
+    const host = await startHost(async ({ headers: { range = '' } }, answer) => {
+      if (open > 0 && way === 'refuses') return void answer.writeHead(503).end();
+      while (open > 0) await wait(20);
+      if (answer.destroyed) return;
+      open += 1;
+      answer.on('close', () => {
+        open -= 1;
+      });
+      const [from = 0, to = film.length - 1] = range.match(/\d+/g)?.map(Number) ?? [];
+      const headers = { 'content-range': `bytes ${from}-${to}/${film.length}`, 'content-length': to + 1 - from };
+      answer.writeHead(206, headers).end(film.subarray(from, to + 1));
+    });
+    const address = await openFilm(`${host}/film.mp4`);
+    const first = await fetch(address, { headers: { range: 'bytes=0-' } });
+    // Until nobody takes any more of it.
+    await wait(1000);
+    const second = await fetch(address, { headers: { range: 'bytes=39999990-' } });
+    expect([second.status, Buffer.from(await second.arrayBuffer())]).toEqual([206, film.subarray(39_999_990)]);
+    expect(film.equals(Buffer.from(await first.arrayBuffer()))).toBe(true);
+  },
+);
+
 test('a film without a length that comes in slowly is no live event', async () => {
   const picture = ['-f', 'lavfi', '-i', 'testsrc2=s=640x360:d=9', '-c:v', 'mpeg2video', '-f', 'mpegts', '-'];
   const film = execFileSync(findProgram('ffmpeg')!, ['-loglevel', 'error', ...picture], { maxBuffer: 1e8 });

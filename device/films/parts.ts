@@ -25,6 +25,10 @@ const MAX_REDIRECTS = 8;
 /** Many hosts of channels allow one connection, and take seconds to notice that the last one has ended. */
 const UNTIL_FREE_MS = [500, 1000, 2000, 3000];
 const BUSY = new Set([401, 403, 409, 423, 429, 458, 503, 509]);
+/** Those of them that say nothing against the link itself: it may have run out, or be good for one request. */
+const TOO_MANY = new Set([429, 458, 503, 509]);
+/** After so long, a host that does not answer may be waiting for the end of another connection. */
+const KEPT_WAITING_MS = 3000;
 const PEEK_MS = 5000;
 /** On top of what the film itself took to answer. A host that allows one connection may keep the next one waiting. */
 const TRY_PART_MS = 3000;
@@ -68,8 +72,9 @@ export async function answerPart(context: Context, film: Film, request: PartRequ
     if (!request.signal.aborted) note({ cause: reason, message });
     return new Response(null, { status: 502 });
   };
-  const isChannel = isFilm && !mark && film.hasBegun && !film.hasEnd;
-  const askFor = film.wholeFile && isFilm && !mark ? askWholeFile : isChannel ? askOnceFree : ask;
+  const isChannel = film.hasBegun && !film.hasEnd;
+  const askForFilm = film.wholeFile ? askWholeFile : isChannel ? askOnceFree : askBesideOthers;
+  const askFor = isFilm && !mark ? askForFilm : ask;
   const asked = await askFor(film, request, mark ? undefined : request.range).catch(wholeFileFailure);
   if (asked instanceof Error) return lost(asked);
   const took = Math.round(performance.now() - began);
@@ -141,6 +146,28 @@ function ask(film: Film, request: PartRequest, range: string | undefined): Promi
   if (range) headers.range = range;
   const onProcessing = () => film.traffic.add(PROCESSING_BYTES);
   return askOutside({ url: address, method, headers, plain: true, redirect: 'manual', signal, onProcessing });
+}
+
+/**
+ * Players keep a connection that they don't read from at the moment, and need another one to go on elsewhere. A host that
+ * allows one refuses that or keeps it waiting, so the idle ones are closed. `carry` opens them anew when they are read.
+ */
+async function askBesideOthers(film: Film, request: PartRequest, range: string | undefined): Promise<OutsideAnswer> {
+  const clock = setInterval(() => film.closeIdle(), KEPT_WAITING_MS);
+  try {
+    const answer = await ask(film, request, range);
+    if (!TOO_MANY.has(answer.status)) return answer;
+    answer.body.destroy();
+    if (film.connections.size > 0) {
+      film.closeIdle();
+      return await askOnceFree(film, request, range);
+    }
+    // The search for subtitles may be looking at the file, which takes a moment.
+    await wait(UNTIL_FREE_MS[0], undefined, { signal: request.signal });
+    return await ask(film, request, range);
+  } finally {
+    clearInterval(clock);
+  }
 }
 
 async function askOnceFree(film: Film, request: PartRequest, range: string | undefined): Promise<OutsideAnswer> {
@@ -257,6 +284,8 @@ async function* carry(
   for (;;) {
     let failure: OutsideFailure | WholeFileFailure;
     const silence = watchSilence(answer.body);
+    const connection = { isIdle: false, close: () => void answer.body.destroy() };
+    if (canResume && film.isOwn(request.address)) film.connections.add(connection);
     try {
       silence.wait();
       film.traffic.wait(request);
@@ -267,7 +296,9 @@ async function* carry(
         sent += chunk.length;
         keepBeginning(chunk);
         retries = 0;
+        connection.isIdle = true;
         yield chunk;
+        connection.isIdle = false;
         silence.wait();
         film.traffic.wait(request);
       }
@@ -277,6 +308,7 @@ async function* carry(
     } catch (error) {
       failure = wholeFileFailure(error);
     } finally {
+      film.connections.delete(connection);
       silence.end();
       answer.body.destroy();
     }
@@ -288,7 +320,7 @@ async function* carry(
       }
       await wait(250 * 2 ** retries++, undefined, { signal: request.signal }).catch(() => {});
       const range = `bytes=${begin + sent}-${begin + length - 1}`;
-      const next = await ask(film, request, range).catch(outsideFailure);
+      const next = await askBesideOthers(film, request, range).catch(outsideFailure);
       if (!(next instanceof Error) && isPart(next, begin + sent, length - sent)) {
         answer = next;
         break;

@@ -289,6 +289,7 @@ export interface Films {
 /** A host for the films of a folder. The first word of a path chooses how it behaves. */
 export async function hostFilms(folder: string, use: (films: Films) => Promise<void>): Promise<void> {
   const requests: IncomingMessage[] = [];
+  let isTaken = false;
   const server = createServer((request, answer) => {
     requests.push(request);
     const [, way = '', name = ''] = new URL(request.url ?? '/', 'http://x').pathname.split('/');
@@ -305,7 +306,14 @@ export async function hostFilms(folder: string, use: (films: Films) => Promise<v
     else if (way === 'cut') sendFilm(path, request, answer, { cut: true });
     else if (way === 'whole') sendFilm(path, request, answer, { whole: true });
     else if (way === 'shy') sendFilm(path, request, answer, { shy: true });
-    else sendFilm(path, request, answer);
+    else if (way === 'single' && isTaken) answer.writeHead(503).end();
+    else {
+      isTaken = true;
+      answer.on('close', () => {
+        isTaken = false;
+      });
+      sendFilm(path, request, answer);
+    }
   });
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
   await use({ address: `http://127.0.0.1:${(server.address() as AddressInfo).port}`, folder, requests });

@@ -36,6 +36,8 @@ for (const [name, engines, way = 'films'] of [
   ['sound-gap.mkv', 'mpv'],
   ['large.mp4', 'exo', 'whole'],
   ['large.mp4', 'exo', 'shy'],
+  ['large.mp4', 'exo', 'single'],
+  ['large.mp4', 'mpv', 'single'],
   ['index-last.mp4', 'exo', 'whole'],
   ['index-last.mp4', 'mpv', 'whole'],
   ['offset.mkv', 'exo', 'whole'],
