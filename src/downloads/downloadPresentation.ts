@@ -85,8 +85,8 @@ export function seasonHeading(season: number | null | undefined): string | undef
 }
 
 export function episodeRowLabel({ type, episode, episodeTitle }: DownloadRecord): string {
-  if (type !== 'series' || episode == null) return t('Movie');
   const title = episodeTitle?.trim();
+  if (type !== 'series' || episode == null) return title || t('Movie');
   return title
     ? t('E{episode} · {title}', { episode: String(episode), title })
     : t('Episode {episode}', { episode: String(episode) });

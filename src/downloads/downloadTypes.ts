@@ -8,6 +8,8 @@ interface DownloadFacts {
   type: string;
   season?: number | undefined;
   episode?: number | undefined;
+  /** Of an episode that the history does not know: the id that add-ons know it by. */
+  episodeId?: string | undefined;
   title: string;
   /** A short tag of the episode, such as "S1 E2". */
   subtitle?: string | undefined;
@@ -80,7 +82,7 @@ export const downloadKey = (imdbId: string, season?: number | null, episode?: nu
 
 /** The facts alone, so that neither an address gets into a record nor an old state into a new request. */
 export function downloadFacts(from: DownloadFacts): DownloadFacts {
-  const { key, imdbId, type, season, episode, title, subtitle, episodeTitle, poster } = from;
+  const { key, imdbId, type, season, episode, episodeId, title, subtitle, episodeTitle, poster } = from;
   const { quality, addonId, infoHash, fileIdx, streamName, fileLine, sourceId, declaredBytes } = from;
   return {
     key,
@@ -88,6 +90,7 @@ export function downloadFacts(from: DownloadFacts): DownloadFacts {
     type,
     season,
     episode,
+    episodeId,
     title,
     subtitle,
     episodeTitle,
@@ -104,6 +107,7 @@ export function downloadFacts(from: DownloadFacts): DownloadFacts {
 }
 
 /** The id that add-ons know a saved episode by. Nothing for a film. */
-export function episodeIdOf({ type, imdbId, season, episode }: DownloadFacts): string | undefined {
+export function episodeIdOf({ type, imdbId, season, episode, episodeId }: DownloadFacts): string | undefined {
+  if (episodeId) return episodeId;
   return type === 'series' && season != null && episode != null ? `${imdbId}:${season}:${episode}` : undefined;
 }

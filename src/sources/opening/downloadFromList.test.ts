@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { downloadFromList } from './downloadFromList';
+import { downloadFromList, downloadKeyOf } from './downloadFromList';
 
 const params = {
   id: 'kitsu:7',
@@ -44,3 +44,10 @@ test.each([
 ])('%s with %j is refused: %s', async (url, network, title) => {
   expect(await download(url, network)).toEqual({ title, requests: [] });
 });
+
+test.each([
+  [{ id: 'tt0000001', type: 'movie' }, 'tt0000001::'],
+  [{ id: 'own:1964', type: 'series', episodeId: 'own:reel 3', season: 1964, episode: 3 }, 'own:reel 3::'],
+  [{ id: 'own:loose', type: 'series', episodeId: 'own:clip' }, 'own:clip::'],
+  [{ id: 'kitsu:7', type: 'series', episodeId: 'kitsu:7:2', untracked: true }, 'kitsu:7:2::'],
+])('%j is saved as "%s"', (route, key) => expect(downloadKeyOf(route)).toBe(key));

@@ -2,6 +2,7 @@ import type { AddonStream } from '#/addons/addonTypes';
 import { fileLineOf, sourceIdOf, streamInfoHash } from '#/addons/streams/sourceIdentity';
 import type { NetworkState } from '#/core/network';
 import type { ProfileSettings } from '#/core/settings/profileSettings';
+import { presentFields } from '#/core/values/records';
 import type { DownloadsState } from '#/downloads/downloadsState';
 import { type DownloadRecord, type DownloadStartResult, downloadKey } from '#/downloads/downloadTypes';
 import { t } from '#/i18n/messages';
@@ -11,11 +12,20 @@ import type { RowDownloadState } from '../list/SourceRowActions';
 import { getParsedStreamInfo } from '../ranking/parsedStreamInfo';
 import { streamSizeBytes } from '../ranking/streamOrdering';
 import type { SourceNotice } from '../sourceNotices';
-import { titleIdentity } from '../streamsRoute';
+import { type TitleIdentity, titleIdentity } from '../streamsRoute';
+
+/** An episode that the history does not know is told from the title's others by its own id, whatever its numbers are. */
+function savedIdentity(params: StreamsRouteParams): TitleIdentity & { episodeId?: string } {
+  const identity = titleIdentity(params);
+  const { season, episode, episodeId } = params;
+  return identity.season === undefined && episodeId
+    ? { ...identity, ...presentFields({ season, episode }), episodeId }
+    : identity;
+}
 
 export function downloadKeyOf(params: StreamsRouteParams): string {
-  const { imdbId, season, episode } = titleIdentity(params);
-  return downloadKey(imdbId, season, episode);
+  const { imdbId, season, episode, episodeId } = savedIdentity(params);
+  return episodeId ? downloadKey(episodeId) : downloadKey(imdbId, season, episode);
 }
 
 const IDLE: RowDownloadState = { kind: 'idle' };
@@ -106,7 +116,7 @@ export async function downloadFromList(row: AddonStream, index: number, facts: D
     };
 
   const key = downloadKeyOf(params);
-  const identity = titleIdentity(params);
+  const identity = savedIdentity(params);
   const { season, episode } = identity;
   const wasSaved = downloads.getDownload(key)?.status === 'completed';
   const result = await downloads.startDownload({
@@ -114,10 +124,11 @@ export async function downloadFromList(row: AddonStream, index: number, facts: D
     ...identity,
     type: params.type,
     title: params.title || row.name || t('Untitled'),
-    ...(episode !== undefined && {
-      subtitle: t('S{season} E{episode}', { season: String(season), episode: String(episode) }),
-      episodeTitle: params.episodeTitle,
-    }),
+    ...(season !== undefined &&
+      episode !== undefined && {
+        subtitle: t('S{season} E{episode}', { season: String(season), episode: String(episode) }),
+      }),
+    episodeTitle: params.episodeTitle,
     poster: params.poster,
     url: primary.url,
     headers: primary.headers,
