@@ -219,7 +219,9 @@ function probe(film: Film, ffprobe: string, kind: InputKind): Promise<FilmConten
       }
       // Such a guess goes by the sound's bit rate alone, and is many times too long for a film with a picture.
       const hasPicture = found.streams?.some(({ codec_type }) => codec_type === 'video');
-      if (hasPicture && complaints().includes('Estimating duration from bitrate')) {
+      // A camera's tape has one bit rate throughout, so there the guess is right.
+      const isTape = found.format?.format_name === 'dv';
+      if (hasPicture && !isTape && complaints().includes('Estimating duration from bitrate')) {
         for (const part of [found.format, ...(found.streams ?? [])]) delete part?.duration;
       }
       resolve({ ...readContents(found), ...(kind.hasOddNames ? { hasOddNames: true } : {}) });

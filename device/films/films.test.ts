@@ -196,6 +196,14 @@ test('a film without a length that comes in slowly is no live event', async () =
   expect(await Promise.all([isLive('film'), isLive('live')])).toEqual([false, true]);
 }, 20_000);
 
+test("a camera's tape, which states no length, is as long as its bytes take", async () => {
+  const inputs = ['-f', 'lavfi', '-i', 'testsrc2=d=2', '-f', 'lavfi', '-i', 'sine=d=2', '-target', 'pal-dv', '-'];
+  const film = execFileSync(findProgram('ffmpeg')!, ['-loglevel', 'error', ...inputs], { maxBuffer: 1e8 });
+  const host = await startHost((_, answer) => answer.writeHead(200, { 'content-length': film.length }).end(film));
+  const contents = await askFilm(await openFilm(`${host}/tape.dv`), 'contents');
+  expect(await contents.json()).toMatchObject({ container: 'dv', duration: 2 });
+}, 20_000);
+
 test('a part says how long the film is, though its host does not', async () => {
   const host = await startHost((_, answer) => answer.writeHead(206, { 'content-range': 'bytes 4-9/*' }).end('456789'));
   const address = await openFilm(`${host}/film.mp4`);
