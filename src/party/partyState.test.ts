@@ -107,6 +107,13 @@ test.each<[string, (party: Lobby) => void, string, boolean]>([
   expect(guest.state().recentParty !== null).toBe(keepsCard);
 });
 
+test('a device that has slept in the lobby is still in the party', async () => {
+  const { pass, sleep, guest } = await lobby();
+  sleep(600_000);
+  await pass(5000);
+  expect([guest.shown, guest.state().isInParty]).toEqual([[], true]);
+});
+
 test.each(['film', 'elsewhere'] as const)('with the player open, a party that ends waits there: %s', async (place) => {
   const { pass, host, guest } = await lobby();
   guest.state().setPlace(place);

@@ -42,7 +42,7 @@ export interface Device {
 
 /** The real backend's rooms, service, holder and synchronisation, between simulated networks and engines. */
 export function createSimulatedParty(seed = 1) {
-  const { clock, pass } = createSimulatedTime(1_800_000_000_000);
+  const { clock, pass, sleep } = createSimulatedTime(1_800_000_000_000);
   const random = createRandom(seed);
   const bootedAt = clock.now();
   const monotonicNow = () => clock.now() - bootedAt;
@@ -271,6 +271,7 @@ export function createSimulatedParty(seed = 1) {
 
   return {
     pass,
+    sleep,
     arrive,
     answered,
     /** A host and a guest in one lobby. */

@@ -72,7 +72,7 @@ export function LobbyRoomTab({ invites }: { invites: ReturnType<typeof useInvite
         {invitable.length === 0 && (
           <Text style={shared.note}>{t('No friends online right now: share the room code instead.')}</Text>
         )}
-        <ScrollView style={styles.friends}>
+        <ScrollView style={[styles.friends, invitable.length > 5 && styles.moreFriends]}>
           {invitable.map(({ userId, username, avatar }) => {
             const state = invites.stateOf(userId);
             const label = inviteRowLabel(state, isMember(userId));
@@ -196,6 +196,8 @@ function Section({ step, title, aside, children }: SectionProps) {
 const styles = StyleSheet.create({
   heading: { marginBottom: spacing.sm },
   friends: { maxHeight: 220 },
+  /** Shows the fifth row by half, or nothing would tell that more follow. */
+  moreFriends: { maxHeight: 198 },
   person: { minHeight: 44 },
   done: { opacity: 0.55 },
 });

@@ -5,6 +5,8 @@ import { wpLog } from '../partyEvents';
 const CHECK_MS = 5000;
 /** A room that is there answers each keepalive, which is one in 25 s. */
 const DEAD_PARTY_MS = 75_000;
+/** A check that comes so late finds a device that has slept, or a hidden page whose clock ticks once a minute. */
+const ASLEEP_MS = 30_000;
 
 interface WatchdogServices {
   clock: Clock;
@@ -18,13 +20,19 @@ export function createPartyWatchdog({ clock, monotonicNow, isHost, onDead }: Wat
   const check = createTimer(clock);
   const seenEvents = new Set<string>();
   let lastHeardAt = 0;
+  let checkedAt = 0;
 
   return {
     start(): void {
       seenEvents.clear();
       lastHeardAt = monotonicNow();
+      checkedAt = lastHeardAt;
       check.repeat(CHECK_MS, () => {
-        const silentMs = Math.round(monotonicNow() - lastHeardAt);
+        const now = monotonicNow();
+        // Whoever has slept could hear nothing. The party may well go on, and has yet to answer.
+        if (now - checkedAt > ASLEEP_MS) lastHeardAt = now;
+        checkedAt = now;
+        const silentMs = Math.round(now - lastHeardAt);
         if (isHost() || silentMs < DEAD_PARTY_MS) return;
         wpLog('dead_party_detected', { silentMs });
         onDead();
