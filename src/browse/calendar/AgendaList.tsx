@@ -17,10 +17,13 @@ interface AgendaListProps {
   calendar: Calendar;
   scrollProps: ScrollProps;
   header?: ReactElement;
+  /** For the days' headings. */
+  locale?: string | undefined;
 }
 
 /** Days with their episodes. A day's heading stays in sight as long as its episodes are. */
-export function AgendaList({ days, calendar: { today, refreshing, reload }, scrollProps, header }: AgendaListProps) {
+export function AgendaList({ days, calendar, scrollProps, header, locale }: AgendaListProps) {
+  const { today, refreshing, reload } = calendar;
   const styles = useThemedStyles(themedStyles);
   const clearance = tabBarClearance(useSafeAreaInsets().bottom);
   return (
@@ -36,10 +39,10 @@ export function AgendaList({ days, calendar: { today, refreshing, reload }, scro
         contentContainerStyle={{ paddingBottom: clearance }}
         ListHeaderComponent={<View>{header}</View>}
         renderItem={({ item: { day, rows } }: { item: AgendaDay }) => (
-          <View role="group" aria-label={dayLabel(day, today)} style={CALENDAR_COLUMN}>
+          <View role="group" aria-label={dayLabel(day, today, locale)} style={CALENDAR_COLUMN}>
             <View style={[styles.band, STICKY]}>
               <Text role="heading" aria-level={2} style={[styles.day, day === today && styles.today]}>
-                {dayLabel(day, today)}
+                {dayLabel(day, today, locale)}
               </Text>
             </View>
             {rows.map((row) => (

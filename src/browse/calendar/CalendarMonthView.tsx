@@ -21,6 +21,7 @@ import { CALENDAR_COLUMN } from './CalendarEpisodeRow';
 import {
   buildMonthGrid,
   defaultSelectedDay,
+  gridLocale,
   type MonthCell,
   monthOf,
   monthTitle,
@@ -119,6 +120,7 @@ export function CalendarMonthView({ calendar, scrollProps }: { calendar: Calenda
       calendar={calendar}
       scrollProps={scrollProps}
       header={grid}
+      locale={gridLocale()}
     />
   );
 }

@@ -3,7 +3,7 @@ import type { AddonMeta } from '#/addons/addonTypes';
 import { msUntilNextLocalMidnight } from '#/core/values/times';
 import { type AgendaSeries, addDays, buildAgenda, compactAgendaSeries, dayLabel } from './calendarAgenda';
 import { createCalendarMetasStore } from './calendarMetasStore';
-import { buildMonthGrid, defaultSelectedDay, rowsByDay, shiftMonth } from './calendarMonth';
+import { buildMonthGrid, defaultSelectedDay, gridLocale, monthTitle, rowsByDay, shiftMonth } from './calendarMonth';
 import { mergeSeriesSet } from './followedSeries';
 
 afterEach(() => vi.unstubAllEnvs());
@@ -27,6 +27,16 @@ test.each([
   vi.stubEnv('TZ', zone);
   expect(msUntilNextLocalMidnight(new Date(`${day}T00:00:00`))).toBe(hours * 3_600_000);
   expect([-1, 0, 1].map((days) => dayLabel(addDays(day, days), day))).toEqual(['Yesterday', 'Today', 'Tomorrow']);
+});
+
+test.each([
+  ['fa-IR', 'آوریل ۲۰۲۷', '۵ آوریل'],
+  ['th-TH', 'เมษายน 2570', '5 เม.ย.'],
+  ['en-GB', 'April 2027', '5 Apr'],
+])('for a browser in %s the month view names the days that its grid shows', (own, month, day) => {
+  const locale = gridLocale(own);
+  expect(monthTitle('2027-04', locale)).toBe(month);
+  expect(dayLabel('2027-04-05', '2027-04-01', locale)).toContain(day);
 });
 
 test('the windows reach 30 days back and 60 ahead, and today is coming up', () => {

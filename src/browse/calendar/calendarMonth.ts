@@ -71,5 +71,14 @@ export const weekdayHeaders = (locale = formatLocale()): string[] =>
     noonOf(addDays(A_MONDAY, weekday)).toLocaleDateString(locale, { weekday: 'narrow' }),
   );
 
-export const monthTitle = (month: CalendarMonth, locale = formatLocale()): string =>
+/**
+ * The grid's months are Gregorian. Persian and Islamic months begin on other days, so a browser that goes by them is asked
+ * for Gregorian dates. A Buddhist calendar has the same months and only counts its years differently.
+ */
+export function gridLocale(own = formatLocale<undefined>()): string | undefined {
+  const { calendar, locale } = new Intl.DateTimeFormat(own).resolvedOptions();
+  return /^(persian|islamic)/.test(calendar) ? `${new Intl.Locale(locale, { calendar: 'gregory' })}` : own;
+}
+
+export const monthTitle = (month: CalendarMonth, locale = gridLocale()): string =>
   noonOf(`${month}-01`).toLocaleDateString(locale, { month: 'long', year: 'numeric' });
