@@ -158,6 +158,17 @@ test('a guest knocks, is admitted and chats; an invite reaches them in a film; t
   await ben.getByRole('textbox', { name: 'Type a message...' }).fill('Still here');
   await button(ben, 'Send').click();
   await expect(anna.getByRole('log')).toContainText('ben Still here');
+  await ben.getByRole('textbox', { name: 'Type a message...' }).fill('سلام Anna خوبی');
+  await button(ben, 'Send').click();
+  const [hello, howAreYou] = await shown(anna, /^سلام/).evaluate(({ firstChild: words }) =>
+    [0, 10].map((start) => {
+      const range = document.createRange();
+      range.setStart(words!, start);
+      range.setEnd(words!, start + 4);
+      return range.getBoundingClientRect().x;
+    }),
+  );
+  expect(hello).toBeGreaterThan(howAreYou!);
   await tab(anna, /^Room/).click();
   await expect(shown(anna, 'picking…')).toBeVisible();
   await button(ben, 'Leave the party').click();

@@ -1,5 +1,6 @@
 import { Text, View } from 'react-native';
 import { t } from '#/i18n/messages';
+import { OWN_DIRECTION } from '#/platform/views/viewStyles';
 import { NimboPressable } from '#/ui/controls/NimboPressable';
 import { radius } from '#/ui/theme/layoutTokens';
 import { themed, useThemedStyles } from '#/ui/theme/useThemedStyles';
@@ -27,7 +28,7 @@ export function LobbyChatTab() {
           ) : (
             <Text selectable key={id} style={shared.body}>
               <Text style={styles.sender}>{username}</Text>{' '}
-              <Text style={kind === 'reaction' && styles.emote}>{text}</Text>
+              <Text style={[OWN_DIRECTION, kind === 'reaction' && styles.emote]}>{text}</Text>
             </Text>
           ),
         )}

@@ -3,6 +3,7 @@ import { useAuth } from '#/core/session/AuthProvider';
 import { formatLocale } from '#/i18n/localeState';
 import { t } from '#/i18n/messages';
 import { writeClipboard } from '#/platform/input/clipboard';
+import { OWN_DIRECTION } from '#/platform/views/viewStyles';
 import { labelWith } from '#/ui/controls/labelWith';
 import { NimboPressable } from '#/ui/controls/NimboPressable';
 import { Copy, Share2 } from '#/ui/icons/icons';
@@ -67,7 +68,7 @@ export function RoomView() {
           ) : (
             <View key={id} style={[styles.bubble, userId === myId && styles.own]}>
               {userId !== myId && <Text style={[shared.note, shared.accent]}>{username}</Text>}
-              <Text style={shared.body}>{text}</Text>
+              <Text style={[shared.body, OWN_DIRECTION]}>{text}</Text>
               <Text style={[shared.note, styles.time]}>{timeOfDay(timestamp)}</Text>
             </View>
           ),

@@ -18,6 +18,9 @@ export const UNSEEN = { visibility: 'hidden' } as ViewStyle;
  */
 export const STICKY = { position: 'sticky' as ViewStyle['position'], top: -1, zIndex: 1 };
 
+/** For what people write: its own first letter says where it begins, and not the page or a name before it. */
+export const OWN_DIRECTION = { unicodeBidi: 'plaintext' } as TextStyle;
+
 /** For a field whose frame shows the focus. */
 export const NO_FOCUS_LINE = { outlineStyle: 'none' as TextStyle['outlineStyle'] };
 

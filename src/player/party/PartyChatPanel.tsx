@@ -7,6 +7,7 @@ import { MAX_CHAT_LENGTH, type PartyChatMessage } from '#/party/state/partyChat'
 import { useWatchParty, useWatchPartyStore } from '#/party/WatchPartyProvider';
 import { KEEPS_FOCUS } from '#/platform/input/focus';
 import { hasFinePointer } from '#/platform/input/pointer';
+import { OWN_DIRECTION } from '#/platform/views/viewStyles';
 import { NimboPressable } from '#/ui/controls/NimboPressable';
 import { Send } from '#/ui/icons/icons';
 import { radius } from '#/ui/theme/layoutTokens';
@@ -120,14 +121,15 @@ function Message({ message: { kind, username, text }, compact }: { message: Part
     return (
       <Text numberOfLines={2} style={styles.text}>
         {name}
-        {`  ${text}`}
+        {'  '}
+        <Text style={OWN_DIRECTION}>{text}</Text>
       </Text>
     );
   }
   return (
     <View>
       {name}
-      <Text selectable style={kind === 'reaction' ? styles.emote : styles.text}>
+      <Text selectable style={[kind === 'reaction' ? styles.emote : styles.text, OWN_DIRECTION]}>
         {text}
       </Text>
     </View>
