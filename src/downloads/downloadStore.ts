@@ -1,3 +1,4 @@
+import { withoutAddress } from '#/addons/streams/sourceIdentity';
 import type { Clock } from '#/core/clock';
 import type { KeyValueStorage } from '#/core/storage';
 import { asRecord, isRecord } from '#/core/values/records';
@@ -17,6 +18,21 @@ export function createDownloadStore(storage: KeyValueStorage, clock: Pick<Clock,
   }
   const list = (profileId: string) => read(KEY_PREFIX + profileId);
   const write = (profileId: string, records: DownloadRecord[]) => storage.setJSON(KEY_PREFIX + profileId, records);
+
+  const storedLists = () => storage.getAllKeys().filter((key) => key.startsWith(KEY_PREFIX));
+
+  /** Earlier versions kept the source's address. */
+  function forgetAddresses(): void {
+    for (const key of storedLists()) {
+      const records = read(key);
+      const clean = records.map((record) => ({
+        ...record,
+        sourceId: record.sourceId && withoutAddress(record.sourceId),
+      }));
+      if (clean.some(({ sourceId }, place) => sourceId !== records[place]?.sourceId)) storage.setJSON(key, clean);
+    }
+  }
+  forgetAddresses();
 
   return {
     list,
@@ -64,10 +80,6 @@ export function createDownloadStore(storage: KeyValueStorage, clock: Pick<Clock,
       else storage.removeItem(LEFT_KEY);
     },
 
-    listEveryProfile: (): DownloadRecord[] =>
-      storage
-        .getAllKeys()
-        .filter((key) => key.startsWith(KEY_PREFIX))
-        .flatMap(read),
+    listEveryProfile: (): DownloadRecord[] => storedLists().flatMap(read),
   };
 }

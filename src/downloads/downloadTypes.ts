@@ -23,7 +23,7 @@ interface DownloadFacts {
   streamName?: string | undefined;
   /** From `fileLineOf`. */
   fileLine?: string | undefined;
-  /** The source's row in the sources list. It can hold an address, so records are never logged or reported. */
+  /** The source's row in the sources list, from `sourceIdOf`. */
   sourceId?: string | undefined;
   /** The size that the source's description names. */
   declaredBytes?: number | undefined;

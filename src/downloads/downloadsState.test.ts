@@ -1,8 +1,13 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { AddonStream } from '#/addons/addonTypes';
+import { sourceIdOf } from '#/addons/streams/sourceIdentity';
+import { systemClock } from '#/core/clock';
+import { createStorage } from '#/core/storage';
+import { createMemoryStore } from '#/platform/storage/store';
 import { createTestDevice, testRequest } from '../../tests/support/testDownloads';
 import { INTERRUPTED } from './downloadErrors';
 import { findRetrySource } from './downloadRetry';
+import { createDownloadStore } from './downloadStore';
 import { createDownloadsState } from './downloadsState';
 import type { DownloadRecord } from './downloadTypes';
 
@@ -49,6 +54,15 @@ test('the list follows the active profile, and progress replaces only its own re
   expect([store.getState().downloads, await startDownload(testRequest('c'))]).toEqual([[], 'unavailable']);
   setProfile('ann');
   expect(getDownload('a::')?.status).toBe('completed');
+});
+
+test('of its source’s address a record keeps nothing, also one of an earlier version, and its row knows it again', () => {
+  const row = { addonId: 'box', url: 'https://box.test/secret/a.mp4' } as AddonStream;
+  const storage = createStorage(createMemoryStore());
+  storage.setJSON('downloads_ann', [{ key: 'a::', sourceId: `box-${row.url}` }]);
+  const records = createDownloadStore(storage, systemClock);
+  expect(storage.getItem('downloads_ann')).not.toContain('secret');
+  expect(records.get('ann', 'a::')?.sourceId).toBe(sourceIdOf(row, 0));
 });
 
 test('a kid has those downloads that are known to be for kids, whoever saved them in that profile', async () => {

@@ -1,3 +1,4 @@
+import { sha256Hex } from '#/core/values/sha256';
 import type { AddonStream } from '../addonTypes';
 import { extractInfoHash, normalizeInfoHash } from './infoHash';
 
@@ -18,9 +19,13 @@ export function findInfoHash(text: string | null | undefined): string | null {
 export const streamInfoHash = (stream: AddonStream | null | undefined): string | undefined =>
   extractInfoHash(stream?.infoHash) ?? extractInfoHash(stream?.url) ?? extractInfoHash(stream?.externalUrl);
 
+/** An address is as good as a password, and a download's record stays when its user signs out. */
+export const withoutAddress = (sourceId: string): string =>
+  /:\/\/|magnet:/i.test(sourceId) ? sha256Hex(sourceId) : sourceId;
+
 /** Stored with a download to find its row again. Two files of one torrent share it, so it is no key for a list. */
 export const sourceIdOf = ({ addonId, infoHash, url }: AddonStream, index: number): string =>
-  `${addonId}-${infoHash || url || index}`;
+  withoutAddress(`${addonId}-${infoHash || url || index}`);
 
 /** What the history keeps to know the release again. */
 export const releaseTitleOf = ({ name, title }: AddonStream): string | undefined =>

@@ -36,7 +36,7 @@ export function rowDownloadState(
   row: AddonStream,
   index: number,
 ): RowDownloadState {
-  if (record?.sourceId !== sourceIdOf(row, index)) return IDLE;
+  if (!record || record.sourceId !== sourceIdOf(row, index)) return IDLE;
   const { status, bytesDownloaded, totalBytes } = record;
   if (status === 'completed') return { kind: 'saved' };
   if (status !== 'downloading' && status !== 'queued') return IDLE;
