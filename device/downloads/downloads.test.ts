@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto';
-import { mkdir, mkdtemp, readdir, readFile, rm, symlink } from 'node:fs/promises';
+import { mkdir, mkdtemp, readdir, readFile, rm, symlink, writeFile } from 'node:fs/promises';
 import { createServer, type IncomingMessage, type OutgoingHttpHeaders, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
@@ -332,6 +332,16 @@ function* blocks(from: number, end: number): Generator<Buffer> {
     yield block;
   }
 }
+
+test('where nothing can be written down, that is what the page hears, and not of another Kinzo', async () => {
+  const folder = await mkdtemp(join(home, 'refusing-'));
+  // No folder can be made where a file is.
+  await writeFile(join(folder, 'transfers'), '');
+  const { control, stop } = createDownloads(folder, downloads);
+  ends.push(stop);
+  const answer = await control.request('/order', { method: 'POST', body: JSON.stringify(makeOrder('a', NOBODY)) });
+  expect(await answer.json()).toEqual({ text: 'Could not write the file', code: 1001 });
+});
 
 test('a download of 200 MB survives the killing of the companion halfway, byte for byte', async () => {
   const whole = createHash('sha256');

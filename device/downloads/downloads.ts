@@ -5,7 +5,13 @@ import { claimData, type Keeper } from '../../server/keeper';
 import { sendStream } from '../sendStream';
 import { downloadedFiles } from './files';
 import { openTransfers, type Transfers } from './transfers';
-import type { TransferCommand, TransferOrder, TransferReport } from './wire';
+import {
+  TRANSFER_CODES,
+  type TransferCommand,
+  type TransferFailure,
+  type TransferOrder,
+  type TransferReport,
+} from './wire';
 
 interface Downloads {
   control: Hono;
@@ -13,6 +19,7 @@ interface Downloads {
 }
 
 const DEFAULT_INTERVAL_MS = 1000;
+const NOT_WRITTEN: TransferFailure = { text: 'Could not write the file', code: TRANSFER_CODES.file };
 
 /** Downloads under way and the files they leave. `home` holds the notes about them, `folder` the files. */
 export function createDownloads(home: string, folder: string): Downloads {
@@ -37,12 +44,12 @@ export function createDownloads(home: string, folder: string): Downloads {
   const ready = new Promise<void>((resolve, reject) => {
     takeOver(resolve).catch(reject);
   });
-  ready.catch((error) => console.warn('Downloads can not be kept:', error.code ?? error));
+  ready.catch((error) => console.warn(`Downloads can not be kept in ${home}:`, error.code ?? error));
 
   const control = new Hono();
   control.onError((error, context) => {
     console.warn('A download could not be changed:', error);
-    return context.json({ text: 'Could not write the file' }, 500);
+    return context.json(NOT_WRITTEN, 500);
   });
   const endTransfer = async (path: string) => {
     await ready.catch(() => {});
@@ -50,9 +57,12 @@ export function createDownloads(home: string, folder: string): Downloads {
   };
   control.route('/files', downloadedFiles(folder, endTransfer));
   control.use(async (context, next) => {
-    await ready.catch(() => {});
+    const canKeep = await ready.then(
+      () => true,
+      () => false,
+    );
     if (transfers) return next();
-    return context.json({ text: 'Another Kinzo keeps the downloads' }, 409);
+    return canKeep ? context.json({ text: 'Another Kinzo keeps the downloads' }, 409) : context.json(NOT_WRITTEN, 500);
   });
   control.post('/list', (context) => context.json(transfers!.reports()));
   control.post('/order', async (context) => {

@@ -114,7 +114,7 @@ const forgetting = new Map<string, () => void>();
 async function ask<Answer>(path: string, request: object = {}): Promise<Answer> {
   const { response, done } = await askDevice(`/downloads/${path}`, { body: JSON.stringify(request) });
   const answer = await response.json().finally(done);
-  if (!response.ok) throw new Error(answer.text);
+  if (!response.ok) throw Object.assign(new Error(answer.text), { code: answer.code });
   return answer;
 }
 
@@ -199,8 +199,8 @@ function makeTask(
 
   function send(isHeld: boolean): void {
     follow();
-    const ordered = ask('order', { ...order, isHeld }).catch((error: Error) => {
-      hear({ id, ticket, path, notes, received, total, state: 'FAILED', failure: { text: error.message } });
+    const ordered = ask('order', { ...order, isHeld }).catch(({ message, code }: Error & { code?: number }) => {
+      hear({ id, ticket, path, notes, received, total, state: 'FAILED', failure: { text: message, code } });
     });
     commands.after(ordered);
   }
