@@ -20,7 +20,8 @@ export interface DownloadsState {
   startDownload(request: Omit<DownloadRequest, 'profileId' | 'isForKids'>): Promise<DownloadStartResult>;
   pauseDownload(key: string): Promise<void>;
   resumeDownload(key: string): Promise<void>;
-  removeDownloads(keys: readonly string[]): Promise<void>;
+  /** Answers whether nothing of them is left. */
+  removeDownloads(keys: readonly string[]): Promise<boolean>;
   /** "wifi-only" when the profile's setting forbids the present network. */
   retryDownload(key: string): Promise<DownloadStartResult | 'wifi-only'>;
 }
@@ -65,7 +66,8 @@ export function createDownloadsState(services: DownloadsServices) {
   async function settleLeft(manager: DownloadManager): Promise<void> {
     const settle = async ([from, heir]: [string, string | null]) => {
       if (heir) await manager.moveDownloads(from, heir);
-      else await manager.removeDownloads(from, keysOf(from));
+      // What the disk does not let go is tried again at the next start.
+      else if (!(await manager.removeDownloads(from, keysOf(from)))) return;
       records.forgetLeft(from);
     };
     await Promise.all(records.left().map(settle));
@@ -110,7 +112,7 @@ export function createDownloadsState(services: DownloadsServices) {
     },
     pauseDownload: (key) => run<void>(undefined, (manager, owner) => manager.pauseDownload(owner, key)),
     resumeDownload: (key) => run<void>(undefined, (manager, owner) => manager.resumeDownload(owner, key)),
-    removeDownloads: (keys) => run<void>(undefined, (manager, owner) => manager.removeDownloads(owner, keys)),
+    removeDownloads: (keys) => run(false, (manager, owner) => manager.removeDownloads(owner, keys)),
     retryDownload(key) {
       const wifiOnly = services.isWifiOnly();
       return run<DownloadStartResult | 'wifi-only'>('unavailable', async (manager, owner) => {

@@ -50,7 +50,7 @@ export function createTestDevice() {
   const tasks = new Map<string, TestTask>();
   const disk = new Set<string>();
   const reports: string[] = [];
-  const knobs = { free: 0, posterStatus: 200, canProbe: true, titles: new Map<string, AddonMeta>() };
+  const knobs = { free: 0, posterStatus: 200, canProbe: true, canDelete: true, titles: new Map<string, AddonMeta>() };
   let tellNetwork = (_state: NetworkState) => {};
 
   const runApp = () =>
@@ -68,7 +68,10 @@ export function createTestDevice() {
         exists: async (path) => (knobs.canProbe ? disk.has(fileUri(path)) : Promise.reject(new Error('away'))),
         makeFolder: async () => {},
         writeText: async () => {},
-        delete: async (path) => void disk.delete(fileUri(path)),
+        async delete(path) {
+          if (!knobs.canDelete) throw new Error('EACCES');
+          disk.delete(fileUri(path));
+        },
         async fetch(_address, path) {
           disk.add(fileUri(path));
           return knobs.posterStatus;

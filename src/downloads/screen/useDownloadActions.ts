@@ -76,9 +76,17 @@ export function useDownloadActions() {
     }
   }
 
+  async function remove(items: readonly DownloadRecord[]): Promise<void> {
+    if (await downloads.getState().removeDownloads(items.map(({ key }) => key))) return;
+    showDialog({
+      title: t('Not deleted'),
+      message: t('This device did not let Kinzo delete all of it. What is left stays in your downloads.'),
+      icon: AlertTriangle,
+    });
+  }
+
   function confirmDeletion(items: readonly DownloadRecord[], title: string, message: string, label: string): void {
-    const onPress = () => downloads.getState().removeDownloads(items.map(({ key }) => key));
-    showDialog(confirmation({ title, message, icon: Trash2 }, label, onPress));
+    showDialog(confirmation({ title, message, icon: Trash2 }, label, () => void remove(items)));
   }
 
   return {

@@ -56,6 +56,15 @@ test('what is removed together with a running download never starts', async () =
   expect([running.state, [...device.tasks.keys()], device.states()]).toEqual(['STOPPED', ['ann/b::'], ['queued']]);
 });
 
+test('a film that the disk does not let go stays listed, and a download without a file does not', async () => {
+  await startAll('a', 'b');
+  device.finish(device.task('a'));
+  device.knobs.canDelete = false;
+  expect([await manager.removeDownloads('ann', ['a::', 'b::']), device.states()]).toEqual([false, ['completed']]);
+  device.knobs.canDelete = true;
+  expect([await manager.removeDownloads('ann', ['a::']), device.states()]).toEqual([true, []]);
+});
+
 test('speed is smoothed, and a report that arrives after a pause does not undo it', async () => {
   await start('a');
   const { report } = device.task('a');

@@ -95,17 +95,29 @@ export function createDownloadManager(services: ManagerServices) {
     return transfers.enqueue(request, record) ? 'queued' : 'unavailable';
   }
 
-  async function remove(profileId: string, keys: readonly string[]): Promise<void> {
+  /** A film that the disk did not let go still takes up space, and only its record leads to it. */
+  async function isDeleted(path: string): Promise<boolean> {
+    const isRefused = await files.delete(path).then(
+      () => false,
+      () => true,
+    );
+    return !isRefused || !(await files.exists(path).catch(() => false));
+  }
+
+  /** Answers whether nothing of them is left. */
+  async function remove(profileId: string, keys: readonly string[]): Promise<boolean> {
     // All are stopped before the first wait, so that none of them takes a slot that another has left.
     for (const key of keys) transfers.drop(profileId, key);
-    const removed = records.list(profileId).filter(({ key }) => keys.includes(key));
-    for (const { key, filePath } of removed) {
-      await deleteQuietly(files, filePath);
-      records.remove(profileId, key);
+    const unwanted = records.list(profileId).filter(({ key }) => keys.includes(key));
+    let isAllGone = true;
+    for (const { key, filePath } of unwanted) {
+      if (await isDeleted(filePath)) records.remove(profileId, key);
+      else isAllGone = false;
     }
-    for (const path of new Set(removed.map(({ posterPath }) => posterPath))) if (path) await titles.releaseArt(path);
+    for (const path of new Set(unwanted.map(({ posterPath }) => posterPath))) if (path) await titles.releaseArt(path);
     notify();
     transfers.fillSlots();
+    return isAllGone;
   }
 
   /** The files stay where they are. A transfer is bound to its profile, so an unfinished one arrives as one to retry. */
