@@ -392,6 +392,29 @@ test('of several tracks in one language the chosen one comes back, and elsewhere
   }
 });
 
+test('a chosen track comes back from release to release, though each writes its language another way', () => {
+  const { open } = createApp();
+  const tracks = ['', ' Furigana'];
+  let saved: Partial<TrackInput> = {};
+  for (const language of ['jpn', 'ja', 'jpn']) {
+    const player = open(saved);
+    player.texts(...tracks.map((title) => language + title));
+    if (!saved.initialSubtitleId) player.send({ type: 'selectSubtitle', id: '1' });
+    expect(player.state().selectedSubtitleId).toBe('1');
+    saved = { initialSubtitleId: player.savedChoices().subtitleId };
+  }
+});
+
+test.each([
+  ['audio:pt-BR', ['por', 'pt-BR']],
+  ['audio:por', ['pt-BR', 'por']],
+  ['audio:por', ['por Comentários do diretor', 'por Dublado']],
+])('another device takes the second track for %s from %j', (initialAudioTrackId, voices) => {
+  const player = createApp().open({ initialAudioTrackId });
+  player.voices(...voices);
+  expect(player.state().selectedAudioTrackId).toBe('1');
+});
+
 test('the timing of a track that the app has picked is kept', () => {
   const player = createApp().open();
   player.texts('eng');

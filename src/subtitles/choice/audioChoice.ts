@@ -49,7 +49,12 @@ export function audioForTracks(
 ): AudioChoice {
   if (!choice.pending || tracks.length === 0) return choice;
   const saved = (choice.pending === 'restore' && choice.saved) || '';
-  const restored = findSavedTrack(tracks, saved.replace(/^audio:/, ''), () => recall(saved));
+  const isOfFilm = ({ title }: { title: string }) => !isCommentary(title);
+  const recallVoice = () => {
+    const chosen = recall(saved);
+    return { ...chosen, isFull: isOfFilm(chosen) };
+  };
+  const restored = findSavedTrack(tracks, saved.replace(/^audio:/, ''), recallVoice, isOfFilm);
   if (restored) return audioByViewer(choice, restored.id);
   return { ...choice, id: autoSelectAudioTrack(tracks, language) ?? choice.id, pending: null };
 }

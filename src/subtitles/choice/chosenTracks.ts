@@ -1,5 +1,5 @@
 import { sha256Hex } from '#/core/values/sha256';
-import { subtitleLanguageMatches } from '../languages/languageLookup';
+import { canonicalSubtitleLanguage, subtitleLanguageIso1, subtitleLanguageMatches } from '../languages/languageLookup';
 import type { StoredEntries } from '../storedEntries';
 import type { OnlineSubtitle, PlayerAudioTrack } from '../trackTypes';
 import { trackMatchesSavedIdOrLanguage } from './playerTracks';
@@ -11,12 +11,18 @@ interface ChosenTrack {
   isFull: boolean;
 }
 
+/** One language for all its codes: the next release may say "ja" or "pt-BR" where this one says "jpn" or "por". */
+function withPlainLanguage(saved: string): string {
+  const [, kind = '', name = ''] = /^(\w+:)?(.*)$/s.exec(saved) ?? [];
+  return kind + (canonicalSubtitleLanguage(subtitleLanguageIso1(name)) ?? name);
+}
+
 /**
  * The tracks that were chosen on this device, by the film or the series and the saved choice. That names only a language,
  * by which a track is found on other devices and in other releases.
  */
 export const createChosenTracks = (entries: StoredEntries) => {
-  const keyOf = (titleId: string, saved: string) => sha256Hex(`${titleId}|${saved}`).slice(0, 16);
+  const keyOf = (titleId: string, saved: string) => sha256Hex(`${titleId}|${withPlainLanguage(saved)}`).slice(0, 16);
   return {
     read(titleId: string, saved: string): ChosenTrack {
       const { title, isFull } = entries.read(keyOf(titleId, saved));
@@ -30,7 +36,10 @@ export const createChosenTracks = (entries: StoredEntries) => {
 
 export type ChosenTracks = ReturnType<typeof createChosenTracks>;
 
-/** Among those that the saved choice fits, full dialogue comes first unless it was not chosen, and then the same title. */
+/**
+ * Among those that the saved choice fits, full dialogue comes first unless it was not chosen, then the same title, and then
+ * the language itself before a related one.
+ */
 export function findSavedTrack<Track extends PlayerAudioTrack>(
   tracks: readonly Track[],
   saved: string,
@@ -42,7 +51,10 @@ export function findSavedTrack<Track extends PlayerAudioTrack>(
   const chosen = recall();
   const alike = fitting.filter((track) => isFull(track) === chosen.isFull);
   const candidates = alike.length > 0 ? alike : fitting;
-  return candidates.find(({ title }) => title === chosen.title) ?? candidates[0];
+  const named = candidates.filter(({ title }) => title === chosen.title);
+  const best = named.length > 0 ? named : candidates;
+  const code = canonicalSubtitleLanguage(saved);
+  return best.find(({ language }) => canonicalSubtitleLanguage(language) === code) ?? best[0];
 }
 
 /** What two episodes' files share when they come from one place. */

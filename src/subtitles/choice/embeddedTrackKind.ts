@@ -20,7 +20,8 @@ const SIGNS_WORDS = wordPattern(`signs, sign, songs, song, schilder, panneaux, c
 const FORCED_WORDS = wordPattern(`forced, forcé, forcés, forzados, forzado, forzati, forzato, erzwungen, forçadas,
   forçados, wymuszone, принудительные, pakotettu, tvungen, geforceerd`);
 const COMMENTARY_WORDS = wordPattern(`commentary, kommentar, commentaire, comentario, comentarios, commento, komentarz,
-  комментарий, комментарии, commentaar, audio description, audio-description, audiodescription`);
+  комментарий, комментарии, commentaar, comentário, comentários, コメンタリー, 音声解説, audio description,
+  audio-description, audiodescription, audiodescrição`);
 export const FULL_DIALOG_WORDS = wordPattern('full, dialog, dialogue');
 
 /** Speaks over the film: its makers, or somebody who says what is seen. */
