@@ -35,22 +35,25 @@ export function readEvent(line: string, keepAss: boolean): Cue | null {
 export class CueList {
   private readonly cues: Cue[] = [];
   private readonly seen = new Set<string>();
-  private header: string[] = [];
-  private inHeader = false;
+  private header: readonly string[] = [];
 
   constructor(private readonly isAss = false) {}
 
-  /** Takes a line of the track's ASS file. After a seek the same lines come again. */
-  addLine(line: string): void {
-    const cue = readEvent(line, this.isAss);
-    if (line.startsWith('[Script Info]')) {
-      this.header = [];
-      this.inHeader = true;
-    }
-    if (cue) {
-      this.inHeader = false;
-      this.add(cue);
-    } else if (this.inHeader && line !== '') this.header.push(line);
+  /**
+   * Takes the lines of the track's ASS file, one after the other. After a seek the same lines come again, and a second
+   * reader may be at work beside the first: each brings the header, which counts once it is whole.
+   */
+  reader(): (line: string) => void {
+    let header: string[] | undefined;
+    return (line) => {
+      const cue = readEvent(line, this.isAss);
+      if (line.startsWith('[Script Info]')) header = [];
+      if (cue) {
+        this.header = header ?? this.header;
+        header = undefined;
+        this.add(cue);
+      } else if (line !== '') header?.push(line);
+    };
   }
 
   add(cue: Cue): void {

@@ -82,8 +82,10 @@ test('cues come in any order and more than once, and show by their own times', (
     '[Events]',
     'Dialogue: 0,0:00:10.00,0:00:12.00,Sign,,0,0,0,,{\\an8}Up\\Nhere',
   ];
-  for (const line of [...feed, ...feed]) cues.addLine(line);
-  cues.addLine('Dialogue: 0,0:00:09.50,0:00:11.00,Default,,0,0,0,,First, then');
+  const [read, readBeside] = [cues.reader(), cues.reader()];
+  for (const line of [...feed, ...feed]) read(line);
+  readBeside('[Script Info]');
+  read('Dialogue: 0,0:00:09.50,0:00:11.00,Default,,0,0,0,,First, then');
   expect(cues.at(10.5)).toEqual({
     text: 'First, then',
     topText: 'Up\nhere',

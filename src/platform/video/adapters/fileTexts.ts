@@ -3,6 +3,8 @@ import { CueList, readEvent } from '../cues';
 import type { MediaController } from '../mediaController';
 import type { OpenFilm } from './film';
 
+type LineReader = ReturnType<CueList['reader']>;
+
 /** Who seeks into a cue misses nothing that began so long before. */
 const LONGEST_CUE_MS = 30_000;
 /** Some files hold a cue so long before the pictures that it belongs to. */
@@ -11,6 +13,7 @@ const HELD_EARLY_S = 3;
 /** The cues of a film's text tracks, as the companion reads them: along with the feed, or apart from it. */
 export class FileTexts {
   private readonly lists = new Map<number, CueList>();
+  private readonly feedReaders = new Map<number, LineReader>();
   private readonly readApart = new Set<number>();
   private selected = -1;
   /** From where the feed reads, and whose cues of before that moment have been caught up with. */
@@ -23,7 +26,11 @@ export class FileTexts {
     private readonly contents: FilmContents,
     private readonly signal: AbortSignal,
   ) {
-    for (const { stream, codec } of contents.text) this.lists.set(stream, new CueList(/^(ass|ssa)$/.test(codec)));
+    for (const { stream, codec } of contents.text) {
+      const list = new CueList(/^(ass|ssa)$/.test(codec));
+      this.lists.set(stream, list);
+      this.feedReaders.set(stream, list.reader());
+    }
   }
 
   /** Shows the track at `index`, or none for -1, while the film is at `at`. */
@@ -43,15 +50,20 @@ export class FileTexts {
   }
 
   add({ stream, line }: Pick<Extract<FeedMessage, { kind: 'cue' }>, 'stream' | 'line'>): void {
-    this.lists.get(stream)?.addLine(line.trimEnd());
+    this.take(line, this.feedReaders.get(stream));
+  }
+
+  private take(line: string, read: LineReader | undefined): void {
+    read?.(line.trimEnd());
     if (line.startsWith('Dialogue:')) this.controller.cuesChanged();
   }
 
   private async readWhole(stream: number, from: number): Promise<void> {
     if (this.readApart.has(stream)) return;
     this.readApart.add(stream);
+    const read = this.lists.get(stream)?.reader();
     try {
-      for await (const line of this.film.text(stream, from, this.signal)) this.add({ stream, line });
+      for await (const line of this.film.text(stream, from, this.signal)) this.take(line, read);
     } catch {
       // The film plays on without the rest of them.
     }
@@ -70,10 +82,11 @@ export class FileTexts {
     const first = recent.find((start) => start + durations[starts.indexOf(start)]! > at);
     if (first === undefined || wanted !== this.caughtUp || this.signal.aborted) return;
     let missing = recent.filter((start) => start >= first).length;
+    const read = this.lists.get(track.stream)?.reader();
     try {
       const from = Math.max(0, first / 1000 - HELD_EARLY_S);
       for await (const line of this.film.text(track.stream, from, this.signal)) {
-        this.add({ stream: track.stream, line });
+        this.take(line, read);
         const { start = 0 } = readEvent(line.trimEnd(), false) ?? {};
         // The file's own times are finer than those of the lines.
         if (start * 1000 > first - 20) missing--;
