@@ -59,6 +59,7 @@ export function createAddonService({ storage, http, ...reporting }: AddonService
     ...installed,
     ...createStreamQuery({ http, ...reporting }),
     fetchManifest,
+    isNetworkClosed,
     fetchCatalogAnswer,
     async fetchCatalog(
       baseUrl: string,

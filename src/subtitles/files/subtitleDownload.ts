@@ -20,6 +20,11 @@ export interface ByteSource {
   clock: Clock;
 }
 
+interface SubtitleSource extends ByteSource {
+  /** Whether the network lets nobody through, as one does that wants a login first. */
+  isNetworkClosed(): Promise<boolean>;
+}
+
 const ANSWER_TIMEOUT_MS = 15_000;
 /** Long enough for a slow host, but an answer that drips for ever is given up. */
 const READ_TIMEOUT_MS = 120_000;
@@ -56,11 +61,13 @@ async function download(entry: OnlineSubtitle, signal: AbortSignal, { openHttp, 
 export async function loadSubtitleFile(
   entry: OnlineSubtitle,
   signal: AbortSignal,
-  source: ByteSource,
+  source: SubtitleSource,
 ): Promise<LoadedSubtitle> {
   const bytes = await download(entry, signal, source).catch(() => null);
   if (bytes === null || bytes === 'unusable') return bytes;
   const slicing = { clock: source.clock, isCancelled: () => signal.aborted };
   const { result } = await runInSlices(readSubtitleFile(bytes, entry.languageCode), slicing);
-  return result?.cues.length ? result : 'unusable';
+  if (result?.cues.length) return result;
+  // The network's login page may have come in the file's place.
+  return (await source.isNetworkClosed()) ? null : 'unusable';
 }

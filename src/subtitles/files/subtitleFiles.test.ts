@@ -105,13 +105,13 @@ test.each([
   ['a refusal', openAnswer(429, [text]), 0, null],
   ['a file that is gone', openAnswer(404, [text]), 0, 'unusable'],
   ['a page in its place', openAnswer(200, [strToU8('<html>')]), 6, 'unusable'],
+  ["a network's login page", openAnswer(200, [strToU8('<html>')]), 6, null, true],
   ['a declared length over the cap', openAnswer(200, endless(), { 'content-length': '6000000' }), 0, 'unusable'],
   ['an endless answer', openAnswer(200, endless()), CAP + 65_536, 'unusable'],
-])('%s is given up', async (_, { answer, seen }, bytes, outcome) => {
+])('%s is given up', async (_, { answer, seen }, bytes, outcome, isClosed = false) => {
   const { clock } = createSimulatedTime(0);
-  expect(await loadSubtitleFile(entry, new AbortController().signal, { clock, openHttp: async () => answer })).toBe(
-    outcome,
-  );
+  const source = { clock, openHttp: async () => answer, isNetworkClosed: async () => isClosed };
+  expect(await loadSubtitleFile(entry, new AbortController().signal, source)).toBe(outcome);
   expect(seen).toEqual({ bytes, isClosed: true });
 });
 
@@ -127,7 +127,8 @@ test.each([
     }
   }
   const openHttp = async () => openAnswer(200, drips()).answer;
-  const file = loadSubtitleFile(entry, new AbortController().signal, { clock, openHttp });
+  const source = { clock, openHttp, isNetworkClosed: async () => false };
+  const file = loadSubtitleFile(entry, new AbortController().signal, source);
   await pass(700_000);
   expect((await file) !== null).toBe(isRead);
 });

@@ -37,7 +37,8 @@ export const trackServices: TrackServices = {
   clock: systemClock,
   probe: createStreamProbe(byteSource),
   search: (query) => searchSubtitles(query, addonService.getActiveAddons(), addonHttp),
-  load: (entry, signal) => loadSubtitleFile(entry, signal, byteSource),
+  load: (entry, signal) =>
+    loadSubtitleFile(entry, signal, { ...byteSource, isNetworkClosed: addonService.isNetworkClosed }),
   syncMemory: new Map(),
   timingMemory: createSubtitleTimingMemory(stored('kinzo.subtitleTimingMemory.v1')),
   chosenTracks: createChosenTracks(stored('kinzo.chosenTracks.v1')),
