@@ -7,8 +7,9 @@ import { startTestDevice } from '../testDevice';
 const { home, ask, startHost, stop } = await startTestDevice();
 afterAll(stop);
 
-test('a small answer that unpacks to a huge one leaves no file', async () => {
+test('a login page and a small answer that unpacks to a huge one leave no file', async () => {
   const host = await startHost(({ url = '' }, answer) => {
+    if (url === '/0') return answer.writeHead(200, { 'content-type': 'text/html; charset=utf-8' }).end('<p>Sign in');
     answer.writeHead(200, { 'content-encoding': 'gzip' }).end(gzipSync(Buffer.alloc(Number(url.slice(1)) * 2 ** 20)));
   });
   const fetchTo = (path: string, megabytes: number) =>
@@ -17,5 +18,6 @@ test('a small answer that unpacks to a huge one leaves no file', async () => {
   expect(await (await fetchTo('/downloads/huge.jpg', 40)).json()).toEqual({
     message: 'The file operation failed: EFBIG',
   });
+  expect((await fetchTo('/downloads/page.jpg', 0)).status).toBe(500);
   expect(await readdir(join(home, 'downloads'))).toEqual(['poster.jpg']);
 });

@@ -42,6 +42,11 @@ export function downloadedFiles(folder: string, endTransfer: (path: string) => P
     /** The status of the answer; its body becomes the file, whatever the status. */
     async fetch(path, { url = '' }) {
       const answer = await askOutside({ url });
+      // A network that wants a login sends its page in every file's place, mostly as a success.
+      if (answer.status === 200 && /^text\/html\b/i.test(answer.headers['content-type'] ?? '')) {
+        answer.body.destroy();
+        throw Object.assign(new Error('A page came in the place of the file'), { code: 'PAGE' });
+      }
       const fresh = `${path}.new`;
       try {
         // One that is there already may be a link that leads elsewhere.
