@@ -228,6 +228,25 @@ test('a film that opens in a tab out of sight is told to have its picture', asyn
   await page.close();
 });
 
+test('a film plays on where the browser takes its beginning for the whole', async ({ browser, world, films }) => {
+  const page = await browser.newPage({ baseURL: world.app });
+  // As WebKitGTK does at times with a file, but never with what is fed to it.
+  await page.addInitScript(() => {
+    for (const [name, most] of Object.entries({ duration: 1, readyState: HTMLMediaElement.HAVE_CURRENT_DATA })) {
+      const { get } = Object.getOwnPropertyDescriptor(HTMLMediaElement.prototype, name)!;
+      Object.defineProperty(HTMLMediaElement.prototype, name, {
+        get(this: HTMLMediaElement) {
+          const value = get!.call(this);
+          return this.src.startsWith('blob:') ? value : Math.min(most, value);
+        },
+      });
+    }
+  });
+  await open(page, films, 'exo', 'films/film.mp4');
+  await reported(page, 'onBuffer', '"isBuffering":false');
+  await page.close();
+});
+
 test('night mode goes on without loudspeakers', async ({ browser, world, films }) => {
   const page = await browser.newPage({ baseURL: world.app });
   const errors: string[] = [];

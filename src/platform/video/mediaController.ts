@@ -2,6 +2,7 @@ import type { OpenFilm } from './adapters/film';
 import { bufferedUntil } from './bufferedUntil';
 import type { CueList } from './cues';
 import { createHeldPicture } from './heldPicture';
+import { watchLostSeeks } from './lostSeeks';
 import { isNearEnd, type PlaybackFault, playsSilently } from './playbackChecks';
 import { createSound } from './sound';
 import type { EmitVideoEvent, VideoEvents, VideoFailure, VideoProps } from './videoView';
@@ -341,6 +342,7 @@ export function createMediaController(
     if (isLoaded && element.paused && !controller.props.paused && !element.ended) play();
   });
   for (const name of ['seeked', 'playing', 'pause', 'ratechange'] as const) on(name, drawCues);
+  watchLostSeeks(element, ends.signal, () => controller.skipTo(element.currentTime + 0.001));
 
   setClock();
   return controller;

@@ -83,7 +83,8 @@ export function playFile(controller: MediaController, film: OpenFilm, engine: En
       controller.failed(missing);
       return;
     }
-    if (method === 'browser' && !text && isPlainToBrowser(contents, audioIndex)) return;
+    const isPlain = !text && isPlainToBrowser(contents, audioIndex) && !(hasLoaded && misjudgesLength());
+    if (method === 'browser' && isPlain) return;
     if (method === 'browser') method = 'copy';
     texts.select(textIndex, at);
     const burn = engine === 'mpv' && text?.isBitmap ? text.stream : undefined;
@@ -202,6 +203,12 @@ export function playFile(controller: MediaController, film: OpenFilm, engine: En
     return end === 0 || !isNearEnd(end, probed.contents.duration ?? end);
   }
 
+  /** WebKitGTK at times takes what it has loaded for the whole film, and says at each moment that it has run out. */
+  function misjudgesLength(): boolean {
+    const duration = probed?.contents.duration;
+    return method === 'browser' && duration !== undefined && !isNearEnd(element.duration, duration);
+  }
+
   async function onLoadedData(): Promise<void> {
     // The browser skips the beginning of some Matroska files, up to where their sound begins.
     const hasJumpedAhead = method === 'browser' && element.currentTime > requestedTime + LATE_SOUND_S;
@@ -213,7 +220,7 @@ export function playFile(controller: MediaController, film: OpenFilm, engine: En
       return restart('copy');
     }
     if (hasLoaded) return;
-    if (requestedTime > 0 && cannotSeek()) return restart('copy');
+    if ((requestedTime > 0 && cannotSeek()) || misjudgesLength()) return restart('copy');
     // Firefox has the film's first picture before it goes to where the film is to begin.
     if (element.seeking) return;
     hasLoaded = true;
