@@ -5,6 +5,7 @@ import { episodeTrackingFor } from '#/library/episodes/episodeIdMapping';
 import { partyEpisodeIdentity } from '#/library/episodes/partyEpisodes';
 import { historyTitleFor } from '#/library/titles/animeTitles';
 import type { PartyMedia } from '#/party/partyProtocol';
+import { NO_SEASON } from '../episodes/episodeLabels';
 import { type ShownTitle, startEpisode } from './titleLaunch';
 
 /** What a party started on this page watches; null in a season of which nothing is out. */
@@ -32,6 +33,8 @@ export async function partyMediaFor(
   }
   const start = startEpisode(title);
   if (!start) return null;
+  // Nothing numbers such a video, so the party watches it as a title of its own.
+  if (start.season === NO_SEASON) return media(partyEpisodeIdentity({ catalogId: start.video.id }), null);
   const tracking = episodeTrackingFor(start.video, episodes.context);
   const identity = partyEpisodeIdentity({
     catalogId,

@@ -1,6 +1,8 @@
 import { expect, test } from 'vitest';
 import type { AddonMeta } from '#/addons/addonTypes';
+import { partyStreamsParams } from '#/library/episodes/partyEpisodes';
 import type { HistoryItem } from '#/library/history/historyItem';
+import { NO_SEASON } from '../episodes/episodeLabels';
 import { episodeProgress, openingSeason, titleEpisodes } from '../episodes/titleEpisodes';
 import { notOutLabel, playButtonLabel } from './detailsResume';
 import { partyMediaFor } from './partyMedia';
@@ -127,6 +129,13 @@ test("a party of an anime watches IMDb's episode under the show's name", async (
   expect(await partyMediaFor(title, async (_, id) => ({ id, name: 'Show' }))).toEqual({ ...media, title: 'Show' });
   expect(await partyMediaFor(title, () => Promise.reject(new Error('away')))).toEqual({ ...media, title: 'Name' });
   expect(await partyMediaFor({ ...title, season: 9 }, async () => null)).toBeNull();
+});
+
+test('a party watches a video without a season under the id that its sources have', async () => {
+  const title = shown('series', [], { id: 'own:loose', videos: [{ id: 'own:clip 1' }, { id: 'own:clip 2' }] });
+  const media = await partyMediaFor({ ...title, season: NO_SEASON }, async () => null);
+  expect(media).toEqual({ imdbId: 'own:clip 1', type: 'series', title: 'Name' });
+  expect(partyStreamsParams(media!)).toEqual({ id: 'own:clip 1', type: 'series' });
 });
 
 test('pills and credits come from the add-on where the backend knows nothing', () => {
