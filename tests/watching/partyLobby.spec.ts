@@ -267,7 +267,10 @@ test('a lobby without sources asks again, and says why a film from the own serve
   await expect(sourceRow(page, 'Test card')).toContainText('Ready', PATIENCE);
 });
 
-test('a party’s code can be typed with an input method', async ({ page, world }) => {
+test('a party’s code can be typed with an input method, or pasted with the message around it', async ({
+  page,
+  world,
+}) => {
   await signIn(page, await backendClient(world.backend).createAccount());
   await button(page, 'Friends').click();
   await button(page, 'Join a watch party with a code').click();
@@ -280,6 +283,8 @@ test('a party’s code can be typed with an input method', async ({ page, world 
   await keyboard.send('Input.insertText', { text: 'abc' });
   await expect(field).toHaveValue(/^abc$/i);
   await expect(field).toHaveCSS('text-transform', 'uppercase');
+  await field.fill('Watch The Quiet Machine with me on Kinzo: kinzo://party/K7M2QX (code K7M2QX)');
+  await expect(field).toHaveValue('K7M2QX');
 });
 
 test('a kid’s profile is turned away from the party of a grown-up title', async ({ page, browser, world }) => {

@@ -14,11 +14,12 @@ import { partyStyles } from '../controls/partyStyles';
 import { formatFriendCode, showFriendCodeCharsLine } from '../rules/friendCodes';
 import { useCopiedPartyOffer } from '../screens/linkDialogs';
 import { shareLinkService } from '../share/shareLinkService';
-import { friendShareText } from '../share/shareLinks';
+import { findShareLinkInText, friendShareText } from '../share/shareLinks';
 import { useWatchParty } from '../WatchPartyProvider';
 import { FRIEND_LIMIT, type FriendActions } from './friendActions';
 
 const SHORTEST_JOIN_CODE = 4;
+const LONGEST_JOIN_CODE = 8;
 
 interface FriendsTopPanelProps {
   username: string;
@@ -131,6 +132,11 @@ function JoinRow({ join }: { join: FriendActions['joinPartyCode'] }) {
   const shared = useThemedStyles(partyStyles);
   const { text, setText, isBusy, submit } = useSentText(join);
   const canJoin = text.trim().length >= SHORTEST_JOIN_CODE;
+  /** Whoever was sent the whole message copies all of it. */
+  const take = (typed: string) => {
+    const link = findShareLinkInText(typed);
+    setText(link?.kind === 'party' ? link.code : typed.slice(0, LONGEST_JOIN_CODE));
+  };
   const joinTyped = () => canJoin && submit(text.trim());
   useCopiedPartyOffer(true, (code) => {
     setText(code);
@@ -143,9 +149,8 @@ function JoinRow({ join }: { join: FriendActions['joinPartyCode'] }) {
           label={t('Watch party code...')}
           aria-label={t('Watch party code')}
           value={text}
-          onChangeText={setText}
+          onChangeText={take}
           style={text !== '' && shared.code}
-          maxLength={8}
           autoFocus
           autoCapitalize="characters"
           autoCorrect={false}
