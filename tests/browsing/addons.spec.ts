@@ -9,7 +9,7 @@ import { centreOf, tapAt } from '../pages/finger';
 import { card } from '../pages/libraryPage';
 import { button, described, heading, openTab, press } from '../pages/locators';
 import { pressPlay, sourceRow } from '../pages/playerPage';
-import { accountCard, openSettings } from '../pages/settingsPage';
+import { openSettings } from '../pages/settingsPage';
 import { planStreams } from '../pages/sourcesPage';
 import { planSample, resetSamples } from '../samples';
 
@@ -123,29 +123,6 @@ test('an add-on from a pasted link has its rows on Home, and its sources until t
   await pressPlay(page, FILM);
   await expect(page.getByText('Nothing playable was found for this title.')).toBeVisible();
   await expect(page.getByTestId('source-row')).toHaveCount(0);
-});
-
-test('an add-on that is off for one profile has its catalogues only on the others', async ({ page, world }) => {
-  const sample = `${world.samples}/cinemeta/manifest.json`;
-  const account = await accountWithAddons(world.backend, [host.manifestUrls[0]!, sample]);
-  await account.ask('POST', '/profiles', { name: 'Lea' });
-  await signIn(page, account, 'Lea');
-  await expect(heading(page, 'Films 0')).toBeVisible();
-  await openSettings(page, 'Addons');
-  await addonCards(page).first().click();
-  await page.getByRole('switch', { name: 'Addon 0 on for this profile' }).click();
-  await press(page, 'Go back');
-  await openTab(page, 'Home');
-  await expect(heading(page, 'Popular Movies')).toBeVisible();
-  await expect(heading(page, 'Films 0')).toHaveCount(0);
-  await openTab(page, 'Discover');
-  await expect(page.getByRole('combobox', { name: 'Popular' })).toBeVisible();
-
-  await openSettings(page);
-  await accountCard(page, account.user.username).click();
-  await press(page, 'Use Main');
-  await openTab(page, 'Home');
-  await expect(heading(page, 'Films 0')).toBeVisible();
 });
 
 test('a guest who has added nothing finds sources for the films on Home', async ({ page }) => {

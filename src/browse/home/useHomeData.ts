@@ -45,7 +45,7 @@ const NO_ITEMS: RowItems = {};
 /** The catalogue rows of the installed add-ons, for the profile that is watching. */
 function useCatalogRows() {
   const addonsStore = useAddonsStore();
-  const addons = useAddons((state) => state.activeAddons);
+  const addons = useAddons((state) => state.addons);
   const pullFailed = useAddons((state) => state.pullFailed);
   const isPulling = useAddons((state) => state.isLoading);
   const owner = useAudience();

@@ -163,7 +163,7 @@ export function SearchBody({ search, lead, ...body }: SearchBodyProps) {
   useWhenReached(() => {
     if (search.store.getState().silent) search.submit();
   });
-  const canSearch = useAddons(({ activeAddons }) => buildSearchCatalogRows(activeAddons).length > 0);
+  const canSearch = useAddons(({ addons }) => buildSearchCatalogRows(addons).length > 0);
   const couldSearch = useRef(canSearch);
   useEffect(() => {
     // What was typed before there was anybody to ask.

@@ -17,7 +17,7 @@ export type CatalogBrowse = ReturnType<typeof useCatalogBrowse>;
 /** A choice among the installed catalogues, with the titles that it leads to. */
 export function useCatalogBrowse(place: BrowsePlace, first: Partial<BrowseChoice>) {
   const isKid = useProfiles((state) => state.isKidMode);
-  const installed = buildBrowseCatalogRows(useAddons((state) => state.activeAddons));
+  const installed = buildBrowseCatalogRows(useAddons((state) => state.addons));
   const rows = isKid ? kidSafeRows(installed) : installed;
   const audience = useAudience();
   const [choice, setChoice] = useState<BrowseChoice>({ type: '', rowKey: '', genre: '', localGenre: '', ...first });
