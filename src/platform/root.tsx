@@ -23,3 +23,7 @@ export function flushEffects(): void {
 export function restartApp(): void {
   location.reload();
 }
+
+// Safari's engine brings a page that was left back as it stood. The app has been told of its end by then, and a film's
+// sound and picture stay where they were.
+if (typeof window !== 'undefined') addEventListener('pageshow', ({ persisted }) => persisted && restartApp());

@@ -15,7 +15,7 @@ const FILM = 'The Quiet Machine';
 const [SPACE, ARROW_RIGHT] = [' ', '\uE014'];
 const PATIENCE = { timeout: 40_000 };
 // Browsers of their own start slowly where others are busy.
-test.setTimeout(120_000);
+test.setTimeout(240_000);
 
 /** Each with the programs that it takes. */
 const BROWSERS = {
@@ -78,6 +78,12 @@ for (const name of ['Firefox', 'Safari’s engine'] as const) {
       await expectText(browser, 'Continue Watching');
       await press(browser, 'More info');
       await expectText(browser, 'Directed by');
+      await browser.goBack();
+      await expectText(browser, 'Continue Watching');
+
+      await press(browser, FILM);
+      await expectAfter(browser, paused + 12);
+      await browser.open(world.samples);
       await browser.goBack();
       await expectText(browser, 'Continue Watching');
     });
