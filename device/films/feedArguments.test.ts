@@ -1,4 +1,4 @@
-import { execFileSync, spawn } from 'node:child_process';
+import { execFileSync, spawn, spawnSync } from 'node:child_process';
 import { mkdtempSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -52,4 +52,19 @@ test('a subtitle that is drawn into the picture holds up no picture until the ne
     bytes += chunk.length;
   });
   await expect.poll(() => bytes, { timeout: 30_000 }).toBeGreaterThan(40_000);
+});
+
+test('what moves on a tape has no stripes', () => {
+  const run = (args: string[], input?: Buffer) => spawnSync(findProgram('ffmpeg')!, args, { input, maxBuffer: 1e8 });
+  const picture = ['-f', 'lavfi', '-i', 'testsrc2=r=50:d=2', '-vf', 'tinterlace=interleave_top'];
+  const tape = run([...picture, '-c:v', 'mpeg2video', '-flags', '+ilme+ildct', '-f', 'mpeg', '-']).stdout;
+  const contents = { video: [{ stream: 0, codec: 'mpeg2video' }], audio: [], text: [] } as unknown as FilmContents;
+  const request = { start: 0, video: { stream: 0, convert: true } };
+  const args = feedArguments({ arguments: ['-i', '-'], zero: 0 }, request, contents, {
+    toneMap: false,
+    checks: new Set(),
+  });
+  const look = run(['-i', '-', '-vf', 'idet', '-f', 'null', '-'], run(args, tape).stdout);
+  const [, whole] = /Multi frame detection:.*Progressive: *(\d+)/.exec(String(look.stderr)) ?? [];
+  expect(Number(whole)).toBeGreaterThan(40);
 });

@@ -41,6 +41,8 @@ function videoArguments(request: FeedRequest, contents: FilmContents, toneMap: b
   const height = toneMap ? MAX_TONE_MAPPED_HEIGHT : MAX_HEIGHT;
   const steps = [
     ...(trimAt > 0 ? [`trim=start=${trimAt.toFixed(3)}`] : []),
+    // Tapes and DVDs hold two moments in each picture, line by line. Others pass as they are.
+    'yadif=deint=interlaced',
     // The encoder takes even sizes only.
     `scale=-2:'2*trunc(min(${height},ih)/${isHalved ? 4 : 2})'`,
   ];
