@@ -158,7 +158,7 @@ test.each(['refuses', 'keeps waiting'])(
   'a player goes on elsewhere in a film whose host %s a second connection, and comes back to the first',
   async (way) => {
     let open = 0;
-    const film = Buffer.from(Array.from({ length: 40_000_000 }, (_, index) => index % 251));
+    const film = Buffer.alloc(40_000_000, Buffer.from([...Array(251).keys()]));
     const host = await startHost(async ({ headers: { range = '' } }, answer) => {
       if (open > 0 && way === 'refuses') return void answer.writeHead(503).end();
       while (open > 0) await wait(20);
@@ -180,6 +180,38 @@ test.each(['refuses', 'keeps waiting'])(
     expect(film.equals(Buffer.from(await first.arrayBuffer()))).toBe(true);
   },
 );
+
+test('a host that allows one connection, and notices late that it has ended, lets the player go on elsewhere', async () => {
+  let isTaken = false;
+  const host = await startHost((_, answer) => {
+    if (isTaken) return void answer.writeHead(503).end();
+    isTaken = true;
+    answer.on('close', () => setTimeout(() => (isTaken = false), 1200));
+    answer.writeHead(206, { 'content-range': 'bytes 0-99999999/100000000', 'content-length': 1e8 }).write(RECORDING);
+  });
+  const address = await openFilm(`${host}/film.mp4`);
+  for (let time = 0; time < 2; time++) {
+    const given = new AbortController();
+    expect((await fetch(address, { signal: given.signal })).status).toBe(206);
+    given.abort();
+  }
+});
+
+test('a host that refuses a player at times does not cost another one what could not be asked for again', async () => {
+  const film = Buffer.alloc(40_000_000);
+  let asked = 0;
+  const host = await startHost((_, answer) => {
+    asked += 1;
+    // Without its length.
+    if (asked === 1) answer.writeHead(200, { 'accept-ranges': 'bytes' }).end(film);
+    else if (asked === 3) answer.writeHead(503).end();
+    else answer.writeHead(206, { 'content-range': 'bytes 8-9/40000000', 'content-length': 2 }).end('ab');
+  });
+  const address = await openFilm(`${host}/film.mp4`);
+  const first = await fetch(address, { headers: { range: 'bytes=0-' } });
+  for (let time = 0; time < 2; time++) await (await fetch(address, { headers: { range: 'bytes=8-9' } })).text();
+  expect([asked, (await first.arrayBuffer()).byteLength]).toEqual([4, film.length]);
+});
 
 test('a film without a length that comes in slowly is no live event', async () => {
   const picture = ['-f', 'lavfi', '-i', 'testsrc2=s=640x360:d=9', '-c:v', 'mpeg2video', '-f', 'mpegts', '-'];

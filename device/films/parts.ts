@@ -158,10 +158,9 @@ async function askBesideOthers(film: Film, request: PartRequest, range: string |
     const answer = await ask(film, request, range);
     if (!TOO_MANY.has(answer.status)) return answer;
     answer.body.destroy();
-    if (film.connections.size > 0) {
-      film.closeIdle();
-      return await askOnceFree(film, request, range);
-    }
+    film.closeIdle();
+    // Some take seconds to notice that the last connection has ended.
+    if (film.hasBegun) return await askOnceFree(film, request, range);
     // The search for subtitles may be looking at the file, which takes a moment.
     await wait(UNTIL_FREE_MS[0], undefined, { signal: request.signal });
     return await ask(film, request, range);
@@ -271,7 +270,8 @@ async function* carry(
   const length = Number(first.headers['content-length'] ?? Number.NaN);
   const begin = Number(/^bytes (\d+)-/.exec(first.headers['content-range'] ?? '')?.[1] ?? 0);
   // A file that is taken in whole has been asked for again already.
-  const canResume = !film.wholeFile && (first.status === 206 || first.headers['accept-ranges'] === 'bytes');
+  const canResume =
+    !film.wholeFile && length >= 0 && (first.status === 206 || first.headers['accept-ranges'] === 'bytes');
   const beginning: Buffer[] = [];
   const keepBeginning = (chunk: Buffer) => {
     if (film.beginning || begin > 0 || !film.isOwn(request.address)) return;
@@ -314,13 +314,15 @@ async function* carry(
     }
     for (;;) {
       if (request.signal.aborted) return;
-      if (!canResume || Number.isNaN(length) || retries === MAX_RETRIES) {
+      if (!canResume || retries === MAX_RETRIES) {
         note({ cause: failure.reason, message: failure.message });
         throw failure;
       }
       await wait(250 * 2 ** retries++, undefined, { signal: request.signal }).catch(() => {});
       const range = `bytes=${begin + sent}-${begin + length - 1}`;
-      const next = await askBesideOthers(film, request, range).catch(outsideFailure);
+      // With no other connection to close, the tries of this loop are enough.
+      const askFor = film.connections.size > 0 ? askBesideOthers : ask;
+      const next = await askFor(film, request, range).catch(outsideFailure);
       if (!(next instanceof Error) && isPart(next, begin + sent, length - sent)) {
         answer = next;
         break;
