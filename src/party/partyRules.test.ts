@@ -155,6 +155,7 @@ test.each<[Partial<LobbyActionState>, string, boolean, string]>([
 test.each([
   ['https://a.test/films/manifest.json', 'https://a.test/films/1.jpg', 'kept'],
   ['https://a.test/key=12345/manifest.json', 'https://a.test/key=12345/films/1.jpg', 'replaced'],
+  ['https://a.test/%7B%22key%22%3A%2212345%22%7D/manifest.json', 'https://a.test/{"key":"12345"}/1.jpg', 'replaced'],
   ['https://a.test/manifest.json?key=12345', 'https://pictures.test/1.jpg?size=1&key=12345', 'replaced'],
   ['https://me:password@a.test/manifest.json', 'https://me:password@a.test/1.jpg', 'replaced'],
   ['https://a.test/manifest.json', 'https://a.test/long-names/manifest.json/1.jpg', 'kept'],

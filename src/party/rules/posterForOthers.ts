@@ -1,3 +1,4 @@
+import { percentDecoded } from '#/addons/streams/infoHash';
 import { getPosterUrl } from '#/cards/artwork/imageAddresses';
 
 interface Pictured {
@@ -8,12 +9,17 @@ interface Pictured {
 /** Shorter ones are names such as "films", and no keys. */
 const SHORTEST_KEY = 8;
 
-/** All in an address that may be its user's key: the login, and whatever follows the host. */
+/**
+ * All in an address that may be its user's key: the login, and whatever follows the host. An add-on may write its
+ * settings in a picture's address with other escapes than its link has.
+ */
 function possibleKeys(address: string): string[] {
   if (!URL.canParse(address)) return [];
   const { username, password, pathname, search } = new URL(address);
   const parts = [username, password, ...`${pathname}${search}`.split(/[/?&]/)];
-  return parts.filter((part) => part.length >= SHORTEST_KEY && !/^manifest\.json$/i.test(part));
+  return parts
+    .map((part) => percentDecoded(part) ?? part)
+    .filter((part) => part.length >= SHORTEST_KEY && !/^manifest\.json$/i.test(part));
 }
 
 /**
