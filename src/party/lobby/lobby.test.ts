@@ -150,14 +150,14 @@ test('an address counts once, a bare hash is a magnet link, and the selected row
 test('the sources screen finds the picked one among rows of one name, at the gate’s position', () => {
   const rows = [large, stream('480p')];
   const gate = { kind: 'arming', position: 75, pending: [], armUntil: null, waitingTooLong: false } as const;
-  const media = { imdbId: 'tt0000001', type: 'series', title: 'A show', season: 1 };
+  const media = { imdbId: 'own:clip 1', type: 'series', title: 'A video without a season' };
   const params = handOverParams(
     { ...NO_ROOM, gate, joinedInProgressAt: 9 },
     media,
     buildLobbyCandidates(rows, null, null, 'none')[1]!,
   );
   expect(params).toMatchObject({
-    type: 'movie',
+    type: 'series',
     resumeTime: 75,
     launch: { kind: 'resume', chosenUrl: rows[1]!.url },
   });

@@ -15,9 +15,6 @@ const LONGEST_COUNTDOWN_MS = 8000;
 export const episodeOf = ({ type, season, episode }: PartyMedia) =>
   type === 'series' && season != null && episode != null ? { season, episode } : null;
 
-/** The lobby and the sources screen both ask for this type, so that the second finds what the first picked. */
-export const streamTypeOf = (media: PartyMedia) => (episodeOf(media) ? 'series' : 'movie');
-
 /** Whoever has picked nothing yet gets the host's file, or else the best one. */
 function sourceParams(
   { matchKey, hostSource }: RoomState,
@@ -47,7 +44,6 @@ export function handOverParams(
   const position = start?.position ?? room.joinedInProgressAt ?? 0;
   return {
     ...partyStreamsParams(media),
-    type: streamTypeOf(media),
     title: media.title,
     ...(media.poster && { poster: media.poster }),
     ...(position > 0 && { resumeTime: position }),

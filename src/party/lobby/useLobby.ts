@@ -5,7 +5,7 @@ import { addonService } from '#/addons/addonService';
 import { hasStreamSource } from '#/addons/streams/streamAvailability';
 import { systemClock } from '#/core/clock';
 import { useAuth } from '#/core/session/AuthProvider';
-import { partyStreamId } from '#/library/episodes/partyEpisodes';
+import { partyStreamId, partyStreamsParams } from '#/library/episodes/partyEpisodes';
 import { askP2pConsent } from '#/sources/p2p/p2pPick';
 import { useShowNotice } from '#/sources/useShowNotice';
 import { useDialog } from '#/ui/dialogs/DialogProvider';
@@ -15,7 +15,7 @@ import type { PartyMedia } from '../partyProtocol';
 import { dueStart, isStartMissed } from '../rules/startGate';
 import { useKidVerdict } from '../screens/useKidVerdict';
 import { useWatchParty, useWatchPartyStore } from '../WatchPartyProvider';
-import { handOverParams, runCountdown, streamTypeOf } from './lobbyHandOver';
+import { handOverParams, runCountdown } from './lobbyHandOver';
 import type { LobbyQuery } from './lobbySearch';
 import { createLobbySources, type LobbySources } from './lobbySourcesStore';
 
@@ -26,7 +26,8 @@ function useLobbySources(media: PartyMedia | null): LobbySources {
   const [sources] = useState(() => createLobbySources(party, myId, () => askP2pConsent(showNotice)));
   const addons = useAddonsStore();
   const hasAddons = useAddons((addons) => hasStreamSource(addons.activeAddons));
-  const type = media && streamTypeOf(media);
+  // As the sources screen does, so that it finds what was picked here.
+  const type = media && partyStreamsParams(media).type;
   const id = media && partyStreamId(media);
   useEffect(() => {
     if (!type || !id) return;

@@ -67,14 +67,12 @@ export function usePartyMedia({ route, identity, partyTitle, source, playback, e
   const follow = useEffectEvent(() => {
     const { media, hostSource, matchKey } = party.getState();
     if (!media?.imdbId || roomKey === ownKey) return;
-    const isEpisode = media.type === 'series' && media.season != null && media.episode != null;
     const token = hostSource?.matchToken;
     const isSameSeries = media.imdbId === playing?.imdbId;
     exit.followParty({
       ...partyStreamsParams(media),
       ...presentFields({ poster: media.poster, partyMatchToken: token, partyMatchKey: token ? matchKey : null }),
       ...(isSameSeries && tracksForNextEpisode(playback)),
-      type: isEpisode ? 'series' : 'movie',
       title: media.title,
       // The room waits, so whoever does not have the host's file opens the best source.
       launch: { kind: 'best', ...(isSameSeries && presentFields({ previousRelease: source.releaseTitle })) },
