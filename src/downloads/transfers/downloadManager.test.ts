@@ -274,7 +274,14 @@ test('a saved file that is gone fails its record until it is back, unless the di
   device.knobs.canProbe = true;
   await manager.reconcileDownloads('ann');
   expect(device.states()).toEqual(['File missing']);
+  const retry = () => manager.retryDownload('ann', 'a::', { wifiOnly: false, queryStreams: async () => [] });
+  expect([await retry(), device.states()]).toEqual(['unavailable', ['Source unavailable']]);
   device.disk.add(device.record('a').filePath);
   await manager.reconcileDownloads('ann');
   expect(device.states()).toEqual(['completed']);
+
+  device.disk.clear();
+  await manager.getExistingDownload('ann', 'a::');
+  device.disk.add(device.record('a').filePath);
+  expect([await retry(), device.states()]).toEqual(['started', ['completed']]);
 });

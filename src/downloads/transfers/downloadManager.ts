@@ -148,6 +148,7 @@ export function createDownloadManager(services: ManagerServices) {
   ): Promise<DownloadStartResult> {
     const record = records.get(profileId, key);
     if (!record) return 'unavailable';
+    if (await recovery.bringBack(profileId, key)) return 'started';
     return runRetry(record, {
       queryStreams,
       start: (failed, source) =>

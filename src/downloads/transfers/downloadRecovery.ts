@@ -4,6 +4,10 @@ import { failedWith, type LiveTransfers } from './liveTransfers';
 import type { ManagerServices } from './managerServices';
 import { transferId } from './transferRules';
 
+/** A retry that finds no source names its own reason, but leaves the size of what was whole. */
+const wasSaved = ({ status, bytesDownloaded, totalBytes }: DownloadRecord): boolean =>
+  status === 'failed' && totalBytes > 0 && bytesDownloaded === totalBytes;
+
 /** Brings the records back in line with the engine and the disk, which both go on without the app. */
 export function createDownloadRecovery(
   { engine, files, records }: ManagerServices,
@@ -15,11 +19,15 @@ export function createDownloadRecovery(
     notify();
   }
 
-  /** The disk with its file was only disconnected. It may have been started again meanwhile. */
-  function bringBack(profileId: string, key: string): void {
-    if (records.get(profileId, key)?.error !== FILE_MISSING) return;
-    records.patch(profileId, key, { status: 'completed', error: undefined });
+  /** Answers whether a film that was missing is there again: its disk was only disconnected. */
+  async function bringBack(profileId: string, key: string): Promise<boolean> {
+    const missing = () => records.list(profileId).find((record) => record.key === key && wasSaved(record));
+    const path = missing()?.filePath;
+    // It may have been started again meanwhile.
+    if (!path || !(await files.exists(path).catch(() => false)) || !missing()) return false;
+    records.patch(profileId, key, { status: 'completed', error: undefined, errorCode: undefined });
     notify();
+    return true;
   }
 
   /** A file that is gone fails its record; one that can't be asked about leaves it as it is. */
@@ -52,11 +60,10 @@ export function createDownloadRecovery(
   }
 
   async function checkFiles(profileId: string): Promise<void> {
-    for (const { key, status, error, filePath } of records.list(profileId)) {
-      if (status === 'completed') await getExistingDownload(profileId, key);
-      else if (error === FILE_MISSING && (await files.exists(filePath).catch(() => false))) bringBack(profileId, key);
+    for (const { key, status } of records.list(profileId)) {
+      await (status === 'completed' ? getExistingDownload(profileId, key) : bringBack(profileId, key));
     }
   }
 
-  return { getExistingDownload, adoptTasks, checkFiles };
+  return { bringBack, getExistingDownload, adoptTasks, checkFiles };
 }
