@@ -450,6 +450,24 @@ test('an answer about the former account does not bring it back', async () => {
   expect([state().user, storage.getJSON('user')]).toEqual([ben, ben]);
 });
 
+test('an address that is confirmed stays so when the account was read before, and answers late', async () => {
+  const unconfirmed = { ...anna, emailVerified: false };
+  const account = later<FakeAnswer>();
+  const { state } = startApp(
+    {
+      'POST /auth/refresh': renewed,
+      'GET /user/profile': () => account.promise,
+      'POST /auth/verify-email': () => ({}),
+    },
+    { ...signedIn, user: unconfirmed },
+  );
+  await vi.advanceTimersByTimeAsync(0);
+  await state().verifyEmail('123456');
+  account.resolve({ body: { data: unconfirmed } });
+  await vi.advanceTimersByTimeAsync(0);
+  expect(state().user).toEqual(anna);
+});
+
 test.each([
   ['confirmed', () => ({ body: { success: true } }), true],
   ['not heard', offline, false],

@@ -233,7 +233,10 @@ export function createAuthStore(services: AuthStoreServices) {
   /** The account said so when it was asked at that time. */
   function holdConfirmed(askedIn: number): void {
     const { user } = store.getState();
-    if (user && askedIn === generation) holdUser({ ...user, emailVerified: true });
+    if (!user || askedIn !== generation) return;
+    // An answer that is still under way may say that it is not.
+    generation += 1;
+    holdUser({ ...user, emailVerified: true });
   }
 
   const check = createAccountTask(services, { name: 'Auth', work: checkAccount });
