@@ -1,6 +1,6 @@
 // Builds the page, unless the last build was made from the very same files.
 import { createHash } from 'node:crypto';
-import { existsSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { root, runProgram } from './processes.mjs';
 
@@ -33,6 +33,27 @@ export async function builtFiles(app) {
   return new Map(Object.values(await answer.json()).map(({ name, file }) => [name, `${app}/${file}`]));
 }
 
+/** Only a whole build takes the place of the one before: a full disk or a power cut leaves that to whoever goes back. */
+async function bundleInto(outDir, mark) {
+  const fresh = join(outDir, 'next');
+  const removeFresh = () => rmSync(fresh, { recursive: true, force: true });
+  removeFresh();
+  const status = await runProgram(process.execPath, [join(root, 'scripts', 'bundle.mjs'), fresh], {
+    endsAtOnce: true,
+  });
+  if (status !== 0) {
+    removeFresh();
+    throw new Error('The lines above say why.');
+  }
+  rmSync(mark, { force: true });
+  // Folders come before what is in them, and "assets" before the page that asks for them.
+  for (const name of readdirSync(fresh, { recursive: true }).sort()) {
+    if (statSync(join(fresh, name)).isDirectory()) mkdirSync(join(outDir, name), { recursive: true });
+    else renameSync(join(fresh, name), join(outDir, name));
+  }
+  removeFresh();
+}
+
 export async function buildPage(outDir = join(root, 'dist'), onBuild = () => {}) {
   const mark = join(outDir, 'built-from');
   const now = fingerprint();
@@ -40,10 +61,7 @@ export async function buildPage(outDir = join(root, 'dist'), onBuild = () => {})
   onBuild();
   // The files that this build replaces may be months old, and in use until now.
   const lastBuiltAt = existsSync(mark) ? statSync(mark).mtimeMs : Date.now();
-  const status = await runProgram(process.execPath, [join(root, 'scripts', 'bundle.mjs'), outDir], {
-    endsAtOnce: true,
-  });
-  if (status !== 0) throw new Error('The lines above say why.');
+  await bundleInto(outDir, mark);
   const assets = join(outDir, 'assets');
   for (const name of readdirSync(assets)) {
     if (statSync(join(assets, name)).mtimeMs < lastBuiltAt - OLD_FILES_STAY_MS) rmSync(join(assets, name));
