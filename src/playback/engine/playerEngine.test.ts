@@ -77,20 +77,17 @@ describe('saving', () => {
     expect(world.saves.at(-1)?.currentTime).toBeGreaterThan(130);
   });
 
-  test('a film that is begun anew by mistake has its place until it has been watched for a minute', async () => {
+  test.each([
+    ['by mistake has its place until it has been watched for a minute', 1800, 60],
+    ['after its end has no place to lose', FILM_S, 5],
+  ])('a film that is begun anew %s', async (_, currentTime, savedFrom) => {
     const { world, pass, saveProgressFinal } = scriptedPlayback();
-    world.rowOfOther = {
-      imdbId: 'tt0000001',
-      currentTime: 1800,
-      duration: FILM_S,
-      progress: 33,
-      watchedAt: '2025-12-31',
-    };
+    const progress = (currentTime / FILM_S) * 100;
+    world.rowOfOther = { imdbId: 'tt0000001', currentTime, duration: FILM_S, progress, watchedAt: '2025-12-31' };
     await pass(50);
     saveProgressFinal();
-    expect(world.saves).toEqual([]);
     await pass(20);
-    expect(world.saves.at(-1)?.currentTime).toBeGreaterThan(60);
+    expect(world.saves[0]?.currentTime).toBe(savedFrom);
   });
 
   test.each([

@@ -1,8 +1,9 @@
 import { isSecretUrl } from '#/core/servers/secretBases';
-import type { HistoryUpdateSource } from '#/library/history/historyItem';
+import type { HistoryItem, HistoryUpdateSource } from '#/library/history/historyItem';
 import {
   isSaveablePlaybackProgress,
   MIN_HISTORY_DURATION_SECONDS,
+  resumeSecondsFor,
   STARTED_RATIO,
 } from '#/library/history/historyProgressRules';
 import type { EngineContext } from '../engine/engineContext';
@@ -67,13 +68,13 @@ export function createProgressSaving(engine: EngineContext) {
     return position < (library.getProgress(imdbId, season, episode)?.currentTime ?? 0);
   }
 
-  function placeInHistory(): number | undefined {
+  function rowInHistory(): HistoryItem | undefined {
     const video = trackedVideo(engine.input);
-    return video && library.getProgress(video.imdbId, video.season, video.episode)?.currentTime;
+    return video && library.getProgress(video.imdbId, video.season, video.episode);
   }
 
   function isMovedElsewhere(): boolean {
-    const place = placeInHistory();
+    const place = rowInHistory()?.currentTime;
     return place !== undefined && savedPosition !== undefined && Math.abs(place - savedPosition) > SAME_PLACE_S;
   }
 
@@ -230,7 +231,7 @@ export function createProgressSaving(engine: EngineContext) {
       isPartyFilm ||= engine.input.sourceFacts.inParty;
       rememberLink();
       const isBegunAnew = savedPosition === undefined && !engine.input.resumeTime;
-      if (isBegunAnew && (placeInHistory() ?? 0) > WATCHED_AGAIN_S) heldAt ??= 0;
+      if (isBegunAnew && (resumeSecondsFor(rowInHistory()) ?? 0) > WATCHED_AGAIN_S) heldAt ??= 0;
       resume(loadedAt);
       saveSourceSwitch();
     },
