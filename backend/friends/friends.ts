@@ -14,8 +14,8 @@ interface Friendship {
 }
 
 interface FriendsChange {
-  /** `ended` is a friendship or a request that is no more. */
-  kind: 'requested' | 'accepted' | 'ended' | 'blocked';
+  /** `ended` is a friendship or a request that is no more. `removed` follows it when it was a friend who goes. */
+  kind: 'requested' | 'accepted' | 'ended' | 'removed' | 'blocked';
   /** Who did it. */
   by: string;
   other: string;
@@ -137,6 +137,7 @@ export function createFriends(store: Store, clock: Clock, accounts: Accounts, pr
     remove(by: string, other: string) {
       if (!areFriends(by, other)) throw refusal(404, 'friendshipNotFound');
       end(by, other);
+      tell('removed', by, other);
     },
     block(by: string, other: string) {
       if (by === other) throw refusal(400, 'youCannotBlockYourself');

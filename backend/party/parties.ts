@@ -269,6 +269,15 @@ export function createParties(clock: TimerClock, people: People) {
       return { status, title, type, season, episode, hostName: people.describe(room.hostId).username, seats };
     },
 
+    /** Between friends who part: the way in that one gave the other. Who sits in the room stays, and so do guests' invites. */
+    withdrawInvites(one: string, other: string): void {
+      for (const [host, guest] of [[one, other] as const, [other, one] as const]) {
+        const room = hosted.get(host)?.room;
+        if (!room || room.member(guest) || !room.admission.withdrawAdmission(guest)) continue;
+        if (room.invited.delete(guest)) presence.to(guest)('friend:invite_revoked', { roomCode: room.code });
+      }
+    },
+
     /** After a block: neither stays in the other's party, nor keeps an invite to it. */
     separate(by: string, blocked: string): void {
       const left = seatOf(by)?.room;

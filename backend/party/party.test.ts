@@ -190,6 +190,20 @@ test('a removed guest has to knock again, and can be invited back', async () => 
   }
 });
 
+test('an invite goes with the friendship, but not a seat that was taken', async () => {
+  const [host, guest, seated] = await Promise.all([arrive(), arrive(), arrive()]);
+  for (const friend of [guest, seated]) await befriend(host, friend);
+  const roomCode = await open(host, { approveJoins: true, friendsOnly: false });
+  for (const { id } of [guest, seated]) await host.send('watchparty:invite', { targetUserId: id, roomCode });
+  await seated.join(roomCode);
+  for (const { id } of [guest, seated]) await host.account.ask('DELETE', `/friends/${id}`);
+  expect(await guest.news()).toContainEqual(['friend:invite_revoked', { roomCode }]);
+  expect([await guest.join(roomCode), await seated.join(roomCode)]).toMatchObject([
+    { pendingApproval: true },
+    { room: {} },
+  ]);
+});
+
 test('a removal that was told on a dead line holds for the next, and whoever has heard it can join again', async () => {
   const { host, guest, code } = await playingRoom();
   const next = await guest.account.connect('party');

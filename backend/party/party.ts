@@ -73,6 +73,7 @@ export function createParty(needs: Needs) {
     // The account may be open on other devices too.
     if (kind === 'accepted' || kind === 'ended') presence.to(by)('friend:list_changed');
     if (kind === 'blocked') parties.separate(by, other);
+    else if (kind === 'removed') parties.withdrawInvites(by, other);
     else if (kind === 'ended') tell('friend:list_changed');
     else if (kind === 'requested') tell('friend:request_received', { fromUsername: people.describe(by).username });
     else tell('friend:request_accepted', { username: people.describe(by).username });

@@ -47,6 +47,8 @@ export function createRoomAdmission(code: string, hostId: string, { clock, peopl
       admitted.add(userId);
       removed.delete(userId);
     },
+    /** They ask the host like anybody else. */
+    withdrawAdmission: (userId: string) => admitted.delete(userId),
 
     knock(connection: Connection): RoomJoinAnswer {
       const { userId } = connection;
