@@ -452,6 +452,17 @@ test('a list of add-ons from before the last one was taken does not undo it, and
   });
 });
 
+test('an add-on that is removed and added again has to ask anew whether it may hear what is watched', async () => {
+  const phone = await client.createAccount();
+  const put = (...ids: string[]) =>
+    phone.ask('PUT', '/sync/addons', { addons: ids.map((id) => ({ id })), readAt: ago(-1) });
+  await put('diary', 'log');
+  for (const id of ['diary', 'log']) await phone.ask('PUT', `/sync/addons/tracking-consent/${id}`, { consent: true });
+  await put('log');
+  await put('log', 'diary');
+  expect((await phone.ask('GET', '/sync/addons/tracking-consent')).data.addonIds).toEqual(['log']);
+});
+
 test('a long list of add-ons goes out once, and packed where that is understood', async () => {
   const phone = await client.createAccount();
   const manifest = { id: 'long', name: 'x'.repeat(50_000) };

@@ -99,7 +99,7 @@ export function createBackend({
   const pin = createParentalPin(store, clock, accounts, profiles);
   const privacy = createPrivacy(store);
   const settings = createSettings(store, changes);
-  const addons = createAddons(store, clock, changes);
+  const addons = createAddons(store, clock, changes, profiles);
   const dismissals = createDismissals(store, clock, changes);
   const library = createLibrary(store, clock, changes, dismissals);
   const history = createHistory(store, clock, changes, dismissals);

@@ -1,5 +1,6 @@
 import { isDeepStrictEqual } from 'node:util';
 import { type Clock, isoTime, timeOf } from '../clock';
+import type { Profiles } from '../profiles/profiles';
 import type { Store } from '../store/store';
 import type { Changes, Writer } from './changes';
 import type { SentAddon } from './syncBodies';
@@ -26,7 +27,7 @@ const DEFAULT_ADDONS = ['com.linvo.cinemeta', 'org.stremio.opensubtitlesv3'];
 
 export type Addons = ReturnType<typeof createAddons>;
 
-export function createAddons(store: Store, clock: Clock, changes: Changes) {
+export function createAddons(store: Store, clock: Clock, changes: Changes, profiles: Profiles) {
   const addons = store.table<Addon>('addons');
   const states = store.table<ListState>('addonList');
   const consents = store.table<true>('trackingConsents');
@@ -69,6 +70,8 @@ export function createAddons(store: Store, clock: Clock, changes: Changes) {
       });
       for (const id of removed) {
         addons.delete(accountId, id);
+        // Whoever adds it again is asked again.
+        for (const profile of profiles.list(accountId)) consents.delete(profile.id, id);
         changes.record(writer, { profileId: null, resource: 'addon', resourceId: id, deleted: true });
         changes.tell(writer, { resource: 'addons', profileId: null, data: { id, deleted: true } });
       }

@@ -46,8 +46,8 @@ export function createSimulatedAccount(clock: Clock, tell: LiveSockets['send']):
   const library = createLibrary(store, clock, changes, dismissals);
   const history = createHistory(store, clock, changes, dismissals);
   const settings = createSettings(store, changes);
-  const addons = createAddons(store, clock, changes);
-  const profiles = { get: () => null } as never;
+  const profiles = { get: () => null, list: () => [] } as never;
+  const addons = createAddons(store, clock, changes, profiles);
   const reads = createSyncReads({ clock, changes, library, history, profiles, settings, addons });
   const madeAt = ({ clientUpdatedAt }: Record<string, unknown>) => clientTime(clock, clientUpdatedAt);
 
