@@ -53,6 +53,25 @@ export function sanitizeMediaServerEntries(value: unknown): MediaServerEntry[] {
   return [...entries.values()];
 }
 
+/**
+ * The account's list with what was done here since it was `known`: linked, changed or unlinked. What was unlinked on
+ * another device meanwhile stays away, and what was linked there stays.
+ */
+export function joinMediaServers(
+  known: readonly MediaServerEntry[],
+  own: readonly MediaServerEntry[],
+  account: readonly MediaServerEntry[],
+): MediaServerEntry[] {
+  const find = (list: readonly MediaServerEntry[], id: string) => list.find((entry) => entry.id === id);
+  const isLinkedHere = ({ id }: MediaServerEntry) => !find(known, id) && !find(account, id);
+  const left = account.flatMap((entry) => {
+    const [before, now] = [find(known, entry.id), find(own, entry.id)];
+    if (!now) return before ? [] : entry;
+    return JSON.stringify(now) === JSON.stringify(before) ? entry : now;
+  });
+  return [...left, ...own.filter(isLinkedHere)].slice(0, MAX_MEDIA_SERVERS);
+}
+
 export function isEntryEnabled(entry: MediaServerEntry): boolean {
   return entry.enabled !== false;
 }

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { RequestFailure } from '#/core/requests/requestClient';
+import type { MediaServerEntry } from '#/core/servers/mediaServerTypes';
 import { clearUserScopedStorage } from '#/core/session/userScopedKeys';
 import { createStorage } from '#/core/storage';
 import type { SettingsSyncEvent } from '#/core/syncBuses';
@@ -326,15 +327,38 @@ test('error reports that were switched off stay off after a sign-out, and all ot
   expect(state().settings.errorReportingEnabled).toBe(true);
 });
 
+const serverOf = (id: string): MediaServerEntry => ({
+  id,
+  type: 'emby',
+  name: 'Home',
+  address: 'http://10.0.0.2:8096',
+  serverId: 'x',
+  userName: 'jo',
+});
+
+test('servers that were linked, hidden and unlinked on two devices come together, and none is back', async () => {
+  const { state, connect, world, backOnline } = createWorld('p1');
+  const [hidden, unlinkedHere, hiddenAndUnlinked, linkedHere, linkedThere] = ['a', 'b', 'c', 'd', 'e'].map(serverOf);
+  const off = (server?: MediaServerEntry) => ({ ...server!, enabled: false as const });
+  world.account.set('p1', { mediaServers: [hidden, unlinkedHere, hiddenAndUnlinked] });
+  connect();
+  await settle();
+  world.isAway = true;
+  state().updateSettings({ mediaServers: [off(hidden), off(hiddenAndUnlinked), linkedHere!] });
+  await vi.advanceTimersByTimeAsync(100_000);
+  world.account.set('p1', { mediaServers: [hidden, unlinkedHere, linkedThere] });
+  world.isAway = false;
+  backOnline();
+  await settle();
+  const joined = [off(hidden), linkedThere, linkedHere];
+  expect([state().settings.mediaServers, world.account.get('p1')?.mediaServers]).toEqual([joined, joined]);
+  state().updateSettings({ mediaServers: [linkedThere!] });
+  await vi.advanceTimersByTimeAsync(2000);
+  expect(world.account.get('p1')?.mediaServers).toEqual([linkedThere]);
+});
+
 test('consent and media servers follow the active profile', async () => {
-  const server = {
-    id: 's',
-    type: 'emby',
-    name: 'Home',
-    address: 'http://10.0.0.2:8096',
-    serverId: 'x',
-    userName: 'jo',
-  };
+  const server = serverOf('s');
   const { connect, state, setProfile, setTelemetryDisabled, setActiveMediaServers } = createWorld('p1', {
     settings_p1: { errorReportingEnabled: false, mediaServers: [server] },
     settings_p2: {},

@@ -4,6 +4,7 @@ import { isRefusal } from '#/core/requests/apiFailure';
 import { isProfileNotFound } from '#/core/requests/profileGone';
 import type { RequestFailure } from '#/core/requests/requestClient';
 import { readAlternates } from '#/core/servers/learnedAddresses';
+import { joinMediaServers, sanitizeMediaServerEntries } from '#/core/servers/mediaServerEntries';
 import type { MediaServerEntry } from '#/core/servers/mediaServerTypes';
 import { serverProfileId } from '#/core/session/guestProfile';
 import type { KeyValueStorage } from '#/core/storage';
@@ -12,7 +13,7 @@ import type { Unsubscribe } from '#/platform/subscription';
 import { loadSettingsForProfile } from './loadSettings';
 import { changedNames, isSynced, type ProfileSettings, type StoredSettings, withValues } from './profileSettings';
 import { type SettingsSync, syncedSettingsFrom } from './settingsSync';
-import { createUnsentNames, settingsKey } from './storedSettings';
+import { accountServersKey, createUnsentNames, settingsKey } from './storedSettings';
 import { applyPulledPhoneSubtitle, phoneSubtitleLayout, withPhoneSubtitleLayout } from './values/phoneSubtitle';
 
 export interface SettingsState {
@@ -81,10 +82,22 @@ export function createSettingsStore(services: SettingsStoreServices, firstProfil
 
   const recordOf = (id: string) => (id === profileId ? store.getState().settings : loadSettingsForProfile(id, storage));
 
+  /** What was linked, changed or unlinked here is put into the account's list as it is now. */
+  function joinServers(id: string, own: ProfileSettings['mediaServers'], told: unknown) {
+    const known = sanitizeMediaServerEntries(storage.getJSON(accountServersKey(id)));
+    const account = sanitizeMediaServerEntries(told);
+    storage.setJSON(accountServersKey(id), account);
+    return joinMediaServers(known, own ?? [], account);
+  }
+
   function take(id: string, values: StoredSettings | null): ProfileSettings {
     hydrated.add(id);
     const settings = recordOf(id);
     const kept = Object.fromEntries(Object.entries(settings).filter(([name]) => unsent.of(id).includes(name)));
+    if (values?.mediaServers) {
+      const joined = joinServers(id, settings.mediaServers, values.mediaServers);
+      if (kept.mediaServers) kept.mediaServers = joined;
+    }
     const merged = values ? { ...withAccountValues(settings, values, playerHeight()), ...kept } : settings;
     if (id === profileId) hold(merged);
     else storage.setJSON(settingsKey(id), merged);
@@ -115,6 +128,7 @@ export function createSettingsStore(services: SettingsStoreServices, firstProfil
     await push;
     takenAt = services.clock.now();
     if (!isCurrent()) return;
+    if (sent.mediaServers) storage.setJSON(accountServersKey(id), sent.mediaServers);
     const changedSince = changedNames({ ...recordOf(id) }, { ...sent });
     unsent.keep(id, (name) => changedSince.includes(name));
     // While a setting was being sent, another device's value for it was passed over. That may be the later one, so the

@@ -7,6 +7,9 @@ export const settingsKey = (profileId: string | null): string => (profileId ? `s
 const UNSENT_KEY = 'settings_unsent';
 const unsentKey = (profileId: string | null): string => (profileId ? `${UNSENT_KEY}_${profileId}` : UNSENT_KEY);
 
+/** Where the media servers lie that the account is known to have: what differs from them was done here. */
+export const accountServersKey = (profileId: string): string => `settings_account_servers_${profileId}`;
+
 /** The names of the settings that were changed here, for each profile, until the account has taken them. */
 export function createUnsentNames(storage: KeyValueStorage) {
   const of = (profileId: string | null) => textsIn(storage.getJSON(unsentKey(profileId)));
