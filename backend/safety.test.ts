@@ -116,6 +116,20 @@ test('whoever made an account with another one’s address has nothing in it onc
   expect(await contents(await reset())).toEqual([0, 0, true]);
 });
 
+test('nobody gets in by the former password, also when they try it just as it is changed', async () => {
+  const { email, password } = await client.createAccount();
+  await postForm('/sites/password/code', { email });
+  const change = postForm('/sites/password', { email, code: await client.lastCode(email), password: 'Another1x' });
+  const entries = await Promise.all(
+    Array.from({ length: 8 }, () => client.call('POST', '/auth/login', { email, password })),
+  );
+  expect((await change).status).toBe(200);
+  const sessions = entries.flatMap(({ body }) => body.data?.tokens ?? []);
+  for (const { refreshToken } of sessions) {
+    expect((await client.call('POST', '/auth/refresh', { refreshToken })).status).toBe(401);
+  }
+});
+
 test('one address may try a hundred passwords, whoever they are for, and then waits alone', async () => {
   const { email, password } = await client.createAccount();
   const signIn = async (typed: string, from: string) =>

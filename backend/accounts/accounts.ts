@@ -66,6 +66,11 @@ export function createAccounts(store: Store, clock: Clock) {
     if (!account) throw refusal(401, 'sessionRevoked');
     return account;
   };
+  /** It must still be the account's own after the wait: whoever changes it wants those out who know the former one. */
+  async function isPasswordOf(account: Account | undefined, password: string, signal?: AbortSignal) {
+    const isRight = await isSecret(password, account?.password, signal);
+    return account !== undefined && isRight && get(account.id).password === account.password;
+  }
 
   return {
     get,
@@ -108,16 +113,15 @@ export function createAccounts(store: Store, clock: Clock) {
       const account = byEmail(email);
       const isRightPassword = await guesses.guess(guessKey(email, from), async () => {
         await slowDown(guessKey(email, 'anywhere'));
-        return isSecret(password, account?.password, signal);
+        return isPasswordOf(account, password, signal);
       });
       if (!account || !isRightPassword) throw refusal(401, 'invalidEmailOrPassword');
-      // It may have been deleted during the wait.
       return get(account.id);
     },
 
     /** Asked by somebody who is signed in. */
     isPassword: (accountId: string, password: string) =>
-      guesses.guess(accountId, () => isSecret(password, get(accountId).password)),
+      guesses.guess(accountId, () => isPasswordOf(get(accountId), password)),
     checkPassword,
     async setPassword(accountId: string, password: string, from: string) {
       const kept = await keepSecret(password);
