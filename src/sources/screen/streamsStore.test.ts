@@ -387,6 +387,28 @@ describe('back from the player', () => {
       { resumeTime: 900, initialSubtitleId: 'embedded:en' },
     ]);
   });
+
+  test.each([
+    ['ahead', 1],
+    ['behind', -1],
+  ])(
+    'a film begins where it was asked to, and goes on where a device left it whose clock is a day %s',
+    async (_, days) => {
+      const leftAt = (currentTime: number) => {
+        const watchedAt = new Date(Date.now() + days * 86_400_000 + currentTime).toISOString();
+        return { imdbId: FILM.id, currentTime, duration: 6000, watchedAt };
+      };
+      const screen = openScreen();
+      screen.history[0] = leftAt(900);
+      await screen.back({});
+      await screen.answerAll([row('1')]);
+      await screen.tap('1');
+      screen.history[0] = leftAt(1800);
+      await screen.back();
+      await screen.tap('1');
+      expect(screen.players.map(({ resumeTime }) => resumeTime)).toEqual([undefined, 1800]);
+    },
+  );
 });
 
 describe('searching again', () => {

@@ -84,7 +84,10 @@ export const savedRow = (filePath: string): AddonStream => ({
 export function createStreamsStore(firstParams: StreamsRouteParams, dependencies: StreamsDependencies) {
   const { scan, p2p, settings, party, navigation } = dependencies;
   const openings = createNewestRun();
-  let paramsGivenAt = Date.now();
+  const rowTime = (params: StreamsRouteParams) =>
+    timeOf(dependencies.historyRow(titleIdentity(params))?.watchedAt) ?? Date.now();
+  /** When the title had last been watched as the parameters were given, by the clock of the device where that was. */
+  let watchedBefore = rowTime(firstParams);
   let isSettling = false;
 
   const outsideFacts = () => ({
@@ -177,7 +180,7 @@ export function createStreamsStore(firstParams: StreamsRouteParams, dependencies
 
   /** Whoever has watched on since this screen was opened does not go back to where they were then, or to other tracks. */
   function withNewestPlace(params: StreamsRouteParams, historyRow: HistoryItem | undefined): StreamsRouteParams {
-    const hasWatchedOn = (timeOf(historyRow?.watchedAt) ?? 0) > paramsGivenAt;
+    const hasWatchedOn = (timeOf(historyRow?.watchedAt) ?? 0) > watchedBefore;
     if (!historyRow || !hasWatchedOn) return params;
     return { ...params, ...trackParams(historyRow), resumeTime: resumeSecondsFor(historyRow) };
   }
@@ -296,7 +299,7 @@ export function createStreamsStore(firstParams: StreamsRouteParams, dependencies
     /** The route as the navigator has it now. Being in front again means that the player has closed. */
     setRoute(params: StreamsRouteParams, isFocused: boolean): void {
       const last = getState();
-      if (params !== last.params) paramsGivenAt = Date.now();
+      if (params !== last.params) watchedBefore = rowTime(params);
       const isBack = isFocused && last.opening?.reachedPlayer && (!last.isFocused || params !== last.params);
       const { resumeTime } = withNewestPlace(params, dependencies.historyRow(titleIdentity(params)));
       setState({ params, resumeTime, isFocused, ...(isBack && { opening: null }) });
