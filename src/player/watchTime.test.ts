@@ -47,3 +47,22 @@ test('all checkpoints share a key, and only the last one ends the viewing', asyn
     completed: false,
   });
 });
+
+test('a clock that is put back by a day costs no more than the seconds until the next count', async () => {
+  const { clock, pass } = createSimulatedTime(86_400_000);
+  const sent: number[] = [];
+  let aheadMs = 0;
+  const close = startWatchTime(
+    { contentId: 'tt1', type: 'movie', title: 'A title', season: undefined, episode: undefined, profileId: undefined },
+    {
+      clock: { ...clock, now: () => clock.now() + aheadMs },
+      getPaused: () => false,
+      onPageEnd: () => () => {},
+      send: ({ activeSeconds }) => sent.push(activeSeconds),
+    },
+  );
+  aheadMs = -86_000_000;
+  await pass(40_000);
+  close();
+  expect(sent).toEqual([30]);
+});

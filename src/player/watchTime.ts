@@ -1,5 +1,6 @@
 import type { Clock } from '#/core/clock';
 import { createTimer } from '#/core/timer';
+import { clamp } from '#/core/values/numbers';
 import type { Unsubscribe } from '#/platform/subscription';
 
 const COUNT_EVERY_MS = 10_000;
@@ -53,8 +54,9 @@ export function startWatchTime(
 
   function count() {
     const now = clock.now();
-    // A computer that slept with the film running wakes up hours later, and nobody watched those.
-    if (!getPaused()) activeSeconds += Math.round(Math.min(now - mark, LONGEST_COUNT_MS) / 1000);
+    // A computer that slept with the film running wakes up hours later, and nobody watched those. A clock that is put
+    // right may go back.
+    if (!getPaused()) activeSeconds += Math.round(clamp(now - mark, 0, LONGEST_COUNT_MS) / 1000);
     mark = now;
   }
 

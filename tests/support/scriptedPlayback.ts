@@ -56,6 +56,7 @@ export function scriptedPlayback(first: InputChanges = {}, host: Host = () => 'p
   const seconds = () => (time.clock.now() - startedAt) / 1000;
   const world = {
     host,
+    clockAheadMs: 0,
     /** Undefined for a live stream. */
     duration: FILM_S as number | undefined,
     streams: async (): Promise<AddonStream[]> => [],
@@ -83,7 +84,7 @@ export function scriptedPlayback(first: InputChanges = {}, host: Host = () => 'p
   const tracks = createStore(() => ({}) as TrackState);
 
   const services: EngineServices = {
-    clock: time.clock,
+    clock: { ...time.clock, now: () => time.clock.now() + world.clockAheadMs },
     monotonicNow: time.clock.now,
     library: {
       getProgress: () => world.rowOfOther ?? world.saves.at(-1),

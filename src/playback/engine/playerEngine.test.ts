@@ -31,6 +31,14 @@ describe('saving', () => {
     ]);
   });
 
+  test('goes on storing when the clock is put back by a day', async () => {
+    const { world, pass } = scriptedPlayback();
+    await pass(10);
+    world.clockAheadMs = -86_400_000;
+    await pass(10);
+    expect(world.saves.at(-1)?.currentTime).toBeGreaterThan(14);
+  });
+
   test('a film that was left paused keeps the place where another device has gone on', async () => {
     const { world, pass, send, goToBackground, saveProgressFinal } = scriptedPlayback();
     await pass(70);

@@ -133,7 +133,8 @@ export function createProgressSaving(engine: EngineContext) {
   function autosaveIfDue(): void {
     const { time, lastAutosave, autosaves, paused } = engine.cells;
     // A film that stands still saves nothing, or it would overwrite what is watched on another device meanwhile.
-    if (paused || time === lastAutosave.position || clock.now() - lastAutosave.at < AUTOSAVE_MS) return;
+    // A clock that is put right may go back by days.
+    if (paused || time === lastAutosave.position || Math.abs(clock.now() - lastAutosave.at) < AUTOSAVE_MS) return;
     engine.change({ lastAutosave: { at: clock.now(), position: time }, autosaves: autosaves + 1 });
     saveProgress('autosave', { skipPush: (autosaves + 1) % AUTOSAVES_PER_PUSH !== 0 });
   }
