@@ -22,7 +22,7 @@ let holds = 0;
 
 const addonsWithId = (addonId: string | undefined) => addonService.getActiveAddons().filter(({ id }) => id === addonId);
 
-const SERVICES: Omit<EngineServices, 'library' | 'activeProfileId'> = {
+const SERVICES: Omit<EngineServices, 'library' | 'isLibraryLoading' | 'activeProfileId'> = {
   clock: systemClock,
   monotonicNow,
   createTrackSession,
@@ -55,6 +55,7 @@ export function usePlayerEngine(input: PlayerEngineInput): PlayerEngine {
     createPlayerEngine(input, {
       ...SERVICES,
       library: library.getState(),
+      isLibraryLoading: () => library.getState().isLoading,
       activeProfileId: () => profiles.getState().activeProfile?.id,
     }),
   );

@@ -68,6 +68,7 @@ export function scriptedPlayback(first: InputChanges = {}, host: Host = () => 'p
     saves: [] as (HistoryItem & { reason: string | undefined; isPushed: boolean })[],
     /** The history's row, once another device has changed it. */
     rowOfOther: undefined as HistoryItem | undefined,
+    isLibraryLoading: false,
     /** All else that the library is asked to do. */
     library: [] as unknown[][],
     nowPlaying: [] as number[],
@@ -95,6 +96,7 @@ export function scriptedPlayback(first: InputChanges = {}, host: Host = () => 'p
       addToLibrary: ({ imdbId }, options) => void world.library.push(['add', imdbId, options]),
       markItemWatched: (id) => void world.library.push(['watched', id]),
     },
+    isLibraryLoading: () => world.isLibraryLoading,
     activeProfileId: () => world.profileId,
     createTrackSession: () => ({
       store: tracks,

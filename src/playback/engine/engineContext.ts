@@ -29,6 +29,8 @@ export interface EngineServices {
   clock: Clock;
   monotonicNow(): number;
   library: EngineLibrary;
+  /** What was watched on other devices may still be on its way. */
+  isLibraryLoading(): boolean;
   activeProfileId(): string | undefined;
   createTrackSession(input: TrackInput): TrackSession;
   /** Of one add-on, or of all. */

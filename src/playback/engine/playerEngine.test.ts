@@ -85,6 +85,18 @@ describe('saving', () => {
     expect(world.saves.at(-1)?.currentTime).toBeGreaterThan(130);
   });
 
+  test('a film that is resumed before this device has heard of another one goes on from the place there', async () => {
+    const row = { imdbId: 'tt0000001', currentTime: 600, duration: FILM_S, progress: 11, watchedAt: '2025-12-31' };
+    const { world, pass, saveProgressFinal } = scriptedPlayback({ resumeTime: 600, lastTime: row });
+    Object.assign(world, { rowOfOther: row, isLibraryLoading: true });
+    await pass(3);
+    saveProgressFinal();
+    expect(world.saves).toEqual([]);
+    Object.assign(world, { rowOfOther: { ...row, currentTime: 1800 }, isLibraryLoading: false });
+    await pass(3);
+    expect([world.seeks, world.saves[0]?.currentTime]).toEqual([[1800], 1800]);
+  });
+
   test.each([
     ['by mistake has its place until it has been watched for a minute', 1800, 60],
     ['after its end has no place to lose', FILM_S, 5],

@@ -19,7 +19,7 @@ import {
   titleLength,
   trackedVideo,
 } from './historyRow';
-import { isAlreadyAtResume, resumeTargetForSource } from './resumeRules';
+import { initialResumeGuard, isAlreadyAtResume, resumeTargetForSource } from './resumeRules';
 
 const AUTOSAVE_MS = 5000;
 const AUTOSAVES_PER_PUSH = 6;
@@ -38,12 +38,14 @@ const SAME_PLACE_S = 5;
 const RESUME_SLACK_S = 5;
 /** Whoever has watched so much of a shorter file takes it for the film, and of a party's film wants to go on there. */
 const ACCEPTED_AFTER_S = 120;
+/** By then a device that has just woken knows what was watched on the others. */
+const NEWS_S = 10;
 
 const missingTrackingIdWarned = new Set<string>();
 
 /** Decides what is written to the history and when, and what of it the account hears at once. */
 export function createProgressSaving(engine: EngineContext) {
-  const { library, clock, log, saveCachedLink, activeProfileId } = engine.services;
+  const { library, isLibraryLoading, clock, log, saveCachedLink, activeProfileId } = engine.services;
   const markIfFinished = createFinishedMarks(engine);
   /** What the account was last sent, and when. */
   let sent = { at: Number.NEGATIVE_INFINITY, position: 0, source: '' };
@@ -71,6 +73,28 @@ export function createProgressSaving(engine: EngineContext) {
   function rowInHistory(): HistoryItem | undefined {
     const video = trackedVideo(engine.input);
     return video && library.getProgress(video.imdbId, video.season, video.episode);
+  }
+
+  /** What the history said as the player opened. */
+  let resumedPlace = engine.input.lastTime?.currentTime;
+
+  /** Whether the film has hardly moved from there. */
+  function hasOnlyResumed(): boolean {
+    const { resumeTime = 0 } = engine.input;
+    const { pendingResume, pendingSeek, time } = engine.cells;
+    if (resumeTime === 0 || savedPosition !== undefined || pendingSeek !== undefined || isPartyFilm) return false;
+    const isNear = (position: number | undefined, slack: number) =>
+      position !== undefined && Math.abs(position - resumeTime) < slack;
+    return isNear(resumedPlace, SAME_PLACE_S) && isNear(pendingResume ?? time, NEWS_S);
+  }
+
+  /** Whoever goes on right after a start may have pressed before this device heard how far they are. */
+  function followOtherDevice(): void {
+    const place = resumeSecondsFor(rowInHistory());
+    if (place === undefined || place === resumedPlace || !hasOnlyResumed()) return;
+    resumedPlace = place;
+    engine.change({ pendingResume: place, resumeGuard: initialResumeGuard(place) });
+    resume(engine.cells.time);
   }
 
   function isMovedElsewhere(): boolean {
@@ -105,6 +129,7 @@ export function createProgressSaving(engine: EngineContext) {
     const isFinished = progress === 'finished';
     if (progress === 'unclear' || (!isFinished && !isSaveablePlaybackProgress(position, duration))) return;
     if (!isFinished && isLookInParty(video, position, duration)) return;
+    if (!isFinished && isLibraryLoading() && hasOnlyResumed()) return;
     noteOtherDevices({ isJustPaused: reason === 'pause' });
     if (heldAt !== undefined && !isFinished && Math.abs(position - heldAt) < WATCHED_AGAIN_S) return;
     heldAt = undefined;
@@ -197,6 +222,7 @@ export function createProgressSaving(engine: EngineContext) {
 
   function onProgress(): void {
     if (engine.cells.error) return;
+    followOtherDevice();
     noteFinished();
     reportNowPlayingIfDue();
     autosaveIfDue();
@@ -233,6 +259,7 @@ export function createProgressSaving(engine: EngineContext) {
       rememberLink();
       const isBegunAnew = savedPosition === undefined && !engine.input.resumeTime;
       if (isBegunAnew && (resumeSecondsFor(rowInHistory()) ?? 0) > WATCHED_AGAIN_S) heldAt ??= 0;
+      followOtherDevice();
       resume(loadedAt);
       saveSourceSwitch();
     },
