@@ -191,7 +191,7 @@ async function take(
   { path, save, begun }: FetchOptions,
 ): Promise<void> {
   // A network that wants a login says so in the host's place, and what there is of the film must outlast that.
-  if (answer.status === 200 && isPageOrEmpty(await peek(answer.body))) {
+  if (await isPageAnswer(answer)) {
     if (record.received > 0) throw new Hindrance(NO_FILM, false, true);
     // The page compares this length with the film's: a far shorter answer is what a caching service sends while it is
     // still fetching the film.
@@ -234,6 +234,10 @@ function rangeOf(headers: OutsideAnswer['headers']): { from: number; end: number
 /** Hosts send their error pages with status 200 too, and name films "text/html": only the bytes tell them apart. */
 const isPageOrEmpty = (beginning: Buffer): boolean =>
   beginning.length === 0 || /^\s*(<[!?a-z]|\{\s*")/i.test(beginning.toString('utf8', 0, 512));
+
+/** Also an empty answer. */
+export const isPageAnswer = async ({ status, body }: OutsideAnswer): Promise<boolean> =>
+  status === 200 && isPageOrEmpty(await peek(body));
 
 async function beginningOf(path: string): Promise<Buffer> {
   const file = await onDisk(open(path));

@@ -9,7 +9,9 @@ afterAll(stop);
 
 test('a login page and a small answer that unpacks to a huge one leave no file', async () => {
   const host = await startHost(({ url = '' }, answer) => {
-    if (url === '/0') return answer.writeHead(200, { 'content-type': 'text/html; charset=utf-8' }).end('<p>Sign in');
+    // A host may name a picture so too.
+    answer.setHeader('content-type', 'text/html; charset=utf-8');
+    if (url === '/0') return answer.end('<p>Sign in');
     answer.writeHead(200, { 'content-encoding': 'gzip' }).end(gzipSync(Buffer.alloc(Number(url.slice(1)) * 2 ** 20)));
   });
   const fetchTo = (path: string, megabytes: number) =>

@@ -6,7 +6,7 @@ import { Hono } from 'hono';
 import { answerRange } from '../../server/byteRange';
 import { askOutside } from '../outside';
 import { sendStream } from '../sendStream';
-import { partOf } from './fetchFile';
+import { isPageAnswer, partOf } from './fetchFile';
 import { OutsideDownloads, pathInDownloads } from './folder';
 
 interface FileRequest {
@@ -42,8 +42,9 @@ export function downloadedFiles(folder: string, endTransfer: (path: string) => P
     /** The status of the answer; its body becomes the file, whatever the status. */
     async fetch(path, { url = '' }) {
       const answer = await askOutside({ url });
-      // A network that wants a login sends its page in every file's place, mostly as a success.
-      if (answer.status === 200 && /^text\/html\b/i.test(answer.headers['content-type'] ?? '')) {
+      // A network that wants a login sends its page in every file's place, mostly as a success. Some hosts call their
+      // pictures "text/html" too, and the text of an SVG begins as a page does: only both together tell.
+      if (/^text\/html\b/i.test(answer.headers['content-type'] ?? '') && (await isPageAnswer(answer))) {
         answer.body.destroy();
         throw Object.assign(new Error('A page came in the place of the file'), { code: 'PAGE' });
       }
