@@ -1,4 +1,5 @@
 import type { Clock } from '#/core/clock';
+import { isWebPage } from '#/core/requests/webPage';
 import type { HttpRequest, OpenHttpAnswer } from '#/platform/http';
 import { parseSubtitleFile } from '../cues/parseSubtitleFile';
 import type { SubtitleCue } from '../cues/subtitleCues';
@@ -68,6 +69,8 @@ export async function loadSubtitleFile(
   const slicing = { clock: source.clock, isCancelled: () => signal.aborted };
   const { result } = await runInSlices(readSubtitleFile(bytes, entry.languageCode), slicing);
   if (result?.cues.length) return result;
-  // The network's login page may have come in the file's place.
-  return (await source.isNetworkClosed()) ? null : 'unusable';
+  // The network's login page may have come in the file's place. Any other bytes are the host's own, also where only the
+  // outside can't be reached.
+  const isPage = isWebPage({ headers: {}, text: () => new TextDecoder().decode(bytes.subarray(0, 512)) });
+  return isPage && (await source.isNetworkClosed()) ? null : 'unusable';
 }

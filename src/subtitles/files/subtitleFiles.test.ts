@@ -106,6 +106,7 @@ test.each([
   ['a file that is gone', openAnswer(404, [text]), 0, 'unusable'],
   ['a page in its place', openAnswer(200, [strToU8('<html>')]), 6, 'unusable'],
   ["a network's login page", openAnswer(200, [strToU8('<html>')]), 6, null, true],
+  ['a broken file of a host at home, with no way out', openAnswer(200, [strToU8('?')]), 1, 'unusable', true],
   ['a declared length over the cap', openAnswer(200, endless(), { 'content-length': '6000000' }), 0, 'unusable'],
   ['an endless answer', openAnswer(200, endless()), CAP + 65_536, 'unusable'],
 ])('%s is given up', async (_, { answer, seen }, bytes, outcome, isClosed = false) => {
