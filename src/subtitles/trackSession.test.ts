@@ -415,6 +415,23 @@ test.each([
   expect(player.state().selectedAudioTrackId).toBe('1');
 });
 
+test('whoever heard the audio description hears it again, but no commentary in its place', () => {
+  const { open } = createApp();
+  const first = open();
+  first.voices('eng', 'eng Audio description');
+  first.send({ type: 'selectAudioTrack', id: '1' });
+  const saved = { initialAudioTrackId: first.savedChoices().audioTrackId };
+  const heardOf = (...voices: string[]) => {
+    const player = open(saved);
+    player.voices(...voices);
+    return player.state().selectedAudioTrackId;
+  };
+  expect([heardOf('eng', 'eng Commentary', 'eng Audio description'), heardOf('eng', 'eng Commentary')]).toEqual([
+    '2',
+    '0',
+  ]);
+});
+
 test('the timing of a track that the app has picked is kept', () => {
   const player = createApp().open();
   player.texts('eng');

@@ -49,12 +49,9 @@ export function audioForTracks(
 ): AudioChoice {
   if (!choice.pending || tracks.length === 0) return choice;
   const saved = (choice.pending === 'restore' && choice.saved) || '';
-  const isOfFilm = ({ title }: { title: string }) => !isCommentary(title);
-  const recallVoice = () => {
-    const chosen = recall(saved);
-    return { ...chosen, isFull: isOfFilm(chosen) };
-  };
-  const restored = findSavedTrack(tracks, saved.replace(/^audio:/, ''), recallVoice, isOfFilm);
+  // Who chose the audio description does not want the makers' commentary in its place.
+  const isWanted = ({ title }: PlayerAudioTrack) => !isCommentary(title) || title === recall(saved).title;
+  const restored = findSavedTrack(tracks, saved.replace(/^audio:/, ''), () => recall(saved), isWanted);
   if (restored) return audioByViewer(choice, restored.id);
   return { ...choice, id: autoSelectAudioTrack(tracks, language) ?? choice.id, pending: null };
 }
