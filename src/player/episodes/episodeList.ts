@@ -1,6 +1,7 @@
 import type { AddonMeta, AddonVideo } from '#/addons/addonTypes';
 import { presentFields } from '#/core/values/records';
 import { knownEpisodeTitle } from '#/downloads/downloadPresentation';
+import type { DownloadRecord } from '#/downloads/downloadTypes';
 import { episodeAfter, hasAired, isLastSpecial } from '#/library/episodes/episodeHelpers';
 import {
   type EpisodeContext,
@@ -11,6 +12,7 @@ import {
   nextImdbEpisode,
 } from '#/library/episodes/episodeIdMapping';
 import type { PlayerRouteParams, StreamsRouteParams } from '#/ui/navigation/routes';
+import type { RouteIdentity } from '../playerRoute';
 
 /** Anime catalogues keep each season as a title of its own: where the next one begins. */
 interface NextCourPick {
@@ -37,6 +39,19 @@ export const inPlayingOrder = (videos: readonly AddonVideo[]): AddonVideo[] =>
   videos
     .filter(({ season, episode }) => season !== undefined && episode !== undefined)
     .sort((a, b) => a.season! - b.season! || a.episode! - b.episode!);
+
+/** By its numbers, as nothing else tells the order of the downloads. */
+export const savedEpisodeAfter = (
+  { contentId, season, episode = Number.NaN }: RouteIdentity,
+  downloads: readonly DownloadRecord[],
+): DownloadRecord | undefined =>
+  downloads.find(
+    (saved) =>
+      saved.status === 'completed' &&
+      saved.imdbId === contentId &&
+      saved.season === season &&
+      saved.episode === episode + 1,
+  );
 
 /** Nothing when the next one is not out yet. Offline, where nobody tells the episodes, the downloads lead on. */
 export function nextEpisode(

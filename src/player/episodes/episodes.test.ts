@@ -1,7 +1,15 @@
 import { describe, expect, test } from 'vitest';
 import type { AddonMeta, AddonVideo } from '#/addons/addonTypes';
+import type { DownloadRecord } from '#/downloads/downloadTypes';
 import type { Playback } from '../playback';
-import { type EpisodeList, episodeSourcesParams, findNextCour, inPlayingOrder, nextEpisode } from './episodeList';
+import {
+  type EpisodeList,
+  episodeSourcesParams,
+  findNextCour,
+  inPlayingOrder,
+  nextEpisode,
+  savedEpisodeAfter,
+} from './episodeList';
 import { routesForEpisodeSwitch } from './episodeSwitch';
 import { type FinishedFacts, finishedRow } from './finishedRow';
 import { pickerRows } from './pickerRows';
@@ -57,6 +65,16 @@ describe('after an episode', () => {
   test('that is listed twice comes another one', () => {
     const episodes = [video(0, 1), video(0, 1), video(1, 1), video(1, 1), video(1, 2)];
     expect([0, 2].map((index) => nextEpisode(list(episodes, index), Date.now())?.id)).toEqual([undefined, `${ID}:1:2`]);
+  });
+
+  test('comes the next one that is saved, also of a series that has ids of its own', () => {
+    const saved = [3, 2, 1].map((episode) => {
+      const identity = { key: `own:reel ${episode}::`, imdbId: 'own:1964', season: 1964, episode };
+      return { ...identity, status: episode < 3 ? 'completed' : 'paused' } as DownloadRecord;
+    });
+    const keyAfter = (episode?: number) =>
+      savedEpisodeAfter({ contentId: 'own:1964', season: 1964, episode }, saved)?.key;
+    expect([undefined, 1, 2].map(keyAfter)).toEqual([undefined, 'own:reel 2::', undefined]);
   });
 
   test('its row says what follows', () => {

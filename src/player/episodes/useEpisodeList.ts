@@ -2,13 +2,13 @@ import type { AddonVideo } from '#/addons/addonTypes';
 import { catalogService } from '#/addons/titles/catalogService';
 import { useLoaded } from '#/core/useLoaded';
 import { useDownloads } from '#/downloads/DownloadProvider';
-import { downloadKey, episodeIdOf } from '#/downloads/downloadTypes';
+import { episodeIdOf } from '#/downloads/downloadTypes';
 import { isAnimeCatalogId } from '#/library/episodes/animeRefs';
 import { findCurrentEpisodeIndex, withEpisodeTitles } from '#/library/episodes/episodeHelpers';
 import { needsServerEpisodeMap, sequelCatalogIds } from '#/library/episodes/episodeIdMapping';
 import type { PlayerRouteParams } from '#/ui/navigation/routes';
 import type { PlayerIdentity } from '../usePlayerIdentity';
-import { type EpisodeList, findNextCour, inPlayingOrder } from './episodeList';
+import { type EpisodeList, findNextCour, inPlayingOrder, savedEpisodeAfter } from './episodeList';
 
 const NO_VIDEOS: readonly AddonVideo[] = [];
 
@@ -41,10 +41,7 @@ export function useEpisodeList(route: PlayerRouteParams, identity: PlayerIdentit
     ),
   );
 
-  const saved = useDownloads(({ getDownload }) => {
-    const next = episode === undefined ? undefined : getDownload(downloadKey(contentId ?? '', season, episode + 1));
-    return next?.status === 'completed' ? next : undefined;
-  });
+  const saved = useDownloads(({ downloads }) => savedEpisodeAfter(identity, downloads));
   const savedId = saved && episodeIdOf(saved);
   const savedNext = savedId
     ? { id: savedId, title: saved.episodeTitle, season: saved.season, episode: saved.episode }
