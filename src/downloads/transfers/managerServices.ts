@@ -19,6 +19,6 @@ export interface ManagerServices {
   report(stage: 'download' | 'download_start', failure: OperationFailure | undefined): void;
 }
 
-/** A file that can't be deleted is no reason to keep its record. */
+/** For a file that no record leads to any more, or that the next download writes over. */
 export const deleteQuietly = (files: ManagerServices['files'], path: string): Promise<void> =>
   files.delete(path).catch(() => {});
