@@ -172,7 +172,9 @@ test('a guest knocks, is admitted and chats; an invite reaches them in a film; t
   await tab(anna, /^Room/).click();
   await expect(shown(anna, 'picking…')).toBeVisible();
   await button(ben, 'Leave the party').click();
-  await ben.getByRole('textbox', { name: 'Room code' }).fill('zzzzzz');
+  const roomCode = ben.getByRole('textbox', { name: 'Room code' });
+  await roomCode.fill('Join my Watch Party on Kinzo: http://kinzo.example/party/zzzzzz (code zzzzzz)');
+  await expect(roomCode).toHaveValue('ZZZZZZ');
   await button(ben, 'Join').click();
   await expect(ben.getByRole('alert')).toBeVisible();
   await expectAccessible(ben);
@@ -283,8 +285,11 @@ test('a party’s code can be typed with an input method, or pasted with the mes
   await keyboard.send('Input.insertText', { text: 'abc' });
   await expect(field).toHaveValue(/^abc$/i);
   await expect(field).toHaveCSS('text-transform', 'uppercase');
-  await field.fill('Watch The Quiet Machine with me on Kinzo: kinzo://party/K7M2QX (code K7M2QX)');
-  await expect(field).toHaveValue('K7M2QX');
+  const message = 'Watch The Quiet Machine with anna on Kinzo: http://kinzo.example/party/K7M2QX (code K7M2QX)';
+  for (const taker of [field, page.getByRole('textbox', { name: "Friend's name or code" })]) {
+    await taker.fill(message);
+    await expect(taker).toHaveValue('K7M2QX');
+  }
 });
 
 test('a kid’s profile is turned away from the party of a grown-up title', async ({ page, browser, world }) => {

@@ -14,7 +14,7 @@ import { partyStyles } from '../controls/partyStyles';
 import { formatFriendCode, showFriendCodeCharsLine } from '../rules/friendCodes';
 import { useCopiedPartyOffer } from '../screens/linkDialogs';
 import { shareLinkService } from '../share/shareLinkService';
-import { findShareLinkInText, friendShareText } from '../share/shareLinks';
+import { codeInMessage, friendShareText } from '../share/shareLinks';
 import { useWatchParty } from '../WatchPartyProvider';
 import { FRIEND_LIMIT, type FriendActions } from './friendActions';
 
@@ -105,7 +105,7 @@ function AddRow({ add }: { add: FriendActions['add'] }) {
           <FormField
             label={t("Friend's name or code")}
             value={text}
-            onChangeText={setText}
+            onChangeText={(typed) => setText(codeInMessage(typed) ?? typed)}
             editable={!isAtLimit}
             autoCapitalize="none"
             autoCorrect={false}
@@ -132,11 +132,6 @@ function JoinRow({ join }: { join: FriendActions['joinPartyCode'] }) {
   const shared = useThemedStyles(partyStyles);
   const { text, setText, isBusy, submit } = useSentText(join);
   const canJoin = text.trim().length >= SHORTEST_JOIN_CODE;
-  /** Whoever was sent the whole message copies all of it. */
-  const take = (typed: string) => {
-    const link = findShareLinkInText(typed);
-    setText(link?.kind === 'party' ? link.code : typed.slice(0, LONGEST_JOIN_CODE));
-  };
   const joinTyped = () => canJoin && submit(text.trim());
   useCopiedPartyOffer(true, (code) => {
     setText(code);
@@ -149,7 +144,7 @@ function JoinRow({ join }: { join: FriendActions['joinPartyCode'] }) {
           label={t('Watch party code...')}
           aria-label={t('Watch party code')}
           value={text}
-          onChangeText={take}
+          onChangeText={(typed) => setText(codeInMessage(typed, 'party') ?? typed.slice(0, LONGEST_JOIN_CODE))}
           style={text !== '' && shared.code}
           autoFocus
           autoCapitalize="characters"

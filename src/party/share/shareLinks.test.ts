@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import {
+  codeInMessage,
   decideClipboardOffer,
   findShareLinkInText,
   parsePartyPreview,
@@ -26,6 +27,15 @@ test('a shared text leads back to its party', () => {
   expect(findShareLinkInText(`kinzo://party/no ${text}`)).toEqual({ kind: 'party', code: 'ABC123' });
   expect(findShareLinkInText(' '.repeat(2000) + text)).toBeNull();
 });
+
+test.each([
+  ['Watch Dune on Kinzo: http://localhost:81/party/ABC123 (code ABC123)', 'party', 'ABC123'],
+  ['Add me on Kinzo: https://kinzo.example/add/ABCD2345 (friend code ABCD2345)', undefined, 'ABCD2345'],
+  ['Add me on Kinzo: https://kinzo.example/add/ABCD2345 (friend code ABCD2345)', 'party', undefined],
+  ['ABC123', 'party', undefined],
+] as const)('the message %s, pasted where a code of the kind %s belongs, leaves %s', (text, kind, code) =>
+  expect(codeInMessage(text, kind)).toBe(code),
+);
 
 test.each([
   [{}, true],

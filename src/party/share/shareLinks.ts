@@ -74,6 +74,15 @@ export function findShareLinkInText(text: MaybeText): ShareLink | null {
   return null;
 }
 
+/**
+ * For a field that takes a code: whoever was sent a whole message copies all of it. Its link may have the address of a
+ * friend's own Kinzo, which does not matter here, as it does not for a code that is typed.
+ */
+export function codeInMessage(text: string, kind?: ShareLink['kind']): string | undefined {
+  const link = findShareLinkInText(text.replace(/https?:\/\/[^\s/]+\//gi, 'kinzo://'));
+  return link && (kind ?? link.kind) === link.kind ? link.code : undefined;
+}
+
 const partyShareLink = (code: string) => `${SHARE_ORIGIN}/party/${normalizeFriendCode(code)}`;
 const friendShareLink = (code: string) => `${SHARE_ORIGIN}/add/${normalizeFriendCode(code)}`;
 
