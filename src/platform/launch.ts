@@ -52,18 +52,18 @@ export function watchCompanion(listener: (isInReach: boolean) => void): Unsubscr
   };
 }
 
-/**
- * The app has read the addresses of outside services when it loaded, and loads more of its code as its user moves on.
- * After a restart of the companion, neither may be there any more.
- */
-async function isOutdated(before: Launch): Promise<boolean> {
-  if (JSON.stringify(launch.settings) !== JSON.stringify(before.settings)) return true;
-  const code = document.querySelector<HTMLScriptElement>('script[type="module"][src]');
-  return code !== null && (await fetch(code.src, { method: 'HEAD', cache: 'no-store' })).status === 404;
+/** Whether this page runs the code that is served now. An extension of the browser may have put scripts of its own here. */
+function isOfVersion(served: Document): boolean {
+  const code = served.querySelector('script[type="module"][src]')?.getAttribute('src');
+  return document.querySelector(`script[src="${code}"]`) !== null;
 }
 
-async function startAnewIfOutdated(before: Launch): Promise<void> {
-  if (!(await isOutdated(before).catch(() => false))) return;
+/**
+ * The app has read the addresses of outside services when it loaded, and asks the companion as its own version does.
+ * After an update or a restart, that may not be what is there.
+ */
+function startAnewIfOutdated(before: Launch, served: Document): void {
+  if (JSON.stringify(launch.settings) === JSON.stringify(before.settings) && isOfVersion(served)) return;
   const clock = setInterval(() => {
     // A film that has begun is seen to its end: it comes from the companion, which knows its address.
     if (document.querySelector('video')) return;
@@ -76,13 +76,16 @@ let renewal: Promise<void> | null = null;
 
 /** Reads the secret of the companion's present start out of the page as it is served now. */
 function renewLaunch(): Promise<void> {
-  renewal ??= fetch('/', { cache: 'no-store' })
+  renewal ??= fetch(location.pathname, { cache: 'no-store' })
     .then((answer) => answer.text())
     .then((page) => {
-      const element = new DOMParser().parseFromString(page, 'text/html').getElementById('launch');
-      const before = launch;
-      launch = parseLaunch(element?.textContent) ?? launch;
-      void startAnewIfOutdated(before);
+      const served = new DOMParser().parseFromString(page, 'text/html');
+      const next = parseLaunch(served.getElementById('launch')?.textContent);
+      if (next) {
+        const before = launch;
+        launch = next;
+        startAnewIfOutdated(before, served);
+      }
       noteReach(true);
     })
     .catch((error: unknown) => {

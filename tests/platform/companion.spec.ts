@@ -1,5 +1,5 @@
 import { once } from 'node:events';
-import { mkdir, writeFile } from 'node:fs/promises';
+import { cp, writeFile } from 'node:fs/promises';
 import { createServer, type RequestListener, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
@@ -103,7 +103,7 @@ test('a page that outlives a restart of the companion goes on', async ({ page },
   server.close();
 });
 
-test('a page loads anew when the companion comes back with other addresses or without its code', async ({
+test('a page loads anew when the companion comes back with other addresses or in another version', async ({
   page,
 }, info) => {
   const env = { KINZO_HOME: info.outputPath('home'), KINZO_PORT: '0' };
@@ -122,8 +122,9 @@ test('a page loads anew when the companion comes back with other addresses or wi
   expect(await page.locator('#launch').textContent()).toContain('http://accounts.test');
 
   const newer = info.outputPath('newer');
-  await mkdir(newer);
-  await writeFile(join(newer, 'index.html'), '<title>Newer</title><div id="root"></div>');
+  // An update leaves the files of the version before.
+  await cp(process.env.KINZO_DIST!, newer, { recursive: true });
+  await writeFile(join(newer, 'dev.html'), '<title>Newer</title><div id="root"></div>');
   await startAgainWith({ API_BASE_URL: 'http://accounts.test', KINZO_DIST: newer });
   await expect(page).toHaveTitle('Newer');
   companion.child.kill();
