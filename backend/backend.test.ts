@@ -422,16 +422,33 @@ test('the history keeps to what was watched, in whatever order the saves arrive'
   expect((await snapshotOf(phone)).history).toMatchObject([{ imdbId: 'tt2', episode: 2, progress: 100 }]);
 });
 
-test('an episode that is marked again outlives a deletion from before that arrives later', async () => {
+test('an episode that is marked again outlives what was done before that and arrives later', async () => {
   const phone = await client.createAccount();
-  const tablet = await phone.another();
-  const episodes = [{ season: 1, episode: 1 }];
-  const markedBy = (device: typeof phone, clientUpdatedAt: string) =>
-    device.ask('POST', '/user/history/mark', { imdbId: 'tt1', watched: true, episodes, clientUpdatedAt });
-  await markedBy(phone, ago(60));
-  await markedBy(tablet, ago(10));
-  await tablet.ask('DELETE', '/user/history/tt1?season=1&episode=1', { clientUpdatedAt: ago(30) });
-  expect((await snapshotOf(phone)).history).toHaveLength(1);
+  const episode = { season: 1, episode: 1 };
+  const mark = (imdbId: string, seconds: number, more: object = {}) => {
+    const body = { imdbId, watched: true, episodes: [episode], clientUpdatedAt: ago(seconds), ...more };
+    return phone.ask('POST', '/user/history/mark', body);
+  };
+  const play = (imdbId: string, seconds: number, more: object = {}) => {
+    const body = watch(imdbId, 1000, { mediaType: 'series', ...episode, clientUpdatedAt: ago(seconds), ...more });
+    return phone.ask('POST', '/user/history', body);
+  };
+  const forget = (imdbId: string) =>
+    phone.ask('DELETE', `/user/history/${imdbId}?season=1&episode=1`, { clientUpdatedAt: ago(30) });
+  await mark('tt1', 60);
+  await mark('tt1', 10);
+  await forget('tt1');
+  // Really seen as well, before all that.
+  await mark('tt2', 10);
+  await play('tt2', 60);
+  await forget('tt2');
+  // Begun since the first mark, which was then taken back.
+  await mark('tt3', 60);
+  await play('tt3', 50, { currentTime: 300, isMark: true });
+  await mark('tt3', 10);
+  await mark('tt3', 30, { watched: false, isMark: true });
+  const watched = { progress: 100 };
+  expect((await snapshotOf(phone)).history).toMatchObject([watched, watched, watched]);
 });
 
 test('a list of add-ons from before the last one was taken does not undo it, and a removed default stays removed', async () => {

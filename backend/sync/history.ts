@@ -5,7 +5,16 @@ import type { Dismissals } from './dismissals';
 import { createHistoryDeletions } from './historyDeletions';
 import { createHistoryMarks } from './historyMarks';
 import { createHistoryRecords } from './historyRecords';
-import { asBegun, type HistoryRow, isWatched, placeSince, rowKey, watchedTime, withoutMark } from './historyRow';
+import {
+  asBegun,
+  type HistoryRow,
+  isWatched,
+  placeSince,
+  rowKey,
+  touchedTime,
+  watchedTime,
+  withoutMark,
+} from './historyRow';
 import { createImportedHistory } from './importedHistory';
 import { keyOfSave, savedRow } from './savedRow';
 import type { HistorySave } from './syncBodies';
@@ -51,7 +60,8 @@ export function createHistory(store: Store, clock: Clock, changes: Changes, dism
         const isCovered = kept.isMark && place && !deletions.isDeletedSince(writer, profileId, place);
         if (isCovered) records.save(writer, profileId, [{ ...kept, placeBefore: place }]);
         else if (kept.isMark && !row.isMark) {
-          records.save(writer, profileId, [placeSince(kept) ? withoutMark(kept) : row]);
+          const markedAt = isoTime(touchedTime(kept));
+          records.save(writer, profileId, [placeSince(kept) ? withoutMark(kept) : { ...row, markedAt }]);
         }
         return { ignoredReason: 'newer_save_exists', row: kept };
       }

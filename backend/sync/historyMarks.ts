@@ -1,4 +1,4 @@
-import { type Clock, isoTime } from '../clock';
+import { type Clock, isoTime, timeOf } from '../clock';
 import type { Writer } from './changes';
 import type { HistoryDeletions } from './historyDeletions';
 import type { HistoryRecords } from './historyRecords';
@@ -15,7 +15,11 @@ export function createHistoryMarks(records: HistoryRecords, deletions: HistoryDe
       deletions.note(writer, profileId, `mark ${key}`, at);
       const row = records.get(profileId, key);
       const begun = row?.isMark ? placeSince(row) : undefined;
-      if (row?.isMark && (begun || records.untouchedSince(writer, profileId, [row], at).length > 0)) {
+      const isMarkedSince = (timeOf(row?.markedAt) ?? 0) > at;
+      if (
+        row?.isMark &&
+        ((begun && !isMarkedSince) || records.untouchedSince(writer, profileId, [row], at).length > 0)
+      ) {
         const place = begun ?? row.placeBefore;
         if (place && !deletions.isDeletedSince(writer, profileId, place)) records.save(writer, profileId, [place]);
         else records.remove(writer, profileId, [row]);

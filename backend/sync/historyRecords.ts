@@ -1,7 +1,7 @@
 import { type Clock, isoTime, timeOf } from '../clock';
 import type { Store } from '../store/store';
 import type { Changes, Writer } from './changes';
-import { type HistoryRow, keyOf, watchedTime } from './historyRow';
+import { type HistoryRow, keyOf, touchedTime, watchedTime } from './historyRow';
 
 export type HistoryRecords = ReturnType<typeof createHistoryRecords>;
 
@@ -71,7 +71,7 @@ export function createHistoryRecords(store: Store, clock: Clock, changes: Change
     untouchedSince(writer: Writer, profileId: string, rows: HistoryRow[], at: number): HistoryRow[] {
       return rows.filter((row) => {
         const heardAt = changes.heardAt(writer, profileId, 'history', keyOf(row));
-        if (Math.min(Math.max(watchedTime(row), timeOf(row.markedAt) ?? 0), heardAt) <= at) return true;
+        if (Math.min(touchedTime(row), heardAt) <= at) return true;
         repeat(writer, profileId, row);
         return false;
       });

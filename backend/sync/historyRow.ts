@@ -41,6 +41,9 @@ export const keyOf = ({ imdbId, season, episode }: Pick<HistoryRow, 'imdbId' | '
 /** Epoch milliseconds. */
 export const watchedTime = (row: HistoryRow | undefined) => timeOf(row?.watchedAt) ?? 0;
 
+/** When it was last watched or marked. */
+export const touchedTime = (row: HistoryRow) => Math.max(watchedTime(row), timeOf(row.markedAt) ?? 0);
+
 export const isWatched = (row: HistoryRow) =>
   row.durationSeconds && row.progressSeconds !== undefined
     ? row.progressSeconds / row.durationSeconds >= WATCHED_RATIO

@@ -383,8 +383,10 @@ export function createPeople(
   }
 
   function takeBack(device: SimulatedDevice, { profileId, imdbId, place, deeds, ...deed }: UndoableDeed): void {
-    // Where an account does not tell why a title is off the list, only what was left half-way is known to have gone with it.
-    const isKept = knowsTimes ? place !== NOWHERE : place?.includes(' at ');
+    // Where an account does not tell why a title is off the list, only what was left half-way is known to have gone with it,
+    // and a film that is watched again is not told from one that was taken off.
+    const isWatchedAgain = isWatchedRow(device.library().getProgress(imdbId));
+    const isKept = knowsTimes ? place !== NOWHERE : place?.includes(' at ') && !isWatchedAgain;
     const isExpected = place !== undefined && isKept && deeds === deedsTo(profileId, imdbId) && !deed.isVoid?.();
     withPlaces(device, deed.takeBack!);
     const found = placeIn(device.library(), imdbId);
