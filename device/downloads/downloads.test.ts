@@ -284,6 +284,17 @@ test('a disk that refuses the file, and its removal too, fails that download alo
   expect(transfers.reports()).toEqual([]);
 });
 
+test('a download does not go to the disk below when its own is taken out', async () => {
+  const { url } = await startHost((_request, answer) => answer.end(newer));
+  const { transfers } = await open();
+  const order = makeOrder('out', url);
+  await transfers.order({ ...order, path: '/downloads/disk/out.mp4', isHeld: true });
+  await rm(join(downloads, 'disk'), { recursive: true });
+  await transfers.command({ id: 'out', ticket: 'out', command: 'resume' });
+  expect((await waitFor(transfers, 'out', 'FAILED')).failure?.code).toBe(1007);
+  expect(await readdir(downloads)).not.toContain('disk');
+});
+
 test('names from outside never leave the downloads', async () => {
   await mkdir(downloads, { recursive: true });
   await symlink(home, join(downloads, 'link'));

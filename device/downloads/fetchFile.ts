@@ -1,5 +1,5 @@
 import { constants } from 'node:fs';
-import { type FileHandle, mkdir, open, rename, rm, stat, statfs } from 'node:fs/promises';
+import { access, type FileHandle, open, rename, rm, stat, statfs } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import type { Readable } from 'node:stream';
 import { setTimeout as wait } from 'node:timers/promises';
@@ -81,18 +81,31 @@ function networkHindrance(error: unknown): Error {
   return new Hindrance(failure, /EAI_AGAIN|ENETUNREACH|ENETDOWN|EHOSTUNREACH/.test(message), true);
 }
 
+/** A disk that was taken out, or lets nothing be written any more since an error. */
+const OF_WHOLE_DISK = new Set(['ENXIO', 'ENODEV', 'EIO', 'EROFS']);
+
 async function onDisk<Result>(work: Promise<Result>): Promise<Result> {
   try {
     return await work;
   } catch (error) {
     const { code = 'unknown' } = error as NodeJS.ErrnoException;
     if (code === 'ENOSPC' || code === 'EDQUOT') throw noSpace();
-    const isGone = code === 'ENXIO' || code === 'ENODEV';
     throw new TransferFailed({
       text: `Could not write the file: ${code}`,
-      code: isGone ? TRANSFER_CODES.noDevice : TRANSFER_CODES.file,
+      code: OF_WHOLE_DISK.has(code) ? TRANSFER_CODES.noDevice : TRANSFER_CODES.file,
     });
   }
+}
+
+/** Where a disk was taken out, the folder is gone too, or is one that others may write to. */
+async function nameGoneDisk({ failure }: TransferFailed, path: string): Promise<TransferFailed> {
+  const isGone =
+    failure.code === TRANSFER_CODES.file &&
+    (await access(dirname(path), constants.W_OK).then(
+      () => false,
+      () => true,
+    ));
+  return new TransferFailed(isGone ? { ...failure, code: TRANSFER_CODES.noDevice } : failure);
 }
 
 const NO_FILM: TransferFailure = { text: 'The host sent no film' };
@@ -134,7 +147,7 @@ export async function fetchFile(record: TransferRecord, options: FetchOptions): 
         await wait(OFFLINE_WAIT_MS, undefined, { signal });
         continue;
       }
-      if (error instanceof TransferFailed) throw error;
+      if (error instanceof TransferFailed) throw await nameGoneDisk(error, options.path);
       if (record.received > furthest) tries = 0;
       furthest = Math.max(furthest, record.received);
       const most = record.state === 'PENDING' ? TRIES_TO_BEGIN : WAITS_MS.length;
@@ -147,7 +160,6 @@ export async function fetchFile(record: TransferRecord, options: FetchOptions): 
 async function tryOnce(record: TransferRecord, options: FetchOptions): Promise<void> {
   const { path, signal, save } = options;
   const part = partOf(path);
-  await onDisk(mkdir(dirname(path), { recursive: true }));
   if (record.total > 0 && !(await sizeOf(part)) && (await sizeOf(path)) === record.total) {
     // Ended between the file's last step and the record's.
     record.received = record.total;

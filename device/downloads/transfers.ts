@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto';
 import { mkdir, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { fetchFile, partOf, TransferFailed, type TransferRecord } from './fetchFile';
 import { pathInDownloads, plainName } from './folder';
 import type { TransferCommand, TransferOrder, TransferReport } from './wire';
@@ -158,7 +158,9 @@ export async function openTransfers(recordsFolder: string, downloads: string): P
   return {
     order: ({ isHeld, ...order }) =>
       inTurn(async () => {
-        await pathInDownloads(downloads, order.path);
+        const path = await pathInDownloads(downloads, order.path);
+        // Never later: once the disk is taken out, the films would go to the one below. A refusal fails the transfer.
+        await mkdir(dirname(path), { recursive: true }).catch(() => {});
         const begun = { received: 0, total: 0, ...(await begunFile(order)), source: digestOf(order.url) };
         const state: TransferRecord['state'] = isHeld ? 'PAUSED' : 'PENDING';
         const transfer = { record: { ...order, state, ...begun }, ...IDLE };

@@ -48,6 +48,15 @@ test.each<[string, () => unknown]>([
   expect([device.task('c').state, device.task('d').state]).toEqual(['RUNNING', 'PAUSED']);
 });
 
+test('what waits does not fail with a disk that is gone, and follows the first that is tried again', async () => {
+  await startAll('a', 'b', 'c', 'd');
+  for (const id of ['a', 'b']) device.task(id).report.error('EROFS', 1007);
+  expect(device.states()).toEqual(['EROFS', 'EROFS', 'waiting', 'waiting']);
+  await start('a');
+  device.finish(device.task('a'));
+  expect(device.states()).toEqual(['completed', 'EROFS', 'queued', 'queued']);
+});
+
 test('what is removed together with a running download never starts', async () => {
   await startAll('a', 'b', 'c');
   const running = device.task('a');

@@ -34,6 +34,9 @@ interface Transfer {
   sample?: SpeedSample | undefined;
 }
 
+/** The engine's code for a disk that is gone. */
+const NO_DEVICE = 1007;
+
 /** Clears what a record says only while it is under way. */
 const AT_REST = {
   speedBps: undefined,
@@ -89,7 +92,8 @@ export function createLiveTransfers(services: ManagerServices, notify: () => voi
     // The record first: a task that is handed back can't tell its outcome again.
     patch(transfer, outcome);
     forget(transfer);
-    fillSlots();
+    // Without their disk, all that wait would fail one after another. They follow the first that is tried again.
+    if (outcome.errorCode !== NO_DEVICE) fillSlots();
   }
 
   function failPlaceholder(transfer: Transfer): void {
