@@ -1,12 +1,12 @@
 import { createHash } from 'node:crypto';
-import { mkdir, mkdtemp, readdir, readFile, rm, symlink, writeFile } from 'node:fs/promises';
+import { mkdir, mkdtemp, open as openFile, readdir, readFile, rm, symlink, writeFile } from 'node:fs/promises';
 import { createServer, type IncomingMessage, type OutgoingHttpHeaders, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { Readable } from 'node:stream';
 import { gzipSync } from 'node:zlib';
-import { afterAll, expect, test } from 'vitest';
+import { afterAll, expect, test, vi } from 'vitest';
 import { startCompanion } from '../../tests/hosts/ownCompanion';
 import { createDownloads } from './downloads';
 import { pathInDownloads } from './folder';
@@ -293,6 +293,29 @@ test('a download does not go to the disk below when its own is taken out', async
   await transfers.command({ id: 'out', ticket: 'out', command: 'resume' });
   expect((await waitFor(transfers, 'out', 'FAILED')).failure?.code).toBe(1007);
   expect(await readdir(downloads)).not.toContain('disk');
+});
+
+test('what a disk had taken and then lost is fetched again', async () => {
+  const { url } = await startHost((request, answer, count) => {
+    if (count > 1) return send(request, answer, older, '"1"');
+    answer.writeHead(200, { etag: '"1"', 'content-length': older.length }).write(older.subarray(0, 100_000));
+    breakOff = () => answer.destroy();
+  });
+  let breakOff = () => {};
+  const { transfers } = await open();
+  await transfers.order(makeOrder('lost', url));
+  await expect.poll(() => reportOf(transfers, 'lost')?.received).toBe(100_000);
+  const file = await openFile(home);
+  const sync = vi.spyOn(Object.getPrototypeOf(file), 'datasync');
+  await file.close();
+  sync.mockRejectedValueOnce(Object.assign(new Error(), { code: 'EIO' }));
+  breakOff();
+  expect((await waitFor(transfers, 'lost', 'FAILED')).failure?.code).toBe(1007);
+  sync.mockRestore();
+  await writeFile(join(downloads, 'lost.mp4.part'), Buffer.alloc(100_000));
+  await transfers.order({ ...makeOrder('lost', url), ticket: 'again' });
+  await waitFor(transfers, 'lost', 'DONE');
+  expect(older.equals(await readFile(join(downloads, 'lost.mp4')))).toBe(true);
 });
 
 test('names from outside never leave the downloads', async () => {

@@ -181,7 +181,6 @@ async function tryOnce(record: TransferRecord, options: FetchOptions): Promise<v
       }
     }
   } finally {
-    await file.datasync().catch(() => {});
     await file.close();
     await save(record.received);
   }
@@ -369,13 +368,14 @@ async function receive(
   const saveAll = async () => {
     const { received } = record;
     if (received === saved) return;
-    await file.datasync();
+    await onDisk(file.datasync());
     await save(received);
     saved = received;
   };
   const clock = setInterval(() => {
-    // A disk that fails fails the next write too.
-    saving = saving.then(saveAll).catch(() => {});
+    saving = saving.then(saveAll);
+    // The end tells why.
+    saving.catch(() => body.destroy());
   }, SAVE_EVERY_MS);
   const chunks = body[Symbol.asyncIterator]() as AsyncIterator<Buffer>;
   try {
@@ -397,9 +397,17 @@ async function receive(
       }
       record.received += value.length;
     }
+  } catch (error) {
+    // A disk that refuses something may have lost what it had taken before, and says that only once, or never.
+    if (error instanceof TransferFailed) saving = Promise.reject(error);
+    throw error;
   } finally {
     silence.end();
     clearInterval(clock);
-    await saving;
+    try {
+      await saving.then(saveAll);
+    } finally {
+      record.received = Math.min(record.received, saved);
+    }
   }
 }
