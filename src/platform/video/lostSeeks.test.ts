@@ -2,15 +2,17 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { watchLostSeeks } from './lostSeeks';
 
 const FED = { src: 'blob:fed', loaded: [0, 60] };
+type Waits = { endsAfterS: number; decodes: boolean };
 
 test.each([
   ['is lost', FED, 4],
   ['ends in time', { ...FED, endsAfterS: 3 }, 0],
+  ['takes long to decode', { ...FED, decodes: true }, 0],
   ['has no media yet', { ...FED, loaded: [0, 10] }, 0],
   ['goes to a place in a file that the browser reads', { ...FED, src: 'http://film' }, 0],
 ])(
   'a seek that %s',
-  (_what, { src, loaded: [from, to], endsAfterS = 100 }: typeof FED & { endsAfterS?: number }, times) => {
+  (_what, { src, loaded: [from, to], endsAfterS = 100, decodes = false }: typeof FED & Partial<Waits>, times) => {
     vi.useFakeTimers();
     const ends = new AbortController();
     onTestFinished(() => {
@@ -23,6 +25,7 @@ test.each([
       seeking: true,
       buffered: { length: 1, start: () => from, end: () => to },
     });
+    Object.defineProperty(element, 'webkitVideoDecodedByteCount', { get: () => (decodes ? Date.now() : 0) });
     const seekAgain = vi.fn(() => void element.dispatchEvent(new Event('seeking')));
     watchLostSeeks(element as unknown as HTMLMediaElement, ends.signal, seekAgain);
     element.dispatchEvent(new Event('seeking'));

@@ -1,12 +1,22 @@
 import { bufferedUntil } from './bufferedUntil';
 
 const CHECK_MS = 1000;
-/** A slow computer may take seconds to decode what lies before the wanted picture. */
 const PATIENCE_MS = 4000;
+
+interface DecodingFacts {
+  /** Chromium and Safari. */
+  webkitVideoDecodedByteCount?: number;
+  /** Firefox. */
+  mozDecodedFrames?: number;
+}
+
+const decodedBy = ({ webkitVideoDecodedByteCount, mozDecodedFrames }: HTMLMediaElement & DecodingFacts) =>
+  webkitVideoDecodedByteCount ?? mozDecodedFrames;
 
 /**
  * Calls `seekAgain` for a seek that does not end although its media is there. WebKitGTK loses some that come while it
- * begins with fed media, and would wait for ever.
+ * begins with fed media, and would wait for ever. A slow computer may take many seconds to decode what lies before the
+ * wanted picture, and would begin that anew.
  */
 export function watchLostSeeks(element: HTMLMediaElement, signal: AbortSignal, seekAgain: () => void): void {
   let clock: ReturnType<typeof setInterval> | undefined;
@@ -17,13 +27,16 @@ export function watchLostSeeks(element: HTMLMediaElement, signal: AbortSignal, s
   on('seeking', () => {
     stop();
     let readyMs = 0;
+    let decoded = decodedBy(element);
     clock = setInterval(() => {
       const { buffered, currentTime, seeking } = element;
       if (!seeking) return stop();
       const hasMedia = element.src.startsWith('blob:') && bufferedUntil(buffered, currentTime, false) > currentTime + 1;
-      readyMs = hasMedia ? readyMs + CHECK_MS : 0;
+      const decodedBefore = decoded;
+      decoded = decodedBy(element);
+      readyMs = hasMedia && decoded === decodedBefore ? readyMs + CHECK_MS : 0;
       if (readyMs < patienceMs) return;
-      // Each one begins the work anew.
+      // Not every browser tells what it decodes.
       patienceMs *= 2;
       seekAgain();
     }, CHECK_MS);
