@@ -186,15 +186,15 @@ export function createAuthStore(services: AuthStoreServices) {
   async function signOut<Result>(operation: () => Promise<Result>, ending: Ending = {}): Promise<Result> {
     const { wasSessionEnded } = ending;
     const { user } = store.getState();
-    // To an account that is gone nobody signs in again.
-    const mayReturn = wasSessionEnded && !auth.isAccountGone();
+    // Of an account that is gone, nobody could sign in and lift them.
+    const isKidLimited = wasSessionEnded && !auth.isAccountGone();
     const result = await changeAccount(operation);
-    if (mayReturn && user) keepKidLimits(storage, user.id);
+    if (isKidLimited && user) keepKidLimits(storage, user.id);
     if (guest.isAdoptionPending()) {
       clearUserScopedStorage(storage, true);
       guest.enter();
     } else if (!guest.isGuest()) {
-      if (mayReturn && user && keepUnsentChanges(storage, user)) void wipeMediaServerSecrets();
+      if (wasSessionEnded && user && keepUnsentChanges(storage, user)) void wipeMediaServerSecrets();
       else leaveNothing();
     }
     show(null, ending);
