@@ -268,3 +268,29 @@ test('night mode goes on without loudspeakers', async ({ browser, world, films }
   expect(errors).toEqual([]);
   await page.close();
 });
+
+test('in night mode a film whose headset is gone stands paused, and Play wakes its sound', async ({
+  browser,
+  world,
+  films,
+}) => {
+  const page = await browser.newPage({ baseURL: world.app });
+  await teachClock(page);
+  // The browser suspends the sound by itself then.
+  await page.addInitScript(() => {
+    const { createMediaElementSource } = AudioContext.prototype;
+    AudioContext.prototype.createMediaElementSource = function (element) {
+      window.addEventListener('headsetgone', () => this.suspend());
+      return createMediaElementSource.call(this, element);
+    };
+  });
+  const props = await open(page, films, 'exo', 'films/film.mp4', { nightMode: true });
+  await plays(page, 1);
+  await page.evaluate(() => window.dispatchEvent(new Event('headsetgone')));
+  await reported(page, 'onPausedByDevice', '"paused":true');
+  const stoodAt = await pictureTime(page);
+  await setProps(page, props, { paused: true });
+  await setProps(page, props, { paused: false });
+  await plays(page, stoodAt + 1);
+  await page.close();
+});

@@ -19,6 +19,14 @@ export function createSound(element: HTMLMediaElement) {
       applied = wanted;
       if (!chain) {
         const context = new AudioContext();
+        // The film's clock is that of its sound, so without a headset that was the only one it stands still. Paused, it waits
+        // for Play. Chromium tries an output that has failed again only after a `suspend`.
+        const pauseWhenStopped = () => {
+          if (context.state === 'running' || context.state === 'closed') return;
+          element.pause();
+          context.suspend().catch(() => {});
+        };
+        for (const name of ['statechange', 'error']) context.addEventListener(name, pauseWhenStopped);
         const stereo = new GainNode(context, { channelCount: 2, channelCountMode: 'explicit' });
         chain = { context, source: context.createMediaElementSource(element), stereo };
       }
