@@ -339,6 +339,23 @@ test.describe('the stack of screens', () => {
     await expect(opener).toBeFocused();
   });
 
+  test('in a tab out of sight, where no fade ends, a screen that is replaced goes at once', async ({ page }) => {
+    await press(page, 'Title 1');
+    await expect(page.getByRole('list')).toBeHidden();
+    await page.evaluate(() => {
+      const { animate } = Element.prototype;
+      Element.prototype.animate = function (...how) {
+        const run = animate.apply(this, how);
+        run.pause();
+        return run;
+      };
+      Object.defineProperty(document, 'visibilityState', { value: 'hidden' });
+      document.dispatchEvent(new Event('visibilitychange'));
+    });
+    await press(page, 'Instead');
+    await expect(page.getByLabel('Note on Title 1', { exact: true })).toHaveCount(0);
+  });
+
   test('it tells who has come and who is covered, and nothing when its middle is taken out', async ({ page }) => {
     await page.emulateMedia({ reducedMotion: 'reduce' });
     await press(page, 'Title 1');

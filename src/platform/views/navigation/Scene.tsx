@@ -10,6 +10,7 @@ import {
   useState,
 } from 'react';
 import { StyleSheet, View } from 'react-native';
+import { currentAppState } from '#/platform/device/appState';
 import { useReducedMotion } from '#/platform/device/motion';
 import { ignoreEarlyPresses } from '#/platform/input/earlyPresses';
 import { focusScreen } from '#/platform/input/focus';
@@ -80,7 +81,10 @@ export function Scene({ options, isCurrent, isHidden, fade, onFaded, children }:
       if (fade === 'in') run.cancel();
       faded();
     };
+    // In a tab out of sight no fade ends, and a film that is left would be heard on.
+    const timer = currentAppState() === 'background' ? setTimeout(faded) : undefined;
     return () => {
+      clearTimeout(timer);
       run.onfinish = null;
       run.cancel();
     };
