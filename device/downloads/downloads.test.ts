@@ -424,7 +424,10 @@ test('a failed download that is deleted leaves nothing and does not come back, t
   breakOff();
   await expect.poll(async () => (await first.ask('list'))[0].state).toBe('FAILED');
   await first.ask('command', { id: 'unwanted', ticket: 'unwanted', command: 'forget' });
-  await first.ask('files/delete', { path: 'file:///downloads/unwanted.mp4' });
+  const file = { path: 'file:///downloads/unwanted.mp4' };
+  expect(await first.ask('files/isLeft', file)).toBe(true);
+  await first.ask('files/delete', file);
+  expect(await first.ask('files/isLeft', file)).toBe(false);
   expect([await readdir(records), await readdir(join(own, 'downloads'))]).toEqual([[`${name}.new`], []]);
   first.child.kill('SIGKILL');
 

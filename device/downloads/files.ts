@@ -29,11 +29,14 @@ async function* capped(chunks: AsyncIterable<Buffer>): AsyncIterable<Buffer> {
 
 /** The page's own small files among the downloads, and what it asks about the large ones. */
 export function downloadedFiles(folder: string, endTransfer: (path: string) => Promise<void>): Hono {
+  const isThere = async (path: string) => (await stat(path).catch(ignoreMissing)) !== null;
   const operations: Record<string, (path: string, request: FileRequest) => Promise<unknown>> = {
-    exists: async (path) => (await stat(path).catch(ignoreMissing)) !== null,
+    exists: isThere,
+    /** Also when it is only the beginning of a download that never became whole. */
+    isLeft: async (path) => (await isThere(path)) || isThere(partOf(path)),
     makeFolder: (path) => mkdir(path, { recursive: true }),
     write: (path, { text = '' }) => writeFile(path, text),
-    /** With all that is left of a download that never became whole. */
+    /** With all that `isLeft` finds. */
     async delete(path, request) {
       await endTransfer(request.path);
       await rm(path, { force: true });

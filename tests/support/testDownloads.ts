@@ -66,6 +66,7 @@ export function createTestDevice() {
       },
       files: {
         exists: async (path) => (knobs.canProbe ? disk.has(fileUri(path)) : Promise.reject(new Error('away'))),
+        isLeft: async (path) => disk.has(fileUri(path)) || disk.has(`${fileUri(path)}.part`),
         makeFolder: async () => {},
         writeText: async () => {},
         async delete(path) {

@@ -65,13 +65,15 @@ test('what is removed together with a running download never starts', async () =
   expect([running.state, [...device.tasks.keys()], device.states()]).toEqual(['STOPPED', ['ann/b::'], ['queued']]);
 });
 
-test('a film that the disk does not let go stays listed, and a download without a file does not', async () => {
-  await startAll('a', 'b');
+test('what the disk does not let go stays listed, whole or begun, and a download without a file does not', async () => {
+  await startAll('a', 'b', 'c');
   device.finish(device.task('a'));
+  device.disk.add(`${device.record('c').filePath}.part`);
   device.knobs.canDelete = false;
-  expect([await manager.removeDownloads('ann', ['a::', 'b::']), device.states()]).toEqual([false, ['completed']]);
+  const keys = ['a::', 'b::', 'c::'];
+  expect([await manager.removeDownloads('ann', keys), device.states()]).toEqual([false, ['completed', INTERRUPTED]]);
   device.knobs.canDelete = true;
-  expect([await manager.removeDownloads('ann', ['a::']), device.states()]).toEqual([true, []]);
+  expect([await manager.removeDownloads('ann', keys), device.states()]).toEqual([true, []]);
 });
 
 test('speed is smoothed, and a report that arrives after a pause does not undo it', async () => {

@@ -101,7 +101,7 @@ export function createDownloadManager(services: ManagerServices) {
       () => false,
       () => true,
     );
-    return !isRefused || !(await files.exists(path).catch(() => false));
+    return !isRefused || !(await files.isLeft(path).catch(() => false));
   }
 
   /** Answers whether nothing of them is left. */
@@ -110,9 +110,13 @@ export function createDownloadManager(services: ManagerServices) {
     for (const key of keys) transfers.drop(profileId, key);
     const unwanted = records.list(profileId).filter(({ key }) => keys.includes(key));
     let isAllGone = true;
-    for (const { key, filePath } of unwanted) {
+    for (const { key, filePath, status } of unwanted) {
       if (await isDeleted(filePath)) records.remove(profileId, key);
-      else isAllGone = false;
+      else {
+        isAllGone = false;
+        // Its transfer has been stopped.
+        if (status !== 'completed' && status !== 'failed') records.patch(profileId, key, failedWith(INTERRUPTED));
+      }
     }
     for (const path of new Set(unwanted.map(({ posterPath }) => posterPath))) if (path) await titles.releaseArt(path);
     notify();

@@ -18,6 +18,8 @@ const ask = async <Answer>(operation: string, request: object = {}): Promise<Ans
 /** Files in the folder of downloads. Every operation takes a plain path or a "file://" address, and may fail. */
 export const deviceFiles = {
   exists: (path: string) => ask<boolean>('exists', { path }),
+  /** Whether it takes up space, be it whole or only begun. */
+  isLeft: (path: string) => ask<boolean>('isLeft', { path }),
   /** With its parents; nothing happens when it is there. */
   makeFolder: (path: string) => ask<void>('makeFolder', { path }),
   writeText: (path: string, text: string) => ask<void>('write', { path, text }),
