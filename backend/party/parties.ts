@@ -274,7 +274,7 @@ export function createParties(clock: TimerClock, people: People) {
       for (const [host, guest] of [[one, other] as const, [other, one] as const]) {
         const room = hosted.get(host)?.room;
         if (!room || room.member(guest) || !room.admission.withdrawAdmission(guest)) continue;
-        if (room.invited.delete(guest)) presence.to(guest)('friend:invite_revoked', { roomCode: room.code });
+        if (room.invited.has(guest)) presence.to(guest)('friend:invite_revoked', { roomCode: room.code });
       }
     },
 
@@ -291,7 +291,7 @@ export function createParties(clock: TimerClock, people: People) {
         const room = hosted.get(host)?.room;
         room?.admission.withdrawKnock(other);
         room?.kick(other);
-        if (room?.invited.delete(other)) presence.to(other)('friend:invite_revoked', { roomCode: room.code });
+        if (room?.invited.has(other)) presence.to(other)('friend:invite_revoked', { roomCode: room.code });
       }
     },
 

@@ -202,6 +202,9 @@ test('an invite goes with the friendship, but not a seat that was taken', async 
     { pendingApproval: true },
     { room: {} },
   ]);
+  // For whoever was away when it was first said.
+  await host.send('room:leave', { code: roomCode });
+  expect(await guest.news()).toContainEqual(['friend:invite_revoked', { roomCode }]);
 });
 
 test('a removal that was told on a dead line holds for the next, and whoever has heard it can join again', async () => {

@@ -177,7 +177,7 @@ export function createRoom(code: string, hostId: string, wanted: NewRoom, { cloc
     film,
     chat,
     admission,
-    /** Who was told of the room by an invite. */
+    /** Who was ever told of the room by an invite. They hear of its end, also if they were away when the invite ended. */
     invited: new Set<string>(),
     size: () => members.size,
     member: (userId: string) => members.get(userId),
