@@ -60,6 +60,11 @@ export function startSimulatedApp(surroundings: Surroundings, firstProfileId: st
   const addonNews = createBus<AddonSyncEvent>();
   const settingsNews = createBus<SettingsSyncEvent>();
   const ignore = async () => {};
+  const toldSimkl: unknown[] = [];
+  const tellSimkl = async (write: unknown) => {
+    if (!isOnline()) throw new Error('offline');
+    toldSimkl.push(write);
+  };
   let socket: { listeners: SocketListeners; isConnected: boolean; drop(): void } | null = null;
 
   const reach = createAccountReach({
@@ -166,7 +171,7 @@ export function startSimulatedApp(surroundings: Surroundings, firstProfileId: st
     sync: createSyncService(api, clock),
     guest,
     listeners: {
-      simkl: { markWatched: ignore, watchlistSync: ignore },
+      simkl: { markWatched: tellSimkl, watchlistSync: tellSimkl },
       tellTitleMarked: ignore,
       tellTitleForgotten: ignore,
     },
@@ -210,6 +215,7 @@ export function startSimulatedApp(surroundings: Surroundings, firstProfileId: st
     library: library.store,
     settings: settings.store,
     addons: addons.store,
+    toldSimkl,
     show,
     hear(event: string, payload: unknown): void {
       if (socket?.isConnected) socket.listeners[event]?.(payload);

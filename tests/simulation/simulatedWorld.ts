@@ -127,6 +127,8 @@ export function createSimulatedWorld(random: Random, createAccount = createSimul
       library: () => app.library.getState(),
       settings: () => app.settings.getState(),
       addons: () => app.addons.getState(),
+      /** By the app's present run. */
+      toldSimkl: () => app.toldSimkl,
       isOnline: () => isOnline,
       setClock(next: number): void {
         aheadMs = next;

@@ -5,6 +5,7 @@ import { failureWords } from '#/core/requests/requestClient';
 import { createTimer } from '#/core/timer';
 import { mergeDismissals, parseDismissals } from '../history/continueWatchingDismissals';
 import { deletesTogether } from '../queues/marksTogether';
+import { isSimklWriteOutdated, settleSimklWrite } from '../queues/simklWriteQueue';
 import type { SyncEngine } from '../sync/syncEngine';
 import { describeSyncFailure, syncPullFailureReport } from '../sync/syncFailureDescription';
 import type { LibraryDelivery } from './libraryDelivery';
@@ -76,9 +77,15 @@ export function createLibraryPull(dependencies: LibraryDependencies, services: L
     }
   }
 
+  /** Where another device has undone what was done here, the lists may know it only by a snapshot. */
   async function deliverSimklWrites(profileId: string): Promise<void> {
+    if (snapshots.isNeeded(profileId) && !snapshots.isMissed(profileId)) return;
     for (const write of Object.values(queues.simklWrites.read(profileId))) {
-      if (accountProfileId() !== profileId || !(await delivery.deliverSimklWrite(profileId, write))) return;
+      if (accountProfileId() !== profileId) return;
+      const row = lists.of(profileId).library.find(({ imdbId }) => imdbId === write.imdbId);
+      if (isSimklWriteOutdated(write, row)) {
+        queues.simklWrites.change(profileId, (queue) => settleSimklWrite(queue, write));
+      } else if (!(await delivery.deliverSimklWrite(profileId, write))) return;
     }
   }
 

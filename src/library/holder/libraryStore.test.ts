@@ -527,6 +527,31 @@ test('a title that was saved offline, before another device last looked, arrives
   });
 });
 
+test('Simkl is not told of what another device has undone since', async () => {
+  const tablet = world.addDevice('tablet', 'anna');
+  const film = (imdbId: string) => ({ imdbId, type: 'movie' as const, title: imdbId, addedAt: '' });
+  const mark = (device: SimulatedDevice, imdbId: string, watched: boolean) =>
+    device.library().setWatched(imdbId, watched, 'movie', film(imdbId));
+  await world.pass(20_000);
+  phone.goOnline(false);
+  for (const id of ['tt1', 'tt2']) add(phone, id);
+  for (const id of ['tt3', 'tt4']) mark(phone, id, true);
+  await world.pass(60_000);
+  add(tablet, 'tt1');
+  mark(tablet, 'tt3', true);
+  await world.pass(20_000);
+  tablet.library().removeFromLibrary('tt1');
+  mark(tablet, 'tt3', false);
+  await world.pass(20_000);
+  phone.goOnline(true);
+  await world.pass(70_000);
+  expect(phone.toldSimkl()).toEqual([
+    { to: 'plantowatch', items: [{ imdbId: 'tt2', type: 'movie' }], remove: false },
+    { imdbId: 'tt4', type: 'movie', watched: true },
+  ]);
+  expect(phone.storage.getAllKeys().filter((key) => key.startsWith('pending_'))).toEqual([]);
+});
+
 test('a removed title stays out while its removal waits, and in an answer that was asked for before it', async () => {
   add(phone, 'tt1');
   add(phone, 'tt2');

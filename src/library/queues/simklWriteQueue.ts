@@ -1,4 +1,5 @@
 import { settledBy } from '../failureStatus';
+import type { LibraryItem } from '../items/libraryItem';
 
 interface SimklTitle {
   imdbId: string;
@@ -31,6 +32,13 @@ const sameSimklWrite = (a: SimklWrite, b: SimklWrite): boolean =>
 export function settleSimklWrite(queue: SimklWriteQueue, write: SimklWrite): SimklWriteQueue {
   const { [simklWriteKey(write)]: queued, ...others } = queue;
   return queued && sameSimklWrite(queued, write) ? others : queue;
+}
+
+/** Whether another device has done the contrary since. `row` is the title's in the library, joined with the account's. */
+export function isSimklWriteOutdated(write: SimklWrite, row: LibraryItem | undefined): boolean {
+  if (write.kind === 'watched') return row !== undefined && (row.watched === true) !== write.watched;
+  const isSaved = row !== undefined && row.isInLibrary !== false;
+  return isSaved === write.remove;
 }
 
 export const isSimklWriteSettled = settledBy(400, 403, 404, 422);
