@@ -44,6 +44,16 @@ test('the password page sends three codes and then waits, whether the address ha
   expect((await postForm('/sites/password', { email, code, password: 'Another1x' })).status).toBe(200);
 });
 
+test('a new password is confirmed to whoever presses twice, with a code as it was read out', async () => {
+  const { email } = await client.createAccount();
+  await postForm('/sites/password/code', { email });
+  const code = (await client.lastCode(email)).toLowerCase().replace(/^..../, '$& - ');
+  const press = async () => (await postForm('/sites/password', { email, code, password: 'Another1x' })).status;
+  expect(await Promise.all([press(), press()])).toEqual([200, 200]);
+  expect(await press()).toBe(200);
+  expect((await client.signIn(email, 'Another1x')).email).toBe(email);
+});
+
 test('a stranger keeps nobody from signing in, from a new password or from a link', async () => {
   const { email, password } = await client.createAccount();
   const signIn = async (typed: string, headers = {}) =>
@@ -55,12 +65,12 @@ test('a stranger keeps nobody from signing in, from a new password or from a lin
   await postForm('/sites/password/code', { email });
   const code = await client.lastCode(email);
   for (let request = 0; request < 4; request++) await postForm('/sites/password/code', { email }, elsewhere);
-  const choose = async (typed: string, headers = {}) =>
-    (await postForm('/sites/password', { email, code: typed, password: 'Another1x' }, headers)).status;
+  const choose = async (typed: string, headers = {}, next = 'Another1x') =>
+    (await postForm('/sites/password', { email, code: typed, password: next }, headers)).status;
   for (let guess = 0; guess < 10; guess++) expect(await choose('AAAAAAAA', elsewhere)).toBe(400);
   expect(await choose(code, elsewhere)).toBe(429);
   expect(await choose(code)).toBe(200);
-  expect(await choose(code)).toBe(400);
+  expect(await choose(code, {}, 'Another2x')).toBe(400);
 
   const lookUp = async (headers = {}) => (await client.call('GET', '/share/party/x', undefined, headers)).status;
   for (let lookup = 0; lookup < 120; lookup++) await lookUp(elsewhere);

@@ -72,7 +72,8 @@ export function createEmailCodes(store: Store, clock: Clock, sendMail: SendMail)
     },
 
     redeemForPassword(accountId: string, typed: string) {
-      const code = typed.toUpperCase();
+      // It may have been read out, and written down in groups.
+      const code = typed.toUpperCase().replace(/[\s-]/g, '');
       const sentAt = passwordCodes.get(accountId, code);
       if (sentAt === undefined || isOld(sentAt)) throw refusal(400, 'invalidOrExpiredVerificationCode');
       for (const sent of [...passwordCodes.of(accountId).keys()]) passwordCodes.delete(accountId, sent);

@@ -7,7 +7,7 @@ import type { CallerAddress } from '../http/callerAddress';
 import { Refusal } from '../http/refusal';
 import { createThrottle } from '../http/throttle';
 import { webPage } from '../http/webPage';
-import type { Accounts } from './accounts';
+import type { Account, Accounts } from './accounts';
 import type { EmailCodes } from './emailCodes';
 import type { Sessions } from './sessions';
 
@@ -55,6 +55,27 @@ export function passwordSite({ clock, accounts, emailCodes, sessions, emptyAccou
   // By who asks, so that nobody keeps the owner from it.
   const codesSent = createThrottle(clock, CODES_SENT);
   const codesTried = createThrottle(clock, CODES_TRIED);
+  /** Each account's latest change, by its code. */
+  const changes = new Map<string, { code: string; done: Promise<void> }>();
+
+  async function change({ id, email }: Account, password: string, from: string): Promise<void> {
+    await accounts.setPassword(id, password, from);
+    sessions.endAll(id);
+    // Whoever made it never showed that the address is theirs, and it may be a stranger's work.
+    if (!accounts.get(id).emailVerified) {
+      emptyAccount(id);
+      emailCodes.send(id, email);
+    }
+  }
+
+  /** A button that is pressed twice sends its form twice, and the browser shows the second answer alone. */
+  async function isMade(accountId: string, code: string, password: string): Promise<boolean> {
+    const latest = changes.get(accountId);
+    if (latest?.code !== code) return false;
+    await latest.done;
+    return accounts.isPassword(accountId, password);
+  }
+
   const site = new Hono();
   site.get('/', (context) => context.html(askForAddress));
   site.post('/code', async (context) => {
@@ -76,21 +97,16 @@ export function passwordSite({ clock, accounts, emailCodes, sessions, emptyAccou
     try {
       accounts.checkPassword(password);
       codesTried.take(`${from} ${email.toLowerCase()}`);
-      // Without an account no code is the right one.
-      emailCodes.redeemForPassword(account?.id ?? '', code);
+      if (!account || !(await isMade(account.id, code, password))) {
+        // Without an account no code is the right one.
+        emailCodes.redeemForPassword(account?.id ?? '', code);
+        if (account) changes.set(account.id, { code, done: change(account, password, from) });
+      }
     } catch (error) {
       if (!(error instanceof Refusal)) throw error;
       return context.html(askForCode(email, error.message), error.status === 429 ? 429 : 400, error.headers);
     }
-    if (account) {
-      await accounts.setPassword(account.id, password, from);
-      sessions.endAll(account.id);
-      // Whoever made it never showed that the address is theirs, and it may be a stranger's work.
-      if (!accounts.get(account.id).emailVerified) {
-        emptyAccount(account.id);
-        emailCodes.send(account.id, account.email);
-      }
-    }
+    await changes.get(account?.id ?? '')?.done;
     return context.html(page('The password is changed', 'Go back to Kinzo and sign in with it.', ''));
   });
   return site;
