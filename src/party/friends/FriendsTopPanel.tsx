@@ -14,7 +14,7 @@ import { partyStyles } from '../controls/partyStyles';
 import { formatFriendCode, showFriendCodeCharsLine } from '../rules/friendCodes';
 import { useCopiedPartyOffer } from '../screens/linkDialogs';
 import { shareLinkService } from '../share/shareLinkService';
-import { codeInMessage, friendShareText } from '../share/shareLinks';
+import { codeInMessage, friendShareText, typedPartyCode } from '../share/shareLinks';
 import { useWatchParty } from '../WatchPartyProvider';
 import { FRIEND_LIMIT, type FriendActions } from './friendActions';
 
@@ -144,7 +144,7 @@ function JoinRow({ join }: { join: FriendActions['joinPartyCode'] }) {
           label={t('Watch party code...')}
           aria-label={t('Watch party code')}
           value={text}
-          onChangeText={(typed) => setText(codeInMessage(typed, 'party') ?? typed.slice(0, LONGEST_JOIN_CODE))}
+          onChangeText={(typed) => setText(typedPartyCode(typed, LONGEST_JOIN_CODE))}
           style={text !== '' && shared.code}
           autoFocus
           autoCapitalize="characters"

@@ -11,7 +11,7 @@ import { PillButton } from '../controls/PillButton';
 import { partyStyles } from '../controls/partyStyles';
 import { useShownInvites } from '../friends/useShownParties';
 import { PARTY_CODE_LENGTH } from '../rules/friendCodes';
-import { codeInMessage } from '../share/shareLinks';
+import { typedPartyCode } from '../share/shareLinks';
 import { useWatchParty } from '../WatchPartyProvider';
 import type { PartyEntry } from './usePartyEntry';
 
@@ -47,7 +47,7 @@ export function JoinView({ entry }: { entry: PartyEntry }) {
             label={t('Room Code')}
             aria-label={t('Room code')}
             value={entry.code}
-            onChangeText={(typed) => entry.setCode(codeInMessage(typed, 'party') ?? typed.slice(0, PARTY_CODE_LENGTH))}
+            onChangeText={(typed) => entry.setCode(typedPartyCode(typed, PARTY_CODE_LENGTH))}
             style={entry.code !== '' && shared.code}
             autoCapitalize="characters"
             autoCorrect={false}

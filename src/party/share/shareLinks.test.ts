@@ -7,6 +7,7 @@ import {
   parseShareLink,
   partyConfirmCopy,
   partyShareText,
+  typedPartyCode,
 } from './shareLinks';
 
 test.each([
@@ -36,6 +37,12 @@ test.each([
 ] as const)('the message %s, pasted where a code of the kind %s belongs, leaves %s', (text, kind, code) =>
   expect(codeInMessage(text, kind)).toBe(code),
 );
+
+test.each([
+  ['XH5 683', 'XH5683'],
+  ['xh-56-83!', 'xh5683'],
+  ['Watch with me: kinzo://party/XH5683', 'XH5683'],
+])('of %s the field for a party’s code keeps %s', (typed, code) => expect(typedPartyCode(typed, 6)).toBe(code));
 
 test.each([
   [{}, true],

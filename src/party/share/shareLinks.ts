@@ -83,6 +83,10 @@ export function codeInMessage(text: string, kind?: ShareLink['kind']): string | 
   return link && (kind ?? link.kind) === link.kind ? link.code : undefined;
 }
 
+/** What the field for a party's code keeps of what is typed: a code that is read out is written in groups. */
+export const typedPartyCode = (text: string, longest: number): string =>
+  codeInMessage(text, 'party') ?? text.replace(/[\s-]/g, '').slice(0, longest);
+
 const partyShareLink = (code: string) => `${SHARE_ORIGIN}/party/${normalizeFriendCode(code)}`;
 const friendShareLink = (code: string) => `${SHARE_ORIGIN}/add/${normalizeFriendCode(code)}`;
 

@@ -120,7 +120,7 @@ export function CodeApproval({ entry }: { entry: MediaServerEntry }) {
   const [isApproving, setApproving] = useState(false);
   const [result, setResult] = useState<{ kind: 'good' | 'error'; text: string }>();
   const approve = async () => {
-    const code = text.replace(/\s/g, '');
+    const code = text.replace(/[\s-]/g, '');
     if (!code || isApproving) return;
     setApproving(true);
     setResult(undefined);
