@@ -120,20 +120,23 @@ test('without a code the browser is the way, and a failure is told in the best w
   ]);
 });
 
-test('an approval in the browser is noticed, or missed after three minutes', async () => {
-  const { page, pass, world, state } = open('pindle');
-  await page.connect();
-  await pass(177_000);
-  expect(state().isWaitingForApproval).toBe(true);
-  await pass(3000);
-  expect(state()).toMatchObject({ isWaitingForApproval: false, sawNoApproval: true });
+test.each(['pindle', 'simkl'] as const)(
+  'an approval of %s in the browser is noticed, or missed after three minutes',
+  async (id) => {
+    const { page, pass, world, state } = open(id, new Error('No codes today'));
+    await page.connect();
+    await pass(177_000);
+    expect(state().isWaitingForApproval).toBe(true);
+    await pass(3000);
+    expect(state()).toMatchObject({ isWaitingForApproval: false, sawNoApproval: true });
 
-  await page.connect();
-  expect(state().sawNoApproval).toBe(false);
-  world.status = connected;
-  await pass(3000);
-  expect(state()).toMatchObject({ isWaitingForApproval: false, sawNoApproval: false });
-});
+    await page.connect();
+    expect(state().sawNoApproval).toBe(false);
+    world.status = connected;
+    await pass(3000);
+    expect(state()).toMatchObject({ isWaitingForApproval: false, sawNoApproval: false });
+  },
+);
 
 test('a first import is looked after twenty times at most', async () => {
   const { clock, pass } = createSimulatedTime(0);

@@ -102,7 +102,8 @@ export function createTrackerPage(services: TrackerPageServices) {
       const { authorizationUrl } = await service.startOAuth();
       if (!isOpen) return;
       await openLink(authorizationUrl);
-      if (info.pollAfterBrowserConnect) return waitForApproval();
+      waitForApproval();
+      if (info.pollAfterBrowserConnect) return;
       showDialog({
         title: t('Continue in your browser'),
         message: t('Authorize Kinzo on the {name} page that just opened, then return here and tap Sync Now.', { name }),
