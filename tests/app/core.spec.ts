@@ -5,6 +5,7 @@ import { expect, test } from '../kinzo';
 import { enterAsGuest, signIn as signInToHome } from '../pages/enter';
 import { restartInLibrary, rowCards, saveFromHome } from '../pages/libraryPage';
 import { described, field, heading, openTab, press } from '../pages/locators';
+import { expectPlaying, pressControl, pressPlay, sourceRow } from '../pages/playerPage';
 import { accountCard, openSettings, settingsRow } from '../pages/settingsPage';
 
 declare const device: Device;
@@ -81,6 +82,25 @@ test('a start asks the account once for each thing', async ({ page, world }) => 
   expect(all.filter((one, place) => one.startsWith('GET') && all.indexOf(one) !== place)).toEqual([]);
 });
 
+test('a film of a session that was ended elsewhere goes on, and whoever closes it is asked to sign in', async ({
+  page,
+  world,
+}) => {
+  const backend = backendClient(world.backend);
+  const account = await backend.createAccount();
+  await signInToHome(page, account);
+  await pressPlay(page, 'Kingdom of Embers');
+  await sourceRow(page, 'KITE').click();
+  await expectPlaying(page);
+  await backend.endSessions(account.email);
+  await pressControl(page, 'Pause');
+  await expect.poll(backend.requests).toContainEqual(expect.objectContaining({ path: '/auth/refresh', status: 401 }));
+  await pressControl(page, 'Play');
+  await expectPlaying(page);
+  await pressControl(page, 'Close player');
+  await expect(page.getByRole('alert')).toHaveText('Session ended, please sign in again');
+});
+
 test('a session that was ended elsewhere leaves nothing for whoever comes next', async ({ page, world }) => {
   const backend = backendClient(world.backend);
   const account = await backend.createAccount();
@@ -95,9 +115,8 @@ test('a session that was ended elsewhere leaves nothing for whoever comes next',
   await openTab(page, 'Home');
   await saveFromHome(page, 'The Quiet Machine');
   await expect.poll(backend.requests).toContainEqual(expect.objectContaining({ path: '/auth/refresh', status: 401 }));
-  // Whatever is on the screen goes on until somebody comes back to the page.
-  await openSettings(page);
-  await expect(accountCard(page, account.user.username)).toBeVisible();
+  // Whatever is on the screen stays until somebody comes back to the page.
+  await expect(page.getByRole('tab', { name: 'Home', selected: true })).toBeVisible();
   await comeBack(page);
   await expect(field(page, 'Email')).toBeVisible();
   await expect(page.getByRole('alert')).toHaveText('Session ended, please sign in again');

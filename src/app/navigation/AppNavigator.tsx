@@ -6,6 +6,7 @@ import { onActiveProfileLost } from '#/account/profileLost';
 import { retryFailedArt } from '#/cards/artwork/artEnv';
 import { setCrashScreen } from '#/core/reports/telemetry';
 import { useAuth, useAuthStore } from '#/core/session/AuthProvider';
+import { getAccessToken, tokenStore } from '#/core/session/tokenStore';
 import { useFeedbackReplyCount } from '#/feedback/feedbackUi';
 import { t } from '#/i18n/messages';
 import { onAppStateChange } from '#/platform/device/appState';
@@ -92,17 +93,29 @@ function useRedirectOnLoss(hasSession: boolean): void {
   }, [hasSession]);
 }
 
-/** Whoever has signed out all devices finds nothing of theirs on a page that was left open. A film there goes on. */
-function useCheckOnReturn(): void {
+/**
+ * Whoever has signed out all devices finds nothing of theirs on a page that was left open, and whoever still uses that page
+ * learns it with the next screen. A film there goes on.
+ */
+function useSessionChecks(): void {
   const auth = useAuthStore();
-  useEffect(
-    () =>
-      onAppStateChange((state) => {
-        const isFilmOpen = navigationRef.isReady() && navigationRef.getCurrentRoute()?.name === 'Player';
-        if (state === 'active' && !isFilmOpen) auth.getState().checkAccount();
-      }),
-    [auth],
-  );
+  useEffect(() => {
+    const check = () => {
+      const isFilmOpen = navigationRef.isReady() && navigationRef.getCurrentRoute()?.name === 'Player';
+      if (!isFilmOpen) auth.getState().checkAccount();
+    };
+    const checkRefused = async () => {
+      // One that was refused is no longer stored.
+      if (auth.getState().user && !getAccessToken() && !(await tokenStore.hasStoredSession())) check();
+    };
+    const ends = [
+      onAppStateChange((state) => state === 'active' && check()),
+      navigationRef.addListener('state', () => void checkRefused()),
+    ];
+    return () => {
+      for (const end of ends) end();
+    };
+  }, [auth]);
 }
 
 /** The screen that the session calls for, once that is known and the screen can be drawn. Later changes are no matter. */
@@ -131,7 +144,7 @@ export function AppNavigator({ onReady }: { onReady: () => void }) {
   const firstRoute = useFirstRoute({ user, isGuest, isSessionLoading, hasActiveProfile, areProfilesReady });
   // A guest may lose the account that they were about to confirm, and is a guest again.
   useRedirectOnLoss(!wasSessionEnded && (user !== null || isGuest));
-  useCheckOnReturn();
+  useSessionChecks();
   useEffect(() => fetchTabsLater('Home'), []);
 
   if (!firstRoute) return <View style={[styles.fill, { backgroundColor: theme.colors.background }]} />;
