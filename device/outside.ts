@@ -109,6 +109,21 @@ function canBeSent([name, value]: [string, string]): boolean {
   }
 }
 
+/** A host that allows one connection may take seconds to notice that the last one has ended. */
+const NOTICED_AFTER_MS = 6000;
+/** When each host last began or ended to send a file, or a part of one. */
+const filesSentAt = new Map<string, number>();
+
+function noteFile(host: string, body: Readable): void {
+  const note = () => void filesSentAt.set(host, performance.now());
+  note();
+  body.once('close', note);
+}
+
+/** Whether a refusal may be for the connection that we have just had there. */
+export const hasJustSentFile = (address: string): boolean =>
+  performance.now() - (filesSentAt.get(new URL(address).host) ?? Number.NEGATIVE_INFINITY) < NOTICED_AFTER_MS;
+
 /** Asks any host, with any headers, over kept connections. An answer of any status is an answer. */
 export async function askOutside(request: OutsideRequest): Promise<OutsideAnswer> {
   let { url, method = 'GET', body } = request;
@@ -124,6 +139,7 @@ export async function askOutside(request: OutsideRequest): Promise<OutsideAnswer
     const status = answer.statusCode ?? 0;
     const next = REDIRECTS.has(status) && answer.headers.location ? resolveAddress(answer.headers.location, url) : null;
     const elsewhere = next !== null && hostAndPort(next) !== hostAndPort(target);
+    if (status === 206 || (status === 200 && request.plain)) noteFile(target.host, answer);
     if (!next || request.redirect === 'manual' || (request.redirect === 'same-host' && elsewhere)) {
       return { status, url: target.href, headers: plainHeaders(answer, unpack), body: bodyOf(answer, method, unpack) };
     }

@@ -181,7 +181,7 @@ test.each(['refuses', 'keeps waiting'])(
   },
 );
 
-test('a host that allows one connection, and notices late that it has ended, lets the player go on elsewhere', async () => {
+test('a host that allows one connection, and notices late that it has ended, lets the player go on and the next film begin', async () => {
   let isTaken = false;
   const host = await startHost((_, answer) => {
     if (isTaken) return void answer.writeHead(503).end();
@@ -189,8 +189,8 @@ test('a host that allows one connection, and notices late that it has ended, let
     answer.on('close', () => setTimeout(() => (isTaken = false), 1200));
     answer.writeHead(206, { 'content-range': 'bytes 0-99999999/100000000', 'content-length': 1e8 }).write(RECORDING);
   });
-  const address = await openFilm(`${host}/film.mp4`);
-  for (let time = 0; time < 2; time++) {
+  const film = await openFilm(`${host}/film.mp4`);
+  for (const address of [film, film, await openFilm(`${host}/next.mp4`)]) {
     const given = new AbortController();
     expect((await fetch(address, { signal: given.signal })).status).toBe(206);
     given.abort();

@@ -1,7 +1,7 @@
 import { Readable } from 'node:stream';
 import { setTimeout as wait } from 'node:timers/promises';
 import type { Context } from 'hono';
-import { askOutside, type OutsideAnswer, OutsideFailure, outsideFailure } from '../outside';
+import { askOutside, hasJustSentFile, type OutsideAnswer, OutsideFailure, outsideFailure } from '../outside';
 import { sendStream } from '../sendStream';
 import { watchSilence } from '../silence';
 import type { Film } from './film';
@@ -159,9 +159,9 @@ async function askBesideOthers(film: Film, request: PartRequest, range: string |
     if (!TOO_MANY.has(answer.status)) return answer;
     answer.body.destroy();
     film.closeIdle();
-    // Some take seconds to notice that the last connection has ended.
-    if (film.hasBegun) return await askOnceFree(film, request, range);
-    // The search for subtitles may be looking at the file, which takes a moment.
+    // Some take seconds to notice that the last connection has ended, be it another film's.
+    if (film.hasBegun || hasJustSentFile(request.address)) return await askOnceFree(film, request, range);
+    // The search for subtitles may have asked for the file just before, and has no answer yet.
     await wait(UNTIL_FREE_MS[0], undefined, { signal: request.signal });
     return await ask(film, request, range);
   } finally {
