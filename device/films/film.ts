@@ -209,8 +209,9 @@ export class Film {
 
   /** Starts a program that ends with the film at the latest. It gets its arguments as they are, through no shell. */
   run(program: string, args: string[], pipes: number): ChildProcess {
-    // With the companion as its proxy, a request for any other host comes here too, and is refused.
-    const { no_proxy: _exceptions, ...env } = process.env;
+    // With the companion as its proxy, a request for any other host comes here too, and is refused. Windows takes names in
+    // capitals for the same ones, and of two it hands on the one in capitals.
+    const env = Object.fromEntries(Object.entries(process.env).filter(([name]) => !/^(http|no)_proxy$/i.test(name)));
     const child = spawn(program, args, {
       env: { ...env, http_proxy: this.companion.replace('://', `://film:${this.token}@`) },
       stdio: ['ignore', ...Array.from({ length: pipes }, () => 'pipe' as const)],

@@ -4,9 +4,10 @@ import { readFile, symlink, writeFile } from 'node:fs/promises';
 import type { IncomingMessage } from 'node:http';
 import { type AddressInfo, createServer } from 'node:net';
 import { join } from 'node:path';
+import { text } from 'node:stream/consumers';
 import { setTimeout as wait } from 'node:timers/promises';
 import { gzipSync } from 'node:zlib';
-import { afterAll, expect, test } from 'vitest';
+import { afterAll, expect, test, vi } from 'vitest';
 import { findProgram } from '../../server/findProgram.mjs';
 import { startTestDevice } from '../testDevice';
 import { Film } from './film';
@@ -371,6 +372,16 @@ test("a playlist in a file's place is not handed to the browser, whatever its ho
     answer.setHeader('content-type', 'video/mp4').end('#EXTM3U\n#EXTINF:4,\n/part.ts\n');
   });
   expect((await fetch(await openFilm(`${host}/live`))).status).toBe(415);
+});
+
+test("the proxy of the user's network does not come between ffmpeg and the film", async () => {
+  vi.stubEnv('HTTP_PROXY', 'http://proxy.test:8080').stubEnv('NO_PROXY', '127.0.0.1');
+  const film = new Film({ url: 'http://host.test/film.mkv', headers: {} }, companion);
+  const child = film.run(process.execPath, ['-p', "Object.keys(process.env).join(' ')"], 1);
+  vi.unstubAllEnvs();
+  const names = await text(child.stdout!);
+  // Where Windows finds a name twice, the one in capitals counts.
+  expect(names.match(/\b(http|no)_proxy\b/gi)).toEqual(['http_proxy']);
 });
 
 test('a playlist that has grown by our addresses does not keep the length that its host gave it', async () => {
