@@ -3,6 +3,7 @@ import { access, type FileHandle, open, rename, rm, stat, statfs } from 'node:fs
 import { dirname } from 'node:path';
 import type { Readable } from 'node:stream';
 import { setTimeout as wait } from 'node:timers/promises';
+import { isDiskFull } from '../diskFull';
 import { askOutside, type OutsideAnswer, type OutsideCause, outsideFailure } from '../outside';
 import { watchSilence } from '../silence';
 import { checkNetwork } from './networkCheck';
@@ -88,8 +89,8 @@ async function onDisk<Result>(work: Promise<Result>): Promise<Result> {
   try {
     return await work;
   } catch (error) {
+    if (isDiskFull(error)) throw noSpace();
     const { code = 'unknown' } = error as NodeJS.ErrnoException;
-    if (code === 'ENOSPC' || code === 'EDQUOT') throw noSpace();
     throw new TransferFailed({
       text: `Could not write the file: ${code}`,
       code: OF_WHOLE_DISK.has(code) ? TRANSFER_CODES.noDevice : TRANSFER_CODES.file,

@@ -1,6 +1,8 @@
 import type { StatsFs } from 'node:fs';
+import { constants } from 'node:os';
 import { afterAll, expect, test, vi } from 'vitest';
 import { startTestDevice } from '../testDevice';
+import { wholeFileFailure } from './wholeFile';
 
 const disk = vi.hoisted(() => ({ free: 100_000 }));
 vi.mock('node:fs/promises', async (importOriginal) => ({
@@ -26,4 +28,10 @@ test('a film that has to be kept leaves room on the disk, also when that fills u
   await answer.arrayBuffer().catch(() => {});
   const traffic = await ask(`/films/${address.split('/')[2]}/traffic`, {});
   expect(await traffic.json()).toMatchObject({ failure: { cause: 'space' } });
+});
+
+test('a quota that is used up counts as a full disk', () => {
+  const errno = -constants.errno.EDQUOT;
+  const error = Object.assign(new Error('write'), { errno, code: `Unknown system error ${errno}` });
+  expect(wholeFileFailure(error)).toMatchObject({ reason: 'space' });
 });

@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import { Readable } from 'node:stream';
 import { setTimeout as wait } from 'node:timers/promises';
 import { answerRange } from '../../server/byteRange';
+import { isDiskFull } from '../diskFull';
 import { type OutsideAnswer, OutsideFailure, outsideFailure } from '../outside';
 import { watchSilence } from '../silence';
 import type { FilmFailure } from './wire';
@@ -33,8 +34,7 @@ export class WholeFileFailure extends Error {
 }
 
 export function wholeFileFailure(error: unknown): WholeFileFailure | OutsideFailure {
-  const { code = '' } = (error ?? {}) as NodeJS.ErrnoException;
-  if (/^(ENOSPC|EDQUOT)$/.test(code)) return new WholeFileFailure('space', 'The disk is full');
+  if (isDiskFull(error)) return new WholeFileFailure('space', 'The disk is full');
   return error instanceof WholeFileFailure ? error : outsideFailure(error);
 }
 

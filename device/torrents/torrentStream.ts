@@ -2,6 +2,7 @@ import { randomBytes } from 'node:crypto';
 import { EventEmitter, once } from 'node:events';
 import type WebTorrent from 'webtorrent';
 import type { MissingPiece, Torrent, TorrentFile, Wire } from 'webtorrent';
+import { isDiskFull } from '../diskFull';
 import type { PieceStore } from './pieceStore';
 import type { TorrentRequest, TorrentStatus } from './wire';
 
@@ -65,9 +66,9 @@ export class TorrentStream {
     torrent.on('download', () => this.noteLife());
     torrent.on('metadata', () => this.choose(request));
     torrent.on('ready', () => this.begin());
-    torrent.on('error', ({ code, message }: NodeJS.ErrnoException) => {
-      this.lacksSpace = code === 'ENOSPC' || code === 'EDQUOT';
-      this.fail(message);
+    torrent.on('error', (error) => {
+      this.lacksSpace = isDiskFull(error);
+      this.fail(error.message);
     });
     const search = setInterval(() => this.searchWhenStuck(), this.patienceMs / 2);
     this.ended.addEventListener('abort', () => clearInterval(search), { once: true });
