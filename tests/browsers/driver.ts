@@ -28,7 +28,9 @@ type Reference = Record<string, string>;
 /** Runs in the page. */
 const findControl = (words: string) =>
   [...document.querySelectorAll<HTMLElement>('button, [role=button], [role=tab]')].find((control) => {
-    const names = [control.getAttribute('aria-label') ?? '', ...control.innerText.split('\n')];
+    // A title may be a picture.
+    const named = [control, ...control.querySelectorAll('[aria-label]')];
+    const names = [...named.map((one) => one.getAttribute('aria-label') ?? ''), ...control.innerText.split('\n')];
     return control.checkVisibility({ visibilityProperty: true }) && names.some((name) => name.startsWith(words));
   }) ?? null;
 
