@@ -1,4 +1,5 @@
 import { createHash } from 'node:crypto';
+import { existsSync } from 'node:fs';
 import { mkdir, mkdtemp, open as openFile, readdir, readFile, rm, symlink, writeFile } from 'node:fs/promises';
 import { createServer, type IncomingMessage, type OutgoingHttpHeaders, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
@@ -317,6 +318,38 @@ test('what a disk had taken and then lost is fetched again', async () => {
   await waitFor(transfers, 'lost', 'DONE');
   expect(older.equals(await readFile(join(downloads, 'lost.mp4')))).toBe(true);
 });
+
+test.skipIf(!existsSync('/dev/shm'))(
+  'what bears the name of a disk that is taken out is not taken for it',
+  async () => {
+    const { url } = await startHost((_request, answer) => answer.end(newer));
+    const [own, disk] = [await mkdtemp(join(home, 'own-')), await mkdtemp('/dev/shm/kinzo-')];
+    ends.push(() => rm(disk, { recursive: true }));
+    const folder = join(own, 'disk');
+    await symlink(disk, folder);
+    await writeFile(join(disk, 'film.mp4'), newer);
+    const { control, stop } = createDownloads(own, folder);
+    ends.push(stop);
+    const ask = async (path: string, body: object) =>
+      (await control.request(path, { method: 'POST', body: JSON.stringify(body) })).json();
+    const file = { path: '/downloads/film.mp4' };
+    await ask('/list', {});
+
+    await rm(folder);
+    await mkdir(folder);
+    const refusal = { message: 'The file operation failed: ENODEV' };
+    expect([await ask('/files/delete', file), await ask('/files/exists', file)]).toEqual([refusal, refusal]);
+    await ask('/order', { ...makeOrder('retried', url), path: '/downloads/films/retried.mp4' });
+    await expect
+      .poll(async () => (await ask('/list', {}))[0])
+      .toMatchObject({ state: 'FAILED', failure: { code: 1007 } });
+    expect(await readdir(folder)).toEqual([]);
+
+    await rm(folder, { recursive: true });
+    await symlink(disk, folder);
+    expect([await ask('/files/delete', file), await ask('/files/exists', file)]).toEqual([null, false]);
+  },
+);
 
 test('names from outside never leave the downloads', async () => {
   await mkdir(downloads, { recursive: true });

@@ -7,7 +7,7 @@ import { answerRange } from '../../server/byteRange';
 import { askOutside } from '../outside';
 import { sendStream } from '../sendStream';
 import { isPageAnswer, partOf } from './fetchFile';
-import { OutsideDownloads, pathInDownloads } from './folder';
+import { OutsideDownloads, pathInDownloads, watchDisk } from './folder';
 
 interface FileRequest {
   path: string;
@@ -29,6 +29,7 @@ async function* capped(chunks: AsyncIterable<Buffer>): AsyncIterable<Buffer> {
 
 /** The page's own small files among the downloads, and what it asks about the large ones. */
 export function downloadedFiles(folder: string, endTransfer: (path: string) => Promise<void>): Hono {
+  const isDiskOut = watchDisk(folder);
   const isThere = async (path: string) => (await stat(path).catch(ignoreMissing)) !== null;
   const operations: Record<string, (path: string, request: FileRequest) => Promise<unknown>> = {
     exists: isThere,
@@ -78,6 +79,7 @@ export function downloadedFiles(folder: string, endTransfer: (path: string) => P
     const operation = operations[context.req.param('operation')];
     if (!operation) return context.notFound();
     const request = await context.req.json<FileRequest>();
+    if (await isDiskOut()) throw Object.assign(new Error('The disk of the downloads is out'), { code: 'ENODEV' });
     const result = await operation(await pathInDownloads(folder, request.path), request);
     return context.json(result ?? null);
   });

@@ -1,5 +1,5 @@
-import { lstat, realpath } from 'node:fs/promises';
-import { dirname, join, sep } from 'node:path';
+import { lstat, realpath, stat } from 'node:fs/promises';
+import { dirname, join, resolve, sep } from 'node:path';
 import { DOWNLOADS_NAME } from './wire';
 
 export class OutsideDownloads extends Error {
@@ -30,6 +30,39 @@ export async function pathInDownloads(folder: string, name: string): Promise<str
     throw new OutsideDownloads('No such place among the downloads');
   }
   return path;
+}
+
+/** The highest folder above a place that is on the same disk. Of what is not there, it is the place that it would get. */
+async function topOfDisk(place: string): Promise<string> {
+  const diskOf = (path: string) =>
+    stat(path).then(
+      ({ dev }) => dev,
+      () => null,
+    );
+  let top = resolve(place);
+  for (let disk = await diskOf(top); ; ) {
+    const above = dirname(top);
+    if (above === top) return disk === null ? '' : top;
+    const next = await diskOf(above);
+    if (disk !== null && next !== disk) return top;
+    [top, disk] = [above, next];
+  }
+}
+
+/**
+ * Tells from now on whether the disk that the folder lies on is taken out. A folder of that name is then one on the disk
+ * below: what is missing there is not gone, and what is written there is missing once the right one is back.
+ */
+export function watchDisk(folder: string): () => Promise<boolean> {
+  let lastTop = '';
+  const isOut = async () => {
+    const top = await topOfDisk(folder);
+    if (top.length < lastTop.length) return true;
+    lastTop = top;
+    return false;
+  };
+  void isOut();
+  return isOut;
 }
 
 /** The real place of the nearest part of a path that is there. */

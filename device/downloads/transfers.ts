@@ -2,8 +2,14 @@ import { createHash } from 'node:crypto';
 import { mkdir, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { fetchFile, partOf, TransferFailed, type TransferRecord } from './fetchFile';
-import { pathInDownloads, plainName } from './folder';
-import type { TransferCommand, TransferOrder, TransferReport } from './wire';
+import { pathInDownloads, plainName, watchDisk } from './folder';
+import {
+  TRANSFER_CODES,
+  type TransferCommand,
+  type TransferFailure,
+  type TransferOrder,
+  type TransferReport,
+} from './wire';
 
 export interface Transfers {
   order(order: TransferOrder): Promise<void>;
@@ -23,6 +29,7 @@ interface Transfer {
   ended: Promise<void>;
 }
 
+const NO_DISK: TransferFailure = { text: 'Could not write the file: ENODEV', code: TRANSFER_CODES.noDevice };
 const IDLE = { stop: new AbortController(), ended: Promise.resolve() };
 
 /**
@@ -32,6 +39,7 @@ const IDLE = { stop: new AbortController(), ended: Promise.resolve() };
 export async function openTransfers(recordsFolder: string, downloads: string): Promise<Transfers> {
   const all = new Map<string, Transfer>();
   const listeners = new Set<(report: TransferReport) => void>();
+  const isDiskOut = watchDisk(downloads);
   await mkdir(recordsFolder, { recursive: true, mode: 0o700 });
 
   const recordPath = (id: string) => join(recordsFolder, `${digestOf(id)}.json`);
@@ -56,6 +64,7 @@ export async function openTransfers(recordsFolder: string, downloads: string): P
     const { record, stop } = transfer;
     let outcome: Pick<TransferRecord, 'state' | 'failure'> = { state: 'DONE' };
     try {
+      if (await isDiskOut()) throw new TransferFailed(NO_DISK);
       await fetchFile(record, {
         path: await pathInDownloads(downloads, record.path),
         signal: stop.signal,
@@ -160,7 +169,7 @@ export async function openTransfers(recordsFolder: string, downloads: string): P
       inTurn(async () => {
         const path = await pathInDownloads(downloads, order.path);
         // Never later: once the disk is taken out, the films would go to the one below. A refusal fails the transfer.
-        await mkdir(dirname(path), { recursive: true }).catch(() => {});
+        if (!(await isDiskOut())) await mkdir(dirname(path), { recursive: true }).catch(() => {});
         const begun = { received: 0, total: 0, ...(await begunFile(order)), source: digestOf(order.url) };
         const state: TransferRecord['state'] = isHeld ? 'PAUSED' : 'PENDING';
         const transfer = { record: { ...order, state, ...begun }, ...IDLE };

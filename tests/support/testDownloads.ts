@@ -51,6 +51,10 @@ export function createTestDevice() {
   const disk = new Set<string>();
   const reports: string[] = [];
   const knobs = { free: 0, posterStatus: 200, canProbe: true, canDelete: true, titles: new Map<string, AddonMeta>() };
+  const exists = async (path: string) => {
+    if (!knobs.canProbe) throw new Error('away');
+    return disk.has(fileUri(path));
+  };
   let tellNetwork = (_state: NetworkState) => {};
 
   const runApp = () =>
@@ -65,8 +69,8 @@ export function createTestDevice() {
         handBack: (id) => void tasks.delete(id),
       },
       files: {
-        exists: async (path) => (knobs.canProbe ? disk.has(fileUri(path)) : Promise.reject(new Error('away'))),
-        isLeft: async (path) => disk.has(fileUri(path)) || disk.has(`${fileUri(path)}.part`),
+        exists,
+        isLeft: async (path) => (await exists(path)) || exists(`${path}.part`),
         makeFolder: async () => {},
         writeText: async () => {},
         async delete(path) {

@@ -72,6 +72,8 @@ test('what the disk does not let go stays listed, whole or begun, and a download
   device.knobs.canDelete = false;
   const keys = ['a::', 'b::', 'c::'];
   expect([await manager.removeDownloads('ann', keys), device.states()]).toEqual([false, ['completed', INTERRUPTED]]);
+  device.knobs.canProbe = false;
+  expect([await manager.removeDownloads('ann', keys), device.states()]).toEqual([false, ['completed']]);
   device.knobs.canDelete = true;
   expect([await manager.removeDownloads('ann', keys), device.states()]).toEqual([true, []]);
 });
@@ -256,7 +258,7 @@ test.each([
 ] as const)('after a restart a task that is %s (declared %s) reads as %s', async (state, declaredBytes, expected) => {
   await start('a', { declaredBytes });
   Object.assign(device.task('a'), { state, received: 500, total: 500 });
-  device.disk.add(device.record('a').filePath);
+  if (state === 'DONE') device.disk.add(device.record('a').filePath);
   await device.runApp().reconcileDownloads('ann');
   expect(device.states()).toEqual([expected]);
 });
@@ -295,4 +297,12 @@ test('a saved file that is gone fails its record until it is back, unless the di
   await manager.getExistingDownload('ann', 'a::');
   device.disk.add(device.record('a').filePath);
   expect([await retry(), device.states()]).toEqual(['started', ['completed']]);
+
+  device.disk.clear();
+  await manager.getExistingDownload('ann', 'a::');
+  await start('a');
+  device.task('a').report.error('ENOENT', 1007);
+  device.disk.add(device.record('a').filePath);
+  await manager.reconcileDownloads('ann');
+  expect(device.states()).toEqual(['completed']);
 });

@@ -95,13 +95,16 @@ export function createDownloadManager(services: ManagerServices) {
     return transfers.enqueue(request, record) ? 'queued' : 'unavailable';
   }
 
-  /** A film that the disk did not let go still takes up space, and only its record leads to it. */
-  async function isDeleted(path: string): Promise<boolean> {
-    const isRefused = await files.delete(path).then(
+  /**
+   * A film that the disk did not let go still takes up space, and only its record leads to it. On a disk that is away, all
+   * that was ever received counts as left.
+   */
+  async function isDeleted({ filePath, bytesDownloaded }: DownloadRecord): Promise<boolean> {
+    const isRefused = await files.delete(filePath).then(
       () => false,
       () => true,
     );
-    return !isRefused || !(await files.isLeft(path).catch(() => false));
+    return !isRefused || !(await files.isLeft(filePath).catch(() => bytesDownloaded > 0));
   }
 
   /** Answers whether nothing of them is left. */
@@ -110,8 +113,9 @@ export function createDownloadManager(services: ManagerServices) {
     for (const key of keys) transfers.drop(profileId, key);
     const unwanted = records.list(profileId).filter(({ key }) => keys.includes(key));
     let isAllGone = true;
-    for (const { key, filePath, status } of unwanted) {
-      if (await isDeleted(filePath)) records.remove(profileId, key);
+    for (const record of unwanted) {
+      const { key, status } = record;
+      if (await isDeleted(record)) records.remove(profileId, key);
       else {
         isAllGone = false;
         // Its transfer has been stopped.

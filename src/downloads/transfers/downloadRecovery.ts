@@ -4,9 +4,12 @@ import { failedWith, type LiveTransfers } from './liveTransfers';
 import type { ManagerServices } from './managerServices';
 import { transferId } from './transferRules';
 
-/** A retry that finds no source names its own reason, but leaves the size of what was whole. */
-const wasSaved = ({ status, bytesDownloaded, totalBytes }: DownloadRecord): boolean =>
-  status === 'failed' && totalBytes > 0 && bytesDownloaded === totalBytes;
+/**
+ * A retry names its own reason. One that finds no source leaves the size of what was whole, and one that could not begin
+ * has none.
+ */
+const mayBeSaved = ({ status, bytesDownloaded, totalBytes }: DownloadRecord): boolean =>
+  status === 'failed' && bytesDownloaded === totalBytes;
 
 /** Brings the records back in line with the engine and the disk, which both go on without the app. */
 export function createDownloadRecovery(
@@ -21,7 +24,7 @@ export function createDownloadRecovery(
 
   /** Answers whether a film that was missing is there again: its disk was only disconnected. */
   async function bringBack(profileId: string, key: string): Promise<boolean> {
-    const missing = () => records.list(profileId).find((record) => record.key === key && wasSaved(record));
+    const missing = () => records.list(profileId).find((record) => record.key === key && mayBeSaved(record));
     const path = missing()?.filePath;
     // It may have been started again meanwhile.
     if (!path || !(await files.exists(path).catch(() => false)) || !missing()) return false;
