@@ -76,7 +76,8 @@ let renewal: Promise<void> | null = null;
 
 /** Reads the secret of the companion's present start out of the page as it is served now. */
 function renewLaunch(): Promise<void> {
-  renewal ??= fetch(location.pathname, { cache: 'no-store' })
+  // A path alone may name a host: "//host/".
+  renewal ??= fetch(location.origin + location.pathname, { cache: 'no-store' })
     .then((answer) => answer.text())
     .then((page) => {
       const served = new DOMParser().parseFromString(page, 'text/html');

@@ -55,6 +55,14 @@ test('a foreign page in the same browser gets nothing from the companion', async
   server.close();
 });
 
+test('a link that names a host in its path does not lead the app there', async ({ page, world }) => {
+  const path = '//127.0.0.1:9/page';
+  await page.route(/\/device\//, (route) => route.abort());
+  const asksAnew = page.waitForRequest((request) => request.url().endsWith(path) && !request.isNavigationRequest());
+  await page.goto(world.app + path);
+  expect((await asksAnew).url()).toBe(world.app + path);
+});
+
 test('many slow hosts hold nothing else up', async ({ page }) => {
   const { server, address } = await startHost((request, answer) => {
     if (request.url === '/quick') answer.end('quick');
