@@ -244,6 +244,22 @@ test('a disk fills up: nothing more is shared with other programs, but the next 
   expect(readdirSync(folder)).not.toContain('accounts.db-shm');
 });
 
+test('after a crash, a start reads also where a quota is used up', () => {
+  const { paths } = createFolder('[["texts","a","old","kept"]]\n');
+  const script = `
+    import { openDatabase } from './backend/store/database.ts';
+    import { createStore } from './backend/store/store.ts';
+    const store = createStore(await openDatabase(...process.argv.slice(1)));
+    const texts = store.table('texts');
+    console.log(...texts.of('a').keys());
+    await store.keep(async () => texts.set('a', 'new', 'kept')).catch(() => {});
+    process.exit();`;
+  expect(runScript(script, paths).stdout.trim()).toBe('old');
+  // The disk has room, and yet no file of that process may grow.
+  const withoutRoom = ['sh', '-c', 'ulimit -f 0 && exec "$@"', 'sh'];
+  expect(runScript(script, paths, withoutRoom).stdout.trim()).toBe('old new');
+});
+
 test('a start tells in a sentence which file is damaged, or that the database does not run here', async () => {
   const broken = createFolder();
   const store = await broken.open();

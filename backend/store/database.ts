@@ -68,10 +68,16 @@ async function connect(path: string, isShared: boolean) {
   // For the user's eyes alone, and so are the files that SQLite puts beside it.
   closeSync(openSync(path, 'a', 0o600));
   const connection = new Driver(path, { timeout: PATIENCE_MS });
-  await connection.exec(`
-    pragma locking_mode = ${isShared ? 'normal' : 'exclusive'};
-    pragma synchronous = full;
-    pragma secure_delete = on`);
+  try {
+    await connection.exec(`
+      pragma locking_mode = ${isShared ? 'normal' : 'exclusive'};
+      pragma synchronous = full;
+      pragma secure_delete = on;
+      select 1 from sqlite_schema`);
+  } catch (error) {
+    connection.close();
+    throw error;
+  }
   const tables = await connection.prepare('select name from sqlite_schema');
   if (!tables.get()) await connection.exec(NEW_FILE);
   // Each write then waits for the disk only once. A full one stays as it is.
@@ -106,8 +112,13 @@ function removeForGood(path: string) {
 
 async function open(path: string, journal: string | undefined): Promise<Database> {
   const folder = dirname(path);
-  const isShared = !(await isNearlyFull(folder));
-  const connection = await connect(path, isShared);
+  let isShared = !(await isNearlyFull(folder));
+  const connection = await connect(path, isShared).catch((error) => {
+    // Whoever has used up a quota has no room for what is shared either, though the disk is far from full.
+    if (!isShared || !codeOf(error).startsWith('SQLITE_IOERR')) throw error;
+    isShared = false;
+    return connect(path, isShared);
+  });
   const set = await connection.prepare(`
     insert into records (owner, name, id, record) values (?, ?, ?, ?)
     on conflict do update set record = excluded.record`);
