@@ -48,6 +48,22 @@ test('what is written in the last moment of a page is there after it', async ({ 
   expect(found).toEqual({ keys: ['flag', 'large', 'shrinks'], isWhole: true, shrinks: '', flag: true });
 });
 
+for (const [reason, answer] of [
+  ['UnknownError', 'The browser can’t open what Kinzo has saved.'],
+  ['SecurityError', 'This browser does not let Kinzo keep anything'],
+] as const) {
+  test(`Kinzo starts without its data after ${reason}, and says why`, async ({ page }) => {
+    await page.addInitScript((name) => {
+      IDBFactory.prototype.open = () => {
+        throw new DOMException('', name);
+      };
+    }, reason);
+    await page.goto('/');
+    await expect(page.getByRole('status').filter({ hasText: answer })).toBeVisible();
+    await expect(page.getByRole('button', { name: 'Continue without account' })).toBeVisible();
+  });
+}
+
 test('50 MB fit, and a small write beside them stays quick', async ({ context }) => {
   const page = await openDevicePage(context);
   await page.evaluate(() => {

@@ -70,7 +70,12 @@ export async function openStore(): Promise<void> {
     keyValueStore.onChange(saving.change);
   } catch (error) {
     console.error('[store] nothing can be saved:', error instanceof Error ? error.message : 'unknown');
-    showSystemToast('This browser does not let Kinzo keep anything: it starts empty every time.');
+    showSystemToast(
+      // What Chromium says where a quota is used up, which it takes for no full disk.
+      error instanceof DOMException && error.name === 'UnknownError'
+        ? 'The browser can’t open what Kinzo has saved. Your space on the disk may be used up. Until it can, Kinzo starts empty.'
+        : 'This browser does not let Kinzo keep anything: it starts empty every time.',
+    );
   }
 }
 
