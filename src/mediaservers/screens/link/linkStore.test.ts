@@ -81,6 +81,18 @@ test('linking the same server and user again keeps what the user chose for it', 
   expect(onLinked).toHaveBeenCalledWith('e1');
 });
 
+test.each([
+  ['from outside', ENTRY, AWAY, [HOME, AWAY]],
+  ['at home', { ...ENTRY, address: AWAY }, HOME, [HOME, AWAY]],
+  ['at its new place', ENTRY, 'http://192.168.1.30:8096', ['http://192.168.1.30:8096', undefined]],
+])('a sign-in to a server %s keeps the way that other devices have to it', async (_, entry, typed, addresses) => {
+  const saved: unknown[] = [];
+  const saveLink = async ({ address, awayAddress }: MediaServerEntry) => void saved.push([address, awayAddress]);
+  const { link, reach } = setUp(entry, { saveLink });
+  await link.signInByPassword(await reach(typed), 'ada', 'x');
+  expect(saved).toEqual([addresses]);
+});
+
 test('a ninth server is refused with a word', async () => {
   const { link, reach, state, onLinked } = setUp(undefined, { saveLink: () => Promise.reject(new TooManyServers()) });
   await link.signInByPassword(await reach(), 'ada', 'x');

@@ -50,6 +50,20 @@ export interface LinkServices extends AddressServices {
 /** The question is asked once for an address while the app runs. */
 const acceptedPlainAddresses = new Set<string>();
 
+const isAtHome = (address: string) => classifyHost(address).class === 'private';
+
+/** Whoever signs in from outside leaves the address at home to the other devices of the account, and the other way round. */
+function addressesAfter(
+  { address, away }: FoundServer,
+  linked: MediaServerEntry | undefined,
+): Pick<MediaServerEntry, 'address' | 'awayAddress'> {
+  if (linked && isAtHome(linked.address) && !isAtHome(address))
+    return { address: linked.address, awayAddress: address };
+  const isFormerOutside = linked && !isAtHome(linked.address) && isAtHome(address);
+  const awayAddress = away ?? linked?.awayAddress ?? (isFormerOutside ? linked.address : undefined);
+  return { address, ...(awayAddress && { awayAddress }) };
+}
+
 export type ServerLink = ReturnType<typeof createLinkStore>;
 
 /** Links a server, or with an entry signs in to it again. One attempt runs at a time; a cancelled one changes nothing. */
@@ -104,11 +118,7 @@ export function createLinkStore(
     const entries = services.entries();
     const linked = entry ? (entries.find(({ id }) => id === entry.id) ?? entry) : findLinkedEntry(entries, who);
     const id = linked?.id ?? services.newId();
-    const where = {
-      name: server.serverName,
-      address: server.address,
-      ...(server.away && { awayAddress: server.away }),
-    };
+    const where = { name: server.serverName, ...addressesAfter(server, linked) };
     try {
       await services.saveLink({ ...linked, id, type: flavor, ...where, ...who }, { token, userId, deviceId });
     } catch (error) {
