@@ -115,8 +115,9 @@ test('a session that was ended elsewhere leaves nothing for whoever comes next',
   await openTab(page, 'Home');
   await saveFromHome(page, 'The Quiet Machine');
   await expect.poll(backend.requests).toContainEqual(expect.objectContaining({ path: '/auth/refresh', status: 401 }));
-  // Whatever is on the screen stays until somebody comes back to the page.
-  await expect(page.getByRole('tab', { name: 'Home', selected: true })).toBeVisible();
+  // Whatever is on the screen goes on until somebody comes back to the page.
+  await openSettings(page);
+  await expect(accountCard(page, account.user.username)).toBeVisible();
   await comeBack(page);
   await expect(field(page, 'Email')).toBeVisible();
   await expect(page.getByRole('alert')).toHaveText('Session ended, please sign in again');

@@ -94,23 +94,23 @@ function useRedirectOnLoss(hasSession: boolean): void {
 }
 
 /**
- * Whoever has signed out all devices finds nothing of theirs on a page that was left open, and whoever still uses that page
- * learns it with the next screen. A film there goes on.
+ * Whoever has signed out all devices finds nothing of theirs on a page that was left open. A film there goes on, and who
+ * closes it learns that the session was refused meanwhile.
  */
 function useSessionChecks(): void {
   const auth = useAuthStore();
   useEffect(() => {
-    const check = () => {
-      const isFilmOpen = navigationRef.isReady() && navigationRef.getCurrentRoute()?.name === 'Player';
-      if (!isFilmOpen) auth.getState().checkAccount();
-    };
-    const checkRefused = async () => {
-      // One that was refused is no longer stored.
-      if (auth.getState().user && !getAccessToken() && !(await tokenStore.hasStoredSession())) check();
+    const isFilmOpen = () => navigationRef.isReady() && navigationRef.getCurrentRoute()?.name === 'Player';
+    let wasFilmOpen = isFilmOpen();
+    const checkAfterFilm = async () => {
+      const isClosed = wasFilmOpen && !isFilmOpen();
+      wasFilmOpen = isFilmOpen();
+      // A session that was refused is no longer stored.
+      if (isClosed && !getAccessToken() && !(await tokenStore.hasStoredSession())) auth.getState().checkAccount();
     };
     const ends = [
-      onAppStateChange((state) => state === 'active' && check()),
-      navigationRef.addListener('state', () => void checkRefused()),
+      onAppStateChange((state) => state === 'active' && !isFilmOpen() && auth.getState().checkAccount()),
+      navigationRef.addListener('state', () => void checkAfterFilm()),
     ];
     return () => {
       for (const end of ends) end();

@@ -73,8 +73,7 @@ const isSameName = (one: string, other: string): boolean => one.toLowerCase() ==
 /**
  * Who uses the app. The stored account shows at once, and its session is restored behind it. Only a clear refusal signs the
  * user out, never a missing network, and it is met when the account is read: at the start, when the network returns, and when
- * the user comes back or, once it was refused, goes on to anything but a film. So a session that was ended elsewhere does not
- * end one.
+ * the user comes back to anything but a film, or closes one. So a session that was ended elsewhere does not end one.
  *
  * Whenever the account changes, all that belonged to the former user goes. An answer about the account that was asked
  * for before such a change is dropped. Only what a session that was ended elsewhere could no longer send stays until
