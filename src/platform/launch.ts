@@ -65,8 +65,8 @@ function isOfVersion(served: Document): boolean {
 function startAnewIfOutdated(before: Launch, served: Document): void {
   if (JSON.stringify(launch.settings) === JSON.stringify(before.settings) && isOfVersion(served)) return;
   const clock = setInterval(() => {
-    // A film that has begun is seen to its end: it comes from the companion, which knows its address.
-    if (document.querySelector('video')) return;
+    // A film that has begun is seen to its end: it comes from the companion, which knows its address. Typed text stays too.
+    if (document.querySelector('video, input:focus, textarea:focus')) return;
     clearInterval(clock);
     location.reload();
   }, LOOK_AGAIN_MS);

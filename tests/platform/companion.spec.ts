@@ -116,14 +116,22 @@ test('a page loads anew when the companion comes back with other addresses or in
 }, info) => {
   const env = { KINZO_HOME: info.outputPath('home'), KINZO_PORT: '0' };
   let companion = await startCompanion(env);
+  await page.clock.install();
   await page.goto(`${companion.address}/dev.html?page=requests`);
   async function startAgainWith(changed: Record<string, string>): Promise<void> {
-    await page.getByLabel('Addresses').fill('http://anyone.test');
+    const field = page.getByLabel('Addresses');
+    await field.fill('http://anyone.test');
     companion.child.kill('SIGKILL');
     await once(companion.child, 'exit');
     companion = await startCompanion({ ...env, KINZO_PORT: new URL(companion.address).port, ...changed });
+    const heard = page.waitForResponse(/dev\.html$/);
+    await page.getByRole('button', { name: 'Ask' }).dispatchEvent('click');
+    await heard;
+    // Not while somebody types.
+    await page.clock.runFor(3000);
+    await expect(field).toHaveValue('http://anyone.test');
     const loadedAnew = page.waitForEvent('domcontentloaded');
-    await page.getByRole('button', { name: 'Ask' }).click();
+    await field.blur();
     await loadedAnew;
   }
   await startAgainWith({ API_BASE_URL: 'http://accounts.test' });
