@@ -1,6 +1,7 @@
 import { useLayoutEffect } from 'react';
 import { Text, View } from 'react-native';
 import { useStore } from 'zustand';
+import { useAuth } from '#/core/session/AuthProvider';
 import { type Message, message, t } from '#/i18n/messages';
 import { KinzoSwitch } from '#/ui/controls/KinzoSwitch';
 import { NimboButton } from '#/ui/controls/NimboButton';
@@ -32,9 +33,10 @@ const DETAILS_PLACEHOLDER: Readonly<Record<FeedbackKind, Message>> = {
 
 export function FeedbackForm({ request }: { request: FeedbackFormRequest | null }) {
   const isSent = useStore(formStore, (state) => state.phase === 'sent');
+  const userId = useAuth(({ user }) => user?.id);
   useLayoutEffect(() => {
-    if (request) takeRequest(request);
-  }, [request]);
+    if (request) takeRequest(request, userId);
+  }, [request, userId]);
   return (
     <SettingsModal
       visible={request !== null}

@@ -37,10 +37,12 @@ function failureText({ status, message }: Extract<SendResult, { ok: false }>): s
   return message ?? t('Something went wrong. Your text is kept, please try again.');
 }
 
-/** The draft outlives closing the form and every failure. Only an opening after it was sent starts a new one. */
+/** The draft outlives closing the form and every failure. Only an opening after it was sent, or by another account, starts anew. */
 export const formStore = createStore(freshState);
 const { getState: get, setState: set } = formStore;
 let lastSeq = 0;
+/** Whose draft it is. A guest takes theirs along into an account. */
+let writer: string | undefined;
 
 export const canPickImage = nativeModules.KinzoImagePicker !== undefined;
 
@@ -48,10 +50,12 @@ export const editDraft = (change: Partial<FeedbackDraft>) => set({ draft: { ...g
 
 export const touchField = (field: TextField) => set({ touched: [...new Set([...get().touched, field])] });
 
-export function takeRequest({ kind, context, seq }: FeedbackFormRequest): void {
+export function takeRequest({ kind, context, seq }: FeedbackFormRequest, userId: string | undefined): void {
   if (seq === lastSeq) return;
   lastSeq = seq;
-  set(get().phase === 'sent' ? freshState() : { error: null, touched: [] });
+  const isOthers = writer !== undefined && writer !== userId;
+  writer = userId;
+  set(get().phase === 'sent' || isOthers ? freshState() : { error: null, touched: [] });
   editDraft({ kind, ...(!get().draft.title.trim() && { title: initialFeedbackForm(context).title }) });
 }
 
@@ -72,5 +76,6 @@ export async function sendDraft({ context, errorCode }: FeedbackFormRequest): Pr
   set({ phase: 'sending', error: null });
   const platforms = platformsFor(draft.platformMode, draft.picked);
   const result = await sendFeedback({ ...draft, platforms, context, errorCode, screenshot }, id);
+  if (get().id !== id) return;
   set(result.ok ? { phase: 'sent' } : { phase: 'editing', error: failureText(result) });
 }

@@ -6,6 +6,7 @@ import {
   togglePlatform,
   validateFeedback,
 } from './feedbackRules';
+import { editDraft, formStore, takeRequest } from './formStore';
 import { feedbackReceipts } from './receiptStore';
 import { noteHash } from './replies';
 import { decideFeedbackCard, STATUS_CHECK_INTERVAL_MS, statusCheckDue } from './statusRules';
@@ -72,4 +73,21 @@ test('the newest 50 sound receipts are kept, and pruning spares their acknowledg
   feedbackReceipts.ack(ids, 'fixed');
   feedbackReceipts.ack(['other'], 'fixed');
   expect(Object.keys(feedbackReceipts.acks())).toEqual([...ids.slice(50), 'other']);
+});
+
+test('keeps an unsent draft for whoever wrote it, and shows it to no other account', () => {
+  let seq = 0;
+  const titleFor = (userId?: string) => {
+    takeRequest({ kind: 'bug', context: 'settings', errorCode: null, seq: ++seq }, userId);
+    return formStore.getState().draft.title;
+  };
+  titleFor();
+  editDraft({ title: 'Subtitles drift' });
+  expect([undefined, 'anna', 'anna', 'ben', 'anna'].map(titleFor)).toEqual([
+    'Subtitles drift',
+    'Subtitles drift',
+    'Subtitles drift',
+    '',
+    '',
+  ]);
 });
