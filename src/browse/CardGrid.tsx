@@ -6,6 +6,7 @@ import {
   useDeferredValue,
   useEffect,
   useEffectEvent,
+  useLayoutEffect,
   useRef,
 } from 'react';
 import { StyleSheet, useWindowDimensions, View } from 'react-native';
@@ -64,6 +65,16 @@ export function CardGrid<Item>(props: CardGridProps<Item>) {
     if (shownKey.current !== contentKey) void list.current?.scrollToOffset({ offset: 0, animated: false });
     shownKey.current = contentKey;
   }, [contentKey]);
+  // Cards of another size need a new list, which begins at the card that the last one began at.
+  const firstSeen = useRef(0);
+  useLayoutEffect(() => {
+    const own = list.current;
+    const offset = Math.floor(firstSeen.current / columns) * rowHeight;
+    if (offset > 0) void own?.scrollToOffset({ offset, animated: false });
+    return () => {
+      firstSeen.current = Math.round((own?.getState().scroll ?? 0) / rowHeight) * columns;
+    };
+  }, [columns, rowHeight]);
   const rows = inRows(items, columns);
   // The list tells of its end once, when it is scrolled there: not where it does not fill the window, and not again
   // where what came has added no row.
