@@ -402,6 +402,8 @@ describe('back from the player', () => {
       screen.history[0] = leftAt(900);
       await screen.back({});
       await screen.answerAll([row('1')]);
+      // Heard of only now.
+      screen.history[0] = leftAt(1200);
       await screen.tap('1');
       screen.history[0] = leftAt(1800);
       await screen.back();

@@ -88,6 +88,7 @@ export function createStreamsStore(firstParams: StreamsRouteParams, dependencies
     timeOf(dependencies.historyRow(titleIdentity(params))?.watchedAt) ?? Date.now();
   /** When the title had last been watched as the parameters were given, by the clock of the device where that was. */
   let watchedBefore = rowTime(firstParams);
+  let hasPlayed = false;
   let isSettling = false;
 
   const outsideFacts = () => ({
@@ -178,10 +179,14 @@ export function createStreamsStore(firstParams: StreamsRouteParams, dependencies
     dependencies.cancelP2p();
   }
 
-  /** Whoever has watched on since this screen was opened does not go back to where they were then, or to other tracks. */
+  /**
+   * Whoever has watched on since this screen was opened does not go back to where they were then, or to other tracks. And
+   * whoever wants to begin at the start does so, whatever comes late from another device.
+   */
   function withNewestPlace(params: StreamsRouteParams, historyRow: HistoryItem | undefined): StreamsRouteParams {
     const hasWatchedOn = (timeOf(historyRow?.watchedAt) ?? 0) > watchedBefore;
-    if (!historyRow || !hasWatchedOn) return params;
+    const isFromStart = !params.resumeTime && !hasPlayed;
+    if (!historyRow || !hasWatchedOn || isFromStart) return params;
     return { ...params, ...trackParams(historyRow), resumeTime: resumeSecondsFor(historyRow) };
   }
 
@@ -212,6 +217,7 @@ export function createStreamsStore(firstParams: StreamsRouteParams, dependencies
     if (params.type === 'series') rememberBingeGroup(params.id, row.behaviorHints?.bingeGroup);
     playAttemptReachedPlayer();
     console.log(`[Streams] opening the player row=${index + 1}/${rows.length} by=${byViewer ? 'viewer' : 'app'}`);
+    hasPlayed = true;
     setState({ opening: { isAutomatic, reachedPlayer: true } });
     navigation.push('Player', {
       ...outcome.params,
