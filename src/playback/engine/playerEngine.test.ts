@@ -85,16 +85,40 @@ describe('saving', () => {
     expect(world.saves.at(-1)?.currentTime).toBeGreaterThan(130);
   });
 
-  test('a film that is resumed before this device has heard of another one goes on from the place there', async () => {
-    const row = { imdbId: 'tt0000001', currentTime: 600, duration: FILM_S, progress: 11, watchedAt: '2025-12-31' };
-    const { world, pass, saveProgressFinal } = scriptedPlayback({ resumeTime: 600, lastTime: row });
-    Object.assign(world, { rowOfOther: row, isLibraryLoading: true });
-    await pass(3);
-    saveProgressFinal();
-    expect(world.saves).toEqual([]);
-    Object.assign(world, { rowOfOther: { ...row, currentTime: 1800 }, isLibraryLoading: false });
-    await pass(3);
-    expect([world.seeks, world.saves[0]?.currentTime]).toEqual([[1800], 1800]);
+  describe('a film that is resumed before this device has heard of the others', () => {
+    const row = { imdbId: 'tt0000001', currentTime: 600.6, duration: FILM_S, progress: 11, watchedAt: '2025-12-31' };
+    const resumeAtStart = () => {
+      const playback = scriptedPlayback({ resumeTime: row.currentTime, lastTime: row });
+      Object.assign(playback.world, { rowOfOther: row, isLibraryLoading: true });
+      return playback;
+    };
+
+    test.each([
+      ['goes on from the place there', { currentTime: 1800 }, [1800], 1800],
+      ['stays where it is when the account has only rounded its place', { currentTime: 601 }, [], 605.6],
+      ['takes nothing back of one that was seen to its end', { currentTime: FILM_S, progress: 100 }, [], undefined],
+    ])('%s', async (_, news, seeks, savedFrom) => {
+      const { world, pass, saveProgressFinal } = resumeAtStart();
+      await pass(4.5);
+      saveProgressFinal();
+      expect(world.saves).toEqual([]);
+      Object.assign(world, { rowOfOther: { ...row, ...news }, isLibraryLoading: false });
+      await pass(3);
+      expect([world.seeks, world.saves[0]?.currentTime]).toEqual([seeks, savedFrom]);
+    });
+
+    test('and is paused at once leaves the place to whoever goes on elsewhere', async () => {
+      const { world, pass, send, saveProgressFinal } = resumeAtStart();
+      await pass(3);
+      send({ type: 'pause' });
+      world.isLibraryLoading = false;
+      for (const currentTime of [row.currentTime, 660, 1800]) {
+        world.rowOfOther = { ...row, currentTime };
+        await pass(30);
+      }
+      saveProgressFinal();
+      expect([world.seeks, world.saves]).toEqual([[], []]);
+    });
   });
 
   test.each([

@@ -41,6 +41,9 @@ const ACCEPTED_AFTER_S = 120;
 /** By then a device that has just woken knows what was watched on the others. */
 const NEWS_S = 10;
 
+const isSamePlace = (one: number | undefined, other: number | undefined): boolean =>
+  one !== undefined && other !== undefined && Math.abs(one - other) <= SAME_PLACE_S;
+
 const missingTrackingIdWarned = new Set<string>();
 
 /** Decides what is written to the history and when, and what of it the account hears at once. */
@@ -76,30 +79,37 @@ export function createProgressSaving(engine: EngineContext) {
   }
 
   /** What the history said as the player opened. */
-  let resumedPlace = engine.input.lastTime?.currentTime;
+  const resumedPlace = engine.input.lastTime?.currentTime;
 
   /** Whether the film has hardly moved from there. */
   function hasOnlyResumed(): boolean {
     const { resumeTime = 0 } = engine.input;
     const { pendingResume, pendingSeek, time } = engine.cells;
     if (resumeTime === 0 || savedPosition !== undefined || pendingSeek !== undefined || isPartyFilm) return false;
-    const isNear = (position: number | undefined, slack: number) =>
-      position !== undefined && Math.abs(position - resumeTime) < slack;
-    return isNear(resumedPlace, SAME_PLACE_S) && isNear(pendingResume ?? time, NEWS_S);
+    return isSamePlace(resumedPlace, resumeTime) && Math.abs((pendingResume ?? time) - resumeTime) < NEWS_S;
   }
 
   /** Whoever goes on right after a start may have pressed before this device heard how far they are. */
   function followOtherDevice(): void {
-    const place = resumeSecondsFor(rowInHistory());
-    if (place === undefined || place === resumedPlace || !hasOnlyResumed()) return;
-    resumedPlace = place;
-    engine.change({ pendingResume: place, resumeGuard: initialResumeGuard(place) });
-    resume(engine.cells.time);
+    if (!hasOnlyResumed()) return;
+    const row = rowInHistory();
+    const newest = row?.currentTime ?? resumedPlace;
+    const isNews = !isSamePlace(newest, resumedPlace);
+    if (!isNews && isLibraryLoading()) return;
+    savedPosition = newest;
+    if (!isNews) return;
+    const place = resumeSecondsFor(row);
+    // It was seen to its end there.
+    if (place === undefined) heldAt = engine.cells.time;
+    else {
+      engine.change({ pendingResume: place, resumeGuard: initialResumeGuard(place) });
+      resume(engine.cells.time);
+    }
   }
 
   function isMovedElsewhere(): boolean {
     const place = rowInHistory()?.currentTime;
-    return place !== undefined && savedPosition !== undefined && Math.abs(place - savedPosition) > SAME_PLACE_S;
+    return place !== undefined && savedPosition !== undefined && !isSamePlace(place, savedPosition);
   }
 
   /** What was watched here until a moment ago is the newer place, whatever the history says. */
