@@ -118,8 +118,12 @@ test('a session that was ended elsewhere leaves nothing for whoever comes next',
   // Whatever is on the screen goes on until somebody comes back to the page.
   await openSettings(page);
   await expect(accountCard(page, account.user.username)).toBeVisible();
+  await settingsRow(page, 'Account').click();
+  await press(page, 'Clear watch history');
+  await expect(page.getByRole('dialog')).toBeVisible();
   await comeBack(page);
   await expect(field(page, 'Email')).toBeVisible();
+  await expect(page.getByRole('dialog')).toHaveCount(0);
   await expect(page.getByRole('alert')).toHaveText('Session ended, please sign in again');
   await press(page, 'Continue without account');
   await press(page.getByRole('dialog', { name: /^Continue and lose changes\?/ }), 'Continue');

@@ -74,7 +74,8 @@ function useNavigationTheme(): Theme {
 function useRedirectOnLoss(hasSession: boolean): void {
   // Counted, and followed in an effect: a stack that has only just been drawn takes no action before its own have run.
   const [lostProfiles, setLostProfiles] = useState(0);
-  const { showDialog } = useDialog();
+  const { showDialog, closeDialogs } = useDialog();
+  const auth = useAuthStore();
   const onLost = useEffectEvent(() => {
     setLostProfiles((count) => count + 1);
     showDialog({
@@ -85,6 +86,11 @@ function useRedirectOnLoss(hasSession: boolean): void {
     });
   });
   useEffect(() => onActiveProfileLost(() => onLost()), []);
+  // Questions of an account that is gone. At once: what is said about the end itself comes right after it.
+  useEffect(
+    () => auth.subscribe(({ user }, { user: before }) => before && before.id !== user?.id && closeDialogs()),
+    [auth, closeDialogs],
+  );
   useEffect(() => {
     if (lostProfiles > 0) resetToProfileSelect();
   }, [lostProfiles]);

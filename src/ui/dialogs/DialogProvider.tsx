@@ -9,7 +9,12 @@ export interface DialogHost {
   showDialog(request: DialogRequest): void;
 }
 
-const DialogContext = createContext<DialogHost | null>(null);
+interface Dialogs extends DialogHost {
+  /** Takes back what is open and what waits for its turn. */
+  closeDialogs(): void;
+}
+
+const DialogContext = createContext<Dialogs | null>(null);
 
 /** Holds the app's one dialog for notices and questions. */
 export function DialogProvider({ children }: { children: ReactNode }) {
@@ -27,13 +32,22 @@ export function DialogProvider({ children }: { children: ReactNode }) {
     setDialog({ request: next, visible: true });
     next.signal?.addEventListener('abort', () => unanswered.current === next && dismiss());
   };
-  const [host] = useState<DialogHost>(() => ({
-    showDialog(next) {
-      if (!next.waitsForTurn) return show(next);
-      const giveUp = waitForTurn(() => show(next));
-      next.signal?.addEventListener('abort', giveUp);
-    },
-  }));
+  const [host] = useState<Dialogs>(() => {
+    let closing = new AbortController();
+    return {
+      showDialog(request) {
+        const signals = request.signal ? [request.signal, closing.signal] : [closing.signal];
+        const next = { ...request, signal: AbortSignal.any(signals) };
+        if (!next.waitsForTurn) return show(next);
+        const giveUp = waitForTurn(() => show(next));
+        next.signal.addEventListener('abort', giveUp);
+      },
+      closeDialogs() {
+        closing.abort();
+        closing = new AbortController();
+      },
+    };
+  });
   return (
     <DialogContext value={host}>
       {children}
@@ -42,7 +56,7 @@ export function DialogProvider({ children }: { children: ReactNode }) {
   );
 }
 
-export function useDialog(): DialogHost {
+export function useDialog(): Dialogs {
   const host = useContext(DialogContext);
   if (!host) throw new Error('useDialog must be used within DialogProvider');
   return host;
