@@ -29,6 +29,8 @@ const LOAD_MS = 200;
 interface Offer {
   /** A second add-on has the same languages. */
   isDouble?: boolean;
+  /** No add-on can be reached. */
+  isOffline?: boolean;
   /** Comes from a slow add-on. */
   slow?: string;
   /** Its file has been deleted. */
@@ -38,7 +40,7 @@ interface Offer {
 }
 
 /** One run of the app, in which the player can be opened several times. */
-function createApp({ slow, gone, failures = 0, isDouble }: Offer = {}) {
+function createApp({ slow, gone, failures = 0, isDouble, isOffline }: Offer = {}) {
   const { clock, pass } = createSimulatedTime(0);
   const crumbs: string[] = [];
   const reports: string[] = [];
@@ -64,6 +66,7 @@ function createApp({ slow, gone, failures = 0, isDouble }: Offer = {}) {
     async search({ extras, onFound }) {
       searches.push(extras);
       await wait(clock, SEARCH_MS);
+      if (isOffline) return [];
       const found = (isDouble ? ['a', 'b'] : ['a']).flatMap((addon) =>
         Object.keys(FILES).map((languageCode) => {
           const sourceAddonId = languageCode === slow ? 'slow' : addon;
@@ -280,6 +283,17 @@ test('an offset belongs to its subtitle, and trying another does not forget it',
   const otherFile = open({ stream: { url: 'https://host/b.mkv' } });
   await otherFile.pick(ENGLISH);
   expect(otherFile.state().subtitleOffset).toBe(0);
+});
+
+test('a subtitle that is out of reach this time is kept for the next, unless another one is chosen', async () => {
+  const app = createApp({ isOffline: true });
+  const player = app.open({ initialSubtitleId: 'addon:a:fre', initialSubtitleOffset: 2 });
+  player.texts('eng');
+  await app.pass(SEARCH_MS);
+  expect(player.state().selectedSubtitleId).toBe('0');
+  expect(player.choicesForHistory()).toEqual({ subtitleId: 'addon:a:fre', subtitleOffset: 2 });
+  player.send({ type: 'selectSubtitle', id: 'off' });
+  expect(player.choicesForHistory()).toEqual({ subtitleId: 'off', subtitleOffset: 0 });
 });
 
 test('an embedded track is shifted by the view, earlier only where its engine can', () => {

@@ -110,6 +110,12 @@ export function createTrackSession(firstInput: TrackInput, services: TrackServic
     };
   }
 
+  /** A subtitle of the last time that is not on offer now, as without a network, is looked for again the next time. */
+  function choicesForHistory(): SavedTrackChoices {
+    const { toRestore, offset } = choice;
+    return { ...(toRestore && { subtitleId: toRestore, subtitleOffset: offset.value }), ...savedChoices() };
+  }
+
   function update(): void {
     if (!isOpen) return;
     const { settings, engine, stream } = input;
@@ -238,5 +244,6 @@ export function createTrackSession(firstInput: TrackInput, services: TrackServic
       onTimedText: ({ nativeEvent }) => embeddedText.take(nativeEvent),
     },
     savedChoices,
+    choicesForHistory,
   };
 }

@@ -105,6 +105,7 @@ export function scriptedPlayback(first: InputChanges = {}, host: Host = () => 'p
       setPlayback: ignore,
       send: ignore,
       savedChoices: () => ({ subtitleId: 'off' }),
+      choicesForHistory: () => ({ subtitleId: 'off' }),
       handlers: { onAudioTracks: ignore, onTextTracks: ignore, onTimedText: ignore, onSubtitleCueTimes: ignore },
     }),
     queryStreams() {

@@ -24,7 +24,7 @@ export function createFinishedMarks(engine: EngineContext) {
     const { input, cells } = engine;
     return {
       ...positionRow(video, input, { position: cells.duration, duration: cells.duration, now: clock.now() }),
-      ...sourceFields(input, cells, engine.tracks.savedChoices()),
+      ...sourceFields(input, cells, engine.tracks.choicesForHistory()),
     };
   }
 

@@ -145,7 +145,7 @@ export function createProgressSaving(engine: EngineContext) {
     heldAt = undefined;
     savedPosition = isFinished ? duration : position;
     const now = clock.now();
-    const source = { ...video, ...sourceFields(input, cells, engine.tracks.savedChoices()) };
+    const source = { ...video, ...sourceFields(input, cells, engine.tracks.choicesForHistory()) };
     const isSent = Math.abs(position - sent.position) < 1 && JSON.stringify(source) === sent.source;
     // One that was paused here a while ago may have been watched elsewhere, before this device could hear of it.
     if (reason === 'exit' && isSent && now - sent.at > STOOD_STILL_MS) return;
