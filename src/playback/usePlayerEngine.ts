@@ -5,6 +5,7 @@ import { catalogService } from '#/addons/titles/catalogService';
 import { monotonicNow, systemClock } from '#/core/clock';
 import { watchNetwork } from '#/core/network';
 import { reportPlaybackError, reportPlaybackStarted } from '#/core/reports/telemetry';
+import { authService } from '#/core/session/authService';
 import { useStoreInSight } from '#/core/useStoreInSight';
 import { useLibraryStore } from '#/library/LibraryProvider';
 import { onAppStateChange } from '#/platform/device/appState';
@@ -19,6 +20,9 @@ import { saveCachedLink } from './linkCache';
 import { consumeRewatchIntent } from './progress/rewatchIntent';
 
 let holds = 0;
+
+/** On a slow line that takes seconds after a start, and only then the account can be asked for anything. */
+const isSessionComing = () => authService.getStoredUser() !== null && !authService.isAuthenticated();
 
 const addonsWithId = (addonId: string | undefined) => addonService.getActiveAddons().filter(({ id }) => id === addonId);
 
@@ -55,7 +59,7 @@ export function usePlayerEngine(input: PlayerEngineInput): PlayerEngine {
     createPlayerEngine(input, {
       ...SERVICES,
       library: library.getState(),
-      isLibraryLoading: () => library.getState().isLoading,
+      isLibraryLoading: () => isSessionComing() || library.getState().isLoading,
       activeProfileId: () => profiles.getState().activeProfile?.id,
     }),
   );

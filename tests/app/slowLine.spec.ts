@@ -1,7 +1,9 @@
 import { startHeavyAddon } from '../hosts/heavyAddon';
 import { expect } from '../kinzo';
 import { setAddons } from '../pages/addonsPage';
-import { button, heading, openTab } from '../pages/locators';
+import { watchPartOf } from '../pages/libraryPage';
+import { button, described, heading, openTab } from '../pages/locators';
+import { expectPlaying, film, offerSources, pauseAt, pressControl, pressPlay, sourceRow } from '../pages/playerPage';
 import { type People, test as withPeople } from '../twoPeople';
 
 const ROWS = 7;
@@ -53,4 +55,29 @@ test('pictures that have not come are given up behind another screen, and asked 
   await expect.poll(() => addon.posters.open).toBe(0);
   await openTab(page, 'Home');
   await expect.poll(() => addon.posters.open).toBeGreaterThan(3);
+});
+
+test('whoever goes on before a slow line has renewed the session does so where the phone has left off', async ({
+  people,
+  world,
+}) => {
+  test.slow();
+  const { page, account, line } = await people.arrive('ida');
+  await offerSources(world, { 'Test card': '/films/test-card/card.mp4' });
+  await pressPlay(page, 'The Quiet Machine');
+  await sourceRow(page, 'Test card').click();
+  await expectPlaying(page);
+  await pauseAt(page, 30);
+  await pressControl(page, 'Close player');
+  const history = async () =>
+    (await account.ask('GET', `/sync/snapshot?profileId=${account.profileId}`)).data.history[0];
+  await expect.poll(async () => (await history())?.currentTime).toBe(30);
+  await page.goto('about:blank');
+  await watchPartOf(await account.another(), await history(), 100);
+  line.slowDown({ kbitsPerS: 2000, delayMs: 1500 });
+  await page.goto('/');
+  await described(page, /left$/, 'The Quiet Machine').click();
+  await expectPlaying(page);
+  await expect.poll(async () => (await film(page)).time).toBeGreaterThan(100);
+  expect((await history()).currentTime).toBeGreaterThanOrEqual(100);
 });
