@@ -349,11 +349,17 @@ test.describe('the stack of screens', () => {
         run.pause();
         return run;
       };
+    });
+    const left = (id: string) => page.getByLabel(`Note on ${id}`, { exact: true });
+    await press(page, 'Instead');
+    await expect(left('Title 1')).toHaveCount(1);
+    await page.evaluate(() => {
       Object.defineProperty(document, 'visibilityState', { value: 'hidden' });
       document.dispatchEvent(new Event('visibilitychange'));
     });
+    await expect(left('Title 1')).toHaveCount(0);
     await press(page, 'Instead');
-    await expect(page.getByLabel('Note on Title 1', { exact: true })).toHaveCount(0);
+    await expect(left('Title 1 instead')).toHaveCount(0);
   });
 
   test('it tells who has come and who is covered, and nothing when its middle is taken out', async ({ page }) => {

@@ -10,7 +10,7 @@ import {
   useState,
 } from 'react';
 import { StyleSheet, View } from 'react-native';
-import { currentAppState } from '#/platform/device/appState';
+import { currentAppState, onAppStateChange } from '#/platform/device/appState';
 import { useReducedMotion } from '#/platform/device/motion';
 import { ignoreEarlyPresses } from '#/platform/input/earlyPresses';
 import { focusScreen } from '#/platform/input/focus';
@@ -82,9 +82,14 @@ export function Scene({ options, isCurrent, isHidden, fade, onFaded, children }:
       faded();
     };
     // In a tab out of sight no fade ends, and a film that is left would be heard on.
-    const timer = currentAppState() === 'background' ? setTimeout(faded) : undefined;
+    const endUnseen = () => {
+      if (currentAppState() === 'background') faded();
+    };
+    const timer = setTimeout(endUnseen);
+    const stopListening = onAppStateChange(endUnseen);
     return () => {
       clearTimeout(timer);
+      stopListening();
       run.onfinish = null;
       run.cancel();
     };
