@@ -340,6 +340,31 @@ describe('finishing', () => {
     expect(world.library.length > 0).toBe(isFinished);
   });
 
+  test('a place near the end of a shorter cut is kept until the film has played on there', async () => {
+    const { world, pass, setInput, saveProgressFinal } = scriptedPlayback({ resumeTime: 5200 });
+    world.duration = 6600;
+    await pass(6);
+    const place = world.saves.at(-1);
+    world.duration = FILM_S;
+    setInput({ session: sessionOf({ uri: OTHER }), resumeTime: 5206, sourceSwitchSave: true });
+    await pass(8);
+    saveProgressFinal();
+    expect([world.library, world.saves.at(-1)]).toEqual([[], place]);
+    await pass(4);
+    expect(world.library).toContainEqual(['watched', 'tt0000001']);
+  });
+
+  test('a look at a scene in another source leaves a finished film finished, and watching on there does not', async () => {
+    const { world, pass, send, setInput } = scriptedPlayback({ resumeTime: 5200 });
+    await pass(30);
+    send({ type: 'seek', time: 300 });
+    setInput({ session: sessionOf({ uri: OTHER }), resumeTime: 300, sourceSwitchSave: true });
+    await pass(30);
+    expect(world.saves.at(-1)).toMatchObject({ progress: 100, streamUrl: OTHER });
+    await pass(60);
+    expect(world.saves.at(-1)?.currentTime).toBeLessThan(390);
+  });
+
   test('the credits of a shorter cut do not finish a film that is resumed behind them', async () => {
     const creditsSegmentsRef = { current: [{ type: 'outro' as const, startTime: 150, endTime: 180 }] };
     const { world, pass } = scriptedPlayback({ resumeTime: 600, creditsSegmentsRef });
@@ -353,7 +378,7 @@ describe('finishing', () => {
       videos: [2, 0, 1].map((episode) => ({ id: `tt0000001:1:${episode}`, season: 1, episode })),
     }) as AddonMeta;
   const episodeAtItsEnd = (episode: number) =>
-    scriptedPlayback({ type: 'series', season: 1, episode, resumeTime: 5200 });
+    scriptedPlayback({ type: 'series', season: 1, episode, resumeTime: FILM_S * 0.95 - 0.1 });
 
   test.each([
     [1, 'Ended', { nextEp: 2, nextSeas: 1, isSeriesFinale: false }, ['add']],

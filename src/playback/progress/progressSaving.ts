@@ -185,7 +185,7 @@ export function createProgressSaving(engine: EngineContext) {
   }
 
   function resume(loadedAt: number): void {
-    const { pendingResume, pendingSeek, duration } = engine.cells;
+    const { pendingResume, pendingSeek, duration, finishedReached, settledFrom } = engine.cells;
     if (pendingResume === undefined && pendingSeek === undefined) return;
     // Of a shorter file, such as a saved copy, only the end would be seen, and the film would count as watched.
     if (pendingSeek === undefined && duration > 0 && pendingResume! > duration + RESUME_SLACK_S) {
@@ -197,10 +197,16 @@ export function createProgressSaving(engine: EngineContext) {
       return;
     }
     const target = pendingSeek ?? resumeTargetForSource(pendingResume, duration);
+    // It may be the place in another cut, or in a scene that is looked at again. Then it says no more than a seek there.
+    const isLikeSeek =
+      target !== undefined &&
+      settledFrom === 0 &&
+      (finishedReached || isPastWatchedPoint(engine.input, engine.cells, target));
     engine.change({
       pendingResume: undefined,
       pendingSeek: undefined,
       ...(target === undefined && { resumeGuard: undefined }),
+      ...(isLikeSeek && { settledFrom: target + SETTLING_S }),
     });
     if (target === undefined || isLive(engine.cells) || isAlreadyAtResume(loadedAt, target)) return;
     engine.after('resumeSeek', RESUME_SEEK_MS, () => engine.seekView(target));
