@@ -58,6 +58,12 @@ function isOfVersion(served: Document): boolean {
   return document.querySelector(`script[src="${code}"]`) !== null;
 }
 
+/** Not by the focus: whoever updates Kinzo does so in another window, and a press on a button takes it away too. */
+function hasTypedText(): boolean {
+  const fields = document.querySelectorAll<HTMLInputElement | HTMLTextAreaElement>('input:read-write, textarea');
+  return [...fields].some((field) => field.value !== '' && field.checkVisibility());
+}
+
 /**
  * The app has read the addresses of outside services when it loaded, and asks the companion as its own version does.
  * After an update or a restart, that may not be what is there.
@@ -65,8 +71,8 @@ function isOfVersion(served: Document): boolean {
 function startAnewIfOutdated(before: Launch, served: Document): void {
   if (JSON.stringify(launch.settings) === JSON.stringify(before.settings) && isOfVersion(served)) return;
   const clock = setInterval(() => {
-    // A film that has begun is seen to its end: it comes from the companion, which knows its address. Typed text stays too.
-    if (document.querySelector('video, input:focus, textarea:focus')) return;
+    // A film that has begun is seen to its end: it comes from the companion, which knows its address.
+    if (document.querySelector('video') || hasTypedText()) return;
     clearInterval(clock);
     location.reload();
   }, LOOK_AGAIN_MS);

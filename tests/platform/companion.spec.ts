@@ -127,11 +127,12 @@ test('a page loads anew when the companion comes back with other addresses or in
     const heard = page.waitForResponse(/dev\.html$/);
     await page.getByRole('button', { name: 'Ask' }).dispatchEvent('click');
     await heard;
-    // Not while somebody types.
+    // Not while a field holds text, also for whoever looks at another window.
+    await field.blur();
     await page.clock.runFor(3000);
     await expect(field).toHaveValue('http://anyone.test');
     const loadedAnew = page.waitForEvent('domcontentloaded');
-    await field.blur();
+    await field.clear();
     await loadedAnew;
   }
   await startAgainWith({ API_BASE_URL: 'http://accounts.test' });
