@@ -105,11 +105,13 @@ test.describe('with a mouse', () => {
     await expect.poll(isFull).toBe(true);
     // Neither is a look at another tab, for which a browser leaves it too.
     await page.evaluate(async () => {
+      // The page is told of each change with the next frame.
+      const told = () => new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(drawn)));
+      await told();
       const { hasFocus } = document;
       document.hasFocus = () => false;
-      const isLeft = new Promise((resolve) => document.addEventListener('fullscreenchange', resolve, { once: true }));
       await document.exitFullscreen();
-      await isLeft;
+      await told();
       document.hasFocus = hasFocus;
     });
     await expect.poll(isFull).toBe(false);
