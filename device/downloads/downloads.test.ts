@@ -10,7 +10,7 @@ import { gzipSync } from 'node:zlib';
 import { afterAll, expect, test, vi } from 'vitest';
 import { startCompanion } from '../../tests/hosts/ownCompanion';
 import { createDownloads } from './downloads';
-import { pathInDownloads } from './folder';
+import { pathInDownloads, watchDisk } from './folder';
 import { openTransfers, type Transfers } from './transfers';
 import type { TransferOrder, TransferReport } from './wire';
 
@@ -51,7 +51,7 @@ const NOBODY = 'http://127.0.0.1:1/';
 
 let folders = 0;
 const open = async (records = join(home, `records${folders++}`)) => {
-  const transfers = await openTransfers(records, downloads);
+  const transfers = await openTransfers(records, downloads, watchDisk(downloads));
   ends.push(() => transfers.close());
   return { transfers, records };
 };

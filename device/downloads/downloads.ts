@@ -4,6 +4,7 @@ import { Hono } from 'hono';
 import { claimData, type Keeper } from '../../server/keeper';
 import { sendStream } from '../sendStream';
 import { downloadedFiles } from './files';
+import { watchDisk } from './folder';
 import { openTransfers, type Transfers } from './transfers';
 import {
   TRANSFER_CODES,
@@ -24,6 +25,7 @@ const NOT_WRITTEN: TransferFailure = { text: 'Could not write the file', code: T
 /** Downloads under way and the files they leave. `home` holds the notes about them, `folder` the files. */
 export function createDownloads(home: string, folder: string): Downloads {
   let transfers: Transfers | null = null;
+  const isDiskOut = watchDisk(folder);
   let keeper: Keeper | null = null;
   let stopped = false;
 
@@ -38,7 +40,7 @@ export function createDownloads(home: string, folder: string): Downloads {
     if (stopped) return claim.leave();
     claim.answersAt('taken');
     keeper = claim;
-    transfers = await openTransfers(join(home, 'transfers'), folder);
+    transfers = await openTransfers(join(home, 'transfers'), folder, isDiskOut);
     tellReady();
   }
   const ready = new Promise<void>((resolve, reject) => {
@@ -55,7 +57,7 @@ export function createDownloads(home: string, folder: string): Downloads {
     await ready.catch(() => {});
     await transfers?.deleteFor(path);
   };
-  control.route('/files', downloadedFiles(folder, endTransfer));
+  control.route('/files', downloadedFiles(folder, isDiskOut, endTransfer));
   control.use(async (context, next) => {
     const canKeep = await ready.then(
       () => true,

@@ -7,7 +7,7 @@ import { answerRange } from '../../server/byteRange';
 import { askOutside } from '../outside';
 import { sendStream } from '../sendStream';
 import { isPageAnswer, partOf } from './fetchFile';
-import { OutsideDownloads, pathInDownloads, watchDisk } from './folder';
+import { type DiskWatch, OutsideDownloads, pathInDownloads } from './folder';
 
 interface FileRequest {
   path: string;
@@ -28,8 +28,11 @@ async function* capped(chunks: AsyncIterable<Buffer>): AsyncIterable<Buffer> {
 }
 
 /** The page's own small files among the downloads, and what it asks about the large ones. */
-export function downloadedFiles(folder: string, endTransfer: (path: string) => Promise<void>): Hono {
-  const isDiskOut = watchDisk(folder);
+export function downloadedFiles(
+  folder: string,
+  isDiskOut: DiskWatch,
+  endTransfer: (path: string) => Promise<void>,
+): Hono {
   const isThere = async (path: string) => (await stat(path).catch(ignoreMissing)) !== null;
   const operations: Record<string, (path: string, request: FileRequest) => Promise<unknown>> = {
     exists: isThere,

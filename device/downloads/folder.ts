@@ -49,11 +49,13 @@ async function topOfDisk(place: string): Promise<string> {
   }
 }
 
+export type DiskWatch = () => Promise<boolean>;
+
 /**
  * Tells from now on whether the disk that the folder lies on is taken out. A folder of that name is then one on the disk
  * below: what is missing there is not gone, and what is written there is missing once the right one is back.
  */
-export function watchDisk(folder: string): () => Promise<boolean> {
+export function watchDisk(folder: string): DiskWatch {
   let lastTop = '';
   const isOut = async () => {
     const top = await topOfDisk(folder);

@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto';
 import { mkdir, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { fetchFile, partOf, TransferFailed, type TransferRecord } from './fetchFile';
-import { pathInDownloads, plainName, watchDisk } from './folder';
+import { type DiskWatch, pathInDownloads, plainName } from './folder';
 import {
   TRANSFER_CODES,
   type TransferCommand,
@@ -36,10 +36,13 @@ const IDLE = { stop: new AbortController(), ended: Promise.resolve() };
  * The transfers that this companion works on. Each is written down in a file of its own, and goes on after a restart
  * where its file on the disk ends.
  */
-export async function openTransfers(recordsFolder: string, downloads: string): Promise<Transfers> {
+export async function openTransfers(
+  recordsFolder: string,
+  downloads: string,
+  isDiskOut: DiskWatch,
+): Promise<Transfers> {
   const all = new Map<string, Transfer>();
   const listeners = new Set<(report: TransferReport) => void>();
-  const isDiskOut = watchDisk(downloads);
   await mkdir(recordsFolder, { recursive: true, mode: 0o700 });
 
   const recordPath = (id: string) => join(recordsFolder, `${digestOf(id)}.json`);
