@@ -12,6 +12,7 @@ afterEach(() => void vi.useRealTimers());
 
 const HOME = 'http://192.168.1.20:8096';
 const AWAY = 'https://media.example.com';
+const GONE = 'https://old.example.com';
 const AUTH = { token: 'token', userId: 'u1', userName: 'Ada', serverId: 's1' };
 const ENTRY: MediaServerEntry = {
   id: 'e1',
@@ -85,10 +86,13 @@ test.each([
   ['from outside', ENTRY, AWAY, [HOME, AWAY]],
   ['at home', { ...ENTRY, address: AWAY }, HOME, [HOME, AWAY]],
   ['at its new place', ENTRY, 'http://192.168.1.30:8096', ['http://192.168.1.30:8096', undefined]],
+  ['that does not answer where it is looked for', { ...ENTRY, awayAddress: AWAY }, GONE, [HOME, AWAY]],
 ])('a sign-in to a server %s keeps the way that other devices have to it', async (_, entry, typed, addresses) => {
   const saved: unknown[] = [];
   const saveLink = async ({ address, awayAddress }: MediaServerEntry) => void saved.push([address, awayAddress]);
-  const { link, reach } = setUp(entry, { saveLink });
+  const detectServer: LinkServices['detectServer'] = async (address) =>
+    address === GONE ? { error: 'OFFLINE' } : answering('s1');
+  const { link, reach } = setUp(entry, { saveLink, detectServer });
   await link.signInByPassword(await reach(typed), 'ada', 'x');
   expect(saved).toEqual([addresses]);
 });

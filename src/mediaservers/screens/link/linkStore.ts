@@ -54,11 +54,11 @@ const isAtHome = (address: string) => classifyHost(address).class === 'private';
 
 /** Whoever signs in from outside leaves the address at home to the other devices of the account, and the other way round. */
 function addressesAfter(
-  { address, away }: FoundServer,
+  { address, away, reachedAt }: FoundServer,
   linked: MediaServerEntry | undefined,
 ): Pick<MediaServerEntry, 'address' | 'awayAddress'> {
   if (linked && isAtHome(linked.address) && !isAtHome(address))
-    return { address: linked.address, awayAddress: address };
+    return { address: linked.address, awayAddress: reachedAt };
   const isFormerOutside = linked && !isAtHome(linked.address) && isAtHome(address);
   const awayAddress = away ?? linked?.awayAddress ?? (isFormerOutside ? linked.address : undefined);
   return { address, ...(awayAddress && { awayAddress }) };
