@@ -107,6 +107,13 @@ describe('saving', () => {
       expect([world.seeks, world.saves[0]?.currentTime]).toEqual([seeks, savedFrom]);
     });
 
+    test('takes nothing back either when it is heard before the film has loaded', async () => {
+      const { world, pass } = resumeAtStart();
+      Object.assign(world, { rowOfOther: { ...row, currentTime: FILM_S, progress: 100 }, isLibraryLoading: false });
+      await pass(30);
+      expect(world.saves).toEqual([]);
+    });
+
     test('and is paused at once leaves the place to whoever goes on elsewhere', async () => {
       const { world, pass, send, saveProgressFinal } = resumeAtStart();
       await pass(3);

@@ -100,7 +100,7 @@ export function createProgressSaving(engine: EngineContext) {
     if (!isNews) return;
     const place = resumeSecondsFor(row);
     // It was seen to its end there.
-    if (place === undefined) heldAt = engine.cells.time;
+    if (place === undefined) heldAt = engine.cells.pendingResume ?? engine.cells.time;
     else {
       engine.change({ pendingResume: place, resumeGuard: initialResumeGuard(place) });
       resume(engine.cells.time);
