@@ -296,6 +296,17 @@ test('a subtitle that is out of reach this time is kept for the next, unless ano
   expect(player.choicesForHistory()).toEqual({ subtitleId: 'off', subtitleOffset: 0 });
 });
 
+test('a subtitle that is out of reach keeps its own offset, whatever that of the one in its place', async () => {
+  const { open, pass } = createApp();
+  const first = open();
+  await first.pick(ENGLISH);
+  first.shift(5);
+  const next = open({ initialSubtitleId: 'addon:b:fre', initialSubtitleOffset: 2 });
+  await pass(SEARCH_MS + 3000 + LOAD_MS);
+  expect(next.state()).toMatchObject({ activeOnlineSubIdx: ENGLISH, subtitleOffset: 5 });
+  expect(next.choicesForHistory()).toEqual({ subtitleId: 'addon:b:fre', subtitleOffset: 2 });
+});
+
 test('an embedded track is shifted by the view, earlier only where its engine can', () => {
   const player = createApp().open();
   player.texts('eng');

@@ -110,10 +110,14 @@ export function createTrackSession(firstInput: TrackInput, services: TrackServic
     };
   }
 
-  /** A subtitle of the last time that is not on offer now, as without a network, is looked for again the next time. */
+  /**
+   * A subtitle of the last time that is not on offer now, as without a network, is looked for again the next time. The offset
+   * of the one that shows in its place is not its own.
+   */
   function choicesForHistory(): SavedTrackChoices {
-    const { toRestore, offset } = choice;
-    return { ...(toRestore && { subtitleId: toRestore, subtitleOffset: offset.value }), ...savedChoices() };
+    const { toRestore } = choice;
+    const subtitleOffset = (toRestore === input.initialSubtitleId && input.initialSubtitleOffset) || 0;
+    return { ...(toRestore && { subtitleId: toRestore, subtitleOffset }), ...savedChoices() };
   }
 
   function update(): void {
