@@ -57,6 +57,19 @@ test('what waits does not fail with a disk that is gone, and follows the first t
   expect(device.states()).toEqual(['completed', 'EROFS', 'queued', 'queued']);
 });
 
+test('on a full disk only what still fits follows, and the rest waits for room', async () => {
+  await startAll('a', 'b');
+  await start('large', { declaredBytes: 900 * MIB });
+  await start('unknown');
+  await start('small', { declaredBytes: 700 * MIB });
+  device.knobs.free = 800 * MIB;
+  for (const id of ['a', 'b']) device.task(id).report.error('ENOSPC', 1006);
+  await pass(0);
+  expect(device.states()).toEqual(['ENOSPC', 'ENOSPC', 'waiting', 'waiting', 'queued']);
+  await manager.removeDownloads('ann', ['a::', 'small::']);
+  expect(device.states()).toEqual(['ENOSPC', 'queued', 'queued']);
+});
+
 test('what is removed together with a running download never starts', async () => {
   await startAll('a', 'b', 'c');
   const running = device.task('a');

@@ -17,6 +17,7 @@ import {
   fileUri,
   isPlaceholderTransfer,
   MAX_ACTIVE_DOWNLOADS,
+  MIN_FREE_BYTES,
   nextSpeedSample,
   plainPath,
   type SpeedSample,
@@ -34,7 +35,8 @@ interface Transfer {
   sample?: SpeedSample | undefined;
 }
 
-/** The engine's code for a disk that is gone. */
+/** The engine's codes for a disk that is full, and for one that is gone. */
+const NO_SPACE = 1006;
 const NO_DEVICE = 1007;
 
 /** Clears what a record says only while it is under way. */
@@ -92,8 +94,9 @@ export function createLiveTransfers(services: ManagerServices, notify: () => voi
     // The record first: a task that is handed back can't tell its outcome again.
     patch(transfer, outcome);
     forget(transfer);
-    // Without their disk, all that wait would fail one after another. They follow the first that is tried again.
-    if (outcome.errorCode !== NO_DEVICE) fillSlots();
+    // Without room or their disk, all that wait would fail one after another. They follow the first that is tried again.
+    if (outcome.errorCode === NO_SPACE) void files.freeSpace().then(fillSlots, () => {});
+    else if (outcome.errorCode !== NO_DEVICE) fillSlots();
   }
 
   function failPlaceholder(transfer: Transfer): void {
@@ -182,11 +185,13 @@ export function createLiveTransfers(services: ManagerServices, notify: () => voi
     }
   }
 
-  function fillSlots(): void {
+  /** What is larger than `room` goes on waiting. */
+  function fillSlots(room = Infinity): void {
     for (const [id, { profileId, key, task }] of waiting) {
       if (!hasFreeSlot()) return;
-      waiting.delete(id);
       const record = records.get(profileId, key);
+      if ((record?.declaredBytes ?? MIN_FREE_BYTES) > room) continue;
+      waiting.delete(id);
       if (record?.status !== 'queued' || !record.waitingForSlot) continue;
       const transfer = follow(profileId, record, task);
       if (task.state === 'FAILED') {
