@@ -51,7 +51,7 @@ const NOBODY = 'http://127.0.0.1:1/';
 
 let folders = 0;
 const open = async (records = join(home, `records${folders++}`)) => {
-  const transfers = await openTransfers(records, downloads, watchDisk(downloads));
+  const transfers = await openTransfers(records, downloads, watchDisk(downloads, home));
   ends.push(() => transfers.close());
   return { transfers, records };
 };
@@ -319,24 +319,26 @@ test('what a disk had taken and then lost is fetched again', async () => {
   expect(older.equals(await readFile(join(downloads, 'lost.mp4')))).toBe(true);
 });
 
-test.skipIf(!existsSync('/dev/shm'))(
-  'what bears the name of a disk that is taken out is not taken for it',
-  async () => {
+test.skipIf(!existsSync('/dev/shm')).each(['while Kinzo runs', 'before it starts'])(
+  'what bears the name of a disk that is taken out %s is not taken for it',
+  async (when) => {
     const { url } = await startHost((_request, answer) => answer.end(newer));
     const [own, disk] = [await mkdtemp(join(home, 'own-')), await mkdtemp('/dev/shm/kinzo-')];
     ends.push(() => rm(disk, { recursive: true }));
     const folder = join(own, 'disk');
     await symlink(disk, folder);
     await writeFile(join(disk, 'film.mp4'), newer);
-    const { control, stop } = createDownloads(own, folder);
-    ends.push(stop);
+    let kinzo = createDownloads(own, folder);
+    ends.push(() => kinzo.stop());
     const ask = async (path: string, body: object) =>
-      (await control.request(path, { method: 'POST', body: JSON.stringify(body) })).json();
+      (await kinzo.control.request(path, { method: 'POST', body: JSON.stringify(body) })).json();
     const file = { path: '/downloads/film.mp4' };
-    await ask('/list', {});
+    await ask('/files/exists', file);
 
+    if (when === 'before it starts') await kinzo.stop();
     await rm(folder);
     await mkdir(folder);
+    if (when === 'before it starts') kinzo = createDownloads(own, folder);
     const refusal = { message: 'The file operation failed: ENODEV' };
     expect([await ask('/files/delete', file), await ask('/files/exists', file)]).toEqual([refusal, refusal]);
     await ask('/order', { ...makeOrder('retried', url), path: '/downloads/films/retried.mp4' });

@@ -25,7 +25,7 @@ const NOT_WRITTEN: TransferFailure = { text: 'Could not write the file', code: T
 /** Downloads under way and the files they leave. `home` holds the notes about them, `folder` the files. */
 export function createDownloads(home: string, folder: string): Downloads {
   let transfers: Transfers | null = null;
-  const isDiskOut = watchDisk(folder);
+  const isDiskOut = watchDisk(folder, home);
   let keeper: Keeper | null = null;
   let stopped = false;
 

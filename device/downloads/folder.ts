@@ -1,4 +1,4 @@
-import { lstat, realpath, stat } from 'node:fs/promises';
+import { lstat, readdir, readFile, realpath, rm, stat, writeFile } from 'node:fs/promises';
 import { dirname, join, resolve, sep } from 'node:path';
 import { DOWNLOADS_NAME } from './wire';
 
@@ -52,18 +52,35 @@ async function topOfDisk(place: string): Promise<string> {
 export type DiskWatch = () => Promise<boolean>;
 
 /**
- * Tells from now on whether the disk that the folder lies on is taken out. A folder of that name is then one on the disk
- * below: what is missing there is not gone, and what is written there is missing once the right one is back.
+ * Tells whether the disk that the folder lies on is taken out. A folder of that name is then one on the disk below: what is
+ * missing there is not gone, and what is written there is missing once the right one is back.
  */
-export function watchDisk(folder: string): DiskWatch {
+export function watchDisk(folder: string, home: string): DiskWatch {
+  /** Names the disk for the next start, which may come before the disk does. */
+  const note = join(home, 'downloads.disk');
   let lastTop = '';
+
+  async function recall(): Promise<void> {
+    const [noted, top] = JSON.parse(await readFile(note, 'utf8'));
+    // With something in it, it is the right folder, wherever it lies now.
+    const isEmpty = (await readdir(folder).catch(() => [])).length === 0;
+    if (noted === folder && isEmpty) lastTop = top;
+  }
+  const recalled = recall().catch(() => {});
+
   const isOut = async () => {
+    await recalled;
     const top = await topOfDisk(folder);
     if (top.length < lastTop.length) return true;
+    if (top === lastTop) return false;
     lastTop = top;
+    const isWithNotes = top === (await topOfDisk(home));
+    await (isWithNotes ? rm(note, { force: true }) : writeFile(note, JSON.stringify([folder, top]))).catch(() => {});
     return false;
   };
-  void isOut();
+  void isOut().then((isMissing) => {
+    if (isMissing) console.warn(`The disk of ${folder} is missing. To do without it, name a folder elsewhere.`);
+  });
   return isOut;
 }
 
