@@ -1,3 +1,5 @@
+import { presentFields } from '#/core/values/records';
+
 type DownloadStatus = 'queued' | 'downloading' | 'paused' | 'completed' | 'failed';
 
 /** What is saved, and from which source. It goes from the request into the record, and from there into a retry. */
@@ -107,7 +109,18 @@ export function downloadFacts(from: DownloadFacts): DownloadFacts {
 }
 
 /** The id that add-ons know a saved episode by. Nothing for a film. */
-export function episodeIdOf({ type, imdbId, season, episode, episodeId }: DownloadFacts): string | undefined {
+export function episodeIdOf({ imdbId, season, episode, episodeId }: DownloadFacts): string | undefined {
   if (episodeId) return episodeId;
-  return type === 'series' && season != null && episode != null ? `${imdbId}:${season}:${episode}` : undefined;
+  return season != null && episode != null ? `${imdbId}:${season}:${episode}` : undefined;
+}
+
+/** What a route tells of it, wherever it leads. */
+export function titleOf(saved: DownloadFacts) {
+  const { imdbId: id, type, title, season, episode, episodeTitle, poster } = saved;
+  return {
+    id,
+    type,
+    title,
+    ...presentFields({ episodeId: episodeIdOf(saved), season, episode, episodeTitle, poster }),
+  };
 }

@@ -9,7 +9,7 @@ import { AlertTriangle, Trash2, WifiOff } from '#/ui/icons/icons';
 import { useRootNavigation } from '#/ui/navigation/routes';
 import { useDownloadsStore } from '../DownloadProvider';
 import type { DownloadGroup } from '../downloadPresentation';
-import { type DownloadRecord, episodeIdOf } from '../downloadTypes';
+import { type DownloadRecord, titleOf } from '../downloadTypes';
 
 const counted = ({ length }: readonly DownloadRecord[]) => ({ count: String(length), countCount: length });
 
@@ -35,22 +35,18 @@ export function useDownloadActions() {
       });
       return;
     }
-    const { filePath: uri, imdbId, type, title, season, episode, episodeTitle, poster } = saved;
     navigation.navigate('Player', {
-      uri,
-      id: imdbId,
-      imdbId,
-      type,
-      title,
+      uri: saved.filePath,
+      ...titleOf(saved),
+      imdbId: saved.imdbId,
       videoType: 'progressive',
-      ...presentFields({ episodeId: episodeIdOf(saved), season, episode, episodeTitle, poster }),
       ...presentFields({ resumeTime: placeOf(saved) }),
       ...presentFields({ torrentInfoHash: saved.infoHash, torrentFileIdx: saved.fileIdx }),
     });
   }
 
   async function retry(record: DownloadRecord): Promise<void> {
-    const { key, imdbId: id, type, title, episodeTitle, poster } = record;
+    const { key } = record;
     const result = await downloads.getState().retryDownload(key);
     const isOfInterest = navigation.isFocused() && downloads.getState().getDownload(key);
     if (result === 'started' || result === 'queued' || !isOfInterest) return;
@@ -69,10 +65,9 @@ export function useDownloadActions() {
         icon: WifiOff,
       });
     else {
-      const resumeTime = placeOf(record);
-      const ofTitle = presentFields({ episodeId: episodeIdOf(record), episodeTitle, poster, resumeTime });
+      const resumed = presentFields({ resumeTime: placeOf(record) });
       // The user has come to choose another source, so none may start by itself.
-      navigation.navigate('Streams', { id, type, title, ...ofTitle, launch: { kind: 'choose' } });
+      navigation.navigate('Streams', { ...titleOf(record), ...resumed, launch: { kind: 'choose' } });
     }
   }
 

@@ -1,7 +1,10 @@
 import { expect, test, vi } from 'vitest';
-import { downloadFromList, downloadKeyOf } from './downloadFromList';
+import type { DownloadsState } from '#/downloads/downloadsState';
+import { titleOf } from '#/downloads/downloadTypes';
+import type { StreamsRouteParams } from '#/ui/navigation/routes';
+import { downloadFromList } from './downloadFromList';
 
-const params = {
+const EPISODE: StreamsRouteParams = {
   id: 'kitsu:7',
   type: 'series',
   trackingImdbId: 'tt0000001',
@@ -10,8 +13,8 @@ const params = {
   episodeTitle: 'Two',
 };
 
-async function download(url: string, network = {}) {
-  const startDownload = vi.fn(async () => 'started' as const);
+async function download(url: string, network = {}, params = EPISODE) {
+  const startDownload = vi.fn<DownloadsState['startDownload']>(async () => 'started');
   const { title } = await downloadFromList({ name: '4K 1 GB', title: 'Kite.mkv\n👤 7', url, addonId: 'a' }, 3, {
     params,
     settings: { videoPlayerEngine: 'auto', downloadWifiOnly: true },
@@ -45,9 +48,14 @@ test.each([
   expect(await download(url, network)).toEqual({ title, requests: [] });
 });
 
-test.each([
+test.each<[StreamsRouteParams, string]>([
   [{ id: 'tt0000001', type: 'movie' }, 'tt0000001::'],
   [{ id: 'own:1964', type: 'series', episodeId: 'own:reel 3', season: 1964, episode: 3 }, 'own:reel 3::'],
   [{ id: 'own:loose', type: 'series', episodeId: 'own:clip' }, 'own:clip::'],
   [{ id: 'kitsu:7', type: 'series', episodeId: 'kitsu:7:2', untracked: true }, 'kitsu:7:2::'],
-])('%j is saved as "%s"', (route, key) => expect(downloadKeyOf(route)).toBe(key));
+  [{ ...EPISODE, type: 'anime' }, 'tt0000001:1:2'],
+])('%j is saved as "%s", and so is another source that its failed download leads to', async (route, key) => {
+  const [saved] = (await download('http://host/film.mkv', {}, route)).requests;
+  expect(saved?.key).toBe(key);
+  expect((await download('http://host/film.mkv', {}, titleOf(saved!))).requests).toEqual([saved]);
+});
