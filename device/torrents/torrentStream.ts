@@ -1,4 +1,3 @@
-import { randomBytes } from 'node:crypto';
 import { EventEmitter, once } from 'node:events';
 import type WebTorrent from 'webtorrent';
 import type { MissingPiece, Torrent, TorrentFile, Wire } from 'webtorrent';
@@ -25,9 +24,9 @@ interface StreamOptions {
 
 /** One film out of a torrent, played while it comes in. */
 export class TorrentStream {
-  readonly id = randomBytes(18).toString('base64url');
   readonly store: PieceStore;
   readonly hash: string;
+  private readonly request: TorrentRequest;
   file: TorrentFile | null = null;
   private readonly torrent: Torrent;
   private readonly trackers: number;
@@ -51,6 +50,7 @@ export class TorrentStream {
   constructor({ client, request, store, metadata, patienceMs }: StreamOptions) {
     this.store = store;
     this.hash = request.info_hash;
+    this.request = request;
     this.trackers = request.trackers.length;
     this.patienceMs = patienceMs;
     this.news.setMaxListeners(0);
@@ -77,6 +77,12 @@ export class TorrentStream {
   /** Aborted when the stream ends, by itself or because somebody ends it. */
   get ended(): AbortSignal {
     return this.ending.signal;
+  }
+
+  /** Whether it is what the request would open. */
+  plays({ info_hash, file_idx, file_name }: TorrentRequest): boolean {
+    const { hash, request, ended } = this;
+    return !ended.aborted && hash === info_hash && request.file_idx === file_idx && request.file_name === file_name;
   }
 
   /** Before a peer has sent the description, the engine holds an empty one that it would refuse to open. */

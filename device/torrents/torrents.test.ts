@@ -151,6 +151,18 @@ test('whoever comes back soon finds the film where it was, also when its sharers
   expect(await ask('usage')).toBe(0);
 });
 
+test('two pages play the same film, and one goes on when the other leaves', async () => {
+  sharer = startSharer();
+  await share(sharer);
+  const [staying, leaving] = [await open(shared.infoHash, 'sharer'), await open(shared.infoHash, 'sharer')];
+  const urls = [await waitUntilReady(staying.id), await waitUntilReady(leaving.id)];
+  leaving.leave();
+  await expect.poll(async () => (await fetch(urls[1]!, { method: 'HEAD' })).status).toBe(404);
+  expect(film.equals(Buffer.from(await (await fetch(urls[0]!)).arrayBuffer()))).toBe(true);
+  staying.leave();
+  await expect.poll(() => ask('clear')).toBeGreaterThan(0);
+});
+
 test('a torrent that nobody shares is given up', async () => {
   const { id } = await open('ab'.repeat(20), 'nobody');
   expect((await statusOf(id)).verdict).toBeUndefined();
@@ -163,11 +175,12 @@ test('a torrent that is opened again at once, with or without a close before, is
   for (let round = 0; round < 10; round++) {
     const both = await Promise.all([open(hash, 'nobody'), open(hash, 'nobody')]);
     const phases = await Promise.all(both.map(async ({ id }) => (await statusOf(id)).phase));
-    expect(phases.filter((phase) => phase !== 'failed')).toHaveLength(1);
-    const closed = both.map(({ id }) => ask('close', { id }));
-    const { id } = await open(hash, 'nobody');
+    expect(phases).not.toContain('failed');
+    const closed = both.map(({ id, leave }) => ask('close', { id }).then(leave));
+    const { id, leave } = await open(hash, 'nobody');
     await Promise.all(closed);
     expect((await statusOf(id)).phase).not.toBe('failed');
+    leave();
   }
   expect(warn).not.toHaveBeenCalled();
 });

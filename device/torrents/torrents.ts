@@ -1,3 +1,4 @@
+import { randomBytes } from 'node:crypto';
 import { readdir, rm, statfs } from 'node:fs/promises';
 import { join } from 'node:path';
 import { PassThrough, Readable } from 'node:stream';
@@ -45,6 +46,7 @@ interface KeptPieces {
 export function createTorrents(home: string, ownAddress: () => string, patienceMs = PATIENCE_MS): Torrents {
   const folder = join(home, 'torrents');
   const ownFolder = join(folder, String(process.pid));
+  /** Pages that play the same film share its stream, each under an id of its own. */
   const streams = new Map<string, TorrentStream>();
   /** The ids of those that have ended because the disk was full. */
   const lackedSpace = new Set<string>();
@@ -95,7 +97,10 @@ export function createTorrents(home: string, ownAddress: () => string, patienceM
 
   async function openStream(request: TorrentRequest): Promise<TorrentStream> {
     clearTimeout(restTimer);
-    for (const other of streams.values()) if (other.hash === request.info_hash) await endStream(other);
+    for (const [id, other] of streams) {
+      if (other.plays(request)) return other;
+      if (other.hash === request.info_hash) await leaveStream(id);
+    }
     const keptFilm = kept?.hash === request.info_hash ? kept : null;
     if (keptFilm) {
       clearTimeout(keptFilm.timer);
@@ -107,20 +112,29 @@ export function createTorrents(home: string, ownAddress: () => string, patienceM
     const store = keptFilm?.store ?? new PieceStore(join(ownFolder, String(count++)), maxBytes);
     store.maxBytes = maxBytes;
     client ??= startClient();
-    const stream = new TorrentStream({
+    return new TorrentStream({
       client: await client,
       request,
       store,
       metadata: keptFilm?.metadata ?? null,
       patienceMs,
     });
-    streams.set(stream.id, stream);
-    return stream;
   }
 
-  async function endStream(stream: TorrentStream): Promise<void> {
-    if (!streams.delete(stream.id)) return;
-    if (stream.lacksSpace) lackedSpace.add(stream.id);
+  async function joinStream(request: TorrentRequest): Promise<{ id: string; stream: TorrentStream }> {
+    const stream = await openStream(request);
+    const id = randomBytes(18).toString('base64url');
+    streams.set(id, stream);
+    return { id, stream };
+  }
+
+  /** It ends with the last page that plays it. */
+  async function leaveStream(id: string): Promise<void> {
+    const stream = streams.get(id);
+    if (!stream) return;
+    streams.delete(id);
+    if (stream.lacksSpace) lackedSpace.add(id);
+    if ([...streams.values()].includes(stream)) return;
     const { hash, metadata, store } = stream;
     await stream.end();
     await clearKept();
@@ -132,7 +146,7 @@ export function createTorrents(home: string, ownAddress: () => string, patienceM
   }
 
   async function endAll(): Promise<void> {
-    for (const stream of streams.values()) await endStream(stream);
+    for (const id of streams.keys()) await leaveStream(id);
     await restClient();
   }
 
@@ -155,11 +169,15 @@ export function createTorrents(home: string, ownAddress: () => string, patienceM
   control.post('/open', async (context) => {
     const request = await context.req.json<TorrentRequest>();
     if (!/^[0-9a-f]{40}$/.test(request.info_hash)) return context.text(`{"error":"bad_hash"}\n`);
-    const stream = await inTurn(() => openStream(request));
+    const { id, stream } = await inTurn(() => joinStream(request));
     const line = new PassThrough();
-    line.write(`${JSON.stringify({ id: stream.id })}\n`);
-    line.once('close', () => inTurn(() => endStream(stream)));
-    stream.ended.addEventListener('abort', () => line.end());
+    line.write(`${JSON.stringify({ id })}\n`);
+    const endLine = () => line.end();
+    stream.ended.addEventListener('abort', endLine);
+    line.once('close', () => {
+      stream.ended.removeEventListener('abort', endLine);
+      return inTurn(() => leaveStream(id));
+    });
     return sendStream(context, line, { 'cache-control': 'no-store' });
   });
   const idIn = async (context: Context) => (await context.req.json<{ id: string }>()).id;
@@ -169,11 +187,11 @@ export function createTorrents(home: string, ownAddress: () => string, patienceM
     const failed: Partial<TorrentStatus> = { phase: 'failed', ...(lackedSpace.has(id) && { verdict: 'no_space' }) };
     if (!stream) return context.json(failed);
     const name = encodeURIComponent(stream.file?.name ?? '');
-    return context.json(stream.status(`${ownAddress()}/torrent/${stream.id}/${name}`));
+    return context.json(stream.status(`${ownAddress()}/torrent/${id}/${name}`));
   });
   control.post('/close', async (context) => {
-    const stream = streams.get(await idIn(context));
-    if (stream) await inTurn(() => endStream(stream));
+    const id = await idIn(context);
+    await inTurn(() => leaveStream(id));
     return context.json(null);
   });
   control.post('/close-all', async (context) => {
@@ -182,7 +200,7 @@ export function createTorrents(home: string, ownAddress: () => string, patienceM
   });
   control.post('/clear', async (context) => context.json(streams.size > 0 ? -1 : await clearKept()));
   control.post('/usage', (context) => {
-    const stores = [...streams.values(), ...(kept ? [kept] : [])].map(({ store }) => store.bytes);
+    const stores = [...new Set(streams.values()), ...(kept ? [kept] : [])].map(({ store }) => store.bytes);
     return context.json(stores.reduce((sum, bytes) => sum + bytes, 0));
   });
 
