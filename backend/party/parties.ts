@@ -92,6 +92,12 @@ export function createParties(clock: TimerClock, people: People) {
     for (const oldest of ended.keys()) if (ended.size > KEPT_CODES) ended.delete(oldest);
   }
 
+  function withdrawInvite({ code, invited, uninvited }: Room, userId: string): void {
+    if (!invited.has(userId)) return;
+    uninvited.add(userId);
+    presence.to(userId)('friend:invite_revoked', { roomCode: code });
+  }
+
   function join(from: Connection, { code, takesSeat }: Message<'room:join'>, reply: Reply): void {
     const { userId } = from;
     limits.joins.take(userId);
@@ -124,6 +130,7 @@ export function createParties(clock: TimerClock, people: People) {
     if (!presence.isOnline(targetUserId)) return refuse('thisFriendIsNotOnlineRight');
     if (member.isHost) room.admission.admit(targetUserId);
     room.invited.add(targetUserId);
+    room.uninvited.delete(targetUserId);
     const { title, imdbId, type, season = null, episode = null, poster = null } = room.film.media();
     presence.to(targetUserId)('friend:invite_received', {
       roomCode,
@@ -274,7 +281,7 @@ export function createParties(clock: TimerClock, people: People) {
       for (const [host, guest] of [[one, other] as const, [other, one] as const]) {
         const room = hosted.get(host)?.room;
         if (!room || room.member(guest) || !room.admission.withdrawAdmission(guest)) continue;
-        if (room.invited.has(guest)) presence.to(guest)('friend:invite_revoked', { roomCode: room.code });
+        withdrawInvite(room, guest);
       }
     },
 
@@ -289,19 +296,20 @@ export function createParties(clock: TimerClock, people: People) {
       }
       for (const [host, other] of [[by, blocked] as const, [blocked, by] as const]) {
         const room = hosted.get(host)?.room;
-        room?.admission.withdrawKnock(other);
-        room?.kick(other);
-        if (room?.invited.has(other)) presence.to(other)('friend:invite_revoked', { roomCode: room.code });
+        if (!room) continue;
+        room.admission.withdrawKnock(other);
+        room.kick(other);
+        withdrawInvite(room, other);
       }
     },
 
     connect(connection: Connection) {
       const { userId } = connection;
       presence.arrive(connection);
-      // The device may have been without a connection when the party ended.
-      for (const [roomCode, invited] of ended) {
-        if (invited.has(userId)) connection.tell('friend:invite_revoked', { roomCode });
-      }
+      // The device may have been without a connection when the invite was taken back or the party ended.
+      const tellRevoked = (roomCode: string) => connection.tell('friend:invite_revoked', { roomCode });
+      for (const { code, uninvited } of rooms.values()) if (uninvited.has(userId)) tellRevoked(code);
+      for (const [code, invited] of ended) if (invited.has(userId)) tellRevoked(code);
       return {
         receive: (event: unknown, ...values: unknown[]) => receive(connection, event, values),
         /**

@@ -203,6 +203,8 @@ test('an invite goes with the friendship, but not a seat that was taken', async 
     { room: {} },
   ]);
   // For whoever was away when it was first said.
+  guest.socket.disconnect().connect();
+  expect(await guest.news()).toContainEqual(['friend:invite_revoked', { roomCode }]);
   await host.send('room:leave', { code: roomCode });
   expect(await guest.news()).toContainEqual(['friend:invite_revoked', { roomCode }]);
 });

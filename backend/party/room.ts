@@ -179,6 +179,8 @@ export function createRoom(code: string, hostId: string, wanted: NewRoom, { cloc
     admission,
     /** Who was ever told of the room by an invite. They hear of its end, also if they were away when the invite ended. */
     invited: new Set<string>(),
+    /** Of those, whose invite was taken back while the room goes on. */
+    uninvited: new Set<string>(),
     size: () => members.size,
     member: (userId: string) => members.get(userId),
     objectionTo,
