@@ -8,6 +8,7 @@ import { t } from '#/i18n/messages';
 import { partyRoomKey } from '#/library/episodes/partyEpisodes';
 import { onAppStateChange } from '#/platform/device/appState';
 import { onConnectivityChange } from '#/platform/device/connectivity';
+import { setHostsParty } from '#/platform/storage/otherTab';
 import { type DialogRequest, useDialog } from '#/ui/dialogs/DialogProvider';
 import { Users } from '#/ui/icons/icons';
 import { navigationRef, resetToHome } from '#/ui/navigation/navigationRef';
@@ -88,6 +89,7 @@ export function WatchPartyProvider({ children }: { children: ReactNode }) {
       party.connect(),
       auth.subscribe(followUser),
       subscribeAccessToken(followUser),
+      party.store.subscribe(({ isHost }) => setHostsParty(isHost)),
       navigationRef.addListener('state', () => {
         const { place, setPlace } = party.store.getState();
         setPlace(placeAfter(place, navigationRef.getRootState()?.routes ?? []));

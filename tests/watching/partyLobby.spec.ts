@@ -228,7 +228,7 @@ test('a guest knocks, is admitted and chats; an invite reaches them in a film; t
   expect([...host.errors, ...guest.errors]).toEqual([]);
 });
 
-test('a reload leads the host back into the room, also a full one, but not into one that has ended', async ({
+test('a host who comes back from another tab is led into the room, also a full one, but not into one that has ended', async ({
   page,
   world,
 }) => {
@@ -241,7 +241,15 @@ test('a reload leads the host back into the room, also a full one, but not into 
   );
   for (const guest of guests) await guest.emitWithAck('room:join', { code });
   await expect(tab(page, 'Room (10)')).toBeVisible();
-  await page.reload();
+
+  const other = await page.context().newPage();
+  await other.goto('/');
+  await expect(other.getByText('You host a watch party in another tab.')).toBeVisible();
+  await expect(tab(page, 'Room (10)')).toBeVisible();
+  await button(other, 'Go on here').click();
+  await expect(other.getByRole('tab', { name: 'Home' })).toBeVisible();
+  // Which loads the page anew.
+  await button(page, 'Go on here').click();
   await dialog(page, `Join party ${code}?`).getByRole('button', { name: 'Join' }).click(PATIENCE);
   await button(page, 'End the party').click();
   await button(page, 'End party').click();

@@ -3,8 +3,18 @@ import { currentAppState, onAppStateChange } from '#/platform/device/appState';
 const LOCK = 'kinzo-store';
 const PATIENCE_MS = 3000;
 
-/** What pages tell each other: one wants the app, and the one that has it hands it over as soon as all is saved. */
-type Message = 'wanted' | 'saving';
+/**
+ * What pages tell each other: one wants the app, and the one that has it hands it over as soon as all is saved. While it
+ * hosts a watch party, it does so only once the user insists.
+ */
+type Message = 'wanted' | 'insisted' | 'saving' | 'hosting';
+
+let hostsParty = false;
+
+/** A party ends with its host, and a link that is opened in another tab is no wish to end it. */
+export function setHostsParty(hosts: boolean): void {
+  hostsParty = hosts;
+}
 
 /** Words in the place of the app, with at most one thing to do. Answers how to take them away again. */
 export function showNotice(text: string, action?: { label: string; run: () => void }): () => void {
@@ -72,10 +82,17 @@ export async function becomeOnlyPage(finish: () => Promise<void>): Promise<void>
   const others = new BroadcastChannel(LOCK);
   const tell = (message: Message) => others.postMessage(message);
   let isAnswered = false;
+  let closeNotice = () => {};
   others.onmessage = ({ data }: MessageEvent<Message>) => {
     isAnswered ||= data === 'saving';
+    if (data !== 'hosting') return;
+    clearTimeout(timer);
+    closeNotice();
+    closeNotice = showNotice('You host a watch party in another tab. It ends if you go on here.', {
+      label: 'Go on here',
+      run: () => tell('insisted'),
+    });
   };
-  let closeNotice = () => {};
   const timer = setTimeout(() => {
     closeNotice = showNotice(
       isAnswered
@@ -88,7 +105,8 @@ export async function becomeOnlyPage(finish: () => Promise<void>): Promise<void>
     await new Promise<void>((resolve, reject) => {
       const held = navigator.locks.request(LOCK, async () => {
         others.onmessage = ({ data }: MessageEvent<Message>) => {
-          if (data !== 'wanted') return;
+          if (data !== 'wanted' && data !== 'insisted') return;
+          if (data === 'wanted' && hostsParty) return tell('hosting');
           tell('saving');
           void finish().then(restHere);
         };
