@@ -4,6 +4,7 @@ import { deviceFacts, installTimes } from '#/platform/device/deviceFacts';
 import { nativeModules } from '#/platform/device/nativeModules';
 import { onBackPress } from '#/platform/input/back';
 import { shareFile } from '#/platform/input/share';
+import { setReloadLink } from '#/platform/launchLink';
 import { secureStore } from '#/platform/storage/secureStore';
 import { keyValueStore } from '#/platform/storage/store';
 
@@ -16,6 +17,7 @@ const device = {
   deviceFacts,
   installTimes,
   shareFile,
+  setReloadLink,
 };
 export type Device = typeof device;
 Object.assign(globalThis, { device });

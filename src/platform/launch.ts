@@ -1,3 +1,5 @@
+import { isPlayerImmersive } from './device/fullScreen';
+import { hasReloadLink } from './launchLink';
 import type { SettingName } from './settingNames';
 import { createListeners, type Unsubscribe } from './subscription';
 
@@ -71,8 +73,9 @@ function hasTypedText(): boolean {
 function startAnewIfOutdated(before: Launch, served: Document): void {
   if (JSON.stringify(launch.settings) === JSON.stringify(before.settings) && isOfVersion(served)) return;
   const clock = setInterval(() => {
-    // A film that has begun is seen to its end: it comes from the companion, which knows its address.
-    if (document.querySelector('video') || hasTypedText()) return;
+    // A film that has begun is seen to its end: it comes from the companion, which knows its address. So are the episodes
+    // that follow by themselves, and a watch party.
+    if (document.querySelector('video') || isPlayerImmersive() || hasReloadLink() || hasTypedText()) return;
     clearInterval(clock);
     location.reload();
   }, LOOK_AGAIN_MS);

@@ -26,5 +26,7 @@ export function setReloadLink(next: string | null): void {
   keepForReload(RELOAD_KEY, next);
 }
 
+export const hasReloadLink = (): boolean => keptForReload(RELOAD_KEY) !== null;
+
 /** Where this page is served: links that begin with it open the app. */
 export const pageOrigin = (): string => (typeof location === 'undefined' ? 'http://localhost' : location.origin);

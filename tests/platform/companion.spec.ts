@@ -3,8 +3,11 @@ import { cp, writeFile } from 'node:fs/promises';
 import { createServer, type RequestListener, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
+import type { Device } from '../../src/dev/DevicePage';
 import { startCompanion } from '../hosts/ownCompanion';
 import { expect, test } from '../kinzo';
+
+declare const device: Device;
 
 async function startHost(answer: RequestListener): Promise<{ server: Server; address: string }> {
   const server = createServer(answer);
@@ -118,31 +121,46 @@ test('a page loads anew when the companion comes back with other addresses or in
   let companion = await startCompanion(env);
   await page.clock.install();
   await page.goto(`${companion.address}/dev.html?page=requests`);
-  async function startAgainWith(changed: Record<string, string>): Promise<void> {
-    const field = page.getByLabel('Addresses');
-    await field.fill('http://anyone.test');
+  const field = page.getByLabel('Addresses');
+  async function startAgainWith(changed: Record<string, string>, ask: () => Promise<unknown>): Promise<void> {
     companion.child.kill('SIGKILL');
     await once(companion.child, 'exit');
     companion = await startCompanion({ ...env, KINZO_PORT: new URL(companion.address).port, ...changed });
     const heard = page.waitForResponse(/dev\.html$/);
-    await page.getByRole('button', { name: 'Ask' }).dispatchEvent('click');
+    await ask();
     await heard;
-    // Not while a field holds text, also for whoever looks at another window.
-    await field.blur();
     await page.clock.runFor(3000);
-    await expect(field).toHaveValue('http://anyone.test');
-    const loadedAnew = page.waitForEvent('domcontentloaded');
-    await field.clear();
-    await loadedAnew;
   }
-  await startAgainWith({ API_BASE_URL: 'http://accounts.test' });
+  const askByField = () => page.getByRole('button', { name: 'Ask' }).dispatchEvent('click');
+  // Not while a field holds text, also for whoever looks at another window.
+  await field.fill('http://anyone.test');
+  await field.blur();
+  await startAgainWith({ API_BASE_URL: 'http://accounts.test' }, askByField);
+  await expect(field).toHaveValue('http://anyone.test');
+  let loadedAnew = page.waitForEvent('domcontentloaded');
+  await field.clear();
+  await loadedAnew;
   expect(await page.locator('#launch').textContent()).toContain('http://accounts.test');
 
   const newer = info.outputPath('newer');
   // An update leaves the files of the version before.
   await cp(process.env.KINZO_DIST!, newer, { recursive: true });
   await writeFile(join(newer, 'dev.html'), '<title>Newer</title><div id="root"></div>');
-  await startAgainWith({ API_BASE_URL: 'http://accounts.test', KINZO_DIST: newer });
+  // Nor between two episodes, when there is no film, or in the lobby of a party.
+  await page.goto(`${companion.address}/dev.html?page=device`);
+  await page.getByRole('heading', { name: 'Device' }).waitFor();
+  await page.evaluate(() => device.nativeModules.KinzoSystemUi!.setPlayerImmersive(true));
+  await startAgainWith({ API_BASE_URL: 'http://accounts.test', KINZO_DIST: newer }, () =>
+    page.evaluate(() => device.nativeModules.KinzoP2p!.available()),
+  );
+  await page.evaluate(() => {
+    device.setReloadLink('kinzo://party/ABC123');
+    device.nativeModules.KinzoSystemUi!.setPlayerImmersive(false);
+  });
+  await page.clock.runFor(3000);
+  loadedAnew = page.waitForEvent('domcontentloaded');
+  await page.evaluate(() => device.setReloadLink(null));
+  await loadedAnew;
   await expect(page).toHaveTitle('Newer');
   companion.child.kill();
 });

@@ -9,6 +9,9 @@ let staysInWindow = false;
 /** What the app itself asked for, when a film ended, is no wish of the viewer. */
 let isEnding = false;
 
+/** Also between two episodes, when there is no film yet. */
+export const isPlayerImmersive = (): boolean => isWanted;
+
 /** Refused without a recent press. */
 const enter = () => document.documentElement.requestFullscreen({ navigationUI: 'hide' }).catch(() => {});
 
