@@ -16,9 +16,9 @@ import { startSampleServers } from './servers/servers';
 const isTest = process.env.KINZO_TEST === '1';
 const home = openHome();
 // Runs of tests have a new home each, and share the films that an earlier one made.
-const shelf = isTest ? join(tmpdir(), 'kinzo-sample-films') : join(home, 'films');
+const made = isTest ? join(tmpdir(), 'kinzo-sample-films') : join(home, 'films');
 const current = recipe();
-const folder = join(shelf, current);
+const folder = join(made, current);
 const films = createFilmStore({ folder, pictures: PICTURES });
 
 const servers = await startSampleServers({ films, home: isTest ? undefined : home });
@@ -33,8 +33,8 @@ announce({ address: served.address, settings, discoveryPort: servers.discoveryPo
 });
 
 if (!isTest) {
-  const outdated = (await readdir(shelf).catch(() => [])).filter((name) => name !== current);
-  await Promise.all(outdated.map((name) => rm(join(shelf, name), { recursive: true, force: true })));
+  const outdated = (await readdir(made).catch(() => [])).filter((name) => name !== current);
+  await Promise.all(outdated.map((name) => rm(join(made, name), { recursive: true, force: true })));
 
   // What people are likely to play first is made while they still look around.
   const first = [...popular('movie').slice(0, 6), ...popular('series').slice(0, 2)];

@@ -28,7 +28,7 @@ interface FilmsOptions {
   ownAddress: () => string;
 }
 
-export interface Films {
+interface Films {
   /** For the page that holds the secret: opening films, looking into them, playing them through ffmpeg. */
   control: Hono;
   /** The bytes of open films, for whoever holds a film's token. */

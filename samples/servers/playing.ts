@@ -100,11 +100,8 @@ export function playingRoutes(server: ServerState, films: FilmStore): Hono {
     const item = requireVideo(context);
     const asked = await bodyOf<PlaybackInfoDto>(context);
     const PlaySessionId = randomBytes(16).toString('hex');
-    const ErrorCode = server.switches.playbackError;
     const offer = offerFor(server, item, asked, identityOf(context, server).token, PlaySessionId);
-    const answer: PlaybackInfoResponse = ErrorCode
-      ? { MediaSources: [], ErrorCode }
-      : { MediaSources: [offer], PlaySessionId };
+    const answer: PlaybackInfoResponse = { MediaSources: [offer], PlaySessionId };
     return context.json(answer);
   });
   app.get('/videos/:item/:name{stream\\.\\w+}', async (context) => {

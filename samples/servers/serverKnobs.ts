@@ -2,7 +2,7 @@ import type { HttpBindings } from '@hono/node-server';
 import { Hono, type MiddlewareHandler } from 'hono';
 import { TICKS_PER_SECOND } from './catalog';
 import { untilClosed } from './playing';
-import { identityOf, refuse } from './request';
+import { refuse } from './request';
 import type { ServerState, Switches } from './state';
 
 /** Names an item as a test would: "Neon Harbor", or "Small Hours 1x2" for an episode. */
@@ -51,7 +51,6 @@ export function serverKnobs(server: ServerState): { routes: Hono; intercept: Mid
       path: pathname,
       query: context.req.query(),
       body: context.req.method === 'POST' ? await context.req.json().catch(() => null) : null,
-      hasToken: identityOf(context, server).token !== '',
       status: 0,
     };
     server.log.push(logged);

@@ -1,6 +1,5 @@
 import { createHash, randomBytes } from 'node:crypto';
 import { existsSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
-import type { PlaybackErrorCode } from '@jellyfin/sdk/lib/generated-client/models';
 import { buildCatalog, type Flavor, type Item, idOf } from './catalog';
 
 /** What a test can change about a server, with POST /test/set. */
@@ -12,7 +11,6 @@ export interface Switches {
   /** Every request is sent on to this origin. */
   redirectTo: string | null;
   hasQuickConnect: boolean;
-  playbackError: PlaybackErrorCode | null;
   /** The sound that the server's user prefers. */
   usualVoice: 'eng' | 'fre';
   /** Films have a picture subtitle, which the server takes for the usual one. */
@@ -55,7 +53,6 @@ export interface LoggedRequest {
   path: string;
   query: Record<string, string>;
   body: Record<string, unknown> | null;
-  hasToken: boolean;
   /** 0 while there is no answer. */
   status: number;
 }
@@ -75,7 +72,6 @@ const firstSwitches = (flavor: Flavor): Switches => ({
   condition: 'up',
   redirectTo: null,
   hasQuickConnect: true,
-  playbackError: null,
   usualVoice: 'eng',
   showsPictureSubtitle: false,
   groupsFilms: false,

@@ -18,8 +18,6 @@ import { createMetaRequest, declaresMetaType, hasMetaAddon } from './protocol/me
 import { MANIFEST_TIMEOUT_MS } from './protocol/requestLimits';
 import { createStreamQuery, getStreamAddons, type StreamQueryServices } from './protocol/streamQuery';
 
-export { isCapabilityDisabled } from './list/addonListOps';
-
 const MAX_MANIFEST_BYTES = 262_144;
 
 interface AddonServiceServices extends StreamQueryServices {

@@ -2,7 +2,7 @@ import { t } from '#/i18n/messages';
 import { type MarkId, parseKey } from './currentsAvatars';
 import { DORBY_CATALOG, type DorbyColour, type DorbyIcon } from './dorbyCatalog';
 
-export { DORBY_CATALOG, type DorbyCatalog, type DorbyColour, type DorbyIcon } from './dorbyCatalog';
+export { DORBY_CATALOG, type DorbyColour, type DorbyIcon } from './dorbyCatalog';
 
 /** Names an avatar of the mascot: "kz2", style, mood and colour, such as "kz2:classic:happy:cyan". */
 export type DorbyKey = string;

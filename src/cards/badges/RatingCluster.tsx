@@ -4,8 +4,6 @@ import { motion } from '#/ui/theme/motion';
 import { BADGE, BadgePlate, type BlurSource } from './BadgePlate';
 import { ImdbLogo, TmdbLogo } from './ratingMarks';
 
-export { ImdbLogo, TmdbLogo };
-
 interface RatingClusterProps {
   /** As add-ons write it. */
   imdb?: string | number | null | undefined;

@@ -1,7 +1,7 @@
 import { clockSeconds } from '../../../device/films/wire';
 import type { VideoEvents } from './videoView';
 
-export interface Cue {
+interface Cue {
   /** Seconds. */
   start: number;
   end: number;

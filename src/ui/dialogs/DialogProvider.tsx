@@ -2,7 +2,7 @@ import { createContext, type ReactNode, useContext, useRef, useState } from 'rea
 import { waitForTurn } from '../overlay/openOverlays';
 import { type DialogAction, type DialogRequest, KinzoDialog } from './KinzoDialog';
 
-export type { DialogAction, DialogRequest } from './KinzoDialog';
+export type { DialogRequest } from './KinzoDialog';
 
 export interface DialogHost {
   /** Shows a dialog above everything, in place of the one that may be open. */

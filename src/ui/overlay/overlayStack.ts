@@ -3,8 +3,6 @@ import { createStore, type StoreApi } from 'zustand/vanilla';
 import type { Unsubscribe } from '#/platform/subscription';
 import { backdropSources } from './backdropSources';
 
-export { CAN_BLUR } from './canBlur';
-
 /** Native id of the view that holds the whole app beneath the overlays. */
 export const BLUR_SOURCE_ID = 'kinzo-blur-source';
 export const overlaySourceId = (layerId: number): string => `kinzo-overlay-${layerId}`;
