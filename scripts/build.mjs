@@ -21,9 +21,8 @@ function fingerprint() {
   // The page shares the shapes of its messages with the companion.
   const wires = readdirSync(join(root, 'device'), { recursive: true }).filter((name) => name.endsWith('wire.ts'));
   for (const name of wires.sort()) visit(`device/${name}`);
-  for (const name of ['src', 'index.html', 'dev.html', 'vite.config.ts', 'scripts/bundling', 'package-lock.json']) {
-    visit(name);
-  }
+  const sources = ['src', 'index.html', 'dev.html', 'vite.config.ts', 'scripts/bundling', 'scripts/texts'];
+  for (const name of [...sources, 'package-lock.json']) visit(name);
   return hash.digest('hex');
 }
 

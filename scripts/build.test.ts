@@ -8,26 +8,34 @@ import { root } from './processes.mjs';
 const checkout = mkdtempSync(join(tmpdir(), 'kinzo-build-'));
 afterAll(() => rmSync(checkout, { recursive: true, force: true }));
 
-/** Writes the source as the page, and does not get to the end of one that is called "too large". */
+/** Writes its sources as the page, and does not get to the end of one that is called "too large". */
 const BUNDLER = `
   import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
-  const page = readFileSync('index.html', 'utf8');
+  const page = readFileSync('index.html', 'utf8') + readFileSync('scripts/texts/textIds.mjs', 'utf8');
   const folder = process.argv[2];
   mkdirSync(folder + '/assets', { recursive: true });
   writeFileSync(folder + '/index.html', page);
   if (page === 'too large') process.exit(1);
 `;
 
-test('an update that fails leaves the page of the version before', () => {
+test('whatever the page is made with makes it anew, and an update that fails leaves the one before', () => {
   for (const part of ['scripts', 'server']) cpSync(join(root, part), join(checkout, part), { recursive: true });
   for (const folder of ['device', 'src']) mkdirSync(join(checkout, folder));
   for (const file of ['dev.html', 'vite.config.ts', 'package-lock.json']) writeFileSync(join(checkout, file), '');
   writeFileSync(join(checkout, 'scripts/bundle.mjs'), BUNDLER);
   const program = `import('./scripts/build.mjs').then(({ buildPage }) => buildPage())`;
-  const pages = ['yesterday', 'too large', 'yesterday', 'today'].map((version) => {
-    writeFileSync(join(checkout, 'index.html'), version);
+  writeFileSync(join(checkout, 'scripts/texts/textIds.mjs'), '');
+  const updates = [
+    ['index.html', 'yesterday'],
+    ['index.html', 'too large'],
+    ['index.html', 'yesterday'],
+    ['index.html', 'today'],
+    ['scripts/texts/textIds.mjs', ' in short'],
+  ] as const;
+  const pages = updates.map(([file, content]) => {
+    writeFileSync(join(checkout, file), content);
     spawnSync(process.execPath, ['-e', program], { cwd: checkout });
     return readFileSync(join(checkout, 'dist/index.html'), 'utf8');
   });
-  expect(pages).toEqual(['yesterday', 'yesterday', 'yesterday', 'today']);
+  expect(pages).toEqual(['yesterday', 'yesterday', 'yesterday', 'today', 'today in short']);
 });
