@@ -111,6 +111,7 @@ const SOURCES = [
 const LANGUAGES = ['-metadata:s:a:0', 'language=eng', '-metadata:s:a:1', 'language=ger'];
 const BOTH = ['-map', '0:v', '-map', '1:a', '-map', '2:a', ...LANGUAGES, '-vf', PICTURE];
 const SEGMENTS = ['-f', 'hls', '-hls_time', '4', '-hls_playlist_type', 'vod'];
+const TEXTS = [CUES, STYLED, CHAPTERS, MASTER, CUES_LIST, HLS_CUES, DASH_CUES, TTML];
 
 /** Makes films once; they stay in the system's temporary folder for the next runs. */
 export async function makeOnce(recipe: unknown[], make: (folder: string) => Promise<void>): Promise<string> {
@@ -129,10 +130,7 @@ export const runFfmpeg = (folder: string, args: string[]) =>
   run(findProgram('ffmpeg')!, ['-hide_banner', '-loglevel', 'error', '-y', ...args], { cwd: folder });
 
 export const makeFilms = () =>
-  makeOnce(
-    [SOURCES, BOTH, CUES, STYLED, CHAPTERS, MASTER, HLS_CUES, DASH_CUES, TTML, String(pictureSubtitle), String(encode)],
-    encode,
-  );
+  makeOnce([SOURCES, BOTH, SEGMENTS, TEXTS, String(pictureSubtitle), String(encode)], encode);
 
 async function encode(folder: string): Promise<void> {
   const ffmpeg = (...args: string[]) => runFfmpeg(folder, args);
@@ -282,16 +280,14 @@ export interface Films {
   /** Where the films are handed out. */
   address: string;
   folder: string;
-  /** The requests so far, newest last. */
-  requests: IncomingMessage[];
 }
 
 /** A host for the films of a folder. The first word of a path chooses how it behaves. */
 export async function hostFilms(folder: string, use: (films: Films) => Promise<void>): Promise<void> {
-  const requests: IncomingMessage[] = [];
+  let requests = 0;
   let isTaken = false;
   const server = createServer((request, answer) => {
-    requests.push(request);
+    requests += 1;
     const [, way = '', name = ''] = new URL(request.url ?? '/', 'http://x').pathname.split('/');
     const path = join(folder, name);
     if (way === 'status')
@@ -302,7 +298,7 @@ export async function hostFilms(folder: string, use: (films: Films) => Promise<v
     else if (way === 'endless') sendFilm(path, request, answer, { endless: true });
     // What a live host has in store: a little later each time, and without the rest that is yet to happen.
     else if (way === 'live')
-      sendFilm(path, request, answer, { endless: true, startAt: (requests.length % 8) * 18_800, stopAt: 400_000 });
+      sendFilm(path, request, answer, { endless: true, startAt: (requests % 8) * 18_800, stopAt: 400_000 });
     else if (way === 'cut') sendFilm(path, request, answer, { cut: true });
     else if (way === 'whole') sendFilm(path, request, answer, { whole: true });
     else if (way === 'shy') sendFilm(path, request, answer, { shy: true });
@@ -316,7 +312,7 @@ export async function hostFilms(folder: string, use: (films: Films) => Promise<v
     }
   });
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
-  await use({ address: `http://127.0.0.1:${(server.address() as AddressInfo).port}`, folder, requests });
+  await use({ address: `http://127.0.0.1:${(server.address() as AddressInfo).port}`, folder });
   server.closeAllConnections();
   server.close();
 }
