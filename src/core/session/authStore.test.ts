@@ -336,7 +336,10 @@ test.each([
   expect(backend.sentTo('/auth/logout')[0]?.body).toEqual({ refreshToken: 'refresh-b' });
 });
 
-test('a guest who signs in to an account leaves nothing behind, and stays a guest when it fails', async () => {
+test.each([
+  ['', ben],
+  [' whose address is not confirmed', { ...ben, emailVerified: false }],
+])('a guest who signs in to an account%s leaves nothing behind, and stays a guest when it fails', async (_, user) => {
   const { state, storage, backend } = startApp(
     { 'POST /auth/login': () => ({ status: 400, body: { error: 'No' } }) },
     guestStore,
@@ -344,7 +347,7 @@ test('a guest who signs in to an account leaves nothing behind, and stays a gues
   await expect(state().login(credentials)).rejects.toMatchObject({ response: { data: { error: 'No' } } });
   expect(state().isGuest).toBe(true);
   expect(storage.getJSON('library_guest/1')).toEqual(['film']);
-  backend.handlers['POST /auth/login'] = session(ben);
+  backend.handlers['POST /auth/login'] = session(user);
   await state().login(credentials);
   expect(storage.getAllKeys().sort()).toEqual(['kinzo.sessionBackend', 'kinzo.sync.deviceId', 'user']);
 });

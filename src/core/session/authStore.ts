@@ -143,7 +143,7 @@ export function createAuthStore(services: AuthStoreServices) {
 
   async function login(credentials: Credentials): Promise<AccountUser> {
     const { user } = await enterAccount((isWanted) => auth.login(credentials, isWanted));
-    const isOwnGuest = guest.isGuest() && (!isConfirmed(user) || guest.isOwnAccount(user.email));
+    const isOwnGuest = guest.isGuest() && guest.isOwnAccount(user.email);
     if (!isOwnGuest && !takeUnsentChanges(storage, user.id)) leaveNothing();
     holdUser(user);
     return user;
