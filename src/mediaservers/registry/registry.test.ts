@@ -96,7 +96,7 @@ test('a server that answers is announced every ten seconds at most, and at once 
 
 async function setUpLinks() {
   const { registry, storage } = await setUp({});
-  const state = { settings: settingsFrom({}), profileId: 'p', onLearn() {} };
+  const state = { settings: settingsFrom({}), profileId: 'p', onLearn: (): unknown => null };
   const links = createServerLinks({
     registry,
     storage,
@@ -104,7 +104,7 @@ async function setUpLinks() {
     profileId: () => state.profileId,
     async learnAddresses({ id }) {
       writeAlternates(storage, id, ['http://learned']);
-      state.onLearn();
+      await state.onLearn();
       return { away: 'https://away' };
     },
   });
@@ -121,6 +121,14 @@ test('a new server starts with hidden library rows, and leaves nothing behind wh
   expect(state.settings.hiddenHomeRows).toEqual(['mediaserver:e:movies', 'mediaserver:e:shows']);
   await links.unlink('e');
   expect([state.settings.mediaServers, state.settings.hiddenHomeRows, await leftOf('e')]).toEqual([[], [], [null, []]]);
+});
+
+test('a sign-in to a server with two addresses does not wait until the one at home has told of more', async () => {
+  const { links, state } = await setUpLinks();
+  const entry = { ...ENTRY, awayAddress: 'https://outside' };
+  state.onLearn = () => new Promise(() => {});
+  void links.saveLink(entry, secretOf('t'));
+  await expect.poll(() => state.settings.mediaServers).toEqual([entry]);
 });
 
 test('a link is kept neither as a ninth server nor for a profile that has been left', async () => {

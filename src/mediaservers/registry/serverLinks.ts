@@ -54,14 +54,16 @@ export function createServerLinks({ registry, storage, settings, profileId, lear
       const owner = profileId();
       const wasLinked = !!find(given.id);
       await registry.setMediaServerSecret(owner, given.id, secret);
-      const { away } = await learnAddresses(given);
+      const learned = learnAddresses(given);
+      // Whoever signs in from outside would wait in vain for an answer from the address at home.
+      const away = given.awayAddress ? null : (await learned).away;
       if (profileId() !== owner) return wasLinked ? undefined : forget(owner, given.id);
       const isNew = !find(given.id);
       if (isNew && entries().length >= MAX_MEDIA_SERVERS) {
         await forget(owner, given.id);
         throw new TooManyServers();
       }
-      const entry = away && !given.awayAddress ? { ...given, awayAddress: away } : given;
+      const entry = away ? { ...given, awayAddress: away } : given;
       const list = isNew ? [...entries(), entry] : entries().map((other) => (other.id === entry.id ? entry : other));
       const { movies, shows } = mediaServerHomeRowIds(entry.id);
       settings().updateSettings({

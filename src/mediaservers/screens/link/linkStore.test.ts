@@ -12,6 +12,8 @@ afterEach(() => void vi.useRealTimers());
 
 const HOME = 'http://192.168.1.20:8096';
 const AWAY = 'https://media.example.com';
+const NAMED = 'http://nas:8096';
+const MOVED = 'http://192.168.1.30:8096';
 const GONE = 'https://old.example.com';
 const AUTH = { token: 'token', userId: 'u1', userName: 'Ada', serverId: 's1' };
 const ENTRY: MediaServerEntry = {
@@ -85,7 +87,11 @@ test('linking the same server and user again keeps what the user chose for it', 
 test.each([
   ['from outside', ENTRY, AWAY, [HOME, AWAY]],
   ['at home', { ...ENTRY, address: AWAY }, HOME, [HOME, AWAY]],
-  ['at its new place', ENTRY, 'http://192.168.1.30:8096', ['http://192.168.1.30:8096', undefined]],
+  ['at home, by name', { ...ENTRY, address: AWAY }, NAMED, [NAMED, AWAY]],
+  ['at home, linked outside first', { ...ENTRY, address: AWAY, awayAddress: HOME }, HOME, [AWAY, HOME]],
+  ['from outside, linked by name', { ...ENTRY, address: NAMED, awayAddress: AWAY }, AWAY, [NAMED, AWAY]],
+  ['at its new place', ENTRY, MOVED, [MOVED, undefined]],
+  ['at its new place, linked outside first', { ...ENTRY, address: AWAY, awayAddress: HOME }, MOVED, [MOVED, AWAY]],
   ['that does not answer where it is looked for', { ...ENTRY, awayAddress: AWAY }, GONE, [HOME, AWAY]],
 ])('a sign-in to a server %s keeps the way that other devices have to it', async (_, entry, typed, addresses) => {
   const saved: unknown[] = [];

@@ -52,15 +52,21 @@ const acceptedPlainAddresses = new Set<string>();
 
 const isAtHome = (address: string) => classifyHost(address).class === 'private';
 
-/** Whoever signs in from outside leaves the address at home to the other devices of the account, and the other way round. */
+/**
+ * Whoever signs in from outside leaves the address at home to the other devices of the account, and the other way round.
+ * Only a new address at home takes the place of the one there; a name does not tell where it leads.
+ */
 function addressesAfter(
-  { address, away, reachedAt }: FoundServer,
+  { address, reachedAt }: FoundServer,
   linked: MediaServerEntry | undefined,
 ): Pick<MediaServerEntry, 'address' | 'awayAddress'> {
-  if (linked && isAtHome(linked.address) && !isAtHome(address))
-    return { address: linked.address, awayAddress: reachedAt };
-  const isFormerOutside = linked && !isAtHome(linked.address) && isAtHome(address);
-  const awayAddress = away ?? linked?.awayAddress ?? (isFormerOutside ? linked.address : undefined);
+  if (!linked) return { address };
+  const known = [linked.address, linked.awayAddress];
+  if (known.includes(reachedAt)) return linked;
+  const isHere = isAtHome(address);
+  const elsewhere = known.find((one) => one && isAtHome(one) !== isHere);
+  if (elsewhere && !isHere) return { address: elsewhere, awayAddress: reachedAt };
+  const awayAddress = elsewhere ?? linked.awayAddress ?? (isHere ? undefined : linked.address);
   return { address, ...(awayAddress && { awayAddress }) };
 }
 
@@ -118,7 +124,7 @@ export function createLinkStore(
     const entries = services.entries();
     const linked = entry ? (entries.find(({ id }) => id === entry.id) ?? entry) : findLinkedEntry(entries, who);
     const id = linked?.id ?? services.newId();
-    const where = { name: server.serverName, ...addressesAfter(server, linked) };
+    const where = { ...addressesAfter(server, linked), name: server.serverName };
     try {
       await services.saveLink({ ...linked, id, type: flavor, ...where, ...who }, { token, userId, deviceId });
     } catch (error) {
