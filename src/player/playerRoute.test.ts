@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { playingTitle, routeIdentity } from './playerRoute';
-import { sourceOfRoute } from './playerSource';
+import { firstSubtitleOffset, sourceOfRoute } from './playerSource';
 
 const uri = 'https://host.test/film.mp4';
 
@@ -24,4 +24,23 @@ test('remembered headers are for a route that brings none, not even empty ones',
   const remembered = () => ({ headers: { Referer: 'https://host.test' } });
   expect(sourceOfRoute({ uri }, remembered).headers).toEqual({ Referer: 'https://host.test' });
   expect(sourceOfRoute({ uri, headers: {} }, remembered).headers).toEqual({});
+});
+
+const played = { streamUrl: 'https://old.test', torrentTitle: 'A.Release' };
+const torrent = { torrentInfoHash: 'a'.repeat(40), torrentFileIdx: 1 };
+
+test.each([
+  ['the same address', { torrentTitle: 'Renamed' }, { ...played, streamUrl: uri }, 2],
+  ['the same release', { torrentTitle: 'A Release' }, played, 2],
+  ['another release', { torrentTitle: 'B.Release' }, played, undefined],
+  ['the same torrent', { ...torrent, torrentTitle: '9 peers' }, { ...played, ...torrent }, 2],
+  ['another file of it', { ...torrent, torrentFileIdx: 2 }, { ...played, ...torrent }, undefined],
+  ['what another device played', { torrentTitle: 'A.Release' }, {}, 2],
+])('the timing of the subtitles goes on with %s, or begins anew', (_case, params, last, offset) => {
+  const lastTime = { imdbId: 'tt1', watchedAt: '', subtitleOffset: 2, ...last };
+  for (const listed of [{}, { initialSubtitleId: 'addon:a', initialSubtitleOffset: 2 }]) {
+    const route = { uri, ...params, ...listed };
+    const source = sourceOfRoute(route, () => null);
+    expect(firstSubtitleOffset(source, route, lastTime)).toBe(offset);
+  }
 });

@@ -1,6 +1,8 @@
 import type { AddonStream } from '#/addons/addonTypes';
-import { releaseTitleOf, streamInfoHash } from '#/addons/streams/sourceIdentity';
+import { extractInfoHash } from '#/addons/streams/infoHash';
+import { normalizeReleaseName, releaseTitleOf, streamInfoHash } from '#/addons/streams/sourceIdentity';
 import type { ServerPlayRef } from '#/core/servers/mediaServerTypes';
+import type { HistoryItem } from '#/library/history/historyItem';
 import type { ConvertedPlay } from '#/mediaservers/play/serverPlay';
 import type { PlayerSession, PlayerSourceParams } from '#/playback/session/playerSession';
 import { streamSizeBytes } from '#/sources/ranking/streamOrdering';
@@ -45,6 +47,30 @@ export function sourceOfRoute(route: PlayerRouteParams, cachedHeaders: () => Hea
     appPick: route.sourcePick?.byViewer === false,
     isSwitch: false,
   };
+}
+
+/**
+ * Add-ons give one file ever new addresses, so its torrent or its name tells. What was played on another device has
+ * neither here: it is taken for the same, since its timing came along to be used.
+ */
+function isOtherFile({ uri, infoHash, fileIdx, releaseTitle }: CurrentSource, lastTime: HistoryItem): boolean {
+  const { streamUrl, torrentInfoHash, torrentFileIdx, torrentTitle } = lastTime;
+  const hash = extractInfoHash(infoHash) ?? extractInfoHash(uri);
+  const lastHash = extractInfoHash(torrentInfoHash) ?? extractInfoHash(streamUrl);
+  const isOtherPart = fileIdx != null && torrentFileIdx != null && fileIdx !== torrentFileIdx;
+  if (hash && lastHash) return hash !== lastHash || isOtherPart;
+  const [name, lastName] = [releaseTitle, torrentTitle].map(normalizeReleaseName);
+  return uri !== streamUrl && Boolean(name && lastName) && name !== lastName;
+}
+
+/** The timing of the subtitles that a source begins with. */
+export function firstSubtitleOffset(
+  source: CurrentSource,
+  { initialSubtitleId, initialSubtitleOffset }: PlayerRouteParams,
+  lastTime: HistoryItem | undefined,
+): number | undefined {
+  if (lastTime && isOtherFile(source, lastTime)) return undefined;
+  return initialSubtitleId ? initialSubtitleOffset : lastTime?.subtitleOffset;
 }
 
 /** What was chosen by language holds for it too. An offset does not: that was set for another cut. */

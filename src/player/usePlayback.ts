@@ -26,7 +26,13 @@ import type { PlayerRouteParams } from '#/ui/navigation/routes';
 import { sourceFacts } from './failures/failureRoutes';
 import { playsWithParty } from './party/partyRole';
 import { type Playback, positionInFile, positionToCarry } from './playback';
-import { type CurrentSource, sourceOfConversion, sourceOfRoute, sourceOfStream } from './playerSource';
+import {
+  type CurrentSource,
+  firstSubtitleOffset,
+  sourceOfConversion,
+  sourceOfRoute,
+  sourceOfStream,
+} from './playerSource';
 import { useSkipSegments } from './prompts/useSkipSegments';
 import { useServerConversions } from './server/useServerConversions';
 import type { PlayerIdentity } from './usePlayerIdentity';
@@ -73,7 +79,7 @@ export function usePlayback(route: PlayerRouteParams, identity: PlayerIdentity) 
     catalogRuntime: identity.catalogRuntime,
     lastTime,
     initialSubtitleId: route.initialSubtitleId ?? lastTime?.subtitleId,
-    initialSubtitleOffset: route.initialSubtitleId ? route.initialSubtitleOffset : lastTime?.subtitleOffset,
+    initialSubtitleOffset: firstSubtitleOffset(source, route, lastTime),
     initialAudioTrackId: route.initialAudioTrackId ?? lastTime?.audioTrackId,
     ...(source.tracks && {
       initialSubtitleId: source.tracks.subtitleId,
