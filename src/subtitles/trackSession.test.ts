@@ -29,7 +29,7 @@ const LOAD_MS = 200;
 interface Offer {
   /** A second add-on has the same languages. */
   isDouble?: boolean;
-  /** No add-on can be reached. */
+  /** No add-on can be reached at first. */
   isOffline?: boolean;
   /** Comes from a slow add-on. */
   slow?: string;
@@ -66,13 +66,16 @@ function createApp({ slow, gone, failures = 0, isDouble, isOffline }: Offer = {}
     async search({ extras, onFound }) {
       searches.push(extras);
       await wait(clock, SEARCH_MS);
-      if (isOffline) return [];
       const found = (isDouble ? ['a', 'b'] : ['a']).flatMap((addon) =>
         Object.keys(FILES).map((languageCode) => {
           const sourceAddonId = languageCode === slow ? 'slow' : addon;
           return { id: `${sourceAddonId}:${languageCode}`, languageCode, sourceAddonId } as OnlineSubtitle;
         }),
       );
+      if (isOffline) {
+        void wait(clock, SLOW_MS).then(() => onFound?.(found));
+        return [];
+      }
       if (slow) {
         onFound?.(found.filter(({ languageCode }) => languageCode !== slow));
         await wait(clock, SLOW_MS);
@@ -305,6 +308,16 @@ test('a subtitle that is out of reach keeps its own offset, whatever that of the
   await pass(SEARCH_MS + 3000 + LOAD_MS);
   expect(next.state()).toMatchObject({ activeOnlineSubIdx: ENGLISH, subtitleOffset: 5 });
   expect(next.choicesForHistory()).toEqual({ subtitleId: 'addon:b:fre', subtitleOffset: 2 });
+});
+
+test('add-ons that were down are heard later, and only a saved choice replaces what is being read', async () => {
+  const { open, pass } = createApp({ isOffline: true });
+  const settings = { ...DEFAULT_SETTINGS, subtitleLanguage: 'fr' };
+  const players = [null, 'addon:a:fre'].map((initialSubtitleId) => open({ settings, initialSubtitleId }));
+  for (const player of players) player.texts('eng');
+  await pass(SEARCH_MS + SLOW_MS + 5000);
+  expect(players.map(({ state }) => state().activeOnlineSubIdx)).toEqual([null, FRENCH]);
+  expect(players[0]?.state()).toMatchObject({ selectedSubtitleId: '0', onlineSubtitles: { length: 6 } });
 });
 
 test('an embedded track is shifted by the view, earlier only where its engine can', () => {

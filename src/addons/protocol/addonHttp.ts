@@ -1,6 +1,8 @@
 import { type HttpAnswer, HttpFailure, type HttpFunction, httpRequest } from '#/platform/http';
 import { createAddonTurns } from './addonTurns';
 
+const TRANSIENT_STATUSES = [429, 500, 502, 503, 504, 520, 521, 522, 523, 524];
+
 /** One word for what went wrong: a status such as "503", "too_large", "timeout" or "network". */
 export class AddonRequestFailure extends Error {
   override name = 'AddonRequestFailure';
@@ -16,6 +18,11 @@ export class AddonRequestFailure extends Error {
 
   get isCancelled(): boolean {
     return this.detail === 'abort';
+  }
+
+  /** The next try may not meet it again. */
+  get isTransient(): boolean {
+    return this.status === undefined ? this.word !== 'too_large' : TRANSIENT_STATUSES.includes(this.status);
   }
 }
 

@@ -21,15 +21,11 @@ import { needsCountry, splitByCountry, streamSources } from './addonProtocolHelp
 import type { GeoCountry } from './geoCountry';
 import { ADDON_SLOW_MS, MAX_ANSWER_BYTES, STREAMS_RETRY_DELAYS_MS, STREAMS_TIMEOUT_MS } from './requestLimits';
 
-const TRANSIENT_STATUSES = [429, 500, 502, 503, 504, 520, 521, 522, 523, 524];
 const STAGE = 'stream_query';
 
-/** A failure that the next try may not meet again. One that took long is not worth a second wait. */
-function isTransientStreamError(error: unknown, attemptMs: number): boolean {
-  if (!(error instanceof AddonRequestFailure) || attemptMs >= ADDON_SLOW_MS) return false;
-  if (error.status !== undefined) return TRANSIENT_STATUSES.includes(error.status);
-  return error.word !== 'too_large';
-}
+/** A failure that took long is not worth a second wait. */
+const isTransientStreamError = (error: unknown, attemptMs: number): boolean =>
+  error instanceof AddonRequestFailure && error.isTransient && attemptMs < ADDON_SLOW_MS;
 
 type OnStreams = (streams: AddonStream[], addonName: string) => void;
 type OnAddonFailed = (addonName: string, word: string, manifestId: string) => void;

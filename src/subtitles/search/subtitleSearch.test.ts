@@ -1,6 +1,8 @@
 import { expect, test, vi } from 'vitest';
 import type { InstalledAddon } from '#/addons/addonTypes';
+import { AddonRequestFailure } from '#/addons/protocol/addonHttp';
 import type { ServerPlayRef } from '#/core/servers/mediaServerTypes';
+import { createSimulatedTime } from '../../../tests/simulation/simulatedTime';
 import { streamFileHints, subtitleExtras } from './subtitleRequest';
 import { mediaServerSubtitles, type SubtitleQuery, searchSubtitles } from './subtitleSearch';
 
@@ -56,6 +58,32 @@ test('add-ons keep their order, wanted languages lead within each, and a failure
   );
   expect(found[0]).toMatchObject({ language: 'French', hearing_impaired: true });
   expect(warn.mock.calls).toEqual([['[Subtitles] Query failed for broken:', 'error']]);
+});
+
+test('nobody waits for an add-on that is down, and it is asked again until it answers', async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const { clock, pass } = createSimulatedTime(0);
+  const statuses: Record<string, number[]> = { down: [503, 503], refusing: [404] };
+  const asked: string[] = [];
+  const http = async (url: string) => {
+    const { host } = new URL(url);
+    asked.push(host);
+    const status = statuses[host]?.shift();
+    if (status) throw new AddonRequestFailure(String(status), status);
+    return { data: { subtitles: [{ id: 1, url: 'u', lang: 'eng' }] }, headers: {} };
+  };
+  let heard = '';
+  const onFound = (found: readonly { id: string }[]) => {
+    heard = found.map(({ id }) => id).join(' ');
+  };
+  const addons = ['down', 'refusing', 'up'].map((id) => addon(id));
+  const { signal } = new AbortController();
+  const query = { id: 'tt1', languages: [], signal, onFound };
+  expect(await searchSubtitles(query, addons, http, clock)).toHaveLength(1);
+  await pass(14_999);
+  expect(heard).not.toContain('down');
+  await pass(3_600_000);
+  expect([heard, asked.join(' ')]).toEqual(['down:1 up:1', 'down refusing up down down']);
 });
 
 test('hints come before what was read, and the address gives a name only to a video file', () => {

@@ -1,11 +1,13 @@
 import type { InstalledAddon } from '#/addons/addonTypes';
 import { isCapabilityDisabled } from '#/addons/list/addonListOps';
-import { type AddonHttp, describeAddonFailure } from '#/addons/protocol/addonHttp';
+import { type AddonHttp, AddonRequestFailure, describeAddonFailure } from '#/addons/protocol/addonHttp';
 import { servesResource } from '#/addons/protocol/addonResources';
 import { MAX_ANSWER_BYTES, SUBTITLES_TIMEOUT_MS } from '#/addons/protocol/requestLimits';
+import { type Clock, systemClock } from '#/core/clock';
 import type { ServerPlayRef } from '#/core/servers/mediaServerTypes';
 import { asRecord } from '#/core/values/records';
 import { t } from '#/i18n/messages';
+import { askAgain } from '../askAgain';
 import { getLanguageName, subtitleLanguagePreferenceRank } from '../languages/languageLookup';
 import type { OnlineSubtitle } from '../trackTypes';
 import { type SubtitleExtras, subtitlesRequestUrl } from './subtitleRequest';
@@ -20,7 +22,7 @@ export interface SubtitleQuery {
   languages: readonly string[];
   extras?: SubtitleExtras;
   signal?: AbortSignal;
-  /** Gets all that has come so far, whenever one add-on has answered and others have not. */
+  /** Gets all that has come so far, whenever one add-on has answered while others have not, or after it was down. */
   onFound?: (found: readonly OnlineSubtitle[]) => void;
 }
 
@@ -64,17 +66,22 @@ function readAnswer(body: unknown, addon: InstalledAddon): OnlineSubtitle[] {
   return taken;
 }
 
-/** Asks all subtitle add-ons at once. The list keeps their order, and within each the wanted languages come first. */
+/**
+ * Asks all subtitle add-ons at once. The list keeps their order, and within each the wanted languages come first. One
+ * that is down is not waited for, but asked again until the signal ends it.
+ */
 export async function searchSubtitles(
   query: SubtitleQuery,
   addons: readonly InstalledAddon[],
   http: AddonHttp,
+  clock: Clock = systemClock,
 ): Promise<OnlineSubtitle[]> {
   const { type, id } = titleOf(query);
   const { languages, extras, signal, onFound } = query;
   const rank = (entry: OnlineSubtitle) => subtitleLanguagePreferenceRank(entry.languageCode, languages);
 
-  async function ask(addon: InstalledAddon): Promise<OnlineSubtitle[]> {
+  /** Null from one that is down. */
+  async function ask(addon: InstalledAddon): Promise<OnlineSubtitle[] | null> {
     try {
       const url = subtitlesRequestUrl(addon.manifestUrl, type, id, extras);
       const { data } = await http(url, { timeoutMs: SUBTITLES_TIMEOUT_MS, maxBytes: MAX_ANSWER_BYTES, signal });
@@ -82,8 +89,13 @@ export async function searchSubtitles(
     } catch (error) {
       if (!signal?.aborted)
         console.warn(`[Subtitles] Query failed for ${addon.manifest.name}:`, describeAddonFailure(error));
-      return [];
+      return error instanceof AddonRequestFailure && error.isTransient ? null : [];
     }
+  }
+
+  async function hearLater(addon: InstalledAddon, place: number): Promise<void> {
+    answers[place] = (await askAgain(() => ask(addon), clock, signal)) ?? [];
+    onFound?.(answers.flat());
   }
 
   const asked = addons
@@ -93,9 +105,11 @@ export async function searchSubtitles(
   const answers: OnlineSubtitle[][] = asked.map(() => []);
   let waiting = asked.length;
   const all = asked.map(async (addon, place) => {
-    answers[place] = await ask(addon);
+    const answer = await ask(addon);
+    answers[place] = answer ?? [];
     waiting -= 1;
     if (waiting > 0) onFound?.(answers.flat());
+    if (!answer) void hearLater(addon, place);
   });
   await Promise.all(all);
   return answers.flat();

@@ -1,4 +1,4 @@
-import { wait } from '#/core/clock';
+import { askAgain } from '../askAgain';
 import type { SubtitleFile } from '../files/subtitleDownload';
 import { type SubtitleCorrection, subtitleTimingFileKey } from '../timing/subtitleTimingMemory';
 import { type SubtitleTimingReport, timingContextLine } from '../timing/subtitleTimingReport';
@@ -13,10 +13,6 @@ interface Owner {
   onLoaded(rememberedOffset: number): void;
 }
 
-/** Until a host that could not be reached, or had an error, is asked again: longer from one try to the next. */
-const RETRY_MS = 5000;
-const MAX_RETRY_GAP_MS = 60_000;
-
 /** The file of the online subtitle in use, and what is remembered and reported of its timing. */
 export function createActiveFile({ clock, load, timingMemory, reportTiming }: TrackServices, owner: Owner) {
   const task = createKeyedTask();
@@ -28,11 +24,8 @@ export function createActiveFile({ clock, load, timingMemory, reportTiming }: Tr
   } | null = null;
 
   async function start(entry: OnlineSubtitle, streamUrl: string, signal: AbortSignal) {
-    let file = await load(entry, signal);
-    for (let gap = RETRY_MS; !file && !signal.aborted; gap = Math.min(gap * 2, MAX_RETRY_GAP_MS)) {
-      await wait(clock, gap);
-      if (!signal.aborted) file = await load(entry, signal);
-    }
+    const ask = () => load(entry, signal);
+    const file = (await ask()) ?? (await askAgain(ask, clock, signal));
     if (!file || signal.aborted) return;
     if (file === 'unusable') return owner.onUnusable(entry);
     const videoKey = subtitleTimingFileKey(streamUrl);

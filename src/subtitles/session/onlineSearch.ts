@@ -75,7 +75,7 @@ export function createOnlineSearch({ clock, probe, search }: TrackServices, onCh
     const onFound = (found: readonly OnlineSubtitle[]) => {
       if (signal.aborted) return;
       take(found);
-      if (found.length > 0 && !endWait) {
+      if (found.length > 0 && !endWait && !list.isSettled) {
         endWait = clock.after(SLOWER_ADDONS_MS, () => {
           settle();
           onChange();
