@@ -308,6 +308,10 @@ test('a subtitle that is out of reach keeps its own offset, whatever that of the
   await pass(SEARCH_MS + 3000 + LOAD_MS);
   expect(next.state()).toMatchObject({ activeOnlineSubIdx: ENGLISH, subtitleOffset: 5 });
   expect(next.choicesForHistory()).toEqual({ subtitleId: 'addon:b:fre', subtitleOffset: 2 });
+  const late = open({ initialSubtitleId: 'embedded:ita', initialSubtitleOffset: 2 });
+  await pass(SEARCH_MS + 3000 + LOAD_MS);
+  late.texts('ita');
+  expect(late.state()).toMatchObject({ selectedSubtitleId: '0', subtitleOffset: 2 });
 });
 
 test('add-ons that were down are heard later, and only a saved choice replaces what is being read', async () => {

@@ -83,6 +83,7 @@ export function createTrackSession(firstInput: TrackInput, services: TrackServic
       findSavedTrack(embedded.tracks(), saved.replace(/^embedded:/, ''), () => recall(saved), isFullText),
     file: (files: readonly OnlineSubtitle[], language: string) =>
       findSavedLanguage(files, language, () => recall(`addon:${language}`)),
+    offset: () => (choice.toRestore === input.initialSubtitleId && input.initialSubtitleOffset) || 0,
   };
 
   /** The saved choices name a language alone. */
@@ -116,8 +117,7 @@ export function createTrackSession(firstInput: TrackInput, services: TrackServic
    */
   function choicesForHistory(): SavedTrackChoices {
     const { toRestore } = choice;
-    const subtitleOffset = (toRestore === input.initialSubtitleId && input.initialSubtitleOffset) || 0;
-    return { ...(toRestore && { subtitleId: toRestore, subtitleOffset }), ...savedChoices() };
+    return { ...(toRestore && { subtitleId: toRestore, subtitleOffset: savedLookup.offset() }), ...savedChoices() };
   }
 
   function update(): void {

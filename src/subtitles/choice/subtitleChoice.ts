@@ -63,6 +63,8 @@ export interface OnlineOffer {
 interface SavedLookup {
   track(saved: string): PlayerSubtitleTrack | undefined;
   file(files: readonly OnlineSubtitle[], language: string): OnlineSubtitle | undefined;
+  /** The offset that was saved with it. */
+  offset(): number;
 }
 
 function findSaved(
@@ -83,9 +85,12 @@ function findSaved(
 
 /** Takes up the choice of the last time once it is on offer, also in the place of an automatic one. */
 export function withRestored(choice: SubtitleChoice, lookup: SavedLookup, offer: OnlineOffer): SubtitleChoice {
-  const selection = choice.toRestore && findSaved(choice.toRestore, lookup, offer);
+  const { toRestore, offset } = choice;
+  const selection = toRestore && findSaved(toRestore, lookup, offer);
   if (!selection) return choice;
-  return withOffset({ ...choice, selection, origin: 'restored', toRestore: null }, choice.offset.value);
+  // The one that showed in its place may have brought an offset of its own.
+  const own = offset.owner === savedSubtitleOffsetKey(toRestore) ? offset.value : lookup.offset();
+  return withOffset({ ...choice, selection, origin: 'restored', toRestore: null }, own);
 }
 
 /** A saved file that is gone gives way to another one of its language, which is not timed like it. */
