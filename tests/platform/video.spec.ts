@@ -294,3 +294,21 @@ test('in night mode a film whose headset is gone stands paused, and Play wakes i
   await plays(page, stoodAt + 1);
   await page.close();
 });
+
+test('without night mode it does so too, and goes on from there', async ({ player, films }) => {
+  const props = await open(player, films, 'exo', 'films/master.m3u8');
+  await plays(player, 1.5);
+  // The browser gives the film up then.
+  await player.evaluate(() => {
+    const video = document.querySelector('video')!;
+    const error = { code: 3, message: 'PipelineStatus::AUDIO_RENDERER_ERROR: audio render error' };
+    Object.defineProperty(video, 'error', { value: error, configurable: true });
+    video.dispatchEvent(new Event('error'));
+    Reflect.deleteProperty(video, 'error');
+  });
+  await reported(player, 'onPausedByDevice', '"paused":true');
+  await setProps(player, props, { paused: true });
+  await setProps(player, props, { paused: false });
+  await expect.poll(async () => (await reported(player, 'onLoad')).payload.currentTime).toBeGreaterThan(1.5);
+  await plays(player, 2);
+});

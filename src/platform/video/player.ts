@@ -13,6 +13,9 @@ export interface VideoPlayer {
   close(): void;
 }
 
+/** A film that fails before is not left by its sound output: it may need to be converted. */
+const HEARD_AFTER_S = 1;
+
 /** Keeps one video element playing what the props ask for. */
 export function createPlayer(
   element: HTMLVideoElement,
@@ -28,6 +31,8 @@ export function createPlayer(
   /** Where the source begins. A seek that comes while it is being opened moves it. */
   let startAt = 0;
   let left: Promise<unknown> = Promise.resolve();
+  /** Since the source was opened, the sound output has gone once. */
+  let hasLostSound = false;
 
   function leave(): void {
     run++;
@@ -39,19 +44,12 @@ export function createPlayer(
     film = null;
   }
 
-  async function open(): Promise<void> {
+  async function open(at = controller.props.source.startPositionSeconds ?? 0): Promise<void> {
     controller.holdPicture();
     leave();
     const own = run;
-    const {
-      uri,
-      headers = {},
-      sharesHeaders,
-      isListedAsFilm,
-      type,
-      startPositionSeconds = 0,
-    } = controller.props.source;
-    startAt = startPositionSeconds;
+    const { uri, headers = {}, sharesHeaders, isListedAsFilm, type } = controller.props.source;
+    startAt = at;
     const request = { url: uri, headers, sharesHeaders, isListedAsFilm, isPlaylist: type !== undefined };
     // A companion that does not answer reads as a lost connection.
     const opening = openFilm(request).catch((error: unknown) =>
@@ -71,6 +69,20 @@ export function createPlayer(
         : playFile(controller, opened, engine, startAt);
   }
 
+  // Chromium gives a film up when its only sound output goes, such as a headset that is unplugged. As on a phone, the film then
+  // pauses, and Play opens it anew: a channel at its newest, all else where it stood.
+  element.addEventListener('error', () => {
+    if (!film || !element.error?.message.includes('AUDIO_RENDERER_ERROR')) return;
+    const now = controller.now();
+    if (!hasLostSound && Math.abs(now - startAt) < HEARD_AFTER_S) return;
+    hasLostSound = true;
+    startAt = controller.origin > 0 ? 0 : now;
+    controller.holdPicture();
+    leave();
+    emit('onBuffer', { isBuffering: false });
+    emit('onPausedByDevice', { paused: true });
+  });
+
   open();
   return {
     update(props) {
@@ -78,7 +90,10 @@ export function createPlayer(
       controller.props = props;
       const address = ({ source: { uri, headers, type, reconnect } }: VideoProps) =>
         JSON.stringify([uri, headers, type, reconnect]);
-      if (address(before) !== address(props)) open();
+      if (address(before) !== address(props)) {
+        hasLostSound = false;
+        open();
+      } else if (hasLostSound && !film && before.paused && !props.paused) open(startAt);
       else adapter?.applyTracks();
       controller.applyProps();
     },
