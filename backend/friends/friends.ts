@@ -82,7 +82,6 @@ export function createFriends(store: Store, clock: Clock, accounts: Accounts, pr
   return {
     codes,
     list,
-    areFriends,
     friendIdsOf: (accountId: string) => list(accountId, 'friends').map(({ userId }) => userId),
     /** Whichever of the two blocked the other. */
     isBlocked: (one: string, other: string) => hasBlocked(one, other) || hasBlocked(other, one),

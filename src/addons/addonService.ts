@@ -16,7 +16,7 @@ import { buildAddonCatalogEntries, catalogLineOf, createCatalogRequest } from '.
 import { getGeoCountry } from './protocol/geoCountry';
 import { createMetaRequest, declaresMetaType, hasMetaAddon } from './protocol/metaRequest';
 import { MANIFEST_TIMEOUT_MS } from './protocol/requestLimits';
-import { createStreamQuery, getStreamAddons, type StreamQueryServices } from './protocol/streamQuery';
+import { createStreamQuery, type StreamQueryServices } from './protocol/streamQuery';
 
 const MAX_MANIFEST_BYTES = 262_144;
 
@@ -75,7 +75,6 @@ export function createAddonService({ storage, http, ...reporting }: AddonService
     hasMetaAddon: (addons: readonly InstalledAddon[] = installed.getActiveAddons()) => hasMetaAddon(addons),
     declaresMetaType: (type: string, addons: readonly InstalledAddon[] = installed.getActiveAddons()) =>
       declaresMetaType(type, addons),
-    getStreamAddons,
   };
 }
 

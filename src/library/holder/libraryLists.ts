@@ -74,7 +74,6 @@ export function createLibraryLists(
 
   return {
     loadedId: () => loadedId,
-    isStored,
     /** Shows the lists of another profile; none for nobody. */
     load(profileId: string | null): void {
       loadedId = profileId;

@@ -146,7 +146,6 @@ export function createImdbResolver({ storage, clock, fetchBatch }: ImdbResolverS
     },
     /** Told after new answers have come in. */
     subscribe: (listener: () => void): Unsubscribe => answered.add(listener),
-    flush,
   };
 }
 
