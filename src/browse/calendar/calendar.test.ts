@@ -111,6 +111,27 @@ test('followed are saved series and those that were more than looked into', () =
   ]);
 });
 
+test('a series that joins the others is asked for alone, until all are to be asked for anew', async () => {
+  const getMetadata = vi.fn(
+    async (_: string, id: string) => (id === 'slip' ? { id, name: id } : series(id, [1, 1, 1])) as AddonMeta,
+  );
+  const storage = { getJSON: () => null, setJSON: vi.fn() };
+  const { store, load, askAnew } = createCalendarMetasStore({ profileId: 'p', storage, getMetadata, now: Date.now });
+  const askedBy = async (...ids: string[]) => {
+    getMetadata.mockClear();
+    await load(ids);
+    return getMetadata.mock.calls.map(([, id]) => id);
+  };
+  await load(['a', 'slip']);
+  expect(await askedBy('a', 'slip', 'b')).toEqual(['slip', 'b']);
+  expect([store.getState(), storage.setJSON.mock.lastCall?.[1]]).toMatchObject([
+    { metas: { a: { name: 'a' }, b: { name: 'b' } } },
+    { metas: { a: { name: 'a' }, b: { name: 'b' } } },
+  ]);
+  askAnew();
+  expect(await askedBy('a', 'b')).toEqual(['a', 'b']);
+});
+
 test('stored episodes show at once and outlive a failed load; without any, the load has failed', async () => {
   let stored: unknown = null;
   const storage = {

@@ -1,4 +1,6 @@
 import { createStore } from 'zustand/vanilla';
+import type { AddonMeta } from '#/addons/addonTypes';
+import { createHintedCache, type Loaded } from '#/addons/hintedCache';
 import type { CatalogService } from '#/addons/titles/catalogService';
 import { createNewestRun } from '#/core/newestRun';
 import type { KeyValueStorage } from '#/core/storage';
@@ -27,6 +29,10 @@ interface CalendarMetasServices {
 const AT_A_TIME = 6;
 /** With nothing to show for so long, the agenda grows answer by answer. */
 const PATIENCE_MS = 2500;
+/** A series that joins the others must not make the add-ons tell of all of them again. */
+const KEPT = { ttl: 30 * 60, staleRevalidate: 0, staleError: 0 };
+/** Without episodes it may be an add-on's slip. */
+const NOT_KEPT = { ...KEPT, ttl: 0 };
 
 /** The episodes of one profile's series: first as they were stored, then as the add-ons have them. */
 export function createCalendarMetasStore({ profileId, storage, getMetadata, now }: CalendarMetasServices) {
@@ -40,6 +46,7 @@ export function createCalendarMetasStore({ profileId, storage, getMetadata, now 
     failed: false,
   }));
   const runs = createNewestRun();
+  const answers = createHintedCache<AddonMeta>();
 
   function writeCache(fetched: Metas): void {
     const today = localDayKey(new Date(now()));
@@ -48,6 +55,11 @@ export function createCalendarMetasStore({ profileId, storage, getMetadata, now 
       { ...compactAgendaSeries(meta, today), type: 'series' },
     ]);
     if (profileId && metas.length > 0) storage.setJSON(cacheKey, { v: 1, metas: Object.fromEntries(metas) });
+  }
+
+  async function ask(id: string): Promise<Loaded<AddonMeta>> {
+    const meta = await getMetadata('series', id);
+    return meta && { value: meta, policy: meta.videos?.length ? KEPT : NOT_KEPT };
   }
 
   async function load(ids: readonly string[]): Promise<void> {
@@ -63,7 +75,7 @@ export function createCalendarMetasStore({ profileId, storage, getMetadata, now 
     async function work(): Promise<void> {
       for (let id = waiting.shift(); id !== undefined; id = waiting.shift()) {
         // A series that can't be had, or comes without episodes, keeps its earlier ones.
-        const meta = await getMetadata('series', id).catch(() => null);
+        const meta = await answers.get(id, () => ask(id)).catch(() => null);
         if (!isCurrent()) return;
         if (!meta) continue;
         const videos = meta.videos?.length ? meta.videos : held[id]?.videos;
@@ -85,5 +97,6 @@ export function createCalendarMetasStore({ profileId, storage, getMetadata, now 
     writeCache(fetched);
   }
 
-  return { store, load, end: runs.end };
+  /** The next load asks for every series. */
+  return { store, load, askAnew: answers.clear, end: runs.end };
 }

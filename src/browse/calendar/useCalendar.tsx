@@ -52,6 +52,8 @@ export function useCalendar() {
   const addons = useAddons(({ activeAddons }) => activeAddons);
   const isListComing = useIsListComing();
   // biome-ignore lint/correctness/useExhaustiveDependencies: a reload is an event, and so are add-ons that may know more
+  useLayoutEffect(() => episodes.askAnew(), [episodes, reloads, addons]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each of them starts a load
   useLayoutEffect(() => {
     // The list grows with every check, and each of its states would start a load and replace what is stored.
     if (!isChecking) void episodes.load(followedKey ? followedKey.split('\n') : []);
