@@ -361,6 +361,20 @@ describe('finishing', () => {
     expect(world.library).toContainEqual(['watched', 'tt0000001']);
   });
 
+  test('so it is in one that shows its length only once it has been read to its end', async () => {
+    const { world, pass, emit, saveProgressFinal } = scriptedPlayback({ resumeTime: 5200 });
+    world.duration = undefined;
+    await pass(0.5);
+    emit('onLoad', { currentTime: 5200, naturalSize: { width: 1, height: 1 }, isLive: false });
+    const read = { playableDuration: FILM_S, seekableDuration: FILM_S, hasRenderedFrame: true };
+    emit('onProgress', { currentTime: 5200, ...read });
+    await pass(8);
+    saveProgressFinal();
+    expect([world.library, world.saves]).toEqual([[], []]);
+    await pass(4);
+    expect(world.library).toContainEqual(['watched', 'tt0000001']);
+  });
+
   test('a look at a scene in another source leaves a finished film finished, and watching on there does not', async () => {
     const { world, pass, send, setInput } = scriptedPlayback({ resumeTime: 5200 });
     await pass(30);

@@ -198,10 +198,11 @@ export function createProgressSaving(engine: EngineContext) {
     }
     const target = pendingSeek ?? resumeTargetForSource(pendingResume, duration);
     // It may be the place in another cut, or in a scene that is looked at again. Then it says no more than a seek there.
+    // So it is while the length is unknown: some files show it only once they have been read to their end.
     const isLikeSeek =
       target !== undefined &&
       settledFrom === 0 &&
-      (finishedReached || isPastWatchedPoint(engine.input, engine.cells, target));
+      (finishedReached || duration === 0 || isPastWatchedPoint(engine.input, engine.cells, target));
     engine.change({
       pendingResume: undefined,
       pendingSeek: undefined,
