@@ -129,16 +129,21 @@ test('a page loads anew when the companion comes back with other addresses or in
     const heard = page.waitForResponse(/dev\.html$/);
     await ask();
     await heard;
-    await page.clock.runFor(3000);
   }
   const askByField = () => page.getByRole('button', { name: 'Ask' }).dispatchEvent('click');
   // Not while a field holds text, also for whoever looks at another window.
   await field.fill('http://anyone.test');
   await field.blur();
-  await startAgainWith({ API_BASE_URL: 'http://accounts.test' }, askByField);
+  await startAgainWith({ WEBSITE_URL: 'http://site.test' }, askByField);
+  await page.clock.runFor(3000);
   await expect(field).toHaveValue('http://anyone.test');
   let loadedAnew = page.waitForEvent('domcontentloaded');
   await field.clear();
+  await loadedAnew;
+  // Unless that was typed for the accounts at another address.
+  await field.fill('http://anyone.test');
+  loadedAnew = page.waitForEvent('domcontentloaded');
+  await startAgainWith({ API_BASE_URL: 'http://accounts.test' }, askByField);
   await loadedAnew;
   expect(await page.locator('#launch').textContent()).toContain('http://accounts.test');
 
@@ -153,6 +158,7 @@ test('a page loads anew when the companion comes back with other addresses or in
   await startAgainWith({ API_BASE_URL: 'http://accounts.test', KINZO_DIST: newer }, () =>
     page.evaluate(() => device.nativeModules.KinzoP2p!.available()),
   );
+  await page.clock.runFor(3000);
   await page.evaluate(() => {
     device.setReloadLink('kinzo://party/ABC123');
     device.nativeModules.KinzoSystemUi!.setPlayerImmersive(false);
