@@ -6,7 +6,8 @@ export default defineConfig({
   testMatch: '*.spec.ts',
   globalSetup: './tests/beforeJourneys.ts',
   workers: Number(process.env.KINZO_WORKERS ?? 2),
-  fullyParallel: false,
+  // Else the last of the long files would leave one worker busy and the others idle, for minutes.
+  fullyParallel: true,
   reporter: 'list',
   // These only bound a failure: a busy machine must not reach them.
   timeout: 180_000,

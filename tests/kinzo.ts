@@ -1,9 +1,13 @@
 import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { test as base } from '@playwright/test';
+import { test as base, type Page } from '@playwright/test';
 import { startServices } from '../scripts/services.mjs';
 import { backendClient } from './backend';
+import { type FilmHost, startFilmHost } from './hosts/filmHost';
+import { type Films, hostFilms, makeFilms } from './hosts/films';
+import { makeOddFilms } from './hosts/videoOddFilms';
+import { teachClock } from './pages/pictureClock';
 import { resetSamples } from './samples';
 
 export interface World {
@@ -15,8 +19,21 @@ export interface World {
   standIns: string;
 }
 
+/**
+ * What a worker starts when a test first asks for it, and keeps. No file adds to this: its tests would need workers of
+ * their own, each with all of it started anew.
+ */
+interface Kept {
+  world: World;
+  films: Films;
+  oddFilms: Films;
+  filmHost: FilmHost;
+  /** For the developers' page for videos: a new film takes the last one's place, as it does in the player. */
+  player: Page;
+}
+
 /** Every worker has a Kinzo of its own: free ports, an empty data folder, the knobs for tests switched on. */
-export const test = base.extend<{ baseURL: string; knobsPutBack: undefined }, { world: World }>({
+export const test = base.extend<{ baseURL: string; knobsPutBack: undefined }, Kept>({
   world: [
     // biome-ignore lint/correctness/noEmptyPattern: the test runner reads the wanted fixtures from this pattern
     async ({}, use) => {
@@ -31,6 +48,28 @@ export const test = base.extend<{ baseURL: string; knobsPutBack: undefined }, { 
       await rm(home, { recursive: true, force: true });
     },
     { scope: 'worker', timeout: 60_000 },
+  ],
+  // biome-ignore lint/correctness/noEmptyPattern: as above
+  films: [async ({}, use) => hostFilms(await makeFilms(), use), { scope: 'worker', timeout: 60_000 }],
+  // biome-ignore lint/correctness/noEmptyPattern: as above
+  oddFilms: [async ({}, use) => hostFilms(await makeOddFilms(), use), { scope: 'worker', timeout: 60_000 }],
+  filmHost: [
+    // biome-ignore lint/correctness/noEmptyPattern: as above
+    async ({}, use) => {
+      const host = await startFilmHost();
+      await use(host);
+      await host.stop();
+    },
+    { scope: 'worker', timeout: 60_000 },
+  ],
+  player: [
+    async ({ browser, world }, use) => {
+      const page = await browser.newPage({ baseURL: world.app });
+      await teachClock(page);
+      await use(page);
+      await page.close();
+    },
+    { scope: 'worker' },
   ],
   baseURL: async ({ world }, use) => use(world.app),
   // The same services go on to serve the worker's next tests, those of other files too.

@@ -1,15 +1,11 @@
-import playwright from '../../playwright.config';
 import { expect, test } from '../kinzo';
 import { enterAsGuest } from '../pages/enter';
 import { openTab } from '../pages/locators';
 
-// The test browser hides them, and a user's does not.
-test.use({
-  viewport: { width: 1280, height: 800 },
-  launchOptions: { ...playwright.use?.launchOptions, ignoreDefaultArgs: ['--hide-scrollbars'] },
-});
-
-test('no scroll bar takes room beside Home and Discover', async ({ page }) => {
+test('no scroll bar takes room beside Home and Discover', async ({ playwright, launchOptions, baseURL }) => {
+  // The journeys' own browser hides them, and a user's does not.
+  const browser = await playwright.chromium.launch({ ...launchOptions, ignoreDefaultArgs: ['--hide-scrollbars'] });
+  const page = await browser.newPage({ baseURL, viewport: { width: 1280, height: 800 } });
   await enterAsGuest(page);
   const barWidths = () =>
     page.evaluate(() =>
@@ -23,4 +19,5 @@ test('no scroll bar takes room beside Home and Discover', async ({ page }) => {
     await openTab(page, tab);
     await expect.poll(async () => Math.max(...(await barWidths()))).toBe(0);
   }
+  await browser.close();
 });

@@ -8,7 +8,6 @@ import { tmpdir } from 'node:os';
 import { extname, join } from 'node:path';
 import { promisify } from 'node:util';
 import { findProgram } from '../../server/findProgram.mjs';
-import { test as base } from '../kinzo';
 
 const run = promisify(execFile);
 
@@ -316,10 +315,3 @@ export async function hostFilms(folder: string, use: (films: Films) => Promise<v
   server.closeAllConnections();
   server.close();
 }
-
-export const test = base.extend<object, { films: Films }>({
-  // biome-ignore lint/correctness/noEmptyPattern: the test runner reads the wanted fixtures from this pattern
-  films: [async ({}, use) => hostFilms(await makeFilms(), use), { scope: 'worker', timeout: 60_000 }],
-});
-
-export { expect } from '@playwright/test';

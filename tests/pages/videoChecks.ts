@@ -1,6 +1,7 @@
 import type { Page } from '@playwright/test';
-import { expect, type Films } from '../hosts/films';
+import type { Films } from '../hosts/films';
 import { ODD_FILM_S } from '../hosts/videoOddFilms';
+import { expect } from '../kinzo';
 import { open, reported, seek, setProps } from './videoPage';
 
 const PATIENCE_MS = 8_000;

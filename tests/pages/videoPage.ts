@@ -1,20 +1,8 @@
 import type { Page } from '@playwright/test';
-import { expect, type Films, test as withFilms } from '../hosts/films';
+import type { Films } from '../hosts/films';
+import { expect } from '../kinzo';
 
 // What the journeys do on the developers' page for videos.
-
-/** One page for all journeys of a worker: a new film takes the last one's place, as it does in the player. */
-export const test = withFilms.extend<object, { player: Page }>({
-  player: [
-    async ({ browser, world }, use) => {
-      const page = await browser.newPage({ baseURL: world.app });
-      await teachClock(page);
-      await use(page);
-      await page.close();
-    },
-    { scope: 'worker' },
-  ],
-});
 
 interface ViewProps {
   selectedAudioTrack?: object;
@@ -44,6 +32,9 @@ export async function open(
   return props;
 }
 
+/** The page stays open for as long as its worker, and the last film would go on beneath other tests. */
+export const leave = (page: Page) => page.goto('about:blank');
+
 export async function setProps(page: Page, props: string, changes: ViewProps): Promise<void> {
   await page.getByLabel('Props').fill(JSON.stringify({ ...JSON.parse(props), ...changes }));
   await page.getByRole('button', { name: 'Apply' }).click();
@@ -54,25 +45,6 @@ export async function seek(page: Page, ...times: number[]): Promise<void> {
   await page.getByLabel('Seconds').fill(times.join(' '));
   await page.getByRole('button', { name: 'Seek' }).click();
 }
-
-declare global {
-  /** The time that is drawn into the picture on screen, in seconds; -1 before there is one. */
-  function drawnTime(): number;
-}
-
-export const teachClock = (page: Page) =>
-  page.addInitScript(() => {
-    globalThis.drawnTime = () => {
-      const video = document.querySelector('video');
-      if (!video || video.videoWidth === 0) return -1;
-      const canvas = new OffscreenCanvas(320, 180).getContext('2d', { willReadFrequently: true })!;
-      canvas.drawImage(video, 0, 0, 320, 180);
-      const isWhite = (bit: number) => canvas.getImageData(bit * 20 + 10, 10, 1, 1).data[0]! > 128;
-      return [0, 1, 2, 3, 4, 5, 6, 7].reduce((time, bit) => time + (isWhite(bit) ? 2 ** bit / 4 : 0), 0);
-    };
-  });
-
-export const pictureTime = (page: Page) => page.evaluate(() => globalThis.drawnTime());
 
 /** Whether the white box stands in a test film's picture, where that is yellow. */
 export const hasPictureSubtitle = (page: Page) =>

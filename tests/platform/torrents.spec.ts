@@ -4,8 +4,9 @@ import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import WebTorrent, { type Torrent } from 'webtorrent';
 import type { Device } from '../../src/dev/DevicePage';
-import { expect, test } from '../hosts/films';
-import { open, pictureTime, seek, teachClock } from '../pages/videoPage';
+import { expect, test } from '../kinzo';
+import { pictureTime, teachClock } from '../pages/pictureClock';
+import { open, seek } from '../pages/videoPage';
 
 declare const device: Device;
 

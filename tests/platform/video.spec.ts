@@ -1,19 +1,12 @@
 import { mkdir, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Page } from '@playwright/test';
-import { expect, hostFilms, PITCH } from '../hosts/films';
-import {
-  expectPitch,
-  hasPictureSubtitle,
-  open,
-  pictureTime,
-  plays,
-  reported,
-  seek,
-  setProps,
-  teachClock,
-  test,
-} from '../pages/videoPage';
+import { hostFilms, PITCH } from '../hosts/films';
+import { expect, test } from '../kinzo';
+import { pictureTime, teachClock } from '../pages/pictureClock';
+import { expectPitch, hasPictureSubtitle, leave, open, plays, reported, seek, setProps } from '../pages/videoPage';
+
+test.afterAll(({ player }) => leave(player));
 
 /** As the log writes its two lines. */
 const LINES = String.raw`Twelve\nor so`;

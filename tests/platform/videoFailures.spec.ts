@@ -1,9 +1,12 @@
 import { execFileSync } from 'node:child_process';
 import { writeFile } from 'node:fs/promises';
 import { findProgram } from '../../server/findProgram.mjs';
-import { expect } from '../hosts/films';
 import { startCompanion } from '../hosts/ownCompanion';
-import { open, pictureTime, plays, reported, seek, test } from '../pages/videoPage';
+import { expect, test } from '../kinzo';
+import { pictureTime } from '../pages/pictureClock';
+import { leave, open, plays, reported, seek } from '../pages/videoPage';
+
+test.afterAll(({ player }) => leave(player));
 
 test('a film behind a header plays with it, and its refusal without it is told', async ({ player, films }) => {
   await open(player, films, 'exo', 'locked/film.mp4', { source: { headers: { 'X-Key': 'open' } } });

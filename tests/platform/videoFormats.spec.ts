@@ -1,12 +1,9 @@
-import { expect, type Films, hostFilms, PITCH } from '../hosts/films';
-import { makeOddFilms } from '../hosts/videoOddFilms';
+import { PITCH } from '../hosts/films';
+import { expect, test } from '../kinzo';
 import { playThrough, ViewFailed } from '../pages/videoChecks';
-import { expectPitch, open, plays, reported, test as withPlayer } from '../pages/videoPage';
+import { expectPitch, leave, open, plays, reported } from '../pages/videoPage';
 
-const test = withPlayer.extend<object, { odd: Films }>({
-  // biome-ignore lint/correctness/noEmptyPattern: the test runner reads the wanted fixtures from this pattern
-  odd: [async ({}, use) => hostFilms(await makeOddFilms(), use), { scope: 'worker', timeout: 60_000 }],
-});
+test.afterAll(({ player }) => leave(player));
 
 /** "exo, mpv" is the second engine after a failure of the first. */
 for (const [name, engines, way = 'films'] of [
@@ -43,8 +40,8 @@ for (const [name, engines, way = 'films'] of [
   ['offset.mkv', 'exo', 'whole'],
   ['h264.ts', 'mpv', 'whole'],
 ] as const) {
-  test(`${way}/${name} resumes, seeks and starts with sound on ${engines}`, async ({ player, odd }) => {
-    const playOn = (engine: string) => playThrough(player, odd, engine, `${way}/${name}`);
+  test(`${way}/${name} resumes, seeks and starts with sound on ${engines}`, async ({ player, oddFilms }) => {
+    const playOn = (engine: string) => playThrough(player, oddFilms, engine, `${way}/${name}`);
     if (engines === 'exo, mpv') {
       const outcome = await playOn('exo').catch((error: unknown) => error);
       if (!(outcome instanceof ViewFailed)) throw outcome ?? new Error('The first engine has played it');
@@ -54,14 +51,16 @@ for (const [name, engines, way = 'films'] of [
   });
 }
 
-test('a film goes on behind the end of its sound', async ({ player, odd }) => {
-  await open(player, odd, 'mpv', 'films/short-sound.mkv', { source: { startPositionSeconds: 37 } });
+test('a film goes on behind the end of its sound', async ({ player, oddFilms }) => {
+  await open(player, oddFilms, 'mpv', 'films/short-sound.mkv', { source: { startPositionSeconds: 37 } });
   await plays(player, 39);
 });
 
-test('the audio track that is reported is the one that is heard', async ({ player, odd }) => {
+test('the audio track that is reported is the one that is heard', async ({ player, oddFilms }) => {
   for (const [index, pitch] of [PITCH.eng, PITCH.ger].entries()) {
-    await open(player, odd, 'exo', 'films/second-default.mp4', { selectedAudioTrack: { type: 'index', value: index } });
+    await open(player, oddFilms, 'exo', 'films/second-default.mp4', {
+      selectedAudioTrack: { type: 'index', value: index },
+    });
     await reported(player, 'onLoad');
     expect((await reported(player, 'onAudioTracks')).payload.audioTracks[index].selected).toBe(true);
     await expectPitch(player, pitch);
@@ -69,15 +68,18 @@ test('the audio track that is reported is the one that is heard', async ({ playe
 });
 
 for (const engine of ['exo', 'mpv']) {
-  test(`${engine} ends a whole film at its duration, and fails where one is cut short`, async ({ player, odd }) => {
-    await open(player, odd, engine, 'films/offset.mkv', { source: { startPositionSeconds: 59.5 } });
+  test(`${engine} ends a whole film at its duration, and fails where one is cut short`, async ({
+    player,
+    oddFilms,
+  }) => {
+    await open(player, oddFilms, engine, 'films/offset.mkv', { source: { startPositionSeconds: 59.5 } });
     const { duration } = (await reported(player, 'onLoad')).payload;
     await expect(player.locator('video')).toHaveJSProperty('ended', true);
     await expect
       .poll(async () => (await reported(player, 'onProgress')).payload.currentTime)
       .toBeGreaterThanOrEqual(duration);
 
-    await open(player, odd, engine, 'films/cut-short.mkv', { source: { startPositionSeconds: 28.5 } });
+    await open(player, oddFilms, engine, 'films/cut-short.mkv', { source: { startPositionSeconds: 28.5 } });
     await reported(player, 'onError', '"category":"unknown"');
     expect((await reported(player, 'onProgress')).payload.currentTime).toBeLessThan(35);
   });
@@ -85,16 +87,16 @@ for (const engine of ['exo', 'mpv']) {
 
 test('a film that its host cuts off has not ended, though nobody but the catalogue knows its length', async ({
   player,
-  odd,
+  oddFilms,
 }) => {
   const source = { startPositionSeconds: 25, isListedAsFilm: true, leastSeconds: 50 };
-  await open(player, odd, 'mpv', 'cut/h264.ts', { source });
+  await open(player, oddFilms, 'mpv', 'cut/h264.ts', { source });
   await reported(player, 'onError', 'before the end');
   await expect(player.getByRole('log').getByText(/^onEnd/)).toHaveCount(0);
 });
 
-test('a recording that comes like a channel ends, and does not begin again', async ({ player, odd }) => {
-  await open(player, odd, 'mpv', 'endless/h264.ts', { rate: 8 });
+test('a recording that comes like a channel ends, and does not begin again', async ({ player, oddFilms }) => {
+  await open(player, oddFilms, 'mpv', 'endless/h264.ts', { rate: 8 });
   await reported(player, 'onLoad', '"isLive":true');
   await reported(player, 'onEnd');
   await expect(player.getByRole('log').getByText(/^onError/)).toHaveCount(0);
@@ -104,16 +106,16 @@ for (const [who, path, leastSeconds] of [
   ['a film of which its host states no length', 'endless/h264.ts', 50],
   ['a film that is shorter than listed and states no length, though its host does,', 'films/no-duration.mkv', 100],
 ] as const) {
-  test(`${who} ends once`, async ({ player, odd }) => {
+  test(`${who} ends once`, async ({ player, oddFilms }) => {
     const source = { startPositionSeconds: 57, isListedAsFilm: true, leastSeconds };
-    await open(player, odd, 'mpv', path, { source });
+    await open(player, oddFilms, 'mpv', path, { source });
     await reported(player, 'onEnd');
     await expect(player.locator('video')).toHaveJSProperty('ended', true);
     await expect(player.getByRole('log').getByText(/^onError/)).toHaveCount(0);
   });
 }
 
-test('a live event is live, though it is listed as a film', async ({ player, odd }) => {
-  await open(player, odd, 'mpv', 'live/h264.ts', { source: { startPositionSeconds: 30, isListedAsFilm: true } });
+test('a live event is live, though it is listed as a film', async ({ player, oddFilms }) => {
+  await open(player, oddFilms, 'mpv', 'live/h264.ts', { source: { startPositionSeconds: 30, isListedAsFilm: true } });
   await reported(player, 'onLoad', '"isLive":true');
 });

@@ -10,16 +10,17 @@ import { findProgram } from '../../server/findProgram.mjs';
 import type { Device } from '../../src/dev/DevicePage';
 import { type AccountDevice, backendClient } from '../backend';
 import { type DownloadHost, startDownloadHost } from '../hosts/downloadHost';
-import { expect, FILM_S, test as withFilms } from '../hosts/films';
+import { FILM_S } from '../hosts/films';
 import { startCompanion } from '../hosts/ownCompanion';
+import { test as base, expect } from '../kinzo';
 import { loseNextAnswer } from '../lostAnswers';
 import { expectAccessible } from '../pages/accessibility';
 import { addAddons } from '../pages/addonsPage';
 import { enterAsGuest, signIn } from '../pages/enter';
 import { button, described, field, heading, press } from '../pages/locators';
+import { pictureTime, teachClock } from '../pages/pictureClock';
 import { expectPlaying, openTitle, pauseAt, pressPlay, showControls } from '../pages/playerPage';
 import { openSettings } from '../pages/settingsPage';
-import { pictureTime, teachClock } from '../pages/videoPage';
 import { planSample } from '../samples';
 
 declare const device: Device;
@@ -42,7 +43,7 @@ interface Computer {
   enterWith(file: Buffer, ending?: string, enter?: (page: Page) => Promise<void>): Promise<DownloadHost>;
 }
 
-const test = withFilms.extend<{ companion: Omit<Computer, 'enterWith'>; computer: Computer }>({
+const test = base.extend<{ companion: Omit<Computer, 'enterWith'>; computer: Computer }>({
   async companion({ world }, use) {
     const home = await mkdtemp(join(tmpdir(), 'kinzo-downloads-'));
     const services = /"settings":(\{.*?\})/.exec(await (await fetch(world.app)).text())![1]!;

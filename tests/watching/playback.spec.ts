@@ -1,6 +1,6 @@
 import type { Page } from '@playwright/test';
 import { type AccountDevice, backendClient } from '../backend';
-import { type FilmHost, LONG_FILM_S, startFilmHost } from '../hosts/filmHost';
+import { type FilmHost, LONG_FILM_S } from '../hosts/filmHost';
 import { startCompanion } from '../hosts/ownCompanion';
 import { test as base, expect, type World } from '../kinzo';
 import { signIn } from '../pages/enter';
@@ -10,21 +10,12 @@ import { planSample } from '../samples';
 const FILM = { imdbId: 'tt9910001', title: 'The Last Lamplighter' };
 const MP4 = 'Lamplighter.1080p.WEB-DL-FIRST.mp4';
 
-const test = base.extend<{ host: FilmHost }, { workerHost: FilmHost }>({
-  workerHost: [
-    // biome-ignore lint/correctness/noEmptyPattern: the test runner reads the wanted fixtures from this pattern
-    async ({}, use) => {
-      const host = await startFilmHost();
-      await use(host);
-      await host.stop();
-    },
-    { scope: 'worker', timeout: 60_000 },
-  ],
-  host: async ({ workerHost, world }, use) => {
-    workerHost.reset();
+const test = base.extend<{ host: FilmHost }>({
+  host: async ({ filmHost, world }, use) => {
+    filmHost.reset();
     const noStreams = { path: '/cinemeta/stream', body: { streams: [] }, times: 100 };
     await planSample(world, noStreams);
-    await use(workerHost);
+    await use(filmHost);
   },
 });
 
