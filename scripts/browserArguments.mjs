@@ -7,6 +7,9 @@ const WINDOW_PAGES = [
   'PreloadTopChromeWebUI',
 ];
 
+/** Chromium starts it beside every page, for the next site that somebody opens there, and half a second of CPU is gone. */
+const SPARE_PROCESS = 'SpareRendererForSitePerProcess';
+
 /** Chromium reads only the last such list, so this repeats what Playwright switches off. */
 const PLAYWRIGHTS_OWN = [
   'AvoidUnnecessaryBeforeUnloadCheckSync',
@@ -26,4 +29,4 @@ const PLAYWRIGHTS_OWN = [
 ];
 
 /** For the Chromium of the journeys and the bench. */
-export const DISABLED_FEATURES = `--disable-features=${[...WINDOW_PAGES, ...PLAYWRIGHTS_OWN].join(',')}`;
+export const DISABLED_FEATURES = `--disable-features=${[...WINDOW_PAGES, SPARE_PROCESS, ...PLAYWRIGHTS_OWN].join(',')}`;
