@@ -14,13 +14,14 @@ async function run(name, file, ...args) {
 }
 
 async function runAll() {
-  const quick = [
-    await run('types', 'node_modules/typescript/bin/tsc', '--noEmit'),
-    await run('lint', 'node_modules/@biomejs/biome/bin/biome', 'check', '--diagnostic-level=error'),
-    await run('texts', 'scripts/text.mjs'),
-    await run('unit tests', 'node_modules/vitest/vitest.mjs', 'run', '--reporter=dot'),
-  ];
-  const isGood = quick.every(Boolean) && (await run('journeys', 'scripts/journeys.mjs'));
+  // It may write the catalogues, which the others read.
+  const hasTexts = await run('texts', 'scripts/text.mjs');
+  const quick = await Promise.all([
+    run('types', 'node_modules/typescript/bin/tsc', '--noEmit'),
+    run('lint', 'node_modules/@biomejs/biome/bin/biome', 'check', '--diagnostic-level=error'),
+    run('unit tests', 'node_modules/vitest/vitest.mjs', 'run', '--reporter=dot'),
+  ]);
+  const isGood = hasTexts && quick.every(Boolean) && (await run('journeys', 'scripts/journeys.mjs'));
   process.exit(isGood ? 0 : 1);
 }
 
