@@ -32,7 +32,9 @@ const torrent = { torrentInfoHash: 'a'.repeat(40), torrentFileIdx: 1 };
 test.each([
   ['the same address', { torrentTitle: 'Renamed' }, { ...played, streamUrl: uri }, 2],
   ['the same release', { torrentTitle: 'A Release' }, played, 2],
+  ['the same release with other peers', { torrentTitle: 'A\n👤 9 💾 2 GB' }, { torrentTitle: 'A\n👤 12 💾 2 GB' }, 2],
   ['another release', { torrentTitle: 'B.Release' }, played, undefined],
+  ['one that only its size tells', { torrentTitle: 'A\n💾 2 GB' }, { torrentTitle: 'A\n💾 3 GB' }, undefined],
   ['the same torrent', { ...torrent, torrentTitle: '9 peers' }, { ...played, ...torrent }, 2],
   ['another file of it', { ...torrent, torrentFileIdx: 2 }, { ...played, ...torrent }, undefined],
   ['what another device played', { torrentTitle: 'A.Release' }, {}, 2],

@@ -1,5 +1,6 @@
 import type { AddonStream } from '#/addons/addonTypes';
 import { extractInfoHash } from '#/addons/streams/infoHash';
+import { withoutCounts } from '#/addons/streams/releaseTokens';
 import { normalizeReleaseName, releaseTitleOf, streamInfoHash } from '#/addons/streams/sourceIdentity';
 import type { ServerPlayRef } from '#/core/servers/mediaServerTypes';
 import type { HistoryItem } from '#/library/history/historyItem';
@@ -59,7 +60,9 @@ function isOtherFile({ uri, infoHash, fileIdx, releaseTitle }: CurrentSource, la
   const lastHash = extractInfoHash(torrentInfoHash) ?? extractInfoHash(streamUrl);
   const isOtherPart = fileIdx != null && torrentFileIdx != null && fileIdx !== torrentFileIdx;
   if (hash && lastHash) return hash !== lastHash || isOtherPart;
-  const [name, lastName] = [releaseTitle, torrentTitle].map(normalizeReleaseName);
+  // Many add-ons write below the name how many people share it just now.
+  const nameOf = (title: string | undefined) => normalizeReleaseName(withoutCounts(title ?? ''));
+  const [name, lastName] = [releaseTitle, torrentTitle].map(nameOf);
   return uri !== streamUrl && Boolean(name && lastName) && name !== lastName;
 }
 

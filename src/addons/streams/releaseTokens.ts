@@ -26,16 +26,13 @@ const EVERY_COUNT = new RegExp(
   'gu',
 );
 
+/** In upper case and with single spaces. */
+export const withoutCounts = (text: string): string =>
+  text.toUpperCase().replace(/\s+/g, ' ').replace(EVERY_COUNT, ' ').trim();
+
 /** The form that every token test expects: upper case, brackets as spaces, single spaces, no sizes, speeds or counts. */
 export const normalizeText = (text: string): string =>
-  text
-    .replace(SEPARATORS, ' ')
-    .replace(INVISIBLE, '')
-    .replace(EVERY_SIZE_OR_SPEED, ' ')
-    .toUpperCase()
-    .replace(/\s+/g, ' ')
-    .replace(EVERY_COUNT, ' ')
-    .trim();
+  withoutCounts(text.replace(SEPARATORS, ' ').replace(INVISIBLE, '').replace(EVERY_SIZE_OR_SPEED, ' '));
 
 /** Those that are not empty, as one text with a line or more for each. */
 export const joinTexts = (...texts: (string | null | undefined)[]): string => texts.filter(Boolean).join('\n');
