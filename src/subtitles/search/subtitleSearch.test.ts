@@ -60,14 +60,14 @@ test('add-ons keep their order, wanted languages lead within each, and a failure
   expect(warn.mock.calls).toEqual([['[Subtitles] Query failed for broken:', 'error']]);
 });
 
-test('nobody waits for an add-on that is down, and it is asked again until it answers', async () => {
+test('nobody waits for an add-on that is down, and it is asked again, ever less often, until it answers', async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   const { clock, pass } = createSimulatedTime(0);
-  const statuses: Record<string, number[]> = { down: [503, 503], refusing: [404] };
-  const asked: string[] = [];
+  const statuses: Record<string, number[]> = { down: [503, 503], refusing: [404], gone: Array(99).fill(502) };
+  const asked: Record<string, number> = {};
   const http = async (url: string) => {
     const { host } = new URL(url);
-    asked.push(host);
+    asked[host] = (asked[host] ?? 0) + 1;
     const status = statuses[host]?.shift();
     if (status) throw new AddonRequestFailure(String(status), status);
     return { data: { subtitles: [{ id: 1, url: 'u', lang: 'eng' }] }, headers: {} };
@@ -76,14 +76,14 @@ test('nobody waits for an add-on that is down, and it is asked again until it an
   const onFound = (found: readonly { id: string }[]) => {
     heard = found.map(({ id }) => id).join(' ');
   };
-  const addons = ['down', 'refusing', 'up'].map((id) => addon(id));
+  const addons = ['down', 'refusing', 'gone', 'up'].map((id) => addon(id));
   const { signal } = new AbortController();
   const query = { id: 'tt1', languages: [], signal, onFound };
   expect(await searchSubtitles(query, addons, http, clock)).toHaveLength(1);
   await pass(14_999);
   expect(heard).not.toContain('down');
   await pass(3_600_000);
-  expect([heard, asked.join(' ')]).toEqual(['down:1 up:1', 'down refusing up down down']);
+  expect([heard, asked]).toEqual(['down:1 up:1', { down: 3, refusing: 1, gone: 12, up: 1 }]);
 });
 
 test('hints come before what was read, and the address gives a name only to a video file', () => {

@@ -27,6 +27,8 @@ export interface SubtitleQuery {
 }
 
 const MOST_PER_LANGUAGE = 5;
+/** Some fail for every title that they do not know, and a paused film may stay open all night. */
+const LONGEST_GAP_MS = 600_000;
 
 function titleOf({ id, season, episode, videoId }: SubtitleQuery): { type: string; id: string } {
   if (videoId) return { type: 'series', id: videoId };
@@ -94,7 +96,7 @@ export async function searchSubtitles(
   }
 
   async function hearLater(addon: InstalledAddon, place: number): Promise<void> {
-    answers[place] = (await askAgain(() => ask(addon), clock, signal)) ?? [];
+    answers[place] = (await askAgain(() => ask(addon), clock, signal, LONGEST_GAP_MS)) ?? [];
     onFound?.(answers.flat());
   }
 
