@@ -320,7 +320,7 @@ test('what a disk had taken and then lost is fetched again', async () => {
 });
 
 test.skipIf(!existsSync('/dev/shm')).each(['while Kinzo runs', 'before it starts'])(
-  'what bears the name of a disk that is taken out %s is not taken for it',
+  'what bears the name of a disk that is taken out %s is not taken for it, unless Kinzo starts after a refusal',
   async (when) => {
     const { url } = await startHost((_request, answer) => answer.end(newer));
     const [own, disk] = [await mkdtemp(join(home, 'own-')), await mkdtemp('/dev/shm/kinzo-')];
@@ -350,6 +350,16 @@ test.skipIf(!existsSync('/dev/shm')).each(['while Kinzo runs', 'before it starts
     await rm(folder, { recursive: true });
     await symlink(disk, folder);
     expect([await ask('/files/delete', file), await ask('/files/exists', file)]).toEqual([null, false]);
+
+    await rm(folder);
+    const startAnew = async () => {
+      await kinzo.stop();
+      kinzo = createDownloads(own, folder);
+    };
+    await startAnew();
+    expect([await ask('/files/exists', file), await ask('/files/delete', file)]).toEqual([refusal, refusal]);
+    await startAnew();
+    expect(await ask('/files/delete', file)).toBe(null);
   },
 );
 

@@ -79,10 +79,12 @@ export function downloadedFiles(
   });
   app.post('/free', async (context) => context.json(await freeBytes(folder)));
   app.post('/:operation', async (context) => {
-    const operation = operations[context.req.param('operation')];
+    const name = context.req.param('operation');
+    const operation = operations[name];
     if (!operation) return context.notFound();
     const request = await context.req.json<FileRequest>();
-    if (await isDiskOut()) throw Object.assign(new Error('The disk of the downloads is out'), { code: 'ENODEV' });
+    if (await isDiskOut(name === 'delete'))
+      throw Object.assign(new Error('The disk of the downloads is out'), { code: 'ENODEV' });
     const result = await operation(await pathInDownloads(folder, request.path), request);
     return context.json(result ?? null);
   });

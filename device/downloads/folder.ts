@@ -49,7 +49,8 @@ async function topOfDisk(place: string): Promise<string> {
   }
 }
 
-export type DiskWatch = () => Promise<boolean>;
+/** With `isWanted`, the user has asked for what a missing disk refuses. */
+export type DiskWatch = (isWanted?: boolean) => Promise<boolean>;
 
 /**
  * Tells whether the disk that the folder lies on is taken out. A folder of that name is then one on the disk below: what is
@@ -59,6 +60,7 @@ export function watchDisk(folder: string, home: string): DiskWatch {
   /** Names the disk for the next start, which may come before the disk does. */
   const note = join(home, 'downloads.disk');
   let lastTop = '';
+  let isNoted = false;
 
   async function recall(): Promise<void> {
     const [noted, top] = JSON.parse(await readFile(note, 'utf8'));
@@ -68,19 +70,26 @@ export function watchDisk(folder: string, home: string): DiskWatch {
   }
   const recalled = recall().catch(() => {});
 
-  const isOut = async () => {
+  const isOut: DiskWatch = async (isWanted) => {
     await recalled;
     const top = await topOfDisk(folder);
-    if (top.length < lastTop.length) return true;
-    if (top === lastTop) return false;
+    if (top.length < lastTop.length) {
+      if (isWanted) {
+        // It may never come back, and the user must not be refused for ever.
+        isNoted = false;
+        await rm(note, { force: true }).catch(() => {});
+        console.warn(`The disk of ${folder} is missing. To do without it, start Kinzo anew.`);
+      }
+      return true;
+    }
+    if (top === lastTop && isNoted) return false;
     lastTop = top;
+    isNoted = true;
     const isWithNotes = top === (await topOfDisk(home));
     await (isWithNotes ? rm(note, { force: true }) : writeFile(note, JSON.stringify([folder, top]))).catch(() => {});
     return false;
   };
-  void isOut().then((isMissing) => {
-    if (isMissing) console.warn(`The disk of ${folder} is missing. To do without it, name a folder elsewhere.`);
-  });
+  void isOut();
   return isOut;
 }
 

@@ -172,7 +172,7 @@ export async function openTransfers(
       inTurn(async () => {
         const path = await pathInDownloads(downloads, order.path);
         // Never later: once the disk is taken out, the films would go to the one below. A refusal fails the transfer.
-        if (!(await isDiskOut())) await mkdir(dirname(path), { recursive: true }).catch(() => {});
+        if (!(await isDiskOut(true))) await mkdir(dirname(path), { recursive: true }).catch(() => {});
         const begun = { received: 0, total: 0, ...(await begunFile(order)), source: digestOf(order.url) };
         const state: TransferRecord['state'] = isHeld ? 'PAUSED' : 'PENDING';
         const transfer = { record: { ...order, state, ...begun }, ...IDLE };
