@@ -53,6 +53,8 @@ export interface DownloadRecord extends DownloadFacts {
   etaSeconds?: number | undefined;
   error?: string | undefined;
   errorCode?: number | undefined;
+  /** Where the page is closed meanwhile, the next one goes on with it. */
+  isBeingDeleted?: boolean | undefined;
   createdAt: string;
   updatedAt: string;
 }

@@ -50,7 +50,14 @@ export function createTestDevice() {
   const tasks = new Map<string, TestTask>();
   const disk = new Set<string>();
   const reports: string[] = [];
-  const knobs = { free: 0, posterStatus: 200, canProbe: true, canDelete: true, titles: new Map<string, AddonMeta>() };
+  const knobs = {
+    free: 0,
+    posterStatus: 200,
+    canProbe: true,
+    canDelete: true,
+    isClosed: false,
+    titles: new Map<string, AddonMeta>(),
+  };
   const exists = async (path: string) => {
     if (!knobs.canProbe) throw new Error('away');
     return disk.has(fileUri(path));
@@ -76,6 +83,8 @@ export function createTestDevice() {
         async delete(path) {
           if (!knobs.canDelete) throw new Error('EACCES');
           disk.delete(fileUri(path));
+          // A page that is closed hears of nothing any more.
+          if (knobs.isClosed) await new Promise(() => {});
         },
         async fetch(_address, path) {
           disk.add(fileUri(path));

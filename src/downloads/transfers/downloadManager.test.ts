@@ -91,6 +91,17 @@ test('what the disk does not let go stays listed, whole or begun, and a download
   expect([await manager.removeDownloads('ann', keys), device.states()]).toEqual([true, []]);
 });
 
+test('what a page was deleting when it was closed is deleted by the next one', async () => {
+  await startAll('a', 'b', 'c');
+  device.finish(device.task('a'));
+  device.knobs.isClosed = true;
+  void manager.removeDownloads('ann', ['a::', 'b::']);
+  await pass(0);
+  device.knobs.isClosed = false;
+  await device.runApp().reconcileDownloads('ann');
+  expect([device.states(), [...device.disk]]).toEqual([['downloading'], []]);
+});
+
 test('speed is smoothed, and a report that arrives after a pause does not undo it', async () => {
   await start('a');
   const { report } = device.task('a');

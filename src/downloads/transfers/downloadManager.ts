@@ -107,11 +107,12 @@ export function createDownloadManager(services: ManagerServices) {
     return !isRefused || !(await files.isLeft(filePath).catch(() => bytesDownloaded > 0));
   }
 
-  /** Answers whether nothing of them is left. */
+  /** Together with those that a page was closed over. Answers whether nothing of them is left. */
   async function remove(profileId: string, keys: readonly string[]): Promise<boolean> {
     // All are stopped before the first wait, so that none of them takes a slot that another has left.
     for (const key of keys) transfers.drop(profileId, key);
-    const unwanted = records.list(profileId).filter(({ key }) => keys.includes(key));
+    const unwanted = records.list(profileId).filter(({ key, isBeingDeleted }) => isBeingDeleted || keys.includes(key));
+    for (const { key } of unwanted) records.patch(profileId, key, { isBeingDeleted: true });
     let isAllGone = true;
     for (const record of unwanted) {
       const { key, status } = record;
@@ -119,7 +120,8 @@ export function createDownloadManager(services: ManagerServices) {
       else {
         isAllGone = false;
         // Its transfer has been stopped.
-        if (status !== 'completed' && status !== 'failed') records.patch(profileId, key, failedWith(INTERRUPTED));
+        const stopped = status !== 'completed' && status !== 'failed' && failedWith(INTERRUPTED);
+        records.patch(profileId, key, { isBeingDeleted: undefined, ...stopped });
       }
     }
     for (const path of new Set(unwanted.map(({ posterPath }) => posterPath))) if (path) await titles.releaseArt(path);
@@ -185,6 +187,7 @@ export function createDownloadManager(services: ManagerServices) {
     retryDownload,
     getExistingDownload: recovery.getExistingDownload,
     async reconcileDownloads(profileId: string): Promise<void> {
+      await inTurn(() => remove(profileId, []));
       await inTurn(() => recovery.adoptTasks(profileId));
       await recovery.checkFiles(profileId);
       await titles.complete(profileId);
