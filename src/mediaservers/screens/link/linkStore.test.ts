@@ -14,6 +14,7 @@ const HOME = 'http://192.168.1.20:8096';
 const AWAY = 'https://media.example.com';
 const NAMED = 'http://nas:8096';
 const MOVED = 'http://192.168.1.30:8096';
+const PLAIN = 'http://media.example.com';
 const GONE = 'https://old.example.com';
 const AUTH = { token: 'token', userId: 'u1', userName: 'Ada', serverId: 's1' };
 const ENTRY: MediaServerEntry = {
@@ -89,7 +90,10 @@ test.each([
   ['at home', { ...ENTRY, address: AWAY }, HOME, [HOME, AWAY]],
   ['at home, by name', { ...ENTRY, address: AWAY }, NAMED, [NAMED, AWAY]],
   ['at home, linked outside first', { ...ENTRY, address: AWAY, awayAddress: HOME }, HOME, [AWAY, HOME]],
-  ['from outside, linked by name', { ...ENTRY, address: NAMED, awayAddress: AWAY }, AWAY, [NAMED, AWAY]],
+  ['at home, by name in place of its number', { ...ENTRY, awayAddress: AWAY }, NAMED, [NAMED, AWAY]],
+  ['at home, by number in place of its name', { ...ENTRY, address: NAMED, awayAddress: AWAY }, HOME, [HOME, AWAY]],
+  ['from outside, linked by name', { ...ENTRY, address: NAMED }, AWAY, [NAMED, AWAY]],
+  ['outside that is encrypted by now', { ...ENTRY, address: PLAIN }, AWAY, [AWAY, undefined]],
   ['at its new place', ENTRY, MOVED, [MOVED, undefined]],
   ['at its new place, linked outside first', { ...ENTRY, address: AWAY, awayAddress: HOME }, MOVED, [MOVED, AWAY]],
   ['that does not answer where it is looked for', { ...ENTRY, awayAddress: AWAY }, GONE, [HOME, AWAY]],

@@ -7,7 +7,7 @@ import { MediaServerError, statusOf } from '../../client/mediaServerError';
 import type { MediaServerAuth, ServerPublicUser } from '../../client/serverSession';
 import { HandoffRouteMissing, type OwnHandoff } from '../../handoff/mediaServerHandoff';
 import { TooManyServers } from '../../registry/serverLinks';
-import { classifyHost } from '../../rules/serverAddresses';
+import { addressParts, classifyHost } from '../../rules/serverAddresses';
 import { findLinkedEntry } from '../../rules/serverStatus';
 import { MS_TEXT, quickConnectProblem } from '../../rules/serverTexts';
 import { type HandoffRequester, httpOf, type SignInClient, waitForHandoff, waitForQuickConnect } from './approvalWaits';
@@ -50,23 +50,27 @@ export interface LinkServices extends AddressServices {
 /** The question is asked once for an address while the app runs. */
 const acceptedPlainAddresses = new Set<string>();
 
-const isAtHome = (address: string) => classifyHost(address).class === 'private';
+/** A name without a dot leads nowhere outside, and not every device at home knows it. */
+function distanceFromHome(address: string): number {
+  if (classifyHost(address).class === 'private') return 0;
+  return /^[^.:]+$/.test(addressParts(address)?.host ?? '') ? 1 : 2;
+}
 
 /**
  * Whoever signs in from outside leaves the address at home to the other devices of the account, and the other way round.
- * Only a new address at home takes the place of the one there; a name does not tell where it leads.
+ * A new address takes the place of the one that it is most like.
  */
 function addressesAfter(
   { address, reachedAt }: FoundServer,
   linked: MediaServerEntry | undefined,
 ): Pick<MediaServerEntry, 'address' | 'awayAddress'> {
   if (!linked) return { address };
-  const known = [linked.address, linked.awayAddress];
+  const known = [linked.address, ...(linked.awayAddress ? [linked.awayAddress] : [])];
   if (known.includes(reachedAt)) return linked;
-  const isHere = isAtHome(address);
-  const elsewhere = known.find((one) => one && isAtHome(one) !== isHere);
-  if (elsewhere && !isHere) return { address: elsewhere, awayAddress: reachedAt };
-  const awayAddress = elsewhere ?? linked.awayAddress ?? (isHere ? undefined : linked.address);
+  const [home = address, away] = known.toSorted((one, other) => distanceFromHome(one) - distanceFromHome(other));
+  const isNearer = (one: string, other: string) => distanceFromHome(one) < distanceFromHome(other);
+  if (isNearer(home, address) && !(away && isNearer(address, away))) return { address: home, awayAddress: reachedAt };
+  const awayAddress = away ?? (isNearer(address, home) ? home : undefined);
   return { address, ...(awayAddress && { awayAddress }) };
 }
 
