@@ -384,7 +384,7 @@ test('a guest keeps everything until the address of their account is confirmed, 
   expect(storage.getItem('library_p1/1')).toBeNull();
 });
 
-test('a guest whose sign-up was not answered signs up again after a restart', async () => {
+test('a guest whose sign-up was not answered signs up again after a restart, or signs in with all they have', async () => {
   const details = { ...credentials, username: 'ben' };
   const { state, storage } = startApp({ 'POST /auth/register': offline }, guestStore);
   await expect(state().register(details)).rejects.toMatchObject({ code: 'ERR_NETWORK' });
@@ -407,6 +407,10 @@ test('a guest whose sign-up was not answered signs up again after a restart', as
     '/auth/account/delete',
     '/auth/register',
   ]);
+
+  const signedIn = startApp({ 'POST /auth/login': session(unconfirmed) }, stored);
+  await signedIn.state().login(credentials);
+  expect(signedIn.storage.getJSON('library_guest/1')).toEqual(['film']);
 });
 
 test.each([

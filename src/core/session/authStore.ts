@@ -143,7 +143,9 @@ export function createAuthStore(services: AuthStoreServices) {
 
   async function login(credentials: Credentials): Promise<AccountUser> {
     const { user } = await enterAccount((isWanted) => auth.login(credentials, isWanted));
-    const isOwnGuest = guest.isGuest() && guest.isOwnAccount(user.email);
+    // Nobody heard whether it was made, if the answer to the sign-up got lost.
+    const isMadeHere = !isConfirmed(user) && !!made && isSameName(made.email, user.email);
+    const isOwnGuest = guest.isGuest() && (isMadeHere || guest.isOwnAccount(user.email));
     if (!isOwnGuest && !takeUnsentChanges(storage, user.id)) leaveNothing();
     holdUser(user);
     return user;
