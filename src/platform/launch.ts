@@ -72,13 +72,14 @@ function hasTypedText(): boolean {
  */
 function startAnewIfOutdated(before: Launch, served: Document): void {
   if (JSON.stringify(launch.settings) === JSON.stringify(before.settings) && isOfVersion(served)) return;
-  // A sign-in that was typed for the accounts at the old address can only fail there, however often it is tried.
-  const mayKeepText = launch.settings.API_BASE_URL === before.settings.API_BASE_URL;
+  // A sign-in that was typed for the accounts at the old address can only fail there, however often it is tried. A watch
+  // party there is out of reach as well.
+  const hasSameAccounts = launch.settings.API_BASE_URL === before.settings.API_BASE_URL;
   const clock = setInterval(() => {
     // A film that has begun is seen to its end: it comes from the companion, which knows its address. So are the episodes
-    // that follow by themselves, and a watch party.
-    if (document.querySelector('video') || isPlayerImmersive() || hasReloadLink()) return;
-    if (mayKeepText && hasTypedText()) return;
+    // that follow by themselves.
+    if (document.querySelector('video') || isPlayerImmersive()) return;
+    if (hasSameAccounts && (hasReloadLink() || hasTypedText())) return;
     clearInterval(clock);
     location.reload();
   }, LOOK_AGAIN_MS);
