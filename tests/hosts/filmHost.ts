@@ -84,6 +84,7 @@ export async function startFilmHost(size = '320x180') {
 
   return {
     state,
+    linkOf,
     /** As an account keeps it. */
     addon: { id: manifest.id, manifestUrl: `${address}/manifest.json`, manifest },
     reset: () => Object.assign(state, atRest()),
