@@ -87,9 +87,9 @@ describe('saving', () => {
 
   describe('a film that is resumed before this device has heard of the others', () => {
     const row = { imdbId: 'tt0000001', currentTime: 600.6, duration: FILM_S, progress: 11, watchedAt: '2025-12-31' };
-    const resumeAtStart = () => {
-      const playback = scriptedPlayback({ resumeTime: row.currentTime, lastTime: row });
-      Object.assign(playback.world, { rowOfOther: row, isLibraryLoading: true });
+    const resumeAtStart = (lastTime = row) => {
+      const playback = scriptedPlayback({ resumeTime: lastTime.currentTime, lastTime });
+      Object.assign(playback.world, { rowOfOther: lastTime, isLibraryLoading: true });
       return playback;
     };
 
@@ -112,6 +112,15 @@ describe('saving', () => {
       Object.assign(world, { rowOfOther: { ...row, currentTime: FILM_S, progress: 100 }, isLibraryLoading: false });
       await pass(30);
       expect(world.saves).toEqual([]);
+    });
+
+    test('is not finished at once where another device has gone on with a longer cut', async () => {
+      const place = { ...row, currentTime: 5200, duration: 6600 };
+      const { world, pass } = resumeAtStart(place);
+      await pass(4);
+      Object.assign(world, { rowOfOther: { ...place, currentTime: 5300 }, isLibraryLoading: false });
+      await pass(8);
+      expect([world.seeks, world.saves, world.library]).toEqual([[5300], [], []]);
     });
 
     test('and is paused at once leaves the place to whoever goes on elsewhere', async () => {

@@ -102,7 +102,7 @@ export function createProgressSaving(engine: EngineContext) {
     // It was seen to its end there.
     if (place === undefined) heldAt = engine.cells.pendingResume ?? engine.cells.time;
     else {
-      engine.change({ pendingResume: place, resumeGuard: initialResumeGuard(place) });
+      engine.change({ pendingResume: place, resumeGuard: initialResumeGuard(place), settledFrom: 0 });
       resume(engine.cells.time);
     }
   }
