@@ -1,13 +1,20 @@
 import { defineConfig } from '@playwright/test';
 import { DISABLED_FEATURES } from './scripts/browserArguments.mjs';
 
+/**
+ * Several people's films in step take much of the machine: one journey at a time, from the beginning, as they take minutes.
+ */
+const IN_STEP = 'watching/partyPlayer.spec.ts';
+
 export default defineConfig({
   testDir: 'tests',
-  testMatch: '*.spec.ts',
+  projects: [
+    { name: 'in step', testMatch: IN_STEP },
+    // One by one, the journeys of a long file would keep a worker busy at the end while the others idle.
+    { name: 'journeys', testMatch: '*.spec.ts', testIgnore: IN_STEP, fullyParallel: true },
+  ],
   globalSetup: './tests/beforeJourneys.ts',
   workers: Number(process.env.KINZO_WORKERS ?? 2),
-  // Else the last of the long files would leave one worker busy and the others idle, for minutes.
-  fullyParallel: true,
   reporter: 'list',
   // These only bound a failure: a busy machine must not reach them.
   timeout: 180_000,
