@@ -143,6 +143,11 @@ test('a tab that does not let go of the store is named, and closing it is enough
   const page = await context.newPage();
   await page.goto('/dev.html?page=device');
   await expect(page.getByText('Kinzo is open in another tab that does not answer.')).toBeVisible();
+  // Nor may it answer any more once it is told to end its watch party.
+  await hanging.evaluate(() => new BroadcastChannel('kinzo-store').postMessage('hosting'));
+  await expect(page.getByText('does not answer')).toBeHidden();
+  await page.getByRole('button', { name: 'Go on here' }).click();
+  await expect(page.getByText('does not answer')).toBeVisible();
   await hanging.close();
   await expect(page.getByRole('heading', { name: 'Device' })).toBeVisible();
   await expect(page.getByText('does not answer')).toBeHidden();

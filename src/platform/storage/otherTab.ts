@@ -90,17 +90,22 @@ export async function becomeOnlyPage(finish: () => Promise<void>): Promise<void>
     closeNotice();
     closeNotice = showNotice('You host a watch party in another tab. It ends if you go on here.', {
       label: 'Go on here',
-      run: () => tell('insisted'),
+      run() {
+        closeNotice();
+        timer = setTimeout(explainWait, PATIENCE_MS);
+        tell('insisted');
+      },
     });
   };
-  const timer = setTimeout(() => {
+  const explainWait = () => {
     closeNotice = showNotice(
       isAnswered
         ? 'Kinzo is open in another tab and can’t save everything there yet. Keep that tab open: once there is room on the disk, Kinzo starts here.'
         : // One that hangs can't hand the app over; only the user can end it.
           'Kinzo is open in another tab that does not answer. Close that tab, and Kinzo starts here.',
     );
-  }, PATIENCE_MS);
+  };
+  let timer = setTimeout(explainWait, PATIENCE_MS);
   try {
     await new Promise<void>((resolve, reject) => {
       const held = navigator.locks.request(LOCK, async () => {
