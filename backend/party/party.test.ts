@@ -205,6 +205,11 @@ test('an invite goes with the friendship, but not a seat that was taken', async 
   // For whoever was away when it was first said.
   guest.socket.disconnect().connect();
   expect(await guest.news()).toContainEqual(['friend:invite_revoked', { roomCode }]);
+  await befriend(host, guest);
+  await host.send('watchparty:invite', { targetUserId: guest.id, roomCode });
+  await guest.news();
+  guest.socket.disconnect().connect();
+  expect(await guest.news()).not.toContainEqual(['friend:invite_revoked', { roomCode }]);
   await host.send('room:leave', { code: roomCode });
   expect(await guest.news()).toContainEqual(['friend:invite_revoked', { roomCode }]);
 });

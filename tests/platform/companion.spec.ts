@@ -140,12 +140,14 @@ test('a page loads anew when the companion comes back with other addresses or in
   let loadedAnew = page.waitForEvent('domcontentloaded');
   await field.clear();
   await loadedAnew;
-  // Unless that was typed for the accounts at another address.
+  // Unless that was typed for the accounts at another address, where a party was too.
   await field.fill('http://anyone.test');
+  await page.evaluate(() => sessionStorage.setItem('kinzo.reloadLink', 'kinzo://party/ABC123'));
   loadedAnew = page.waitForEvent('domcontentloaded');
   await startAgainWith({ API_BASE_URL: 'http://accounts.test' }, askByField);
   await loadedAnew;
   expect(await page.locator('#launch').textContent()).toContain('http://accounts.test');
+  await page.evaluate(() => sessionStorage.clear());
 
   const newer = info.outputPath('newer');
   // An update leaves the files of the version before.
