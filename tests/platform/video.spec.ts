@@ -288,20 +288,36 @@ test('in night mode a film whose headset is gone stands paused, and Play wakes i
   await page.close();
 });
 
-test('without night mode it does so too, and goes on from there', async ({ player, films }) => {
+test('without night mode it does so too, and plays on by itself where there is another output', async ({
+  player,
+  films,
+}) => {
+  /** The browser gives the film up when its output goes, whatever others there are. */
+  const loseOutput = (others: string[]) =>
+    player.evaluate((kinds) => {
+      const video = document.querySelector('video')!;
+      const error = { code: 3, message: 'PipelineStatus::AUDIO_RENDERER_ERROR: audio render error' };
+      const enumerateDevices = async () => kinds.map((kind) => ({ kind }));
+      Object.defineProperty(navigator.mediaDevices, 'enumerateDevices', {
+        value: enumerateDevices,
+        configurable: true,
+      });
+      Object.defineProperty(video, 'error', { value: error, configurable: true });
+      video.dispatchEvent(new Event('error'));
+      Reflect.deleteProperty(video, 'error');
+    }, others);
+  const opensAfter = (time: number) =>
+    expect.poll(async () => (await reported(player, 'onLoad')).payload.currentTime).toBeGreaterThan(time);
   const props = await open(player, films, 'exo', 'films/master.m3u8');
   await plays(player, 1.5);
-  // The browser gives the film up then.
-  await player.evaluate(() => {
-    const video = document.querySelector('video')!;
-    const error = { code: 3, message: 'PipelineStatus::AUDIO_RENDERER_ERROR: audio render error' };
-    Object.defineProperty(video, 'error', { value: error, configurable: true });
-    video.dispatchEvent(new Event('error'));
-    Reflect.deleteProperty(video, 'error');
-  });
+  await loseOutput(['audioinput', 'audiooutput']);
+  await opensAfter(1.5);
+  await plays(player, 4);
+  await expect(player.getByRole('log').getByText(/^onPausedByDevice/)).toHaveCount(0);
+  await loseOutput(['audioinput']);
   await reported(player, 'onPausedByDevice', '"paused":true');
   await setProps(player, props, { paused: true });
   await setProps(player, props, { paused: false });
-  await expect.poll(async () => (await reported(player, 'onLoad')).payload.currentTime).toBeGreaterThan(1.5);
-  await plays(player, 2);
+  await opensAfter(4);
+  await plays(player, 4.5);
 });

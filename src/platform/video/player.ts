@@ -31,8 +31,8 @@ export function createPlayer(
   /** Where the source begins. A seek that comes while it is being opened moves it. */
   let startAt = 0;
   let left: Promise<unknown> = Promise.resolve();
-  /** Since the source was opened, the sound output has gone once. */
-  let hasLostSound = false;
+  /** The source has lost its sound output, and there was no other. */
+  let isWithoutSound = false;
 
   function leave(): void {
     run++;
@@ -69,16 +69,20 @@ export function createPlayer(
         : playFile(controller, opened, engine, startAt);
   }
 
-  // Chromium gives a film up when its only sound output goes, such as a headset that is unplugged. As on a phone, the film then
-  // pauses, and Play opens it anew: a channel at its newest, all else where it stood.
-  element.addEventListener('error', () => {
+  // Chromium gives a film up when its sound output goes, such as a headset that is unplugged. With another output it plays on.
+  // Without one it pauses, as on a phone, and Play opens it anew: a channel at its newest, all else where it stood.
+  element.addEventListener('error', async () => {
     if (!film || !element.error?.message.includes('AUDIO_RENDERER_ERROR')) return;
     const now = controller.now();
-    if (!hasLostSound && Math.abs(now - startAt) < HEARD_AFTER_S) return;
-    hasLostSound = true;
+    if (Math.abs(now - startAt) < HEARD_AFTER_S) return;
     startAt = controller.origin > 0 ? 0 : now;
     controller.holdPicture();
     leave();
+    const own = run;
+    const devices = await navigator.mediaDevices.enumerateDevices();
+    if (own !== run) return;
+    isWithoutSound = !devices.some(({ kind }) => kind === 'audiooutput');
+    if (!isWithoutSound) return open(startAt);
     emit('onBuffer', { isBuffering: false });
     emit('onPausedByDevice', { paused: true });
   });
@@ -91,9 +95,9 @@ export function createPlayer(
       const address = ({ source: { uri, headers, type, reconnect } }: VideoProps) =>
         JSON.stringify([uri, headers, type, reconnect]);
       if (address(before) !== address(props)) {
-        hasLostSound = false;
+        isWithoutSound = false;
         open();
-      } else if (hasLostSound && !film && before.paused && !props.paused) open(startAt);
+      } else if (isWithoutSound && !film && before.paused && !props.paused) open(startAt);
       else adapter?.applyTracks();
       controller.applyProps();
     },
