@@ -66,20 +66,27 @@ function hasTypedText(): boolean {
   return [...fields].some((field) => field.value !== '' && field.checkVisibility());
 }
 
+/** The pages for Kinzo's own accounts have one of these each. A media server's sign-in has none. */
+const ACCOUNT_FIELDS = ['current-password', 'nickname', 'one-time-code']
+  .map((name) => `[autocomplete="${name}"]`)
+  .join();
+const asksForAccount = () => [...document.querySelectorAll(ACCOUNT_FIELDS)].some((field) => field.checkVisibility());
+
 /**
  * The app has read the addresses of outside services when it loaded, and asks the companion as its own version does.
  * After an update or a restart, that may not be what is there.
  */
 function startAnewIfOutdated(before: Launch, served: Document): void {
   if (JSON.stringify(launch.settings) === JSON.stringify(before.settings) && isOfVersion(served)) return;
-  // A sign-in that was typed for the accounts at the old address can only fail there, however often it is tried. A watch
-  // party there is out of reach as well.
-  const hasSameAccounts = launch.settings.API_BASE_URL === before.settings.API_BASE_URL;
+  const hasOtherAccounts = launch.settings.API_BASE_URL !== before.settings.API_BASE_URL;
   const clock = setInterval(() => {
     // A film that has begun is seen to its end: it comes from the companion, which knows its address. So are the episodes
     // that follow by themselves.
     if (document.querySelector('video') || isPlayerImmersive()) return;
-    if (hasSameAccounts && (hasReloadLink() || hasTypedText())) return;
+    // A sign-in that was typed for the accounts at the old address can only fail there, however often it is tried. A watch
+    // party there is out of reach as well.
+    const isOutOfReach = hasOtherAccounts && (hasReloadLink() || asksForAccount());
+    if (!isOutOfReach && (hasReloadLink() || hasTypedText())) return;
     clearInterval(clock);
     location.reload();
   }, LOOK_AGAIN_MS);

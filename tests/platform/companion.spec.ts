@@ -140,14 +140,22 @@ test('a page loads anew when the companion comes back with other addresses or in
   let loadedAnew = page.waitForEvent('domcontentloaded');
   await field.clear();
   await loadedAnew;
-  // Unless that was typed for the accounts at another address, where a party was too.
-  await field.fill('http://anyone.test');
-  await page.evaluate(() => sessionStorage.setItem('kinzo.reloadLink', 'kinzo://party/ABC123'));
-  loadedAnew = page.waitForEvent('domcontentloaded');
-  await startAgainWith({ API_BASE_URL: 'http://accounts.test' }, askByField);
-  await loadedAnew;
+  // Unless a party or a sign-in is for the accounts at another address.
+  const belongings = {
+    'http://party.test': () => page.evaluate(() => sessionStorage.setItem('kinzo.reloadLink', 'kinzo://party/ABC123')),
+    'http://accounts.test': () => field.evaluate((input) => input.setAttribute('autocomplete', 'current-password')),
+  };
+  for (const [accounts, belongThere] of Object.entries(belongings)) {
+    await field.fill('http://anyone.test');
+    await startAgainWith({ API_BASE_URL: accounts }, askByField);
+    await page.clock.runFor(3000);
+    await expect(field).toHaveValue('http://anyone.test');
+    loadedAnew = page.waitForEvent('domcontentloaded');
+    await belongThere();
+    await loadedAnew;
+    await page.evaluate(() => sessionStorage.clear());
+  }
   expect(await page.locator('#launch').textContent()).toContain('http://accounts.test');
-  await page.evaluate(() => sessionStorage.clear());
 
   const newer = info.outputPath('newer');
   // An update leaves the files of the version before.
