@@ -410,7 +410,22 @@ test('a guest whose sign-up was not answered signs up again after a restart, or 
 
   const signedIn = startApp({ 'POST /auth/login': session(unconfirmed) }, stored);
   await signedIn.state().login(credentials);
+  await signedIn.state().logout();
+  // Its address was confirmed on another device.
+  signedIn.backend.handlers['POST /auth/login'] = session(ben);
+  await signedIn.state().login(credentials);
   expect(signedIn.storage.getJSON('library_guest/1')).toEqual(['film']);
+});
+
+test('an account that was made here before somebody else became a guest takes over nothing of theirs', async () => {
+  const unconfirmed = session({ ...ben, emailVerified: false });
+  const { state, storage } = startApp({ 'POST /auth/register': unconfirmed, 'POST /auth/login': unconfirmed });
+  await state().register({ ...credentials, username: 'ben' });
+  await state().logout();
+  state().continueWithoutAccount();
+  storage.setJSON('library_guest/1', ['film']);
+  await state().login(credentials);
+  expect(storage.getItem('library_guest/1')).toBeNull();
 });
 
 test.each([

@@ -61,7 +61,7 @@ interface AuthStoreServices extends AccountTaskServices {
 const PATIENCE_MS = 3000;
 
 type Ending = Partial<Pick<AuthState, 'wasSessionEnded' | 'wasAccountDeleted'>>;
-type MadeAccount = Pick<Registration, 'email' | 'username'> & { password?: string };
+type MadeAccount = Pick<Registration, 'email' | 'username'> & { password?: string; isByGuest?: boolean };
 
 /** Not the user's own: whoever signs up again after a restart still gets their names. */
 const MADE_KEY = 'madeAccount';
@@ -99,8 +99,10 @@ export function createAuthStore(services: AuthStoreServices) {
 
   function keepMade(account: MadeAccount | null): void {
     made = account;
-    if (account) storage.setJSON(MADE_KEY, { email: account.email, username: account.username });
-    else storage.removeItem(MADE_KEY);
+    if (account) {
+      const { email, username, isByGuest } = account;
+      storage.setJSON(MADE_KEY, { email, username, isByGuest });
+    } else storage.removeItem(MADE_KEY);
   }
 
   function wipe(): void {
@@ -144,8 +146,9 @@ export function createAuthStore(services: AuthStoreServices) {
   async function login(credentials: Credentials): Promise<AccountUser> {
     const { user } = await enterAccount((isWanted) => auth.login(credentials, isWanted));
     // Nobody heard whether it was made, if the answer to the sign-up got lost.
-    const isMadeHere = !isConfirmed(user) && !!made && isSameName(made.email, user.email);
-    const isOwnGuest = guest.isGuest() && (isMadeHere || guest.isOwnAccount(user.email));
+    const isTheirs = !isConfirmed(user) && made?.isByGuest && isSameName(made.email, user.email);
+    if (guest.isGuest() && isTheirs) guest.noteOwnAccount(user.email);
+    const isOwnGuest = guest.isGuest() && guest.isOwnAccount(user.email);
     if (!isOwnGuest && !takeUnsentChanges(storage, user.id)) leaveNothing();
     holdUser(user);
     return user;
@@ -172,7 +175,7 @@ export function createAuthStore(services: AuthStoreServices) {
       await releaseNames(details, isWanted);
       const before = made;
       // It may be made, and hold its names, although nobody hears or wants the answer.
-      keepMade(details);
+      keepMade({ ...details, isByGuest: guest.isGuest() });
       return auth.register(details, isWanted).catch((error) => {
         if (isRefusal(error)) keepMade(before);
         throw error;
