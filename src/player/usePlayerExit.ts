@@ -59,8 +59,10 @@ export function usePlayerExit(playback: Playback, fromAutoResume: boolean) {
     });
 
   function requestClose(): void {
-    const { isHost } = party.getState();
+    const { isHost, partyEndedNotice, setPartyEndedNotice } = party.getState();
     if (!playsWithParty(party.getState())) {
+      // It covers this film, so it has been read, and the next screen need not tell it again.
+      if (partyEndedNotice?.place === 'film') setPartyEndedNotice(null);
       closePlayer();
       return;
     }

@@ -250,6 +250,10 @@ test('a guest who was away for 20 s is back in step, and a restart of the backen
   await button(ben.page, 'Back to home').click();
   await expect(ben.page.getByRole('tab', { name: 'Home', selected: true })).toBeVisible();
   await expect(ben.page.locator('video')).toHaveCount(0);
+  // Whoever closes the film instead has read the notice, too.
+  await anna.page.keyboard.press('Escape');
+  await expect(anna.page.locator('video')).toHaveCount(0);
+  await expect(anna.page.getByText('Watch party ended')).toHaveCount(0);
   expect([...anna.errors, ...ben.errors]).toEqual([]);
 });
 
