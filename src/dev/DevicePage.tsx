@@ -4,6 +4,7 @@ import { deviceFacts, installTimes } from '#/platform/device/deviceFacts';
 import { nativeModules } from '#/platform/device/nativeModules';
 import { onBackPress } from '#/platform/input/back';
 import { shareFile } from '#/platform/input/share';
+import { setUpdateRequired } from '#/platform/launch';
 import { setReloadLink } from '#/platform/launchLink';
 import { secureStore } from '#/platform/storage/secureStore';
 import { keyValueStore } from '#/platform/storage/store';
@@ -18,6 +19,7 @@ const device = {
   installTimes,
   shareFile,
   setReloadLink,
+  setUpdateRequired,
 };
 export type Device = typeof device;
 Object.assign(globalThis, { device });

@@ -72,6 +72,13 @@ const ACCOUNT_FIELDS = ['current-password', 'nickname', 'one-time-code']
   .join();
 const asksForAccount = () => [...document.querySelectorAll(ACCOUNT_FIELDS)].some((field) => field.checkVisibility());
 
+let isUpdateRequired = false;
+
+/** Its dialog can't be closed: nobody can end behind it what an update else waits for. */
+export function setUpdateRequired(isRequired: boolean): void {
+  isUpdateRequired = isRequired;
+}
+
 /**
  * The app has read the addresses of outside services when it loaded, and asks the companion as its own version does.
  * After an update or a restart, that may not be what is there.
@@ -79,6 +86,7 @@ const asksForAccount = () => [...document.querySelectorAll(ACCOUNT_FIELDS)].some
 function startAnewIfOutdated(before: Launch, served: Document): void {
   if (JSON.stringify(launch.settings) === JSON.stringify(before.settings) && isOfVersion(served)) return;
   const hasOtherAccounts = launch.settings.API_BASE_URL !== before.settings.API_BASE_URL;
+  let hadParty = false;
   const clock = setInterval(() => {
     // A film that has begun is seen to its end: it comes from the companion, which knows its address. So are the episodes
     // that follow by themselves.
@@ -86,7 +94,10 @@ function startAnewIfOutdated(before: Launch, served: Document): void {
     // A sign-in that was typed for the accounts at the old address can only fail there, however often it is tried. A watch
     // party there is out of reach as well.
     const isOutOfReach = hasOtherAccounts && (hasReloadLink() || asksForAccount());
-    if (!isOutOfReach && (hasReloadLink() || hasTypedText())) return;
+    hadParty ||= hasReloadLink();
+    // A dialog tells why the party is over.
+    const tellsOfParty = hadParty && document.querySelector('[aria-modal]') !== null;
+    if (!isOutOfReach && !isUpdateRequired && (hasReloadLink() || hasTypedText() || tellsOfParty)) return;
     clearInterval(clock);
     location.reload();
   }, LOOK_AGAIN_MS);

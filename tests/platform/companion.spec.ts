@@ -157,25 +157,42 @@ test('a page loads anew when the companion comes back with other addresses or in
   }
   expect(await page.locator('#launch').textContent()).toContain('http://accounts.test');
 
+  await page.goto(`${companion.address}/dev.html?page=device`);
+  const heading = page.getByRole('heading', { name: 'Device' });
+  await heading.waitFor();
+  const askForTorrents = () => page.evaluate(() => device.nativeModules.KinzoP2p!.available());
+  // Nor in the lobby of a party, unless the dialog for a required update keeps its user from leaving.
+  await page.evaluate(() => device.setReloadLink('kinzo://party/ABC123'));
+  await startAgainWith({ API_BASE_URL: 'http://accounts.test', WEBSITE_URL: 'http://site.test' }, askForTorrents);
+  await page.clock.runFor(3000);
+  loadedAnew = page.waitForEvent('domcontentloaded');
+  await page.evaluate(() => device.setUpdateRequired(true));
+  await loadedAnew;
+  await heading.waitFor();
+
   const newer = info.outputPath('newer');
   // An update leaves the files of the version before.
   await cp(process.env.KINZO_DIST!, newer, { recursive: true });
   await writeFile(join(newer, 'dev.html'), '<title>Newer</title><div id="root"></div>');
-  // Nor between two episodes, when there is no film, or in the lobby of a party.
-  await page.goto(`${companion.address}/dev.html?page=device`);
-  await page.getByRole('heading', { name: 'Device' }).waitFor();
-  await page.evaluate(() => device.nativeModules.KinzoSystemUi!.setPlayerImmersive(true));
-  await startAgainWith({ API_BASE_URL: 'http://accounts.test', KINZO_DIST: newer }, () =>
-    page.evaluate(() => device.nativeModules.KinzoP2p!.available()),
-  );
+  // Nor between two episodes, when there is no film, or while a dialog tells why a party is over.
+  await page.evaluate(() => {
+    device.setReloadLink(null);
+    device.nativeModules.KinzoSystemUi!.setPlayerImmersive(true);
+  });
+  await startAgainWith({ API_BASE_URL: 'http://accounts.test', KINZO_DIST: newer }, askForTorrents);
   await page.clock.runFor(3000);
   await page.evaluate(() => {
     device.setReloadLink('kinzo://party/ABC123');
     device.nativeModules.KinzoSystemUi!.setPlayerImmersive(false);
   });
   await page.clock.runFor(3000);
+  await page.evaluate(() => {
+    document.body.appendChild(document.createElement('div')).ariaModal = 'true';
+    device.setReloadLink(null);
+  });
+  await page.clock.runFor(3000);
   loadedAnew = page.waitForEvent('domcontentloaded');
-  await page.evaluate(() => device.setReloadLink(null));
+  await page.evaluate(() => document.querySelector('[aria-modal]')!.remove());
   await loadedAnew;
   await expect(page).toHaveTitle('Newer');
   companion.child.kill();

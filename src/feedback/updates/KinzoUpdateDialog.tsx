@@ -5,6 +5,7 @@ import { systemClock } from '#/core/clock';
 import { t } from '#/i18n/messages';
 import { onAppStateChange } from '#/platform/device/appState';
 import { nativeModules } from '#/platform/device/nativeModules';
+import { setUpdateRequired } from '#/platform/launch';
 import { NimboButton } from '#/ui/controls/NimboButton';
 import { ContentScroll } from '#/ui/dialogs/ContentScroll';
 import { SheetHandle } from '#/ui/dialogs/SheetHandle';
@@ -53,6 +54,11 @@ export function KinzoUpdateDialog({ visible, info, onDismiss }: KinzoUpdateDialo
       install.reset();
     };
   }, [visible, install]);
+  useEffect(() => {
+    if (!visible) return;
+    setUpdateRequired(forceUpdate);
+    return () => setUpdateRequired(false);
+  }, [visible, forceUpdate]);
 
   const title = forceUpdate ? t('Update Required') : t('Update Available');
   const installsHere = ApkInstaller?.install && info.downloadUrl && !(step.phase === 'error' && step.byHand);
