@@ -114,13 +114,16 @@ describe('saving', () => {
       expect(world.saves).toEqual([]);
     });
 
-    test('is not finished at once where another device has gone on with a longer cut', async () => {
+    test.each([
+      ['on', 5300, undefined],
+      ['back', 300, 300],
+    ])('is not finished at once where another device has gone %s in a longer cut', async (_, to, savedFrom) => {
       const place = { ...row, currentTime: 5200, duration: 6600 };
       const { world, pass } = resumeAtStart(place);
       await pass(4);
-      Object.assign(world, { rowOfOther: { ...place, currentTime: 5300 }, isLibraryLoading: false });
+      Object.assign(world, { rowOfOther: { ...place, currentTime: to }, isLibraryLoading: false });
       await pass(8);
-      expect([world.seeks, world.saves, world.library]).toEqual([[5300], [], []]);
+      expect([world.seeks, world.saves[0]?.currentTime, world.library]).toEqual([[to], savedFrom, []]);
     });
 
     test('and is paused at once leaves the place to whoever goes on elsewhere', async () => {

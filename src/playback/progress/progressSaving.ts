@@ -102,7 +102,9 @@ export function createProgressSaving(engine: EngineContext) {
     // It was seen to its end there.
     if (place === undefined) heldAt = engine.cells.pendingResume ?? engine.cells.time;
     else {
-      engine.change({ pendingResume: place, resumeGuard: initialResumeGuard(place), settledFrom: 0 });
+      engine.change({ pendingResume: place, resumeGuard: initialResumeGuard(place) });
+      // On the way back the film still stands in its credits for a moment, and must not be finished there.
+      if (place > engine.cells.time) engine.change({ settledFrom: 0 });
       resume(engine.cells.time);
     }
   }
