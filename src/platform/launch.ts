@@ -91,13 +91,14 @@ function startAnewIfOutdated(before: Launch, served: Document): void {
     // A film that has begun is seen to its end: it comes from the companion, which knows its address. So are the episodes
     // that follow by themselves.
     if (document.querySelector('video') || isPlayerImmersive()) return;
-    // A sign-in that was typed for the accounts at the old address can only fail there, however often it is tried. A watch
-    // party there is out of reach as well.
-    const isOutOfReach = hasOtherAccounts && (hasReloadLink() || asksForAccount());
-    hadParty ||= hasReloadLink();
+    const hasParty = hasReloadLink();
+    hadParty ||= hasParty;
     // A dialog tells why the party is over.
     const tellsOfParty = hadParty && document.querySelector('[aria-modal]') !== null;
-    if (!isOutOfReach && !isUpdateRequired && (hasReloadLink() || hasTypedText() || tellsOfParty)) return;
+    // A sign-in that was typed for the accounts at the old address can only fail there, however often it is tried. A watch
+    // party there is out of reach as well.
+    const isOutOfReach = hasOtherAccounts && (hasParty || asksForAccount());
+    if ((hasParty || tellsOfParty || hasTypedText()) && !isOutOfReach && !isUpdateRequired) return;
     clearInterval(clock);
     location.reload();
   }, LOOK_AGAIN_MS);
