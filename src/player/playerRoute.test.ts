@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { playingTitle, routeIdentity } from './playerRoute';
-import { firstSubtitleOffset, sourceOfRoute } from './playerSource';
+import { sourceOfRoute } from './playerSource';
 
 const uri = 'https://host.test/film.mp4';
 
@@ -42,7 +42,6 @@ test.each([
   const lastTime = { imdbId: 'tt1', watchedAt: '', subtitleOffset: 2, ...last };
   for (const listed of [{}, { initialSubtitleId: 'addon:a', initialSubtitleOffset: 2 }]) {
     const route = { uri, ...params, ...listed };
-    const source = sourceOfRoute(route, () => null);
-    expect(firstSubtitleOffset(source, route, lastTime)).toBe(offset);
+    expect(sourceOfRoute(route, () => null, lastTime).tracks.subtitleOffset).toBe(offset);
   }
 });

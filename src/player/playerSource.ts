@@ -1,8 +1,8 @@
 import type { AddonStream } from '#/addons/addonTypes';
-import { extractInfoHash } from '#/addons/streams/infoHash';
 import { withoutCounts } from '#/addons/streams/releaseTokens';
 import { normalizeReleaseName, releaseTitleOf, streamInfoHash } from '#/addons/streams/sourceIdentity';
 import type { ServerPlayRef } from '#/core/servers/mediaServerTypes';
+import { presentFields } from '#/core/values/records';
 import type { HistoryItem } from '#/library/history/historyItem';
 import type { ConvertedPlay } from '#/mediaservers/play/serverPlay';
 import type { PlayerSession, PlayerSourceParams } from '#/playback/session/playerSession';
@@ -19,7 +19,7 @@ export interface CurrentSource extends PlayerSourceParams {
   mediaServer: ServerPlayRef | undefined;
   resumeTime: number | undefined;
   /** The subtitle and sound to go on with. */
-  tracks?: SavedTrackChoices;
+  tracks: SavedTrackChoices;
   /** The app chose it, not the viewer. */
   appPick: boolean;
   /** It takes over from another source of the same title. */
@@ -28,8 +28,39 @@ export interface CurrentSource extends PlayerSourceParams {
 
 type Headers = Pick<PlayerSourceParams, 'headers' | 'responseHeaders'>;
 
+/**
+ * Add-ons give one file ever new addresses, so its torrent or its name tells. What was played on another device has
+ * neither here: it is taken for the same, since its timing came along to be used.
+ */
+function isOtherFile(route: PlayerRouteParams, lastTime: HistoryItem): boolean {
+  const hash = streamInfoHash({ infoHash: route.torrentInfoHash, url: route.uri });
+  const lastHash = streamInfoHash({ infoHash: lastTime.torrentInfoHash, url: lastTime.streamUrl });
+  const [part, lastPart] = [route.torrentFileIdx, lastTime.torrentFileIdx];
+  if (hash && lastHash) return hash !== lastHash || (part != null && lastPart != null && part !== lastPart);
+  // Many add-ons write below the name how many people share it just now.
+  const nameOf = ({ torrentTitle }: PlayerRouteParams | HistoryItem) =>
+    normalizeReleaseName(withoutCounts(torrentTitle ?? ''));
+  const [name, lastName] = [nameOf(route), nameOf(lastTime)];
+  return route.uri !== lastTime.streamUrl && name !== '' && lastName !== '' && name !== lastName;
+}
+
+/** Only Continue Watching hands the choices of the last time over. Any other way here would lose them at the first save. */
+function tracksOfRoute(route: PlayerRouteParams, lastTime: HistoryItem | undefined): SavedTrackChoices {
+  const { initialSubtitleId, initialSubtitleOffset, initialAudioTrackId } = route;
+  const subtitleOffset = initialSubtitleId ? initialSubtitleOffset : lastTime?.subtitleOffset;
+  return presentFields({
+    subtitleId: initialSubtitleId ?? lastTime?.subtitleId,
+    subtitleOffset: lastTime && isOtherFile(route, lastTime) ? undefined : subtitleOffset,
+    audioTrackId: initialAudioTrackId ?? lastTime?.audioTrackId,
+  });
+}
+
 /** The history keeps an address without its headers, so a route without any takes those remembered with the link. */
-export function sourceOfRoute(route: PlayerRouteParams, cachedHeaders: () => Headers | null): CurrentSource {
+export function sourceOfRoute(
+  route: PlayerRouteParams,
+  cachedHeaders: () => Headers | null,
+  lastTime?: HistoryItem,
+): CurrentSource {
   const { headers, responseHeaders } = route.headers || route.responseHeaders ? route : (cachedHeaders() ?? route);
   return {
     uri: route.uri,
@@ -45,35 +76,10 @@ export function sourceOfRoute(route: PlayerRouteParams, cachedHeaders: () => Hea
     preferredEngine: route.preferredEngine,
     mediaServer: route.mediaServer,
     resumeTime: route.resumeTime,
+    tracks: tracksOfRoute(route, lastTime),
     appPick: route.sourcePick?.byViewer === false,
     isSwitch: false,
   };
-}
-
-/**
- * Add-ons give one file ever new addresses, so its torrent or its name tells. What was played on another device has
- * neither here: it is taken for the same, since its timing came along to be used.
- */
-function isOtherFile({ uri, infoHash, fileIdx, releaseTitle }: CurrentSource, lastTime: HistoryItem): boolean {
-  const { streamUrl, torrentInfoHash, torrentFileIdx, torrentTitle } = lastTime;
-  const hash = extractInfoHash(infoHash) ?? extractInfoHash(uri);
-  const lastHash = extractInfoHash(torrentInfoHash) ?? extractInfoHash(streamUrl);
-  const isOtherPart = fileIdx != null && torrentFileIdx != null && fileIdx !== torrentFileIdx;
-  if (hash && lastHash) return hash !== lastHash || isOtherPart;
-  // Many add-ons write below the name how many people share it just now.
-  const nameOf = (title: string | undefined) => normalizeReleaseName(withoutCounts(title ?? ''));
-  const [name, lastName] = [releaseTitle, torrentTitle].map(nameOf);
-  return uri !== streamUrl && Boolean(name && lastName) && name !== lastName;
-}
-
-/** The timing of the subtitles that a source begins with. */
-export function firstSubtitleOffset(
-  source: CurrentSource,
-  { initialSubtitleId, initialSubtitleOffset }: PlayerRouteParams,
-  lastTime: HistoryItem | undefined,
-): number | undefined {
-  if (lastTime && isOtherFile(source, lastTime)) return undefined;
-  return initialSubtitleId ? initialSubtitleOffset : lastTime?.subtitleOffset;
 }
 
 /** What was chosen by language holds for it too. An offset does not: that was set for another cut. */

@@ -26,13 +26,7 @@ import type { PlayerRouteParams } from '#/ui/navigation/routes';
 import { sourceFacts } from './failures/failureRoutes';
 import { playsWithParty } from './party/partyRole';
 import { type Playback, positionInFile, positionToCarry } from './playback';
-import {
-  type CurrentSource,
-  firstSubtitleOffset,
-  sourceOfConversion,
-  sourceOfRoute,
-  sourceOfStream,
-} from './playerSource';
+import { type CurrentSource, sourceOfConversion, sourceOfRoute, sourceOfStream } from './playerSource';
 import { useSkipSegments } from './prompts/useSkipSegments';
 import { useServerConversions } from './server/useServerConversions';
 import type { PlayerIdentity } from './usePlayerIdentity';
@@ -46,17 +40,17 @@ export function usePlayback(route: PlayerRouteParams, identity: PlayerIdentity) 
   const inParty = useWatchParty(playsWithParty);
   const { showDialog } = useDialog();
 
+  const library = useLibraryStore();
+  const [lastTime] = useState(() => library.getState().getProgress(identity.trackingId ?? '', season, episode));
   // One value, so that the engine never sees a new source with the session of the old one.
   const withSession = (source: CurrentSource) => ({
     source,
     session: buildPlayerSession(source, settings, route.title),
   });
-  const [{ source, session }, setPlaying] = useState(() =>
-    withSession(sourceOfRoute(route, () => cachedHeadersForUrl(profileId, contentId, season, episode, route.uri))),
-  );
-  // Only Continue Watching hands the choices of the last time over. Any other way here would lose them at the first save.
-  const library = useLibraryStore();
-  const [lastTime] = useState(() => library.getState().getProgress(identity.trackingId ?? '', season, episode));
+  const [{ source, session }, setPlaying] = useState(() => {
+    const cachedHeaders = () => cachedHeadersForUrl(profileId, contentId, season, episode, route.uri);
+    return withSession(sourceOfRoute(route, cachedHeaders, lastTime));
+  });
   const creditsSegmentsRef = useRef<SkipSegments>([]);
 
   useEffect(resetSourceFailures, []);
@@ -78,14 +72,9 @@ export function usePlayback(route: PlayerRouteParams, identity: PlayerIdentity) 
     backdrop: route.backdrop,
     catalogRuntime: identity.catalogRuntime,
     lastTime,
-    initialSubtitleId: route.initialSubtitleId ?? lastTime?.subtitleId,
-    initialSubtitleOffset: firstSubtitleOffset(source, route, lastTime),
-    initialAudioTrackId: route.initialAudioTrackId ?? lastTime?.audioTrackId,
-    ...(source.tracks && {
-      initialSubtitleId: source.tracks.subtitleId,
-      initialSubtitleOffset: source.tracks.subtitleOffset,
-      initialAudioTrackId: source.tracks.audioTrackId,
-    }),
+    initialSubtitleId: source.tracks.subtitleId,
+    initialSubtitleOffset: source.tracks.subtitleOffset,
+    initialAudioTrackId: source.tracks.audioTrackId,
     sourcePick: route.sourcePick,
     failedSources: route.failedSources,
     cachedLinkUrl: route.fromLinkCache ? route.uri : undefined,
