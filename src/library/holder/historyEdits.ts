@@ -117,24 +117,24 @@ export function createHistoryEdits(dependencies: LibraryDependencies, delivery: 
     );
     try {
       const made = queues.history.read(accountId);
-      await delivery.turnOf(accountId, imdbId);
-      // Some of them may have been taken back, played or sent meanwhile.
-      const waiting = queues.history.read(accountId);
-      const isWaiting = (key: string) => waiting[key]?.watchedAt === made[key]?.watchedAt;
-      const due = watched
-        ? marked.map(historyItemKey).filter(isWaiting)
-        : stillDue(queues.historyDeletes.read(accountId), removed).map(historyItemKey);
-      const dueKeys = new Set(due);
-      const episodes = targets
-        .filter(({ season, episode }) => dueKeys.has(historyItemKey({ imdbId, season, episode })))
-        .map(({ season, episode, runtimeSeconds = 0 }) => ({
-          season,
-          episode,
-          ...(runtimeSeconds > 0 && { runtimeSeconds: Math.round(runtimeSeconds) }),
-        }));
-      const body = { imdbId, watched, isMark, episodes, title: wireTitle(title), poster: poster || undefined };
-      if (episodes.length > 0)
-        await delivery.sendEpisodeMarks(accountId, { ...body, clientUpdatedAt: isoTime(startedAt) });
+      await delivery.inTurn(accountId, imdbId, async () => {
+        // Some of them may have been taken back, played or sent meanwhile.
+        const waiting = queues.history.read(accountId);
+        const isWaiting = (key: string) => waiting[key]?.watchedAt === made[key]?.watchedAt;
+        const due = watched
+          ? marked.map(historyItemKey).filter(isWaiting)
+          : stillDue(queues.historyDeletes.read(accountId), removed).map(historyItemKey);
+        const dueKeys = new Set(due);
+        const episodes = targets
+          .filter(({ season, episode }) => dueKeys.has(historyItemKey({ imdbId, season, episode })))
+          .map(({ season, episode, runtimeSeconds = 0 }) => ({
+            season,
+            episode,
+            ...(runtimeSeconds > 0 && { runtimeSeconds: Math.round(runtimeSeconds) }),
+          }));
+        const body = { imdbId, watched, isMark, episodes, title: wireTitle(title), poster: poster || undefined };
+        if (episodes.length > 0) await sync.markEpisodes({ ...body, clientUpdatedAt: isoTime(startedAt) }, accountId);
+      });
     } catch (error) {
       if (isUnanswered(error)) return delivery.retryLater();
       queues.restoreSaves(accountId, rowKeys, written, queuedBefore);

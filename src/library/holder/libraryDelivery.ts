@@ -30,24 +30,29 @@ interface SaveDelivery {
 
 const isSaveSettled = settledBy(400, 422);
 
-/** Requests that the account has not answered yet, by profile and title. */
-function createUnanswered() {
-  const requests = new Map<string, Promise<unknown>>();
-  return {
-    has: (title: string) => requests.has(title),
-    answered: async (title: string) => void (await requests.get(title)),
-    allAnswered: (profileId: string) =>
-      Promise.all([...requests].filter(([title]) => title.startsWith(`${profileId} `)).map(([, request]) => request)),
-    add<Answer>(title: string, request: Promise<Answer>): Promise<Answer> {
-      const all = Promise.allSettled([requests.get(title), request]);
-      requests.set(title, all);
-      void all.then(() => requests.get(title) === all && requests.delete(title));
-      return request;
-    },
+/**
+ * What is sent of one title goes one after the other, and what is about all titles goes alone: some accounts keep what
+ * arrives last. Work that can't wait begins at once, and what is sent later waits for it too.
+ */
+function createTurns() {
+  const last = new Map<string, Promise<unknown>>();
+  return function inTurn<Answer>(
+    profileId: string,
+    imdbId: string,
+    work: () => Promise<Answer>,
+    canWait = true,
+  ): Promise<Answer> {
+    const [title, every] = [`${profileId} ${imdbId}`, `${profileId} ${EVERY_TITLE}`];
+    const isBefore = (other: string) =>
+      title === every ? other.startsWith(`${profileId} `) : other === title || other === every;
+    const before = Promise.allSettled([...last].flatMap(([other, turn]) => (isBefore(other) ? [turn] : [])));
+    const result = canWait ? before.then(work) : work();
+    const turn = Promise.allSettled([before, result]);
+    last.set(title, turn);
+    void turn.then(() => last.get(title) === turn && last.delete(title));
+    return result;
   };
 }
-
-type Unanswered = ReturnType<typeof createUnanswered>;
 
 /**
  * Sends what is queued. What does not arrive stays queued, and a later pull of its profile sends it again. An account may
@@ -55,28 +60,9 @@ type Unanswered = ReturnType<typeof createUnanswered>;
  */
 export function createLibraryDelivery(dependencies: LibraryDependencies, retryLater: () => void) {
   const { lists, queues, snapshots, sync, listeners, dates, accountProfileId } = dependencies;
-  const deletes = createUnanswered();
-  const saves = createUnanswered();
-  /**
-   * Episodes that were marked together, whose requests are among `saves` too. An account may date the marks by when
-   * they arrive, so what is played meanwhile is sent only after the answer: else the marks would be the later ones.
-   */
-  const episodeMarks = createUnanswered();
-  const removals = createUnanswered();
-  /**
-   * Ends when nothing is on its way that could undo what is to be sent next. Someone takes a film off the list and
-   * plays it again at once: an account that knows nothing of times would delete the new place too, if the deletion got
-   * there last.
-   */
-  async function turnOf(profileId: string, imdbId: string, ...others: readonly Unanswered[]): Promise<void> {
-    const title = `${profileId} ${imdbId}`;
-    const every = `${profileId} ${EVERY_TITLE}`;
-    const before = [deletes, episodeMarks, ...others];
-    // The next one may be on its way by then.
-    while (deletes.has(every) || before.some((requests) => requests.has(title))) {
-      await Promise.all([deletes.answered(every), ...before.map((requests) => requests.answered(title))]);
-    }
-  }
+  const inTurn = createTurns();
+  /** The titles that the account is being asked to remove. */
+  const removals = new Set<string>();
 
   /** What was said of it since has waited for that. */
   function sendEditsOf(profileId: string, imdbId: string): void {
@@ -120,8 +106,6 @@ export function createLibraryDelivery(dependencies: LibraryDependencies, retryLa
 
   /** Several are episodes that lost their marks in one go. */
   async function tryHistoryDeletes(profileId: string, all: readonly HistoryDelete[]): Promise<boolean> {
-    // Else one that is slower would bring the row back.
-    await saves.answered(`${profileId} ${all[0]?.imdbId}`);
     const entries = stillDue(queues.historyDeletes.read(profileId), all).filter(
       (entry) => !queues.isHeldBack(profileId, historyItemKey(entry), entry.at),
     );
@@ -161,20 +145,8 @@ export function createLibraryDelivery(dependencies: LibraryDependencies, retryLa
   }
 
   /** Whether the account has answered. */
-  function deliverHistoryDeletes(profileId: string, entries: readonly HistoryDelete[]): Promise<boolean> {
-    const title = `${profileId} ${entries[0]?.imdbId}`;
-    // After the one before, which may have done it already: sent a second time, a deletion would also take what was
-    // played since the first.
-    const turn = deletes.answered(title).then(() => tryHistoryDeletes(profileId, entries));
-    return deletes.add(title, turn);
-  }
-
-  /** Of one series. What is done to it afterwards waits for the answer. */
-  function sendEpisodeMarks(profileId: string, body: Parameters<typeof sync.markEpisodes>[0]): Promise<void> {
-    const series = `${profileId} ${body.imdbId}`;
-    const request = sync.markEpisodes(body, profileId);
-    return body.watched ? episodeMarks.add(series, saves.add(series, request)) : deletes.add(series, request);
-  }
+  const deliverHistoryDeletes = (profileId: string, entries: readonly HistoryDelete[]): Promise<boolean> =>
+    inTurn(profileId, entries[0]!.imdbId, () => tryHistoryDeletes(profileId, entries));
 
   async function sendSimklWrite(write: SimklWrite): Promise<void> {
     const { imdbId, type } = write;
@@ -196,13 +168,10 @@ export function createLibraryDelivery(dependencies: LibraryDependencies, retryLa
   }
 
   /** What waits of a row when its turn comes. It may be gone by then. */
-  async function nextSave(profileId: string, row: HistoryItem) {
-    await turnOf(profileId, row.imdbId);
-    return queues.history.read(profileId)[historyItemKey(row)];
-  }
+  const queuedSave = (profileId: string, row: HistoryItem) => queues.history.read(profileId)[historyItemKey(row)];
 
   async function send(profileId: string, { updateSource, ...row }: PendingHistoryEntry): Promise<void> {
-    const isKept = await saves.add(`${profileId} ${row.imdbId}`, sync.pushHistoryItem(row, profileId, updateSource));
+    const isKept = await sync.pushHistoryItem(row, profileId, updateSource);
     queues.settleSaves(profileId, [row]);
     if (!isKept) snapshots.require(profileId);
   }
@@ -210,7 +179,6 @@ export function createLibraryDelivery(dependencies: LibraryDependencies, retryLa
   /** Answers which of the marks, all of one series, are not to be sent one by one now. */
   async function sendMarks(profileId: string, marks: readonly HistoryItem[], delivery: SaveDelivery) {
     const [{ imdbId, title, poster }] = marks as [HistoryItem];
-    await turnOf(profileId, imdbId, saves);
     const queued = queues.history.read(profileId);
     const waiting = marks.filter((row) => {
       const record = historyItemKey(row);
@@ -225,7 +193,7 @@ export function createLibraryDelivery(dependencies: LibraryDependencies, retryLa
     const facts = { imdbId, title: wireTitle(title), poster: poster || undefined, clientUpdatedAt };
     const body = { ...facts, watched: true, episodes: episodesOf(waiting) };
     try {
-      await sendEpisodeMarks(profileId, body);
+      await sync.markEpisodes(body, profileId);
       queues.settleSaves(profileId, waiting);
       delivery.isAccepted = true;
     } catch (error) {
@@ -236,36 +204,65 @@ export function createLibraryDelivery(dependencies: LibraryDependencies, retryLa
     return waiting.map(historyItemKey);
   }
 
+  async function tryLibraryDelete(profileId: string, entry: LibraryDelete, wasOnWatchlist: boolean): Promise<void> {
+    const { imdbId, at, unsent } = entry;
+    const isWaiting = () =>
+      queues.libraryDeletes.read(profileId).some((other) => other.imdbId === imdbId && other.at === at);
+    if (!isWaiting() || queues.isHeldBack(profileId, imdbId, at)) return;
+    try {
+      // Else the account would keep the title for its watchlist. What fails here is made good by the deletion.
+      if (wasOnWatchlist) await sync.leaveWatchlist(imdbId, profileId, at).catch(() => {});
+      if (unsent) await sync.pushLibrary([unsent], profileId);
+      // The title may have been saved again meanwhile.
+      if (!isWaiting()) return;
+      removals.add(`${profileId} ${imdbId}`);
+      await sync.removeFromLibrary(imdbId, profileId, at).finally(() => removals.delete(`${profileId} ${imdbId}`));
+    } catch (error) {
+      if (!isLibraryDeleteSettled(error)) return tryAgain(profileId, imdbId, at, error);
+    }
+    queues.settleRemoval(profileId, entry);
+    if (queues.isEdited(profileId, imdbId)) dateAfterRemoval(profileId, imdbId);
+    sendEditsOf(profileId, imdbId);
+  }
+
   return {
     /** Whatever goes wrong, the save stays queued: the pull sees what the account has before it gives one up. */
-    async deliverSave(profileId: string, row: HistoryItem): Promise<void> {
-      const queued = await nextSave(profileId, row);
-      if (queued) await send(profileId, queued).catch(retryLater);
+    deliverSave(profileId: string, row: HistoryItem): Promise<void> {
+      const sendQueued = async () => {
+        const queued = queuedSave(profileId, row);
+        if (queued) await send(profileId, queued).catch(retryLater);
+      };
+      // The page may close before an earlier request is answered.
+      const canWait = queuedSave(profileId, row)?.updateSource !== 'exit';
+      return inTurn(profileId, row.imdbId, sendQueued, canWait);
     },
     /** All that wait, one after the other, and marks that were made in one go together if the account takes them so. */
     async deliverSaves(profileId: string): Promise<SaveDelivery> {
       const delivery: SaveDelivery = { isAccepted: false };
       const done = new Set<string>();
       for (const marks of marksTogether(Object.values(queues.history.read(profileId)))) {
-        for (const record of await sendMarks(profileId, marks, delivery)) done.add(record);
+        const sent = await inTurn(profileId, marks[0]!.imdbId, () => sendMarks(profileId, marks, delivery));
+        for (const record of sent) done.add(record);
       }
       for (const row of Object.values(queues.history.read(profileId))) {
         const record = historyItemKey(row);
         if (done.has(record)) continue;
-        const queued = await nextSave(profileId, row);
-        if (!queued || !isPushableHistoryItem(queued) || queues.isHeldBack(profileId, record, queued.watchedAt))
-          continue;
-        try {
-          await send(profileId, queued);
-          delivery.isAccepted = true;
-        } catch (error) {
-          const isIgnored = isHistoryNotAppliedError(error);
-          // The account has a later one, or will never take it.
-          if (isIgnored || isSaveSettled(error)) queues.settleSaves(profileId, [queued]);
-          else tryAgain(profileId, record, queued.watchedAt, error);
-          if (isIgnored) snapshots.require(profileId);
-          else delivery.failure = error;
-        }
+        await inTurn(profileId, row.imdbId, async () => {
+          const queued = queuedSave(profileId, row);
+          if (!queued || !isPushableHistoryItem(queued) || queues.isHeldBack(profileId, record, queued.watchedAt))
+            return;
+          try {
+            await send(profileId, queued);
+            delivery.isAccepted = true;
+          } catch (error) {
+            const isIgnored = isHistoryNotAppliedError(error);
+            // The account has a later one, or will never take it.
+            if (isIgnored || isSaveSettled(error)) queues.settleSaves(profileId, [queued]);
+            else tryAgain(profileId, record, queued.watchedAt, error);
+            if (isIgnored) snapshots.require(profileId);
+            else delivery.failure = error;
+          }
+        });
       }
       return delivery;
     },
@@ -284,8 +281,7 @@ export function createLibraryDelivery(dependencies: LibraryDependencies, retryLa
     },
 
     retryLater,
-    turnOf,
-    sendEpisodeMarks,
+    inTurn,
     dropSaves,
     deliverHistoryDeletes,
     /** For the active profile, if it has an account. What waits of the rows is no longer sent. */
@@ -297,29 +293,12 @@ export function createLibraryDelivery(dependencies: LibraryDependencies, retryLa
       void deliverHistoryDeletes(profileId, [entry]);
     },
 
-    /** Saves that are under way come first, else they would bring their rows back, and all others after it. */
+    /** After the saves that are under way, which would bring their rows back, and before all later ones. */
     clearHistory: (profileId: string, clear: () => Promise<void>): Promise<void> =>
-      deletes.add(`${profileId} ${EVERY_TITLE}`, saves.allAnswered(profileId).then(clear)),
+      inTurn(profileId, EVERY_TITLE, clear),
 
-    async deliverLibraryDelete(profileId: string, entry: LibraryDelete, wasOnWatchlist = false): Promise<void> {
-      const { imdbId, at, unsent } = entry;
-      if (queues.isHeldBack(profileId, imdbId, at)) return;
-      const isWaiting = () =>
-        queues.libraryDeletes.read(profileId).some((other) => other.imdbId === imdbId && other.at === at);
-      try {
-        // Else the account would keep the title for its watchlist. What fails here is made good by the deletion.
-        if (wasOnWatchlist && isWaiting()) await sync.leaveWatchlist(imdbId, profileId, at).catch(() => {});
-        if (unsent) await sync.pushLibrary([unsent], profileId);
-        // The title may have been saved again meanwhile.
-        if (!isWaiting()) return;
-        await removals.add(`${profileId} ${imdbId}`, sync.removeFromLibrary(imdbId, profileId, at));
-      } catch (error) {
-        if (!isLibraryDeleteSettled(error)) return tryAgain(profileId, imdbId, at, error);
-      }
-      queues.settleRemoval(profileId, entry);
-      if (queues.isEdited(profileId, imdbId)) dateAfterRemoval(profileId, imdbId);
-      sendEditsOf(profileId, imdbId);
-    },
+    deliverLibraryDelete: (profileId: string, entry: LibraryDelete, wasOnWatchlist = false): Promise<void> =>
+      inTurn(profileId, entry.imdbId, () => tryLibraryDelete(profileId, entry, wasOnWatchlist)),
 
     deliverSimklWrite,
     /** Simkl follows the library of profiles that have an account. */

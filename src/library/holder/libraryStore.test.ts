@@ -196,6 +196,17 @@ test('at the end of a film its row is sent after the deletion that the player st
   expect(phone.library()).toMatchObject({ history: [{ imdbId: 'tt1', progress: 100 }], watchedIndex: ['tt1'] });
 });
 
+test('the save on leaving a film does not wait for the one before it', async () => {
+  world.setNetwork({ ...RELIABLE, slow: 1 });
+  play(phone, 'tt1', 600);
+  await world.pass(1);
+  world.setNetwork(RELIABLE);
+  const [row] = phone.library().history;
+  phone.library().updateProgress({ ...row!, currentTime: 700 }, false, 'exit');
+  await world.pass(80);
+  expect(world.account.history.list('anna')).toMatchObject([{ currentTime: 700 }]);
+});
+
 test('marks that the account refuses are undone for the profile they were made for, whoever watches by then', async () => {
   play(phone, 'tt5', 3000, { type: 'series', season: 1, episode: 1 });
   await world.pass(1000);
