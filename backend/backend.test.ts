@@ -49,7 +49,6 @@ test('only what a signed-out person needs is open', async () => {
     '/auth/logout',
     '/auth/refresh',
     '/auth/register',
-    '/auth/session',
   ]);
   expect(open).not.toContain('/metadata/resolve-imdb');
 });

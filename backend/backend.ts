@@ -161,7 +161,6 @@ export function createBackend({
       profiles,
       allowance,
       addressOf,
-      publicUrl,
       requireSession,
       forgetAccount,
     }),

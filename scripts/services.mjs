@@ -40,7 +40,11 @@ export async function startServices(options = {}) {
   try {
     const samples = hasSamples ? await start('samples') : {};
     const backend = accounts ? { address: accounts } : await start('backend', { SAMPLES_URL: samples.address });
-    const standIns = JSON.stringify({ ...samples.settings, API_BASE_URL: backend.address });
+    const standIns = JSON.stringify({
+      ...samples.settings,
+      API_BASE_URL: backend.address,
+      ...(!accounts && { OWN_BACKEND_URL: backend.address }),
+    });
     const device = await start('device', {
       KINZO_STAND_INS: standIns,
       SAMPLES_DISCOVERY_PORT: samples.discoveryPort,

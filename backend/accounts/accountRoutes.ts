@@ -22,7 +22,6 @@ interface AccountServices {
   profiles: Profiles;
   allowance: Allowance;
   addressOf: CallerAddress;
-  publicUrl: string | undefined;
   requireSession: RequireAccount;
   /** Deletes all that the account has, in every family. */
   forgetAccount: (accountId: string) => void;
@@ -42,7 +41,7 @@ const WithRefreshToken = v.object({ refreshToken: Text });
 
 export function authRoutes(services: AccountServices) {
   const { clock, accounts, sessions, emailCodes, profiles, allowance } = services;
-  const { addressOf, publicUrl, requireSession, forgetAccount } = services;
+  const { addressOf, requireSession, forgetAccount } = services;
   const registrations = createThrottle(clock, REGISTRATIONS);
   const routes = new Hono<SignedIn>();
   const signedIn = async (account: Account) => ({
@@ -77,13 +76,6 @@ export function authRoutes(services: AccountServices) {
     const token = (await readBody(context, WithRefreshToken)).refreshToken;
     if (!token) throw refusal(400, 'invalidRefreshToken');
     return answer(context, { tokens: await sessions.refresh(token) });
-  });
-
-  // A device that finds its backend at another address asks for this before it sends its token there.
-  routes.post('/session', async (context) => {
-    const { session } = await readBody(context, v.object({ session: Text }));
-    const addresses = [context.req.url, publicUrl ?? context.req.url].map((url) => new URL(url).origin);
-    return answer(context, { proofs: sessions.proofsOf(session, addresses) });
   });
 
   routes.post('/logout', async (context) => {

@@ -1,4 +1,4 @@
-import { createHash, createHmac, randomUUID } from 'node:crypto';
+import { createHmac, randomUUID } from 'node:crypto';
 import { sign as signToken, verify as verifyToken } from 'hono/jwt';
 import type { Clock } from '../clock';
 import { refusal } from '../http/refusal';
@@ -166,18 +166,6 @@ export function createSessions(
         store.unkept(() => sessions.set(claims.sub, claims.sid, { ...session, arrived: true }));
       }
       return { accountId: claims.sub, sessionId: claims.sid };
-    },
-
-    /**
-     * What shows a device that this backend gave its session and is the one at these addresses. Nobody can make a token
-     * from it, and whoever asks for it to answer a device elsewhere has the proof of another address.
-     */
-    proofsOf(sessionRef: string, addresses: readonly string[]): string[] {
-      const { session } = readRefreshToken(sessionRef);
-      const kept = session ? [session.refresh, session.previous ?? session.refresh] : [];
-      const digests = kept.map((digest) => Buffer.from(digest, 'base64url').toString('hex'));
-      const proofOf = (text: string) => createHash('sha256').update(text).digest('hex');
-      return digests.flatMap((digest) => addresses.map((address) => proofOf(`${address} ${digest}`)));
     },
 
     requireOpen({ accountId, sessionId }: SessionRef): void {

@@ -1,12 +1,7 @@
 import { launchSetting } from '#/platform/launch';
 
-/** Where the backend that starts with Kinzo mostly is. */
-export const OWN_BACKEND_URL = 'http://127.0.0.1:4200';
-export const isOnThisComputer = (address: string): boolean =>
-  /^https?:\/\/(?:127\.0\.0\.1|localhost|\[::1\])(?::|$)/.test(address);
-
 /** The account backend. Absolute and without a trailing slash, like every base address here. */
-export const API_BASE_URL = launchSetting('API_BASE_URL') ?? OWN_BACKEND_URL;
+export const API_BASE_URL = launchSetting('API_BASE_URL') ?? 'http://127.0.0.1:4200';
 /** The backend that real users share, when there is one. Development builds send no reports to it. */
 export const PRODUCTION_API_BASE_URL = launchSetting('PRODUCTION_API_BASE_URL');
 /** A web page: whoever forgot the account's password gets a new one there. */

@@ -1,4 +1,6 @@
 import { type KeyValueStore, keyValueStore } from '#/platform/storage/store';
+import { openBackendStorage, storagePrefix } from './backendStorage';
+import { API_BASE_URL } from './constants';
 
 /** The device's key-value store with JSON values. Nothing here fails on absent or malformed data. */
 export interface KeyValueStorage {
@@ -33,4 +35,4 @@ export function createStorage(raw: KeyValueStore): DeviceStorage {
   };
 }
 
-export const storage: DeviceStorage = createStorage(keyValueStore);
+export const storage: DeviceStorage = createStorage(openBackendStorage(keyValueStore, storagePrefix(API_BASE_URL)));

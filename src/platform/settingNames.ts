@@ -4,6 +4,8 @@
  */
 export const SETTING_NAMES = [
   'API_BASE_URL',
+  // The backend that started with Kinzo, if one did.
+  'OWN_BACKEND_URL',
   'PRODUCTION_API_BASE_URL',
   'FORGOT_PASSWORD_URL',
   'CINEMETA_BASE_URL',

@@ -10,7 +10,7 @@ import { type OwnCompanion, startCompanion } from '../hosts/ownCompanion';
 import { startPublicProxy } from '../hosts/publicProxy';
 import { expect, test, type World } from '../kinzo';
 import { signIn } from '../pages/enter';
-import { card, saveFromHome } from '../pages/libraryPage';
+import { card, rowCards, saveFromHome } from '../pages/libraryPage';
 import { field, heading, openTab, press } from '../pages/locators';
 import { bothPlay, startParty } from '../pages/partyPlayers';
 import { offerSources } from '../pages/playerPage';
@@ -114,10 +114,7 @@ test('a friend makes an account at the host’s backend, forgets the password, a
   }
 });
 
-test('whoever starts with another backend’s address finds everything again with the own one', async ({
-  page,
-  world,
-}) => {
+test('each backend has its own account and films, whichever Kinzo was started with before', async ({ page, world }) => {
   const folder = await mkdtemp(join(tmpdir(), 'kinzo-other-'));
   const env = { KINZO_HOME: folder, KINZO_TEST: '1', KINZO_PORT: '0' };
   const other = startProcess('backend', { env });
@@ -133,19 +130,20 @@ test('whoever starts with another backend’s address finds everything again wit
     await page.goto(companion.address);
   }
   try {
-    const { email, password } = await backendClient(world.backend).createAccount();
-    await startWith(world.backend);
-    await fill(page, { Email: email, Password: password });
-    await press(page, 'Sign In');
-    await saveFromHome(page, 'The Quiet Machine');
-    await startWith(address);
-    await expect(page.getByRole('status')).toContainText(`${email} belongs to the Kinzo on this computer.`);
-    await press(page, 'Continue without account');
-    await openTab(page, 'Library');
-    await expect(page.getByText('No items here')).toBeVisible();
-    await startWith(world.backend);
-    await openTab(page, 'Library');
-    await expect(card(page, 'The Quiet Machine')).toBeVisible();
+    const films = { [world.backend]: 'The Quiet Machine', [address]: 'The Last Lamplighter' };
+    for (const [accounts, film] of Object.entries(films)) {
+      await startWith(accounts);
+      const { email, password } = await backendClient(accounts).createAccount();
+      await fill(page, { Email: email, Password: password });
+      await press(page, 'Sign In');
+      await saveFromHome(page, film);
+    }
+    for (const [accounts, film] of Object.entries(films)) {
+      await startWith(accounts);
+      await openTab(page, 'Library');
+      await expect(card(page, film)).toBeVisible();
+      await expect(rowCards(page, 'Plan to watch')).toHaveCount(1);
+    }
   } finally {
     await Promise.all([stop(), other.stop()]);
     await rm(folder, { recursive: true, force: true });

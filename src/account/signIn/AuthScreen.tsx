@@ -3,7 +3,6 @@ import { Pressable, Text, type TextInput, View } from 'react-native';
 import { FORGOT_PASSWORD_URL } from '#/core/constants';
 import { useAuth } from '#/core/session/AuthProvider';
 import { guestSession } from '#/core/session/guestSession';
-import { keptAccounts } from '#/core/session/keptAccounts';
 import { t } from '#/i18n/messages';
 import { openLink } from '#/platform/links';
 import { LIT_AROUND } from '#/platform/views/viewStyles';
@@ -37,7 +36,6 @@ export function AuthScreen() {
   const [form, setForm] = useState<AuthForm>({ email, password: '', username, profileName });
   const [isBusy, setBusy] = useState(false);
   const [error, setError] = useState(wasSessionEnded ? t('Session ended, please sign in again') : undefined);
-  const [accountsElsewhere] = useState(keptAccounts.list);
   const profileNameField = useRef<ComponentRef<typeof TextInput>>(null);
   const emailField = useRef<ComponentRef<typeof TextInput>>(null);
   const passwordField = useRef<ComponentRef<typeof TextInput>>(null);
@@ -126,23 +124,6 @@ export function AuthScreen() {
         {isNewAccount ? t('Create account') : t('Welcome back')}
       </Text>
       <View style={styles.fields}>
-        {accountsElsewhere.map(({ email, backend, isHere }) => (
-          <FormNotice
-            key={backend}
-            kind="good"
-            text={
-              isHere
-                ? t(
-                    '{email} belongs to the Kinzo on this computer. Start Kinzo as before, without this API_BASE_URL, and everything is there again.',
-                    { email },
-                  )
-                : t(
-                    '{email} belongs to the Kinzo at {backend}. Start Kinzo with API_BASE_URL={backend}, and everything is there again.',
-                    { email, backend },
-                  )
-            }
-          />
-        ))}
         <FormNotice text={error} />
         {isNewAccount && (
           <>

@@ -5,10 +5,8 @@ import { onNetworkReturn } from '#/core/network';
 import { accountReach } from '#/core/requests/accountReach';
 import { wipeAllMediaServerSecrets } from '#/core/servers/mediaServerSecrets';
 import { storage } from '#/core/storage';
-import { restartApp } from '#/platform/root';
 import { authService } from './authService';
 import { type AuthState, createAuthStore } from './authStore';
-import { keptAccounts } from './keptAccounts';
 import { startForegroundRefresh } from './tokenRefresh';
 
 const holder = createHolder<AuthState>('useAuth must be used within AuthProvider');
@@ -26,7 +24,6 @@ export function AuthProvider({ children }: { children: ReactNode }) {
       startForegroundRefresh,
       onNetworkReturn,
       wipeMediaServerSecrets: wipeAllMediaServerSecrets,
-      restart: () => keptAccounts.restart(restartApp),
     }),
   );
   useEffect(() => connect(), [connect]);

@@ -103,8 +103,7 @@ export function createAuthService({ api, tokens, storage, restore }: AuthService
     },
 
     async logout(): Promise<void> {
-      // The session of another backend is none of this one's business.
-      const refreshToken = tokens.isFromElsewhere() ? null : await tokens.getRefreshToken();
+      const refreshToken = await tokens.getRefreshToken();
       await endHere();
       if (refreshToken) endSession(refreshToken);
     },
@@ -146,10 +145,6 @@ export function createAuthService({ api, tokens, storage, restore }: AuthService
       requireAnswer(user !== null, 'its name');
       return user;
     },
-
-    /** The stored session is another backend's, unless the one here has shown that it knows it. */
-    isFromElsewhere: tokens.isFromElsewhere,
-    isUnknownHere: tokens.isUnknownHere,
 
     getStoredUser,
     storeUser,

@@ -47,7 +47,6 @@ function startApp(handlers: Parameters<typeof createFakeBackend>[0], stored: Rec
     onNetworkReturn: network.onNetworkReturn,
     ...network.services,
     wipeMediaServerSecrets,
-    restart: vi.fn(),
   });
   const ends = [network.connect(), connect()];
   return {
@@ -65,7 +64,6 @@ function startApp(handlers: Parameters<typeof createFakeBackend>[0], stored: Rec
 const signedIn = {
   user: anna,
   'kinzo.refreshToken': 'refresh-a',
-  'kinzo.sessionBackend': FAKE_BASE_URL,
   library_p1: ['film'],
   settings_p1: {},
   profiles: [],
@@ -288,7 +286,6 @@ test('a guest who makes an account takes along what was gathered', async () => {
     'guest.pendingAdoption',
     'history_guest/2',
     'installedAddons',
-    'kinzo.sessionBackend',
     'kinzo.sync.deviceId',
     'library_guest/1',
     'settings',
@@ -349,7 +346,7 @@ test.each([
   expect(storage.getJSON('library_guest/1')).toEqual(['film']);
   backend.handlers['POST /auth/login'] = session(user);
   await state().login(credentials);
-  expect(storage.getAllKeys().sort()).toEqual(['kinzo.sessionBackend', 'kinzo.sync.deviceId', 'user']);
+  expect(storage.getAllKeys().sort()).toEqual(['kinzo.sync.deviceId', 'user']);
 });
 
 test('a guest keeps everything until the address of their account is confirmed, and may start over', async () => {

@@ -1,5 +1,4 @@
 import { createStore } from 'zustand/vanilla';
-import { withinBudget } from '#/core/clock';
 import { type AccountTaskServices, createAccountTask } from '#/core/requests/accountTask';
 import type { ApiEnvelope } from '#/core/requests/apiClient';
 import { isRefusal } from '#/core/requests/apiFailure';
@@ -53,12 +52,7 @@ interface AuthStoreServices extends AccountTaskServices {
   startForegroundRefresh(): Unsubscribe;
   onNetworkReturn(listener: () => void): Unsubscribe;
   wipeMediaServerSecrets(): Promise<void>;
-  /** Starts the app anew, and never ends. Fails when that would change nothing. */
-  restart(): Promise<never>;
 }
-
-/** A backend that does not answer keeps nobody from what is stored here. */
-const PATIENCE_MS = 3000;
 
 type Ending = Partial<Pick<AuthState, 'wasSessionEnded' | 'wasAccountDeleted'>>;
 type MadeAccount = Pick<Registration, 'email' | 'username'> & { password?: string; isByGuest?: boolean };
@@ -218,8 +212,6 @@ export function createAuthStore(services: AuthStoreServices) {
     };
     if (!auth.isAuthenticated() && !(await auth.restoreSession())) {
       if (auth.wasDeleted()) return endSession();
-      // All that is theirs is put aside, which only a start can do.
-      if (auth.isUnknownHere()) return services.restart();
       if (await auth.hasStoredSession()) throw new Error('The session could not be renewed');
       return endSession();
     }
@@ -297,12 +289,8 @@ export function createAuthStore(services: AuthStoreServices) {
 
   /** Restores the session, and keeps it, until the answer is called. */
   function connect(): Unsubscribe {
-    const begin = () => store.setState({ isLoading: false });
-    const isFromElsewhere = auth.isFromElsewhere();
-    if (!isFromElsewhere) begin();
-    const checked = check.run();
-    // What belongs to the user of another backend is not shown for a moment only to go away.
-    if (isFromElsewhere) void withinBudget(checked, PATIENCE_MS, services.clock).then(begin);
+    store.setState({ isLoading: false });
+    void check.run();
     const ends = [startForegroundRefresh(), check.connect(), onNetworkReturn(() => void check.run())];
     return () => {
       for (const end of ends) end();

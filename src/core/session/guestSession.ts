@@ -9,7 +9,6 @@ import { clearProfileStorage } from './userScopedKeys';
 const GUEST_MODE_KEY = 'guestMode';
 const PENDING_ADOPTION_KEY = 'guest.pendingAdoption';
 const OWN_ACCOUNT_KEY = 'guest.ownAccount';
-export const GUEST_SESSION_KEYS = [GUEST_MODE_KEY, PENDING_ADOPTION_KEY, OWN_ACCOUNT_KEY] as const;
 
 export const guestLibraryKey = `library_${GUEST_PROFILE_ID}`;
 export const guestHistoryKey = `history_${GUEST_PROFILE_ID}`;

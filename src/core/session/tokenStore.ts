@@ -1,9 +1,9 @@
-import { API_BASE_URL, isOnThisComputer, OWN_BACKEND_URL } from '#/core/constants';
+import { storagePrefix } from '#/core/backendStorage';
+import { API_BASE_URL } from '#/core/constants';
 import { isAccountAnswer } from '#/core/requests/accountAnswer';
 import { createSendRequest, RequestFailure } from '#/core/requests/requestClient';
 import { type KeyValueStorage, storage } from '#/core/storage';
 import { asRecord } from '#/core/values/records';
-import { sha256Hex } from '#/core/values/sha256';
 import { deviceFacts } from '#/platform/device/deviceFacts';
 import type { HttpFunction } from '#/platform/http';
 import { type SecureStore, secureStore } from '#/platform/storage/secureStore';
@@ -15,10 +15,6 @@ export interface AuthTokens {
 }
 
 export const REFRESH_TOKEN_KEY = 'kinzo.refreshToken';
-/** The address of the backend that gave the session. Earlier versions kept none: theirs counts as the one at hand. */
-export const SESSION_BACKEND_KEY = 'kinzo.sessionBackend';
-/** The address of a backend that does not know the session. */
-export const UNKNOWN_TO_KEY = 'kinzo.sessionUnknownTo';
 /** Where versions before the secure store kept them. */
 const LEGACY_KEYS = ['accessToken', 'refreshToken'] as const;
 const REFRESH_TIMEOUT_MS = 30_000;
@@ -42,6 +38,8 @@ export function clientHeaders(appVersion: string | undefined): Record<string, st
 
 interface TokenStoreServices {
   secureStore: SecureStore;
+  /** Of the backend's own secrets. */
+  keyPrefix?: string;
   storage: KeyValueStorage;
   baseURL: string;
   appVersion?: string;
@@ -54,7 +52,8 @@ interface TokenStoreServices {
  * Each sign-in and each sign-out begins a new session. A refresh that began in an earlier one changes nothing: its
  * answer must not bring the old tokens back, nor its refusal end the session of whoever signed in meanwhile.
  */
-export function createTokenStore({ secureStore, storage, baseURL, appVersion, http }: TokenStoreServices) {
+export function createTokenStore(services: TokenStoreServices) {
+  const { secureStore, keyPrefix = '', storage, baseURL, appVersion, http } = services;
   const presenceChanged = createListeners<[boolean]>('apiClient', 'access-token listener');
   const send = createSendRequest({
     baseURL,
@@ -63,6 +62,7 @@ export function createTokenStore({ secureStore, storage, baseURL, appVersion, ht
     isOwnAnswer: isAccountAnswer,
     ...(http && { http }),
   });
+  const tokenKey = keyPrefix + REFRESH_TOKEN_KEY;
   let accessToken: string | null = null;
   let session = 0;
   /** The backend refused to renew the last session because it has no such account. */
@@ -87,7 +87,7 @@ export function createTokenStore({ secureStore, storage, baseURL, appVersion, ht
 
   async function getRefreshToken(): Promise<string | null> {
     await writes;
-    const read = () => secureStore.get(REFRESH_TOKEN_KEY);
+    const read = () => secureStore.get(tokenKey);
     try {
       // A session taken for absent costs the user a sign-in, so one failed read is not believed.
       return (await read().catch(read)) || null;
@@ -97,12 +97,10 @@ export function createTokenStore({ secureStore, storage, baseURL, appVersion, ht
   }
 
   function keepTokens(tokens: AuthTokens): Promise<void> {
-    storage.setItem(SESSION_BACKEND_KEY, baseURL);
-    storage.removeItem(UNKNOWN_TO_KEY);
     holdAccessToken(tokens.accessToken);
     return write(async () => {
       try {
-        await secureStore.set(REFRESH_TOKEN_KEY, tokens.refreshToken);
+        await secureStore.set(tokenKey, tokens.refreshToken);
       } catch {
         console.warn('[apiClient] the refresh token could not be stored; the session lasts for this run');
       }
@@ -122,36 +120,10 @@ export function createTokenStore({ secureStore, storage, baseURL, appVersion, ht
 
   function clearTokens(): Promise<void> {
     beginSession();
-    storage.removeItem(SESSION_BACKEND_KEY);
-    const removed = write(() => secureStore.remove(REFRESH_TOKEN_KEY).catch(() => {}));
+    const removed = write(() => secureStore.remove(tokenKey).catch(() => {}));
     // Told last: a listener that asks for the stored session finds none.
     holdAccessToken(null);
     return removed;
-  }
-
-  /** The app was started with another backend's address than when the session began. */
-  const isFromElsewhere = () => (storage.getItem(SESSION_BACKEND_KEY) ?? baseURL) !== baseURL;
-
-  /** Sessions of earlier versions don't say whose they are, and most were begun before friends shared a backend. */
-  const mayBeOfOwnBackend = () => storage.getItem(SESSION_BACKEND_KEY) === null && !isOnThisComputer(baseURL);
-
-  /**
-   * Whether the backend here gave the session all the same, under another address. Only that one can prove it, since it
-   * keeps the digest of the token's secret. The proof is for this address alone, so that nobody can pass on another's, and
-   * no other backend gets to see the secret itself.
-   */
-  async function isKnownHere(refreshToken: string): Promise<boolean> {
-    const end = refreshToken.lastIndexOf('.');
-    const body = { session: refreshToken.slice(0, end) };
-    const answer = await send({ method: 'POST', url: '/auth/session', body, acceptAnyStatus: true });
-    if (answer.status === 429 || answer.status >= 500) return false;
-    const { proofs } = asRecord(asRecord(answer.data).data);
-    const proof = sha256Hex(`${new URL(baseURL).origin} ${sha256Hex(refreshToken.slice(end + 1))}`);
-    const isKnown = Array.isArray(proofs) && proofs.includes(proof);
-    // A start without a network can't find out that its address takes only https, where the question then gets lost.
-    const lacksTls = storage.getItem(SESSION_BACKEND_KEY) === baseURL.replace(/^http:/, 'https:');
-    if (!isKnown && !lacksTls) storage.setItem(UNKNOWN_TO_KEY, baseURL);
-    return isKnown;
   }
 
   async function requestTokens(): Promise<string | null> {
@@ -160,8 +132,6 @@ export function createTokenStore({ secureStore, storage, baseURL, appVersion, ht
     if (!refreshToken || own !== session) return null;
     refreshFailure = undefined;
     try {
-      if (isFromElsewhere() && !(await isKnownHere(refreshToken))) return null;
-      if (own !== session) return null;
       const answer = await send({ method: 'POST', url: '/auth/refresh', body: { refreshToken } });
       if (own !== session) return null;
       const tokens = readTokens((answer.data as { data?: { tokens?: unknown } } | null)?.data?.tokens);
@@ -171,14 +141,8 @@ export function createTokenStore({ secureStore, storage, baseURL, appVersion, ht
     } catch (error) {
       refreshFailure = error;
       if (own === session && isAuthError(error)) {
-        const isGone = asRecord((error as RequestFailure).response?.data).messageKey === ACCOUNT_GONE;
-        const isOfOwn = isGone && mayBeOfOwnBackend();
-        const cleared = isOfOwn ? undefined : clearTokens();
-        isAccountGone = isGone;
-        if (isOfOwn) {
-          storage.setItem(SESSION_BACKEND_KEY, OWN_BACKEND_URL);
-          storage.setItem(UNKNOWN_TO_KEY, baseURL);
-        }
+        const cleared = clearTokens();
+        isAccountGone = asRecord((error as RequestFailure).response?.data).messageKey === ACCOUNT_GONE;
         await cleared;
       }
       return null;
@@ -202,8 +166,8 @@ export function createTokenStore({ secureStore, storage, baseURL, appVersion, ht
     const legacy = storage.getItem('refreshToken');
     if (!legacy || (await getRefreshToken())) return removeLegacy();
     try {
-      await write(() => secureStore.set(REFRESH_TOKEN_KEY, legacy));
-      if ((await secureStore.get(REFRESH_TOKEN_KEY)) === legacy) removeLegacy();
+      await write(() => secureStore.set(tokenKey, legacy));
+      if ((await secureStore.get(tokenKey)) === legacy) removeLegacy();
     } catch {
       console.warn('[apiClient] legacy token migration failed; will retry on next launch');
     }
@@ -217,9 +181,6 @@ export function createTokenStore({ secureStore, storage, baseURL, appVersion, ht
     clearTokens,
     getRefreshToken,
     isAccountGone: () => isAccountGone,
-    isFromElsewhere,
-    /** The backend here has said that the session is none of its own. */
-    isUnknownHere: () => isFromElsewhere() && storage.getItem(UNKNOWN_TO_KEY) === baseURL,
     hasStoredSession: async () => (await getRefreshToken()) !== null,
     /** Told whether a token is held, when that changes. */
     subscribeAccessToken: (listener: (isHeld: boolean) => void): Unsubscribe => presenceChanged.add(listener),
@@ -239,6 +200,7 @@ export function isAuthError(failure: unknown): boolean {
 
 export const tokenStore = createTokenStore({
   secureStore,
+  keyPrefix: storagePrefix(API_BASE_URL),
   storage,
   baseURL: API_BASE_URL,
   appVersion: deviceFacts.appVersion,

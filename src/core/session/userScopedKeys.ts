@@ -63,7 +63,7 @@ const PROGRESS = ['kinzo.sync.revisionCursor.', 'kinzo.sync.deltaReady.'];
 const startsWithAny = (prefixes: readonly string[]) => (key: string) =>
   prefixes.some((prefix) => key.startsWith(prefix));
 
-export const isUserScoped = (key: string) => FIXED_KEYS.includes(key) || startsWithAny(PREFIXES)(key);
+const isUserScoped = (key: string) => FIXED_KEYS.includes(key) || startsWithAny(PREFIXES)(key);
 
 /** What belongs to one profile names it last; long lists are kept in parts, whose numbers follow. */
 const isOfProfile = (key: string, profileId: string) =>
@@ -71,6 +71,7 @@ const isOfProfile = (key: string, profileId: string) =>
 
 /** A guest who makes an account takes these along, besides all that is the guest profile's. */
 const GUEST_KEYS = ['installedAddons', 'addonsListUpdatedAt'];
+const isOfGuest = (key: string) => GUEST_KEYS.includes(key) || isOfProfile(key, GUEST_PROFILE_ID);
 
 export function clearProfileStorage(storage: KeyValueStorage, profileId: string): void {
   for (const key of storage.getAllKeys()) if (isOfProfile(key, profileId)) storage.removeItem(key);
@@ -78,9 +79,18 @@ export function clearProfileStorage(storage: KeyValueStorage, profileId: string)
 
 export function clearUserScopedStorage(storage: KeyValueStorage, keepGuestData = false): void {
   const isReportingOff = hasReportingOff(storage);
-  const isKept = (key: string) => keepGuestData && (GUEST_KEYS.includes(key) || isOfProfile(key, GUEST_PROFILE_ID));
+  const isKept = (key: string) => keepGuestData && isOfGuest(key);
   for (const key of storage.getAllKeys()) if (isUserScoped(key) && !isKept(key)) storage.removeItem(key);
   if (isReportingOff) keepReportingOff(storage);
+}
+
+/** For another backend's storage. */
+export function copyGuestData(from: KeyValueStorage, to: KeyValueStorage): void {
+  for (const key of from.getAllKeys().filter(isOfGuest)) to.setItem(key, from.getItem(key) ?? '');
+}
+
+export function copyReportingOff(from: KeyValueStorage, to: KeyValueStorage): void {
+  if (hasReportingOff(from)) keepReportingOff(to);
 }
 
 interface Owner {

@@ -1,0 +1,88 @@
+import { expect, test } from 'vitest';
+import { createMemorySecureStore } from '#/platform/storage/secureStore';
+import { createMemoryStore, type KeyValueStore } from '#/platform/storage/store';
+import { openBackendStorage } from './backendStorage';
+import { prepareBackendStorage } from './session/prepareBackendStorage';
+
+const [OWN, SECOND, FRIENDS] = ['http://127.0.0.1:4200', 'http://127.0.0.1:5000', 'https://friends.example'];
+const prefixOf = (backend: string) => (backend === OWN ? '' : `kept ${backend} `);
+
+/** What the app finds in the store when it starts with this backend. */
+function contentsAt(device: KeyValueStore, backend: string) {
+  const storage = openBackendStorage(device, prefixOf(backend));
+  return Object.fromEntries(storage.keys().map((key) => [key, storage.getString(key)]));
+}
+
+test('each backend has its own user data, and all have the same downloads', () => {
+  const device = createMemoryStore();
+  const [own, friends] = [OWN, FRIENDS].map((backend) => openBackendStorage(device, prefixOf(backend)));
+  const heard: string[] = [];
+  own!.onChange((key) => heard.push(`own ${key}`));
+  friends!.onChange((key) => heard.push(`friends ${key}`));
+  own!.set('user', 'ann');
+  friends!.set('user', 'ben');
+  friends!.set('downloads_p1', 'film');
+  expect(heard).toEqual(['own user', 'friends user', 'own downloads_p1', 'friends downloads_p1']);
+  expect(contentsAt(device, OWN)).toEqual({ user: 'ann', downloads_p1: 'film' });
+  expect(contentsAt(device, FRIENDS)).toEqual({ user: 'ben', downloads_p1: 'film' });
+  expect(contentsAt(device, SECOND)).toEqual({ downloads_p1: 'film' });
+});
+
+/** As earlier versions stored it: the latest user without a prefix, with the address of their backend. */
+const stored = (users: Record<string, string>, latest: string) =>
+  Object.entries(users).flatMap(([backend, user]) => {
+    const prefix = backend === latest ? '' : `kept ${backend} `;
+    return [
+      [`${prefix}user`, user],
+      [`${prefix}library_p1`, `of ${user}`],
+      [`${prefix}kinzo.sessionBackend`, backend],
+    ] as [string, string][];
+  });
+
+test.each([
+  { what: 'the own backend last', latest: OWN, startedWith: OWN },
+  { what: 'another one last', latest: FRIENDS, startedWith: OWN },
+  { what: 'another one last, and now too', latest: FRIENDS, startedWith: FRIENDS },
+  { what: 'a second one on this computer last', latest: SECOND, startedWith: OWN },
+  { what: 'a second one on this computer last, and now too', latest: SECOND, startedWith: SECOND },
+])('an update keeps every account that used $what', async ({ latest, startedWith }) => {
+  const users = { [OWN]: 'ann', [latest === OWN ? FRIENDS : latest]: 'ben' };
+  const device = createMemoryStore(new Map(stored(users, latest)));
+  const secrets = createMemorySecureStore();
+  for (const [backend, user] of Object.entries(users)) {
+    await secrets.set(`${backend === latest ? '' : `kept ${backend} `}kinzo.refreshToken`, `token of ${user}`);
+  }
+  for (const backend of [startedWith, OWN, latest]) {
+    await prepareBackendStorage(device, secrets, backend, prefixOf(backend));
+    for (const [address, user] of Object.entries(users)) {
+      expect(contentsAt(device, address)).toEqual({ user, library_p1: `of ${user}` });
+      expect(await secrets.get(`${prefixOf(address)}kinzo.refreshToken`)).toBe(`token of ${user}`);
+    }
+  }
+});
+
+test('a backend that is new here begins with what a guest has gathered', async () => {
+  const guest = { guestMode: '1', library_guest: 'films', installedAddons: 'addons' };
+  const device = createMemoryStore(new Map(Object.entries({ ...guest, 'kinzo.sync.deviceId': 'mobile-1' })));
+  const start = (backend: string) =>
+    prepareBackendStorage(device, createMemorySecureStore(), backend, prefixOf(backend));
+  await start(FRIENDS);
+  expect(contentsAt(device, FRIENDS)).toEqual(guest);
+  openBackendStorage(device, prefixOf(FRIENDS)).set('library_guest', 'more');
+  await start(FRIENDS);
+  expect(contentsAt(device, FRIENDS)).toMatchObject({ library_guest: 'more' });
+  expect(contentsAt(device, OWN)).toMatchObject(guest);
+});
+
+test('an update keeps what a guest gathered at another backend, and the account of the own one', async () => {
+  const guest = { guestMode: '1', library_guest: 'films' };
+  const kept = stored({ [OWN]: 'ann' }, FRIENDS);
+  const device = createMemoryStore(new Map([...Object.entries(guest), ...kept]));
+  const ownAtAnotherPort = 'http://127.0.0.1:4210';
+  for (const backend of [ownAtAnotherPort, FRIENDS]) {
+    const prefix = backend === FRIENDS ? prefixOf(FRIENDS) : '';
+    await prepareBackendStorage(device, createMemorySecureStore(), backend, prefix);
+    expect(contentsAt(device, OWN)).toEqual({ user: 'ann', library_p1: 'of ann' });
+  }
+  expect(contentsAt(device, FRIENDS)).toEqual(guest);
+});

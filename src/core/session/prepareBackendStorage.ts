@@ -1,0 +1,76 @@
+import { openBackendStorage } from '#/core/backendStorage';
+import { createStorage } from '#/core/storage';
+import type { SecureStore } from '#/platform/storage/secureStore';
+import type { KeyValueStore } from '#/platform/storage/store';
+import { createGuestSession } from './guestSession';
+import { REFRESH_TOKEN_KEY } from './tokenStore';
+import { clearUserScopedStorage, copyGuestData, copyReportingOff } from './userScopedKeys';
+
+/** Where earlier versions noted the address of the backend at which the user had signed in. */
+const ADDRESS_KEY = 'kinzo.sessionBackend';
+const SESSION_KEYS = [
+  'user',
+  ADDRESS_KEY,
+  'kinzo.sessionUnknownTo',
+  'guestMode',
+  'guest.pendingAdoption',
+  'guest.ownAccount',
+  'media_server_secret_index_v1',
+];
+/** For what a guest had gathered at another backend than Kinzo's own. */
+const GUEST_PREFIX = 'kept guest ';
+
+const isOnThisComputer = (address: string) => /^https?:\/\/(?:127\.0\.0\.1|localhost|\[::1\])(?::|$)/.test(address);
+
+const open = (device: KeyValueStore, prefix: string) => createStorage(openBackendStorage(device, prefix));
+const keysAt = (device: KeyValueStore, prefix: string) => device.keys().filter((key) => key.startsWith(prefix));
+
+async function move(device: KeyValueStore, secrets: SecureStore, from: string, to: string): Promise<void> {
+  const token = await secrets.get(from + REFRESH_TOKEN_KEY).catch(() => null);
+  // Without the token, the user signs in again.
+  if (token) await secrets.set(to + REFRESH_TOKEN_KEY, token).catch(() => {});
+  const [source, target] = [open(device, from), open(device, to)];
+  for (const key of source.keys()) target.setItem(key, source.getItem(key) ?? '');
+  if (from) for (const key of keysAt(device, from)) device.remove(key);
+  else {
+    clearUserScopedStorage(source);
+    for (const key of SESSION_KEYS) source.removeItem(key);
+  }
+  await secrets.remove(from + REFRESH_TOKEN_KEY).catch(() => {});
+}
+
+/**
+ * In earlier versions the latest user's keys had no prefix, whatever their backend. Now only those of Kinzo's own backend
+ * have none.
+ */
+async function separateBackends(device: KeyValueStore, secrets: SecureStore, baseURL: string, prefix: string) {
+  const addressKeys = () => device.keys().filter((key) => key.endsWith(ADDRESS_KEY));
+  const addresses = addressKeys().flatMap((key) => device.getString(key) ?? []);
+  const latest = device.getString(ADDRESS_KEY);
+  // The port of Kinzo's own backend may have changed.
+  const mayBeOwn = (address: string) => isOnThisComputer(address) && !(prefix && address === baseURL);
+  const own = addresses.find((address) => !prefix && address === baseURL) ?? addresses.find(mayBeOwn);
+  if (latest !== own) {
+    await move(device, secrets, '', latest ? `kept ${latest} ` : GUEST_PREFIX);
+    if (own) await move(device, secrets, `kept ${own} `, '');
+  }
+  for (const key of addressKeys()) device.remove(key);
+}
+
+/** Must have ended before the app reads its storage. `prefix` is that of the backend at `baseURL`. */
+export async function prepareBackendStorage(
+  device: KeyValueStore,
+  secrets: SecureStore,
+  baseURL: string,
+  prefix: string,
+): Promise<void> {
+  await separateBackends(device, secrets, baseURL, prefix);
+  if (!prefix || keysAt(device, prefix).length > 0) return;
+  if (keysAt(device, GUEST_PREFIX).length > 0) return move(device, secrets, GUEST_PREFIX, prefix);
+  // A backend that is new in this browser begins with what a guest has gathered, who has no account yet.
+  const [own, here] = [open(device, ''), open(device, prefix)];
+  copyReportingOff(own, here);
+  if (!createGuestSession(own).isGuest()) return;
+  copyGuestData(own, here);
+  createGuestSession(here).enter();
+}
