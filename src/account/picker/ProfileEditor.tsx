@@ -142,6 +142,8 @@ export function ProfileEditor({ start, onClose, onUse }: ProfileEditorProps) {
               maxLength={MAX_PROFILE_NAME_LENGTH}
               autoCorrect={false}
               autoComplete="off"
+              // A new profile comes with a name, which the first letter typed replaces.
+              selectTextOnFocus={!profile}
               invalid={nameProblem !== undefined}
             />
             {nameProblem && (
