@@ -4,8 +4,8 @@ import { deviceFacts, installTimes } from '#/platform/device/deviceFacts';
 import { nativeModules } from '#/platform/device/nativeModules';
 import { onBackPress } from '#/platform/input/back';
 import { shareFile } from '#/platform/input/share';
-import { setUpdateRequired } from '#/platform/launch';
 import { setReloadLink } from '#/platform/launchLink';
+import { setUpdateRequired } from '#/platform/reload';
 import { secureStore } from '#/platform/storage/secureStore';
 import { keyValueStore } from '#/platform/storage/store';
 

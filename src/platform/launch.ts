@@ -1,5 +1,4 @@
-import { isPlayerImmersive } from './device/fullScreen';
-import { hasReloadLink } from './launchLink';
+import { reloadWhenFree } from './reload';
 import type { SettingName } from './settingNames';
 import { createListeners, type Unsubscribe } from './subscription';
 
@@ -60,50 +59,6 @@ function isOfVersion(served: Document): boolean {
   return document.querySelector(`script[src="${code}"]`) !== null;
 }
 
-/** Not by the focus: whoever updates Kinzo does so in another window, and a press on a button takes it away too. */
-function hasTypedText(): boolean {
-  const fields = document.querySelectorAll<HTMLInputElement | HTMLTextAreaElement>('input:read-write, textarea');
-  return [...fields].some((field) => field.value !== '' && field.checkVisibility());
-}
-
-/** The pages for Kinzo's own accounts have one of these each. A media server's sign-in has none. */
-const ACCOUNT_FIELDS = ['current-password', 'nickname', 'one-time-code']
-  .map((name) => `[autocomplete="${name}"]`)
-  .join();
-const asksForAccount = () => [...document.querySelectorAll(ACCOUNT_FIELDS)].some((field) => field.checkVisibility());
-
-let isUpdateRequired = false;
-
-/** Its dialog can't be closed: nobody can end behind it what an update else waits for. */
-export function setUpdateRequired(isRequired: boolean): void {
-  isUpdateRequired = isRequired;
-}
-
-/**
- * The app has read the addresses of outside services when it loaded, and asks the companion as its own version does.
- * After an update or a restart, that may not be what is there.
- */
-function startAnewIfOutdated(before: Launch, served: Document): void {
-  if (JSON.stringify(launch.settings) === JSON.stringify(before.settings) && isOfVersion(served)) return;
-  const hasOtherAccounts = launch.settings.API_BASE_URL !== before.settings.API_BASE_URL;
-  let hadParty = false;
-  const clock = setInterval(() => {
-    // A film that has begun is seen to its end: it comes from the companion, which knows its address. So are the episodes
-    // that follow by themselves.
-    if (document.querySelector('video') || isPlayerImmersive()) return;
-    const hasParty = hasReloadLink();
-    hadParty ||= hasParty;
-    // A dialog tells why the party is over.
-    const tellsOfParty = hadParty && document.querySelector('[aria-modal]') !== null;
-    // A sign-in that was typed for the accounts at the old address can only fail there, however often it is tried. A watch
-    // party there is out of reach as well.
-    const isOutOfReach = hasOtherAccounts && (hasParty || asksForAccount());
-    if ((hasParty || tellsOfParty || hasTypedText()) && !isOutOfReach && !isUpdateRequired) return;
-    clearInterval(clock);
-    location.reload();
-  }, LOOK_AGAIN_MS);
-}
-
 let renewal: Promise<void> | null = null;
 
 /** Reads the secret of the companion's present start out of the page as it is served now. */
@@ -115,9 +70,10 @@ function renewLaunch(): Promise<void> {
       const served = new DOMParser().parseFromString(page, 'text/html');
       const next = parseLaunch(served.getElementById('launch')?.textContent);
       if (next) {
-        const before = launch;
+        // The app has read its settings when it loaded.
+        const isOutdated = JSON.stringify(next.settings) !== JSON.stringify(launch.settings) || !isOfVersion(served);
         launch = next;
-        startAnewIfOutdated(before, served);
+        if (isOutdated) reloadWhenFree();
       }
       noteReach(true);
     })

@@ -130,69 +130,47 @@ test('a page loads anew when the companion comes back with other addresses or in
     await ask();
     await heard;
   }
-  const askByField = () => page.getByRole('button', { name: 'Ask' }).dispatchEvent('click');
-  // Not while a field holds text, also for whoever looks at another window.
   await field.fill('http://anyone.test');
-  await field.blur();
-  await startAgainWith({ WEBSITE_URL: 'http://site.test' }, askByField);
+  await startAgainWith({ WEBSITE_URL: 'http://site.test' }, () => page.getByRole('button', { name: 'Ask' }).click());
   await page.clock.runFor(3000);
   await expect(field).toHaveValue('http://anyone.test');
   let loadedAnew = page.waitForEvent('domcontentloaded');
   await field.clear();
   await loadedAnew;
-  // Unless a party or a sign-in is for the accounts at another address.
-  const belongings = {
-    'http://party.test': () => page.evaluate(() => sessionStorage.setItem('kinzo.reloadLink', 'kinzo://party/ABC123')),
-    'http://accounts.test': () => field.evaluate((input) => input.setAttribute('autocomplete', 'current-password')),
-  };
-  for (const [accounts, belongThere] of Object.entries(belongings)) {
-    await field.fill('http://anyone.test');
-    await startAgainWith({ API_BASE_URL: accounts }, askByField);
-    await page.clock.runFor(3000);
-    await expect(field).toHaveValue('http://anyone.test');
-    loadedAnew = page.waitForEvent('domcontentloaded');
-    await belongThere();
-    await loadedAnew;
-    await page.evaluate(() => sessionStorage.clear());
-  }
-  expect(await page.locator('#launch').textContent()).toContain('http://accounts.test');
 
   await page.goto(`${companion.address}/dev.html?page=device`);
   const heading = page.getByRole('heading', { name: 'Device' });
   await heading.waitFor();
-  const askForTorrents = () => page.evaluate(() => device.nativeModules.KinzoP2p!.available());
-  // Nor in the lobby of a party, unless the dialog for a required update keeps its user from leaving.
-  await page.evaluate(() => device.setReloadLink('kinzo://party/ABC123'));
-  await startAgainWith({ API_BASE_URL: 'http://accounts.test', WEBSITE_URL: 'http://site.test' }, askForTorrents);
-  await page.clock.runFor(3000);
-  loadedAnew = page.waitForEvent('domcontentloaded');
-  await page.evaluate(() => device.setUpdateRequired(true));
-  await loadedAnew;
-  await heading.waitFor();
-
   const newer = info.outputPath('newer');
   // An update leaves the files of the version before.
   await cp(process.env.KINZO_DIST!, newer, { recursive: true });
   await writeFile(join(newer, 'dev.html'), '<title>Newer</title><div id="root"></div>');
-  // Nor between two episodes, when there is no film, or while a dialog tells why a party is over.
-  await page.evaluate(() => {
-    device.setReloadLink(null);
-    device.nativeModules.KinzoSystemUi!.setPlayerImmersive(true);
-  });
-  await startAgainWith({ API_BASE_URL: 'http://accounts.test', KINZO_DIST: newer }, askForTorrents);
-  await page.clock.runFor(3000);
-  await page.evaluate(() => {
-    device.setReloadLink('kinzo://party/ABC123');
-    device.nativeModules.KinzoSystemUi!.setPlayerImmersive(false);
-  });
-  await page.clock.runFor(3000);
-  await page.evaluate(() => {
-    document.body.appendChild(document.createElement('div')).ariaModal = 'true';
-    device.setReloadLink(null);
-  });
-  await page.clock.runFor(3000);
-  loadedAnew = page.waitForEvent('domcontentloaded');
-  await page.evaluate(() => document.querySelector('[aria-modal]')!.remove());
+  const holds: [hold: () => void, release: () => void][] = [
+    [
+      () => device.nativeModules.KinzoSystemUi!.setPlayerImmersive(true),
+      () => device.nativeModules.KinzoSystemUi!.setPlayerImmersive(false),
+    ],
+    [() => device.setReloadLink('kinzo://party/ABC123'), () => device.setReloadLink(null)],
+    [
+      () => {
+        document.body.appendChild(document.createElement('div')).ariaModal = 'true';
+      },
+      // Nobody can close the dialog for a required update.
+      () => device.setUpdateRequired(true),
+    ],
+  ];
+  await page.evaluate(holds[0]![0]);
+  await startAgainWith({ WEBSITE_URL: 'http://site.test', KINZO_DIST: newer }, () =>
+    page.evaluate(() => device.nativeModules.KinzoP2p!.available()),
+  );
+  for (const [index, [, release]] of holds.entries()) {
+    await page.clock.runFor(3000);
+    await expect(heading).toBeVisible();
+    loadedAnew = page.waitForEvent('domcontentloaded');
+    const next = holds[index + 1];
+    if (next) await page.evaluate(next[0]);
+    await page.evaluate(release);
+  }
   await loadedAnew;
   await expect(page).toHaveTitle('Newer');
   companion.child.kill();

@@ -5,7 +5,7 @@ import { systemClock } from '#/core/clock';
 import { t } from '#/i18n/messages';
 import { onAppStateChange } from '#/platform/device/appState';
 import { nativeModules } from '#/platform/device/nativeModules';
-import { setUpdateRequired } from '#/platform/launch';
+import { setUpdateRequired } from '#/platform/reload';
 import { NimboButton } from '#/ui/controls/NimboButton';
 import { ContentScroll } from '#/ui/dialogs/ContentScroll';
 import { SheetHandle } from '#/ui/dialogs/SheetHandle';
