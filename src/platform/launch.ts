@@ -42,10 +42,16 @@ function noteReach(next: boolean): void {
   reachChanged.emit(next);
 }
 
+/** As the last request has found it. */
+export const isCompanionInReach = (): boolean => isInReach;
+
+/** Finds out whether the companion runs, for `isCompanionInReach`. */
+export const checkCompanion = (): Promise<void> => renewLaunch().catch(() => {});
+
 /** Told whether the companion runs, now and after every change. That it has ended shows with the next request. */
 export function watchCompanion(listener: (isInReach: boolean) => void): Unsubscribe {
   const end = reachChanged.add(listener);
-  const clock = setInterval(() => isInReach || renewLaunch().catch(() => {}), LOOK_AGAIN_MS);
+  const clock = setInterval(() => isInReach || checkCompanion(), LOOK_AGAIN_MS);
   listener(isInReach);
   return () => {
     clearInterval(clock);

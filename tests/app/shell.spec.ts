@@ -249,8 +249,14 @@ test('a screen whose code cannot be had says so, and comes when the app is start
   await page.route(code, (route) => route.abort());
   await page.goto('/');
   await expect(page.getByRole('alert')).toContainText('Something went wrong');
+  const tryAgain = page.getByRole('button', { name: 'Try again' });
+  // As when Kinzo has ended: a reload would leave the browser's own error page.
+  await page.context().setOffline(true);
+  await tryAgain.click();
+  await expect(page.getByRole('alert')).toContainText("Kinzo isn't running on this computer");
+  await page.context().setOffline(false);
   await page.unroute(code);
-  await page.getByRole('button', { name: 'Try again' }).click();
+  await tryAgain.click();
   await expect(page.getByRole('button', { name: 'Continue without account' })).toBeVisible();
 });
 

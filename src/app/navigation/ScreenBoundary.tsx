@@ -1,7 +1,9 @@
-import { Component, type ReactNode } from 'react';
+import { Component, type ReactNode, useEffect, useState } from 'react';
 import { Text, View } from 'react-native';
+import { orNotRunning } from '#/core/requests/notRunning';
 import { t } from '#/i18n/messages';
 import { tellUncaught } from '#/platform/device/uncaughtErrors';
+import { checkCompanion, isCompanionInReach } from '#/platform/launch';
 import { restartApp } from '#/platform/root';
 import { NimboButton } from '#/ui/controls/NimboButton';
 import { ArrowLeft, RefreshCw, TriangleAlert } from '#/ui/icons/icons';
@@ -30,14 +32,26 @@ export class ScreenBoundary extends Component<ScreenBoundaryProps, { hasFailed: 
   }
 }
 
+async function describeFailure(): Promise<string> {
+  await checkCompanion();
+  return orNotRunning(t('Something went wrong. Try again.'));
+}
+
 function FailedScreen() {
   const styles = useThemedStyles(themedStyles);
   const { textSecondary } = useThemeColors();
+  const [text, setText] = useState('');
+  useEffect(() => void describeFailure().then(setText), []);
+  // While nothing runs that could serve the page, a reload would only lose it.
+  const tryAgain = async () => {
+    setText(await describeFailure());
+    if (isCompanionInReach()) restartApp();
+  };
   return (
     <View role="alert" style={styles.page}>
       <TriangleAlert size={40} color={textSecondary} />
-      <Text style={styles.text}>{t('Something went wrong. Try again.')}</Text>
-      <NimboButton kind="secondary" icon={RefreshCw} label={t('Try again')} onPress={restartApp} />
+      <Text style={styles.text}>{text}</Text>
+      <NimboButton kind="secondary" icon={RefreshCw} label={t('Try again')} onPress={tryAgain} />
       {navigationRef.isReady() && navigationRef.canGoBack() && (
         <NimboButton kind="secondary" icon={ArrowLeft} label={t('Go back')} onPress={() => navigationRef.goBack()} />
       )}

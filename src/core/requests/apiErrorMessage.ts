@@ -1,4 +1,5 @@
 import { t } from '#/i18n/messages';
+import { orNotRunning } from './notRunning';
 
 /** What the HTTP client and `requireAnswer` say of a failure; no sentence for a person. */
 const GENERIC_MESSAGE =
@@ -14,7 +15,7 @@ interface FailureLike {
 export const noAnswerText = (failure: unknown): string =>
   (failure as FailureLike | null | undefined)?.isUntrusted
     ? t("Kinzo's address can't be trusted: its certificate has run out or is not known here.")
-    : t("Couldn't reach Kinzo. Check your connection and try again.");
+    : orNotRunning(t("Couldn't reach Kinzo. Check your connection and try again."));
 
 /** One line for the user about a backend call that failed. */
 export function apiErrorMessage(failure: unknown, fallback: string): string {
