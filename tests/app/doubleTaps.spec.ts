@@ -2,7 +2,7 @@ import type { Locator, Page } from '@playwright/test';
 import { backendClient } from '../backend';
 import { expect, test, type World } from '../kinzo';
 import { enterAsGuest, signIn } from '../pages/enter';
-import { centreOf, doubleClick, doubleEnter, doubleTap, slowDown, tapAt } from '../pages/finger';
+import { centreOf, doubleClick, doubleTap, slowDown, tapAt } from '../pages/finger';
 import { button, press } from '../pages/locators';
 import {
   expectPlaying,
@@ -121,26 +121,15 @@ for (const [place, open] of Object.entries(UNCOVERING)) {
   }
 }
 
-test('a question comes up with no answer under the finger, and takes none from a double tap', async ({
-  page,
-  world,
-}) => {
+test('a question takes no answer from a double tap', async ({ page, world }) => {
   await signIn(page, await backendClient(world.backend).createAccount());
   await openSettings(page, 'Account');
   const clear = button(page, 'Clear watch history');
   const question = page.getByRole('dialog', { name: /^Clear watch history/ });
   const confirm = question.getByRole('button', { name: 'Clear watch history' });
   await clear.scrollIntoViewIfNeeded();
-  const box = (await clear.boundingBox())!;
-  for (const y of [box.y + 4, box.y + box.height / 2, box.y + box.height - 4]) {
-    await doubleTap(page, { x: 206, y }, () => question.waitFor());
-    await confirm.click({ trial: true });
-    const answer = (await confirm.boundingBox())!;
-    expect(Math.abs(answer.y + answer.height / 2 - y)).toBeGreaterThan(answer.height / 2);
-    await page.goBack();
-    await expect(question).toBeHidden();
-  }
-  await clear.tap();
+  await clear.tap({ trial: true });
+  await doubleTap(page, await centreOf(clear), () => question.waitFor());
   await confirm.tap();
   await expect(button(page, 'Watch history cleared')).toBeDisabled();
 });
@@ -171,22 +160,14 @@ test('on a slow phone a tap that waited presses nothing on the page that has com
   await expect(sourceRow(page, 'KITE')).toBeVisible();
 });
 
-test('two quick presses on a title’s Library button save it, and do not take it out again', async ({ page }) => {
+test('two quick taps on a title’s Library button save it, and do not take it out again', async ({ page }) => {
   await enterAsGuest(page);
-  const save = button(page, /Add to Library/);
-  const isSaved = () => button(page, /Remove from Library/).waitFor();
-  const ways = {
-    [FILM]: async () => doubleTap(page, await centreOf(save), isSaved),
-    'The Quiet Machine': () => doubleEnter(page, isSaved),
-  };
-  for (const [name, pressTwice] of Object.entries(ways)) {
-    await openTitle(page, name);
-    await save.focus();
-    await pressTwice();
-    await page.goBack();
-  }
+  await openTitle(page, FILM);
+  const save = await centreOf(button(page, /Add to Library/));
+  await doubleTap(page, save, () => button(page, /Remove from Library/).waitFor());
+  await page.goBack();
   await page.getByRole('tab', { name: 'Library' }).tap();
-  for (const name of Object.keys(ways)) await expect(button(page, new RegExp(`^${name}`))).toBeVisible();
+  await expect(button(page, new RegExp(`^${FILM}`))).toBeVisible();
 });
 
 test('a double tap on Download starts it once, and tells what became of it', async ({ page }) => {
@@ -220,21 +201,13 @@ test('a quick press on Pause after a tap on the picture pauses the film', async 
   await expect(button(page, 'Play')).toBeVisible();
 });
 
-test('at the side of a film a double tap jumps, also where the controls come up', async ({ page }) => {
+test('a double tap where the player’s controls come up only shows them', async ({ page }) => {
   await watchWithControls(page);
   const { x, y, width, height } = (await seekTrack(page).boundingBox())!;
   const places = [{ x: x + width - 10, y: y + height / 2 }, await centreOf(button(page, 'Close player'))];
-  await slowDown(page);
   for (const place of places) {
-    // Where this very machine is so busy that the second tap comes too late, it does nothing.
-    await expect(async () => {
-      await expect(seekTrack(page)).toBeHidden();
-      const before = (await film(page)).time;
-      await doubleTap(page, place, async () => {});
-      await expect(seekTrack(page)).toBeVisible();
-      const jump = (await film(page)).time - before;
-      expect(Math.abs(jump)).toBeGreaterThan(5);
-      expect(Math.abs(jump)).toBeLessThan(20);
-    }).toPass({ timeout: 90_000 });
+    await expect(seekTrack(page)).toBeHidden();
+    await doubleTap(page, place, () => seekTrack(page).waitFor());
+    expect((await film(page)).time).toBeLessThan(60);
   }
 });

@@ -45,17 +45,3 @@ export async function doubleClick(page: Page, { x, y }: Place, meanwhile: () => 
   await meanwhile();
   await click(2, start + 400);
 }
-
-/** On what has the focus. */
-export async function doubleEnter(page: Page, meanwhile: () => Promise<unknown>): Promise<void> {
-  const keyboard = await page.context().newCDPSession(page);
-  const enter = async (at: number) => {
-    const key = { key: 'Enter', code: 'Enter', windowsVirtualKeyCode: 13, timestamp: at / 1000 };
-    await keyboard.send('Input.dispatchKeyEvent', { type: 'keyDown', text: '\r', ...key });
-    await keyboard.send('Input.dispatchKeyEvent', { type: 'keyUp', ...key });
-  };
-  const start = Date.now();
-  await enter(start);
-  await meanwhile();
-  await enter(start + 200);
-}

@@ -98,7 +98,7 @@ function holdPlace(scroller: unknown, view: unknown): () => void {
     // A list that ends too soon gets the room.
     content.style.minHeight = `${source.scrollTop + source.clientHeight + distance()}px`;
     source.scrollBy({ top: distance(), behavior: 'instant' });
-    if (Math.abs(distance()) > 1) keepNextPress(view, source);
+    keepNextPress(Math.abs(distance()) > 1 ? view : null);
   };
 }
 

@@ -1,9 +1,8 @@
-import { type ComponentRef, type ReactNode, useLayoutEffect, useRef } from 'react';
+import type { ReactNode } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { useStore } from 'zustand';
 import { useReducedMotion } from '#/platform/device/motion';
-import { ignoreEarlyPresses } from '#/platform/input/earlyPresses';
 import { isReachedByKeyboard } from '#/platform/input/focus';
 import { transition } from '#/platform/views/transitions';
 import { fadeIn } from '#/ui/motion/fadeAndSpin';
@@ -47,21 +46,18 @@ export function ControlShades({ controls }: { controls: ControlsStore }) {
 
 /**
  * Comes and goes with the controls. Hidden ones are not drawn at all, so a film that just plays redraws nothing.
- * They give way to subtitles that are being set. The second tap of two is for the picture, as the first was.
+ * They give way to subtitles that are being set.
  */
 function FadingLayer({ controls, children }: { controls: ControlsStore; children: ReactNode }) {
   const visibility = useStore(controls, (state) => state.visibility);
   const givesWay = useStore(controls, isSettingSubtitles);
   const still = useReducedMotion();
-  const layer = useRef<ComponentRef<typeof View>>(null);
   const isDrawn = visibility !== 'hidden';
-  useLayoutEffect(() => (isDrawn ? ignoreEarlyPresses(layer.current) : undefined), [isDrawn]);
   if (!isDrawn) return null;
   const isShown = visibility === 'shown' && !givesWay;
   const fading = transition(isShown ? CONTROLS_FADE_IN_MS : CONTROLS_FADE_OUT_MS, { opacity: motion.ease });
   return (
     <View
-      ref={layer}
       onFocus={({ target }) => controls.getState().setFocused(isReachedByKeyboard(target))}
       onBlur={() => controls.getState().setFocused(false)}
       style={[styles.layer, { opacity: isShown ? 1 : 0 }, !still && [appearing, fading]]}

@@ -1,6 +1,4 @@
-import { type ComponentRef, useLayoutEffect, useRef } from 'react';
 import { Pressable, type StyleProp, StyleSheet, Text, type ViewStyle } from 'react-native';
-import { keepFromFinger } from '#/platform/input/earlyPresses';
 import { colors } from '#/ui/theme/colors';
 import { radius } from '#/ui/theme/layoutTokens';
 import { useThemeColors } from '#/ui/theme/useThemedStyles';
@@ -44,12 +42,8 @@ export function ChoiceButton({
     cancel: { fill: 'rgba(255, 255, 255, 0.04)', border: undefined, color: colors.textSecondary },
   };
   const look = destructive ? danger : looks[kind];
-  const button = useRef<ComponentRef<typeof Pressable>>(null);
-  const removes = kind === 'confirm' && destructive;
-  useLayoutEffect(() => (removes ? keepFromFinger(button.current) : undefined), [removes]);
   return (
     <Pressable
-      ref={button}
       role="button"
       disabled={disabled}
       onPress={onPress}

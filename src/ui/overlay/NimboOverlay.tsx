@@ -13,9 +13,6 @@ import { isOpenPhase, type OverlayPhase, type OverlayVariant, scrimMotion, surfa
 import { type ContentFrame, useContentFrame } from './useContentFrame';
 import { useOverlayPhase } from './useOverlayPhase';
 
-/** After so long a finger answers what it has read. A menu beside its button removes nothing, and is known by heart. */
-const readingMs = (variant: OverlayVariant) => (variant === 'raw' ? 0 : 500);
-
 export interface NimboOverlayProps {
   visible: boolean;
   /** The user asks to close: back, a press beside the surface, a sheet pulled down. The owner then ends `visible`. */
@@ -100,7 +97,9 @@ function OverlayBody({
   const layer = useRef<ComponentRef<typeof View>>(null);
   const surface = useRef<ComponentRef<typeof View>>(null);
   const asks = isOpen && (question || true);
-  useLayoutEffect(() => (asks ? ignoreEarlyPresses(layer.current, readingMs(variant)) : undefined), [asks, variant]);
+  useLayoutEffect(() => {
+    if (asks) ignoreEarlyPresses(layer.current);
+  }, [asks]);
   useEffect(() => (asks ? holdFocus(surface.current) : undefined), [asks]);
   useEffect(() => onTransitionEnd(surface.current, onMoved), [onMoved]);
   // On each layer: one that passes touches through hands them to its children, whatever lies around it.

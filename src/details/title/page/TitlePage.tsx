@@ -1,4 +1,4 @@
-import { useDeferredValue, useLayoutEffect, useState } from 'react';
+import { useDeferredValue, useState } from 'react';
 import { ScrollView, StyleSheet, View } from 'react-native';
 import type { AddonMeta } from '#/addons/addonTypes';
 import { isMovieOrSeriesType } from '#/addons/titles/titleTypes';
@@ -6,7 +6,6 @@ import { useAllowedItems } from '#/browse/useAudience';
 import MediaRow from '#/cards/rows/MediaRow';
 import { localDayKey } from '#/core/values/times';
 import { t } from '#/i18n/messages';
-import { ignoreEarlyPresses } from '#/platform/input/earlyPresses';
 import { OWN_LAYER } from '#/platform/views/viewStyles';
 import { NimboIn } from '#/ui/motion/NimboIn';
 import { type MetadataRouteParams, useRootNavigation } from '#/ui/navigation/routes';
@@ -39,8 +38,6 @@ export function TitlePage({ route, meta, topExtra, state, images, transitionDone
   const { title, setSeason } = useShownTitle(route, meta, state);
   const similar = useAllowedItems(state.similar.map((item) => ({ ...item, type: item.type ?? type })));
   const [scroller, setScroller] = useState<unknown>(null);
-  // The skeleton had nothing to press where the buttons are now.
-  useLayoutEffect(() => (scroller ? ignoreEarlyPresses(scroller) : undefined), [scroller]);
   const [focused, setFocused] = useState<FocusedEpisode | null>(null);
   const [todayYmd] = useState(() => localDayKey(new Date()));
   // The top is drawn first, also when the transition was over before the title came.

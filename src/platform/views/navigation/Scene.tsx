@@ -12,7 +12,6 @@ import {
 import { StyleSheet, View } from 'react-native';
 import { currentAppState, onAppStateChange } from '#/platform/device/appState';
 import { useReducedMotion } from '#/platform/device/motion';
-import { ignoreEarlyPresses } from '#/platform/input/earlyPresses';
 import { focusScreen } from '#/platform/input/focus';
 import { elementOf } from '../elementOf';
 import { createSceneCover, SceneCoverContext } from './sceneCover';
@@ -65,8 +64,6 @@ export function Scene({ options, isCurrent, isHidden, fade, onFaded, children }:
       element.inert = true;
     };
   }, [isCurrent]);
-
-  useLayoutEffect(() => (isCurrent ? ignoreEarlyPresses(ref.current) : undefined), [isCurrent]);
 
   // After the screen that covered this one has let go of the focus.
   useEffect(() => {
