@@ -183,11 +183,11 @@ test('a double tap on Download starts it once, and tells what became of it', asy
 
 test('a quick press on Pause after a tap on the picture pauses the film', async ({ page }) => {
   await watchWithControls(page);
-  const pause = await centreOf(button(page, 'Pause'));
-  const track = (await seekTrack(page).boundingBox())!;
-  expect((await button(page, 'Pause').boundingBox())!.y, 'a finger above it does not seek').toBeGreaterThan(
-    track.y + track.height + 8,
-  );
+  // Both at once: the controls hide after four seconds, which a busy machine may need for one.
+  const boxes = [button(page, 'Pause'), seekTrack(page)].map((control) => control.boundingBox());
+  const [box, track] = await Promise.all(boxes);
+  expect(box!.y, 'a finger above it does not seek').toBeGreaterThan(track!.y + track!.height + 8);
+  const pause = { x: box!.x + box!.width / 2, y: box!.y + box!.height / 2 };
   await expect(seekTrack(page)).toBeHidden();
   // So far ahead that the controls are drawn by then, however busy the machine is.
   const start = Date.now() + 2000;
