@@ -49,6 +49,10 @@ export const expectsPick = (facts: LaunchFacts): boolean =>
   resumesSavedSource(facts.params) || autoPlayActive(facts) || goesOnByItself(facts);
 
 const opening = (row: AddonStream | undefined): AutoPick | null => (row ? { kind: 'open', row } : null);
+
+/** Once all add-ons have answered. A server may still have what they lack. */
+const openingOrList = ({ serverSearchDone }: PickFacts, row: AddonStream | undefined): AutoPick | null =>
+  opening(row) ?? (serverSearchDone ? { kind: 'nothing-to-pick' } : null);
 const isExternal = (row: AddonStream) => classifyStreamSource(row) === 'external';
 
 function rowsOfTorrent({ scan }: PickFacts, infoHash: string): AddonStream[] {
@@ -91,11 +95,11 @@ function savedSourcePick(facts: PickFacts): AutoPick | null {
   return { kind: isOff ? 'saved-source-off' : 'saved-source-missing' };
 }
 
-/** Where there is nothing else, a torrent starts too. Its address is known only once it is opened. */
-function startingRows({ scan, serverOptions, p2p }: PickFacts): readonly AddonStream[] {
+/** Where neither add-ons nor servers have anything else, a torrent starts too. Its address is known only once it is opened. */
+function startingRows({ scan, serverOptions, serverSearchDone, p2p }: PickFacts): readonly AddonStream[] {
   const rows = shownRowsOf(scan, serverOptions);
   const direct = rows.filter(isPlayableInternally);
-  if (direct.length > 0 || !canPlayP2p(p2p)) return direct;
+  if (direct.length > 0 || !serverSearchDone || !canPlayP2p(p2p)) return direct;
   return rows.filter((row) => isTorrentOnly(row) && !wasNoSharers(p2p, row));
 }
 
@@ -109,11 +113,11 @@ function bestRow(facts: PickFacts): AddonStream | undefined {
 
 /** The host's file, as soon as it is there. The room waits for whoever has no such file, so the best one opens for them. */
 function partyPick(facts: PickFacts): AutoPick | null {
-  const { params, scan, serverSearchDone, p2p } = facts;
+  const { params, scan, p2p } = facts;
   const row = scan.streamRows.find((row) => isPartysFile(params, streamInfoHash(row), row.fileIdx));
   if (row && (!isTorrentOnly(row) || canPlayP2p(p2p))) return opening(row);
   if (scan.scanning) return null;
-  return opening(bestRow(facts)) ?? (serverSearchDone ? { kind: 'nothing-to-pick' } : null);
+  return openingOrList(facts, bestRow(facts));
 }
 
 /** In the add-ons' order the first row is known once all add-ons before it have answered; in any other, once all have. */
@@ -144,9 +148,7 @@ function firstPlayPick(facts: PickFacts): AutoPick | null {
     ? bestRow(facts)
     : (rows.find((row) => canStart(row) && !isTorrentOnly(row)) ??
       rows.find((row) => isTorrentOnly(row) && canPlayP2p(p2p) && !wasNoSharers(p2p, row)));
-  if (row && !isExternal(row)) return { kind: 'open', row };
-  // A server may still have what the add-ons lack.
-  return serverSearchDone ? { kind: 'nothing-to-pick' } : null;
+  return openingOrList(facts, row && !isExternal(row) ? row : undefined);
 }
 
 /** From the same release as the episode before, where it has this one too. */
@@ -160,7 +162,7 @@ function nextEpisodePick(facts: PickFacts): AutoPick | null {
   // Not all add-ons say which streams belong together.
   const row =
     rows.find(({ behaviorHints }) => behaviorHints?.bingeGroup === bingeGroup) ?? bestOf(rows, previousRelease);
-  return opening(row) ?? { kind: 'nothing-to-pick' };
+  return openingOrList(facts, row);
 }
 
 /** Which row the app opens by itself, going by what is known so far. */

@@ -289,10 +289,17 @@ describe('automatic picks', () => {
   test.each(['nextEpisode', 'best'] as const)(
     'a torrent starts by itself for "%s" where there is nothing else',
     async (kind) => {
-      const screen = openScreen({ params: { launch: { kind } }, settings: auto });
-      screen.world.statuses = { [A]: { phase: 'ready', url: 'http://engine' } };
-      await screen.answerAll([torrent]);
-      expect(screen.opened()).toEqual(['engine']);
+      for (const [options, played] of [
+        [[], 'engine'],
+        [[SERVER], 'server'],
+      ] as const) {
+        const screen = openScreen({ params: { launch: { kind } }, settings: auto });
+        screen.world.statuses = { [A]: { phase: 'ready', url: 'http://engine' } };
+        await screen.answerAll([torrent]);
+        expect(screen.opened(), 'while the servers are asked').toEqual([]);
+        await screen.servers([...options]);
+        expect(screen.opened()).toEqual([played]);
+      }
     },
   );
 
