@@ -358,7 +358,18 @@ test('another source takes over at the same minute, and is the one marked as pla
   await expect(row('Other card')).toContainText('Playing');
   const requests = async () => (await page.request.get(`${world.samples}/test/requests`)).json();
   await row('Other card').click();
-  await expect.poll(requests, 'under its new link').toContain(renewed);
+  await expect(panel(page, 'Change source')).toBeHidden();
+  await expectPlaying(page);
+  expect(await requests(), 'while it plays well').not.toContain(renewed);
+
+  await planSample(world, { path: '/films/test-card/0', delayMs: 60_000, times: 100 });
+  await showControls(page);
+  const { x, y } = await placeOnTrack(page, 9);
+  await page.mouse.click(x, y);
+  await expect(page.getByRole('progressbar')).toBeVisible();
+  await pressControl(page, 'Change source');
+  await row('Other card').click();
+  await expect.poll(requests, 'once it stands still').toContain(renewed);
   await expectPlaying(page);
   await pressControl(page, 'Change source');
   await row('Test card').click();

@@ -24,7 +24,7 @@ import type { PlayerRouteParams } from '#/ui/navigation/routes';
 import { episodeStreamId, playingTitle, routeIdentity } from '../playerRoute';
 import type { CurrentSource } from '../playerSource';
 import { PlayerSidePanel, SIDE_PANEL_PADDING } from './PlayerSidePanel';
-import { opensAgain, playingRowTest } from './playingRow';
+import { playingRowTest } from './playingRow';
 
 interface PlayerSourcePanelProps {
   visible: boolean;
@@ -135,8 +135,8 @@ export function PlayerSourcePanel({
             rowProps={(stream, index) => ({
               isCurrent: isPlaying(stream),
               currentLabel: t('Playing'),
-              onPress: (_, isCurrent) =>
-                isCurrent && !opensAgain(stream, current, standsStill()) ? onClose() : void choose(stream, index),
+              // A fresh link, or other peers, may bring a film on that stands still.
+              onPress: (_, isCurrent) => (isCurrent && !standsStill() ? onClose() : void choose(stream, index)),
             })}
             emptyBlock={message ? <ScanEndBlock compact message={message} onRetry={search} /> : null}
           />

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { AddonStream } from '#/addons/addonTypes';
-import { opensAgain, playingRowTest } from './playingRow';
+import { playingRowTest } from './playingRow';
 
 const row = (filename: string, more: AddonStream = {}): AddonStream => ({
   addonId: 'a',
@@ -24,17 +24,4 @@ test.each<[string, AddonStream[], boolean[]]>([
   ['not by words that two rows share', [row('one'), row('one', { url: 'http://x' })], [false, false]],
 ])('what plays is known %s', (_case, rows, expected) => {
   expect(rows.map(playingRowTest(rows, playing))).toEqual(expected);
-});
-
-const torrent = row('one', { url: undefined, infoHash: 'a'.repeat(40) });
-
-test.each<[string, AddonStream, boolean, boolean, string?]>([
-  ['plays', row('one', { url: playing.uri }), true, false],
-  ['has a fresh link', row('one'), false, true],
-  ['is a torrent that plays', torrent, false, false],
-  ['is a torrent that stands still', torrent, true, true],
-  ['plays from the disk', row('one'), false, false, 'file:///one'],
-  ['has failed on the disk', row('one'), true, true, 'file:///one'],
-])('whether a press opens a row that %s', (_case, listed, standsStill, opens, uri = playing.uri) => {
-  expect(opensAgain(listed, { uri }, standsStill)).toBe(opens);
 });

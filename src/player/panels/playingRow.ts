@@ -1,7 +1,5 @@
 import type { AddonStream } from '#/addons/addonTypes';
 import { releaseTitleOf, streamMatchesCurrentSource } from '#/addons/streams/sourceIdentity';
-import { isFileUrl } from '#/playback/engine/engineTransitions';
-import { classifyStreamSource } from '#/playback/session/streamKinds';
 import { wasListedAt } from '#/sources/search/rowHistory';
 import { streamFileHints } from '#/subtitles/search/subtitleRequest';
 import type { CurrentSource } from '../playerSource';
@@ -24,14 +22,4 @@ export function playingRowTest(rows: readonly AddonStream[], playing: Playing): 
       streamFileHints(row.behaviorHints)?.filename === streamHints?.filename,
   );
   return (row) => alike.length === 1 && row === alike[0];
-}
-
-/**
- * Whether a press opens a row though it is marked as playing: a link that has died is listed again as a new one, and a
- * torrent that stands still may find others who share it. A saved copy that plays needs neither.
- */
-export function opensAgain(row: AddonStream, { uri }: Pick<Playing, 'uri'>, standsStill: boolean): boolean {
-  const kind = classifyStreamSource(row);
-  if (kind === 'magnet' || isFileUrl(uri)) return standsStill;
-  return kind === 'http' && row.url?.trim() !== uri;
 }
