@@ -8,7 +8,7 @@ import { transition } from '#/platform/views/transitions';
 import { fadeIn } from '#/ui/motion/fadeAndSpin';
 import { motion } from '#/ui/theme/motion';
 import { BottomDeck, type BottomDeckProps } from './BottomDeck';
-import { CONTROLS_FADE_IN_MS, CONTROLS_FADE_OUT_MS, type ControlsStore, isSettingSubtitles } from './controlsStore';
+import { CONTROLS_FADE_IN_MS, CONTROLS_FADE_OUT_MS, type ControlsStore } from './controlsStore';
 import { balancedPlayerInset } from './playerClock';
 import { TopBar, type TopBarProps } from './TopBar';
 
@@ -44,17 +44,13 @@ export function ControlShades({ controls }: { controls: ControlsStore }) {
   );
 }
 
-/**
- * Comes and goes with the controls. Hidden ones are not drawn at all, so a film that just plays redraws nothing.
- * They give way to subtitles that are being set.
- */
+/** Comes and goes with the controls. Hidden ones are not drawn at all, so a film that just plays redraws nothing. */
 function FadingLayer({ controls, children }: { controls: ControlsStore; children: ReactNode }) {
   const visibility = useStore(controls, (state) => state.visibility);
-  const givesWay = useStore(controls, isSettingSubtitles);
   const still = useReducedMotion();
   const isDrawn = visibility !== 'hidden';
   if (!isDrawn) return null;
-  const isShown = visibility === 'shown' && !givesWay;
+  const isShown = visibility === 'shown';
   const fading = transition(isShown ? CONTROLS_FADE_IN_MS : CONTROLS_FADE_OUT_MS, { opacity: motion.ease });
   return (
     <View

@@ -39,9 +39,7 @@ export function PlayerSubtitles({ playback, controls, server, onServerTracks }: 
   const menu = useStore(controls, ({ panel }) => (panel === 'audio' || panel === 'subtitles' ? panel : null));
   const isSetting = useStore(controls, isSettingSubtitles);
   const isStyling = useStore(controls, (state) => isSettingSubtitles(state) && state.subtitleView === 'style');
-  const deckHeight = useStore(controls, (state) =>
-    state.visibility === 'hidden' || isSettingSubtitles(state) ? 0 : state.deckHeight,
-  );
+  const deckHeight = useStore(controls, (state) => (state.visibility === 'hidden' ? 0 : state.deckHeight));
   const closePanel = useStore(controls, (state) => state.closePanel);
 
   useEffect(() => {
@@ -106,10 +104,14 @@ type PlayingCueProps = Omit<Parameters<typeof LiveSubtitleLayer>[0], 'cue'> & {
   isStyling: boolean;
 };
 
-/** While the look is edited, a sample stands in for silence. */
+/**
+ * The text stands above the controls, so that one can pause to read it. While the look is edited it stands at the height
+ * that is being set, and a sample stands in for silence.
+ */
 function PlayingCue({ playback, isStyling, ...layer }: PlayingCueProps) {
   const cue = useEngineState(playback, (state) => state.activeCue);
-  if (!isStyling || cue.bottom || cue.top) return <LiveSubtitleLayer {...layer} cue={cue} />;
+  if (!isStyling) return <LiveSubtitleLayer {...layer} cue={cue} />;
+  if (cue.bottom || cue.top) return <LiveSubtitleLayer {...layer} cue={cue} controlsHeight={0} />;
   return <LiveSubtitleLayer {...layer} cue={SUBTITLE_SAMPLE_CUE()} fitLines />;
 }
 
