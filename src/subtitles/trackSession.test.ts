@@ -474,14 +474,6 @@ test('whoever heard the audio description hears it again, but no commentary in i
   ]);
 });
 
-test('the timing of a track that the app has picked is kept', () => {
-  const player = createApp().open();
-  player.texts('eng');
-  expect(player.savedChoices()).toEqual({});
-  player.shift(1.5);
-  expect(player.savedChoices()).toEqual({ subtitleId: 'embedded:eng', subtitleOffset: 1.5 });
-});
-
 test('another source is searched for anew, and late answers for the old one are dropped', async () => {
   const { open, pass, searches } = createApp();
   const player = open();

@@ -16,7 +16,6 @@ import {
   offsetInForce,
   subtitleStartState,
   subtitleValueToSave,
-  withCorrection,
   withOffset,
   withOnlineList,
   withoutRestored,
@@ -187,7 +186,7 @@ export function createTrackSession(firstInput: TrackInput, services: TrackServic
     const offset = clamp(seconds || 0, -SUBTITLE_OFFSET_LIMIT, SUBTITLE_OFFSET_LIMIT);
     if (offset === offsetInForce(choice)) return;
     file.noteCorrection(offset, sync.cues() !== undefined);
-    choice = withCorrection(choice, offset);
+    choice = withOffset(choice, offset);
   }
 
   function send(command: TrackCommand): void {

@@ -36,12 +36,6 @@ export const withOffset = (choice: SubtitleChoice, value: number): SubtitleChoic
   offset: { value, owner: subtitleOffsetKey(choice.selection) ?? choice.offset.owner },
 });
 
-/** Whoever times a subtitle that the app has picked wants to see it again. */
-export const withCorrection = (choice: SubtitleChoice, value: number): SubtitleChoice => ({
-  ...withOffset(choice, value),
-  ...(choice.origin === 'auto' && { origin: 'user', toRestore: null }),
-});
-
 export const chosenByViewer = (choice: SubtitleChoice, selection: SubtitleSelection): SubtitleChoice => ({
   ...choice,
   selection,
