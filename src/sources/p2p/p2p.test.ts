@@ -66,15 +66,14 @@ test('the first server that answers plays it, without consent, and its address s
   expect(service.store.getState().serverStatus).toEqual({ 'http://down': 'offline', 'http://up': 'online' });
 });
 
-test('what is no streaming server, or refuses the torrent, leaves it to the engine of this computer', async () => {
+test('what is no streaming server leaves it to the engine of this computer', async () => {
   const { service, pick, world } = setUp();
-  for (const server of ['router', 'untyped', 'empty']) service.addServer(server);
+  for (const server of ['router', 'untyped']) service.addServer(server);
   Object.assign(world, {
-    online: ['http://router', 'http://untyped', 'http://empty'],
+    online: ['http://router', 'http://untyped'],
     answers: {
       'http://router/heartbeat': { headers: { 'content-type': 'text/html; charset=utf-8' } },
       'http://untyped/heartbeat': { text: () => '<!doctype html>' },
-      [`http://empty/${A}/-1`]: { status: 404 },
     },
     statuses: { [A]: READY },
   });
@@ -82,7 +81,6 @@ test('what is no streaming server, or refuses the torrent, leaves it to the engi
   expect(service.store.getState().serverStatus).toEqual({
     'http://router': 'offline',
     'http://untyped': 'offline',
-    'http://empty': 'online',
   });
 });
 

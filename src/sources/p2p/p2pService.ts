@@ -22,8 +22,6 @@ import {
 const SETTINGS_KEY = 'kinzo.p2p.v1';
 const SERVERS_KEY = 'kinzo.streamingServers.v1';
 const HEARTBEAT_TIMEOUT_MS = 3000;
-/** Who refuses a torrent does so at once. Who looks for peers takes longer. */
-const REFUSAL_TIMEOUT_MS = 1500;
 /** More than a server says of itself. */
 const MAX_ANSWER_BYTES = 64 * 1024;
 
@@ -163,12 +161,6 @@ export function createP2pService({ engine, storage, http, readNetwork, report }:
     return status;
   }
 
-  async function isRefused(url: string): Promise<boolean> {
-    const beginning = { headers: { range: 'bytes=0-0' }, maxBytes: MAX_ANSWER_BYTES };
-    const answer = await http({ url, ...beginning, timeoutMs: REFUSAL_TIMEOUT_MS }).catch(() => null);
-    return answer !== null && (answer.status >= 400 || isWebPage(answer));
-  }
-
   async function openInEngine(module: P2pModule, source: P2pSource): Promise<string> {
     await loadOptions();
     const { profile, cache } = effectiveChoices(getState());
@@ -255,15 +247,14 @@ export function createP2pService({ engine, storage, http, readNetwork, report }:
       setServers(servers.filter((other) => other !== server));
     },
 
-    /** Where the first server that takes the stream would play it. They are asked one after the other. */
+    /** Where the first server that answers would play the stream. They are asked one after the other. */
     async reachableServerUrlFor(stream: AddonStream): Promise<string | null> {
       const source = p2pSourceOf(stream);
       if (!source) return null;
       for (const server of getState().servers) {
         if ((await checkServer(server)) === 'offline') continue;
         addSecretBases([server]);
-        const url = serverStreamUrl(server, source);
-        if (!(await isRefused(url))) return url;
+        return serverStreamUrl(server, source);
       }
       return null;
     },
