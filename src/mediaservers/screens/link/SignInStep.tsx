@@ -59,8 +59,7 @@ export function SignInStep({
   const [password, setPassword] = useState('');
   const passwordField = useRef<ComponentRef<typeof TextInput>>(null);
   const isBusy = busy !== null;
-  const mustChoose = users.length > 0 && !isOtherUser && !userName;
-  const signIn = () => !mustChoose && link.signInByPassword(server, userName, password);
+  const signIn = () => link.signInByPassword(server, userName, password);
   const choose = (name: string | null) => {
     setOtherUser(name === null);
     setUserName(name ?? '');
@@ -137,7 +136,7 @@ export function SignInStep({
         label={t('Sign in')}
         icon={LogIn}
         busy={busy === 'password'}
-        disabled={isBusy || mustChoose}
+        disabled={isBusy}
         onPress={signIn}
       />
       {server.hasQuickConnect && (

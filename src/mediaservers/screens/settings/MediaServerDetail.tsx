@@ -68,11 +68,10 @@ function ServerCard({ server, onSignInAgain }: { server: LinkedServer } & Pick<D
 
 /** The page of one linked server. */
 export function MediaServerDetail({ entryId, onBack, onSignInAgain }: DetailProps) {
-  const { servers, updateEntry, unlink, getClient } = useMediaServers();
+  const { servers, updateEntry, unlink } = useMediaServers();
   const { showDialog } = useDialog();
   const [isApproving, setApproving] = useState(false);
   const [isUnlinking, setUnlinking] = useState(false);
-  const [hasQuickConnect, setQuickConnect] = useState(false);
   const server = servers.find(({ entry }) => entry.id === entryId);
   // Unlinked here or on another device.
   const isGone = !server;
@@ -80,22 +79,10 @@ export function MediaServerDetail({ entryId, onBack, onSignInAgain }: DetailProp
   useEffect(() => {
     if (isGone) leave();
   }, [isGone]);
-  const isOnline = server?.signedIn && server.state === 'ONLINE';
-  useEffect(() => {
-    if (!isOnline) return;
-    let isCurrent = true;
-    void getClient(entryId)
-      .then((client) => client?.quickConnectEnabled())
-      .then((isOn = false) => isCurrent && setQuickConnect(isOn));
-    return () => {
-      isCurrent = false;
-    };
-  }, [entryId, getClient, isOnline]);
   if (!server) return null;
   const { entry, signedIn, state } = server;
   const { name } = entry;
-  // A card that is open stays, to say what went wrong.
-  const canApprove = signedIn && (hasQuickConnect || isApproving);
+  const canApprove = signedIn && entry.type === 'jellyfin';
 
   const unlinkNow = () => {
     setUnlinking(true);
