@@ -1,13 +1,9 @@
-import { Pressable, Text, useWindowDimensions, View } from 'react-native';
-import { useSafeAreaInsets } from 'react-native-safe-area-context';
+import { Pressable, Text, View } from 'react-native';
 import { t } from '#/i18n/messages';
 import { Ellipsis } from '#/ui/icons/icons';
 import { NimboOverlay } from '#/ui/overlay/NimboOverlay';
 import { radius, spacing } from '#/ui/theme/layoutTokens';
 import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
-
-/** The width that the screen's content keeps to. */
-export const ADDONS_COLUMN = 820;
 
 interface HeaderMenuAction {
   key: string;
@@ -23,12 +19,10 @@ interface AddonsHeaderMenuProps {
   actions: readonly HeaderMenuAction[];
 }
 
-/** What can be done with the whole list. The menu opens below its button, which stands at the end of the column. */
+/** What can be done with the whole list. */
 export function AddonsHeaderMenu({ visible, onOpen, onClose, actions }: AddonsHeaderMenuProps) {
   const styles = useThemedStyles(themedStyles);
   const { text } = useThemeColors();
-  const { top } = useSafeAreaInsets();
-  const beside = Math.max(0, (useWindowDimensions().width - ADDONS_COLUMN) / 2);
   return (
     <>
       <Pressable
@@ -45,7 +39,6 @@ export function AddonsHeaderMenu({ visible, onOpen, onClose, actions }: AddonsHe
         onRequestClose={onClose}
         variant="dialog"
         aria-label={t('More addon actions')}
-        containerStyle={[styles.corner, { paddingTop: top + 60, paddingEnd: beside + 16 }]}
         surfaceStyle={styles.menu}
       >
         {actions.map(({ key, label, onPress, disabled = false }, index) => (
@@ -73,7 +66,6 @@ export function AddonsHeaderMenu({ visible, onOpen, onClose, actions }: AddonsHe
 const themedStyles = themed((colors) => ({
   trigger: { width: 44, height: 44, alignItems: 'center', justifyContent: 'center', borderRadius: radius.full },
   pressed: { opacity: 0.6 },
-  corner: { alignItems: 'flex-end', justifyContent: 'flex-start' },
   menu: { width: 280, maxWidth: '90%', paddingVertical: 6, borderRadius: radius.xl, borderWidth: 1 },
   line: { height: 1, marginHorizontal: spacing.lg, backgroundColor: colors.border },
   item: { minHeight: 48, justifyContent: 'center', paddingHorizontal: spacing.xl, paddingVertical: 10 },

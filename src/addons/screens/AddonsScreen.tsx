@@ -15,7 +15,7 @@ import { addonService } from '../addonService';
 import { TrackingConsentDialog } from '../consent/TrackingConsentDialog';
 import { AddBar } from './AddBar';
 import { AddonRow } from './AddonRow';
-import { ADDONS_COLUMN, AddonsHeaderMenu } from './AddonsHeaderMenu';
+import { AddonsHeaderMenu } from './AddonsHeaderMenu';
 import { HelpButton } from './HelpButton';
 import { ExportAddonsDialog } from './importExport/ExportAddonsDialog';
 import { ImportAddonsDialog } from './importExport/ImportAddonsDialog';
@@ -247,7 +247,7 @@ function NoAddons({ onRestore }: NoAddonsProps) {
 const themedStyles = themed((colors) => ({
   screen: { flex: 1, backgroundColor: colors.darkBackground },
   fill: { flex: 1 },
-  column: { width: '100%', maxWidth: ADDONS_COLUMN, alignSelf: 'center', paddingHorizontal: spacing.lg },
+  column: { width: '100%', maxWidth: 820, alignSelf: 'center', paddingHorizontal: spacing.lg },
   header: { flexDirection: 'row', alignItems: 'center', gap: spacing.md, paddingVertical: spacing.sm },
   heading: { flex: 1, flexDirection: 'row', alignItems: 'center' },
   title: { color: colors.text, fontSize: 20, fontWeight: '800' },

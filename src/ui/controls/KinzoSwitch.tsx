@@ -8,9 +8,8 @@ interface KinzoSwitchProps {
   disabled?: boolean;
 }
 
-/** On or off, on grounds of any colour. */
 export function KinzoSwitch({ label, value, onChange, disabled = false }: KinzoSwitchProps) {
-  const { primary, iconInactive } = useThemeColors();
+  const { primary, buttonSlate } = useThemeColors();
   return (
     <Switch
       aria-label={label}
@@ -18,7 +17,7 @@ export function KinzoSwitch({ label, value, onChange, disabled = false }: KinzoS
       disabled={disabled}
       onValueChange={onChange}
       thumbColor="#fff"
-      trackColor={{ true: primary, false: iconInactive }}
+      trackColor={{ true: primary, false: buttonSlate }}
       style={disabled && disabledStyle}
     />
   );
