@@ -405,7 +405,7 @@ test('a refused sign-in says why and keeps what was typed', async ({ page, world
   await expect(page.getByRole('button', { name: 'Sign In' })).toBeFocused();
   await page.context().setOffline(true);
   await press(page, 'Sign In');
-  await says("Couldn't reach Kinzo. Check your connection and try again.");
+  await says("Kinzo isn't running on this computer. Start it again.");
   await page.context().setOffline(false);
   await expect(field(page, 'Email')).toHaveValue(account.email);
   await expect(field(page, 'Password')).toHaveValue('Wrong1234');
