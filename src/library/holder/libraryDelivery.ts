@@ -30,27 +30,38 @@ interface SaveDelivery {
 
 const isSaveSettled = settledBy(400, 422);
 
+interface Turn {
+  profileId: string;
+  /** Or EVERY_TITLE. */
+  imdbId: string;
+  isSave: boolean;
+  end: Promise<unknown>;
+}
+
 /**
  * What is sent of one title goes one after the other, and what is about all titles goes alone: some accounts keep what
- * arrives last. Work that can't wait begins at once, and what is sent later waits for it too.
+ * arrives last. Only saves don't wait for each other: of two the account keeps the later one, and the page may close
+ * before the first is answered.
  */
 function createTurns() {
-  const last = new Map<string, Promise<unknown>>();
+  const turns = new Set<Turn>();
   return function inTurn<Answer>(
     profileId: string,
     imdbId: string,
     work: () => Promise<Answer>,
-    canWait = true,
+    isSave = false,
   ): Promise<Answer> {
-    const [title, every] = [`${profileId} ${imdbId}`, `${profileId} ${EVERY_TITLE}`];
-    const isBefore = (other: string) =>
-      title === every ? other.startsWith(`${profileId} `) : other === title || other === every;
-    const before = Promise.allSettled([...last].flatMap(([other, turn]) => (isBefore(other) ? [turn] : [])));
-    const result = canWait ? before.then(work) : work();
-    const turn = Promise.allSettled([before, result]);
-    last.set(title, turn);
-    void turn.then(() => last.get(title) === turn && last.delete(title));
-    return result;
+    const isAwaited = (other: Turn) =>
+      other.profileId === profileId &&
+      (imdbId === other.imdbId || imdbId === EVERY_TITLE || other.imdbId === EVERY_TITLE) &&
+      !(isSave && other.isSave);
+    const before = [...turns].filter(isAwaited).map(({ end }) => end);
+    const end = Promise.allSettled(before).then(work);
+    const turn = { profileId, imdbId, isSave, end };
+    turns.add(turn);
+    const forget = () => turns.delete(turn);
+    end.then(forget, forget);
+    return end;
   };
 }
 
@@ -167,8 +178,17 @@ export function createLibraryDelivery(dependencies: LibraryDependencies, retryLa
     return true;
   }
 
-  /** What waits of a row when its turn comes. It may be gone by then. */
-  const queuedSave = (profileId: string, row: HistoryItem) => queues.history.read(profileId)[historyItemKey(row)];
+  /** What waits of a row may be gone when its turn comes. */
+  const saveInTurn = (profileId: string, row: HistoryItem, deliver: (queued: PendingHistoryEntry) => Promise<void>) =>
+    inTurn(
+      profileId,
+      row.imdbId,
+      async () => {
+        const queued = queues.history.read(profileId)[historyItemKey(row)];
+        if (queued) await deliver(queued);
+      },
+      true,
+    );
 
   async function send(profileId: string, { updateSource, ...row }: PendingHistoryEntry): Promise<void> {
     const isKept = await sync.pushHistoryItem(row, profileId, updateSource);
@@ -227,15 +247,8 @@ export function createLibraryDelivery(dependencies: LibraryDependencies, retryLa
 
   return {
     /** Whatever goes wrong, the save stays queued: the pull sees what the account has before it gives one up. */
-    deliverSave(profileId: string, row: HistoryItem): Promise<void> {
-      const sendQueued = async () => {
-        const queued = queuedSave(profileId, row);
-        if (queued) await send(profileId, queued).catch(retryLater);
-      };
-      // The page may close before an earlier request is answered.
-      const canWait = queuedSave(profileId, row)?.updateSource !== 'exit';
-      return inTurn(profileId, row.imdbId, sendQueued, canWait);
-    },
+    deliverSave: (profileId: string, row: HistoryItem): Promise<void> =>
+      saveInTurn(profileId, row, (queued) => send(profileId, queued).catch(retryLater)),
     /** All that wait, one after the other, and marks that were made in one go together if the account takes them so. */
     async deliverSaves(profileId: string): Promise<SaveDelivery> {
       const delivery: SaveDelivery = { isAccepted: false };
@@ -247,10 +260,8 @@ export function createLibraryDelivery(dependencies: LibraryDependencies, retryLa
       for (const row of Object.values(queues.history.read(profileId))) {
         const record = historyItemKey(row);
         if (done.has(record)) continue;
-        await inTurn(profileId, row.imdbId, async () => {
-          const queued = queuedSave(profileId, row);
-          if (!queued || !isPushableHistoryItem(queued) || queues.isHeldBack(profileId, record, queued.watchedAt))
-            return;
+        await saveInTurn(profileId, row, async (queued) => {
+          if (!isPushableHistoryItem(queued) || queues.isHeldBack(profileId, record, queued.watchedAt)) return;
           try {
             await send(profileId, queued);
             delivery.isAccepted = true;

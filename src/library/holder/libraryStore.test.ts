@@ -196,7 +196,7 @@ test('at the end of a film its row is sent after the deletion that the player st
   expect(phone.library()).toMatchObject({ history: [{ imdbId: 'tt1', progress: 100 }], watchedIndex: ['tt1'] });
 });
 
-test('the save on leaving a film does not wait for the one before it', async () => {
+test('the save on leaving a film does not wait for the save before it', async () => {
   world.setNetwork({ ...RELIABLE, slow: 1 });
   play(phone, 'tt1', 600);
   await world.pass(1);
