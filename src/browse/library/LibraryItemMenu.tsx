@@ -1,6 +1,5 @@
 import { useState } from 'react';
 import { useProfilesStore } from '#/account/ProfileProvider';
-import { catalogService } from '#/addons/titles/catalogService';
 import { t } from '#/i18n/messages';
 import { seriesEpisodeCache } from '#/library/episodes/seriesEpisodeCache';
 import type { LibraryItem } from '#/library/items/libraryItem';
@@ -43,11 +42,7 @@ export function LibraryItemMenu({ item, onClose }: { item: LibraryItem | null; o
       library: library.getState,
       profileId: () => profiles.getState().activeProfile?.id,
       knownEpisodes: (imdbId: string) => seriesEpisodeCache.peek(imdbId)?.videos ?? [],
-      async loadEpisodes(imdbId: string) {
-        // The list alone does not tell whether anyone could be asked.
-        await catalogService.getMetadataOrThrow('series', imdbId);
-        return seriesEpisodeCache.load(imdbId);
-      },
+      loadEpisodes: seriesEpisodeCache.loadAnew,
     };
     markSeriesFromLibrary(services, record, watched).catch(() => showSystemToast(t('Could not update. Try again.')));
   };

@@ -21,6 +21,7 @@ function setUp() {
   const { clock, pass } = createSimulatedTime(Date.parse('2026-03-10T12:00:00Z'));
   const storage = createStorage(createMemoryStore());
   let asked = 0;
+  let addons = {};
   let answer: () => AddonMeta | null = () => null;
   const getMetadata = async () => {
     asked += 1;
@@ -29,7 +30,10 @@ function setUp() {
   return {
     pass,
     storage,
-    open: () => createSeriesEpisodeCache({ storage, clock, getMetadata }),
+    open: () => createSeriesEpisodeCache({ storage, clock, getMetadata, getInstalledAddons: () => addons }),
+    changeAddons() {
+      addons = {};
+    },
     answerWith(next: () => AddonMeta | null) {
       answer = next;
     },
@@ -85,16 +89,21 @@ test('a list from a time when the clock was ahead is in use, and asked for again
   expect(asked()).toBe(1);
 });
 
-test('a series that nobody could tell of is asked for again at the next look, and is not taken for one without episodes', async () => {
-  const { open, answerWith, asked } = setUp();
+test('a series that nobody knows is asked about again after half an hour, also after a restart, or with other add-ons', async () => {
+  const { pass, open, answerWith, asked, changeAddons } = setUp();
   const cache = open();
-  expect(await cache.load('tt7')).toEqual([]);
-  expect(cache.peek('tt7')).toBeUndefined();
-  answerWith(() => series());
-  expect(await cache.load('tt7')).toEqual([]);
+  const load = (from = cache) => from.load('tt7', { background: true });
+  expect([await load(), await load()]).toEqual([[], []]);
+  await pass(10_000);
+  const afterRestart = open();
+  expect(await load(afterRestart)).toEqual([]);
+  expect(asked()).toBe(1);
+  await pass(30 * MINUTE);
+  await load(afterRestart);
+  expect(asked()).toBe(2);
+  changeAddons();
   answerWith(() => series(1, 2));
-  expect(await cache.load('tt7', { background: true })).toHaveLength(2);
-  expect(asked()).toBe(3);
+  expect(await load(afterRestart)).toHaveLength(2);
 });
 
 test('a list without episodes does not mean that all of them were watched', () => {

@@ -1,3 +1,4 @@
+import { addonService } from '#/addons/addonService';
 import type { AddonVideo } from '#/addons/addonTypes';
 import { type CatalogService, catalogService } from '#/addons/titles/catalogService';
 import { createSingleFlight, isFresh } from '#/core/caching';
@@ -36,7 +37,9 @@ const SAVE_DELAY_MS = 5000;
 interface SeriesEpisodeServices {
   storage: Pick<KeyValueStorage, 'getJSON' | 'setJSON'>;
   clock: Clock;
-  getMetadata: CatalogService['getMetadata'];
+  getMetadata: CatalogService['getMetadataOrThrow'];
+  /** The same object until the list changes. */
+  getInstalledAddons(): object;
 }
 
 const isReadable = (entry: SeriesEpisodeEntry | null): entry is SeriesEpisodeEntry =>
@@ -56,9 +59,14 @@ function episodeDates(videos: readonly AddonVideo[]): EpisodeDate[] {
   }));
 }
 
-/** Shared by all profiles. An old list is better than none: it is in use until a newer one is there. */
-export function createSeriesEpisodeCache({ storage, clock, getMetadata }: SeriesEpisodeServices) {
+/**
+ * Each answer counts for half an hour, also that nobody knows the series, unless there are other add-ons by then. An old
+ * list is better than none: it is in use until a newer one is there. All profiles share the lists.
+ */
+export function createSeriesEpisodeCache(services: SeriesEpisodeServices) {
+  const { storage, clock, getMetadata, getInstalledAddons } = services;
   let entries: Map<string, SeriesEpisodeEntry> | undefined;
+  let askedAddons = getInstalledAddons();
   const share = createSingleFlight<readonly EpisodeDate[]>();
   let isSaveDue = false;
 
@@ -81,34 +89,35 @@ export function createSeriesEpisodeCache({ storage, clock, getMetadata }: Series
 
   async function ask(imdbId: string): Promise<readonly EpisodeDate[]> {
     const meta = await getMetadata('series', imdbId);
-    const held = readEntries().get(imdbId)?.videos ?? [];
-    // Nobody knew the series, or nobody could be reached. That tells nothing about it, and the next who looks asks again.
-    if (!meta) return held;
-    const videos = meta.videos?.length ? episodeDates(meta.videos) : held;
-    const { status, name } = meta;
-    readEntries().set(imdbId, {
-      videos,
-      ts: clock.now(),
-      status: textOrNothing(status),
-      year: titleYear(meta),
-      name: textOrNothing(name),
-    });
+    const held = readEntries().get(imdbId);
+    const videos = meta?.videos?.length ? episodeDates(meta.videos) : (held?.videos ?? []);
+    const { status, year, name } = meta
+      ? { status: textOrNothing(meta.status), year: titleYear(meta), name: textOrNothing(meta.name) }
+      : (held ?? {});
+    readEntries().set(imdbId, { videos, ts: clock.now(), status, year, name });
     if (!isSaveDue) clock.after(SAVE_DELAY_MS, save);
     isSaveDue = true;
     return videos;
   }
 
+  function forgetEmptyLists(): void {
+    for (const [imdbId, { videos }] of readEntries()) if (videos.length === 0) readEntries().delete(imdbId);
+  }
+
+  /** Fails when nobody could be asked. */
+  const loadAnew = (imdbId: string) => share(imdbId, () => ask(imdbId));
+
   return {
     peek: (imdbId: string): SeriesEpisodeEntry | undefined => readEntries().get(imdbId),
+    loadAnew,
 
-    /** Fails when nobody could be asked. Of what is loaded in the background, a day-old list will do. */
+    /** Of what is loaded in the background, a day-old list will do. */
     load(imdbId: string, { background = false } = {}): Promise<readonly EpisodeDate[]> {
+      if (askedAddons !== getInstalledAddons()) forgetEmptyLists();
+      askedAddons = getInstalledAddons();
       const entry = readEntries().get(imdbId);
-      const freshFor = background ? FRESH_IN_BACKGROUND_MS : FRESH_MS;
-      // No episodes at all may be an add-on's slip: that is no answer to rely on.
-      const isReliable = entry && entry.videos.length > 0 && isFresh(entry.ts, freshFor, clock.now());
-      if (isReliable) return Promise.resolve(entry.videos);
-      return share(imdbId, () => ask(imdbId));
+      const freshFor = background && entry?.videos.length ? FRESH_IN_BACKGROUND_MS : FRESH_MS;
+      return entry && isFresh(entry.ts, freshFor, clock.now()) ? Promise.resolve(entry.videos) : loadAnew(imdbId);
     },
   };
 }
@@ -116,7 +125,8 @@ export function createSeriesEpisodeCache({ storage, clock, getMetadata }: Series
 export const seriesEpisodeCache = createSeriesEpisodeCache({
   storage,
   clock: systemClock,
-  getMetadata: catalogService.getMetadata,
+  getMetadata: catalogService.getMetadataOrThrow,
+  getInstalledAddons: addonService.getInstalledAddons,
 });
 
 export const loadSeriesEpisodes = seriesEpisodeCache.load;
