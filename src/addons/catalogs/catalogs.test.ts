@@ -401,7 +401,10 @@ test('rows load six at a time, and add-ons that never answer hold up nobody', as
     count: 14,
     last: 300,
   });
-  await run(rowsOf(...fourteen.map((id): [string, string, string, string] => ['a', 'movie', `slow-${id}`, id])));
+  const slow = fourteen.map((id): [string, string, string, string] => ['a', 'movie', `slow-${id}`, id]);
+  // Two begin, four follow after 750 ms, and each of them takes 900 ms.
+  expect(await run(rowsOf(...slow.slice(0, 6)))).toMatchObject({ count: 6, last: 1650 });
+  await run(rowsOf(...slow));
   expect(most).toBe(6);
   const twenty = Array.from({ length: 20 }, (_, at) => (at < 10 ? 'dead' : 'alive'));
   const many = twenty.flatMap((id, at) => rowsOf([`addon${at}`, 'movie', id, id], [`addon${at}`, 'series', id, id]));

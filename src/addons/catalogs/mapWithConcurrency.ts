@@ -1,6 +1,6 @@
-/** So long a task keeps its place to itself while nothing comes. */
-const PATIENCE_MS = 500;
-/** And so long while something does. */
+/** After this long without data, an owner's task gives its place to others. */
+const PATIENCE_MS = 750;
+/** The same while data is coming in, for then it is mostly the line that is slow. */
 const PATIENCE_WHILE_SENDING_MS = 10_000;
 /** Many together would all be late. */
 const ON_A_SLOW_LINE = 2;
@@ -19,11 +19,9 @@ const WITHOUT_TURNS: Turns<unknown> = { ownerOf: () => '', isSending: () => fals
 /**
  * Runs a task for every item, `limit` at a time, and counts those that failed.
  *
- * Whoever keeps us waiting gives the place away while it goes on, and gets no further one until it has answered: it
- * holds up only itself. No owner ever has more than `limit` under way.
- *
- * Whoever is sending keeps its place for longer, for then it is mostly the line that is slow. A few begin alone, so that
- * this shows before all are under way.
+ * With `turns`, two tasks begin, and the others follow unless these show that the line is slow. An owner that keeps silent
+ * then holds up only itself: its tasks give their places away, and it gets no further one until it has answered. No owner
+ * ever has more than `limit` under way.
  */
 export function mapWithConcurrency<Item>(
   items: readonly Item[],
@@ -34,10 +32,9 @@ export function mapWithConcurrency<Item>(
   const { ownerOf, isSending, whenSeen } = turns ?? WITHOUT_TURNS;
   const waiting = [...items];
   const underWay = new Map<string, number>();
-  const slow = new Set<string>();
-  let places = turns ? Math.min(limit, ON_A_SLOW_LINE) : limit;
+  const silent = new Set<string>();
+  let line: 'unknown' | 'slow' | 'fast' = turns ? 'unknown' : 'fast';
   let taken = 0;
-  let isLineSlow = false;
   let left = items.length;
   let failed = 0;
 
@@ -48,7 +45,7 @@ export function mapWithConcurrency<Item>(
     for (let at = 0; at < waiting.length && fewest > 0; at++) {
       const owner = ownerOf(waiting[at]!);
       const count = underWay.get(owner) ?? 0;
-      if (count >= fewest || count >= limit || slow.has(owner)) continue;
+      if (count >= fewest || count >= limit || silent.has(owner)) continue;
       best = at;
       fewest = count;
     }
@@ -58,8 +55,8 @@ export function mapWithConcurrency<Item>(
   return new Promise((resolve) => {
     async function startMore(): Promise<void> {
       if (left === 0) return resolve({ failed });
-      if (isLineSlow) await whenSeen();
-      while (taken < places) {
+      if (line === 'slow') await whenSeen();
+      while (taken < (line === 'fast' ? limit : Math.min(limit, ON_A_SLOW_LINE))) {
         const item = takeNext();
         if (item === undefined) break;
         void run(item);
@@ -77,17 +74,14 @@ export function mapWithConcurrency<Item>(
       holdPlace(true);
       const began = Date.now();
       const look = () => {
-        const sends = isSending(owner);
-        if (sends) {
-          isLineSlow = true;
-          places = Math.min(limit, ON_A_SLOW_LINE);
-          if (Date.now() - began < PATIENCE_WHILE_SENDING_MS) return holdPlace(true);
-        }
+        const hadAllPlaces = line === 'fast';
+        line = [...underWay.keys()].some(isSending) ? 'slow' : 'fast';
+        if (isSending(owner) && Date.now() - began < PATIENCE_WHILE_SENDING_MS) return holdPlace(true);
         if (!hasPlace) return;
-        // Silence says nothing of the line.
-        if (!sends) places = Math.min(limit, places + 1);
-        slow.add(owner);
-        holdPlace(false);
+        if (line === 'slow' || hadAllPlaces) {
+          silent.add(owner);
+          holdPlace(false);
+        }
         void startMore();
       };
       const clock = setInterval(look, PATIENCE_MS);
@@ -97,11 +91,8 @@ export function mapWithConcurrency<Item>(
         failed += 1;
       }
       clearInterval(clock);
-      if (Date.now() - began < PATIENCE_MS) {
-        isLineSlow = false;
-        places = limit;
-      }
-      slow.delete(owner);
+      if (Date.now() - began < PATIENCE_MS) line = 'fast';
+      silent.delete(owner);
       underWay.set(owner, underWay.get(owner)! - 1);
       left -= 1;
       holdPlace(false);

@@ -6,7 +6,7 @@ const LIMIT_IN_A_CROWD = 1;
 /** So many requests to all add-ons together. */
 const CROWD = 16;
 /** An add-on that answers nothing for so long may never do. */
-const PATIENCE_MS = 1000;
+const PATIENCE_MS = 2000;
 
 interface Line {
   underWay: number;
