@@ -137,8 +137,8 @@ const themedStyles = themed((colors) => {
   const ground = colors.rootBackground;
   const fromBelow = fade(ground, 'top', [
     [1, 0],
-    [0.82, 18],
-    [0.4, 48],
+    [0.86, 18],
+    [0.66, 42],
     [0, 82],
   ]);
   const fromSide = fade(ground, 'right', [
