@@ -51,17 +51,17 @@ export function ChoiceRow<Id extends string>(props: ChoiceRowProps<Id>) {
 
 interface ModalRowProps extends RowProps {
   /** As of `SettingsModal`. */
-  fullHeight?: boolean;
+  ownScroll?: boolean;
   children: ReactNode;
 }
 
 /** A row that opens a picker or an editor under its own label. */
-export function ModalRow({ children, fullHeight = false, ...row }: ModalRowProps) {
+export function ModalRow({ children, ownScroll = false, ...row }: ModalRowProps) {
   const [isOpen, setOpen] = useState(false);
   return (
     <>
       <Row {...row} onPress={() => setOpen(true)} />
-      <SettingsModal visible={isOpen} title={row.label} fullHeight={fullHeight} onClose={() => setOpen(false)}>
+      <SettingsModal visible={isOpen} title={row.label} ownScroll={ownScroll} onClose={() => setOpen(false)}>
         {children}
       </SettingsModal>
     </>

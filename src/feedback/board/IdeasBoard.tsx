@@ -44,6 +44,7 @@ export function IdeasBoard({ visible, signedIn }: { visible: boolean; signedIn: 
   return (
     <SettingsModal
       fullHeight
+      ownScroll
       visible={visible}
       title={t('Ideas & bugs')}
       onClose={feedbackUi.closeBoard}

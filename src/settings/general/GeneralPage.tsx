@@ -19,7 +19,7 @@ export function GeneralPage() {
         {appIconSupported && <AppIconSection />}
       </SettingsGroup>
       <SettingsGroup title={t('Home page')}>
-        <ModalRow icon={Package} label={t('Rows on Home')} sublabel={t('Reorder or hide your home rows.')} fullHeight>
+        <ModalRow icon={Package} label={t('Rows on Home')} sublabel={t('Reorder or hide your home rows.')} ownScroll>
           <HomeRowOrderEditor />
         </ModalRow>
         <ChoiceRow

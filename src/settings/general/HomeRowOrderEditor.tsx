@@ -1,4 +1,4 @@
-import { type ComponentRef, useRef } from 'react';
+import { type ComponentRef, useRef, useState } from 'react';
 import { type GestureResponderEvent, Pressable, ScrollView, StyleSheet, Text, View } from 'react-native';
 import { useAddons } from '#/addons/AddonProvider';
 import { buildHomeCatalogRows } from '#/addons/catalogs/catalogRowService';
@@ -37,13 +37,21 @@ export function HomeRowOrderEditor() {
   const hidden = normalizeHiddenHomeRows(presentRowIds(settings.hiddenHomeRows, catalogs), rowIds);
   const scroller = useRef<ComponentRef<typeof ScrollView>>(null);
   const holdPlace = useHeldPlace(scroller);
+  // The dialog keeps the height that it opens with: a held place may need room below the last row.
+  const [firstHeight, setFirstHeight] = useState<number>();
   const move = (id: string, step: -1 | 1, { currentTarget }: GestureResponderEvent) => {
     holdPlace(currentTarget);
     updateSettings({ homeRowOrder: moveHomeRow(order, id, step) });
   };
 
   return (
-    <ScrollView ref={scroller} showsVerticalScrollIndicator={false} contentContainerStyle={styles.body}>
+    <ScrollView
+      ref={scroller}
+      showsVerticalScrollIndicator={false}
+      onContentSizeChange={(_, height) => setFirstHeight((first) => first ?? height)}
+      style={{ maxHeight: firstHeight }}
+      contentContainerStyle={styles.body}
+    >
       <Text role="heading" style={styles.heading}>
         {t('Homepage customization')}
       </Text>

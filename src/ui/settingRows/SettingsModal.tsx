@@ -15,8 +15,10 @@ interface SettingsModalProps {
   onClose: () => void;
   /** Leads out of an inner page. Back and a press beside the dialog then do the same. */
   back?: { label: string; onPress: () => void } | undefined;
-  /** Takes all the height that it may have, and leaves scrolling to its content. */
+  /** Takes all the height that it may have. */
   fullHeight?: boolean;
+  /** Leaves scrolling to its content. */
+  ownScroll?: boolean;
   dismissOnScrimPress?: boolean;
   children: ReactNode;
 }
@@ -28,6 +30,7 @@ export function SettingsModal({
   onClose,
   back,
   fullHeight = false,
+  ownScroll = false,
   dismissOnScrimPress = true,
   children,
 }: SettingsModalProps) {
@@ -60,7 +63,7 @@ export function SettingsModal({
         </Text>
         <RoundButton icon={X} size={32} label={t('Close')} onPress={onClose} />
       </View>
-      {fullHeight ? (
+      {ownScroll ? (
         children
       ) : (
         <ScrollView
