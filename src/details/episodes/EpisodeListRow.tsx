@@ -5,6 +5,7 @@ import { BADGE } from '#/cards/badges/BadgePlate';
 import { FinishedBadge } from '#/cards/badges/FinishedBadge';
 import { ProgressBar } from '#/cards/ProgressBar';
 import { t } from '#/i18n/messages';
+import { LIT_AROUND } from '#/platform/views/viewStyles';
 import { NimboPressable } from '#/ui/controls/NimboPressable';
 import { Play, Star } from '#/ui/icons/icons';
 import { radius } from '#/ui/theme/layoutTokens';
@@ -46,6 +47,7 @@ export function EpisodeListRow(props: EpisodeListRowProps) {
 
   return (
     <NimboPressable
+      {...LIT_AROUND}
       role="button"
       aria-disabled={scheduled}
       accessibilityHint={[seen, t('Press and hold for watched options')].filter(Boolean).join('. ')}

@@ -3,6 +3,7 @@ import type { CastMember } from '#/addons/titles/catalogService';
 import { drawnUnits } from '#/cards/artwork/drawnUnits';
 import { NimboImage } from '#/cards/artwork/NimboImage';
 import { t } from '#/i18n/messages';
+import { LIT_AROUND } from '#/platform/views/viewStyles';
 import { NimboPressable } from '#/ui/controls/NimboPressable';
 import { colors } from '#/ui/theme/colors';
 import { radius } from '#/ui/theme/layoutTokens';
@@ -23,6 +24,7 @@ export function CastChipComponent({ member, onPress }: CastChipProps) {
   const character = member.character?.trim();
   return (
     <NimboPressable
+      {...LIT_AROUND}
       role="button"
       accessibilityHint={character ? t('{name} as {character}', { name, character }) : undefined}
       haptic="selection"

@@ -5,6 +5,7 @@ import { NimboImage } from '#/cards/artwork/NimboImage';
 import { BADGE } from '#/cards/badges/BadgePlate';
 import { CardStrip } from '#/cards/rows/CardStrip';
 import { t } from '#/i18n/messages';
+import { LIT_AROUND } from '#/platform/views/viewStyles';
 import { NimboPressable } from '#/ui/controls/NimboPressable';
 import { Play } from '#/ui/icons/icons';
 import { radius } from '#/ui/theme/layoutTokens';
@@ -42,7 +43,13 @@ export function TrailerRow({ trailers, showPictures, onPress }: TrailerRowProps)
             gap={12}
             edgePadding={edge}
             renderCard={({ key, name }) => (
-              <NimboPressable role="button" aria-label={name || title} onPress={() => onPress(key)} style={styles.card}>
+              <NimboPressable
+                {...LIT_AROUND}
+                role="button"
+                aria-label={name || title}
+                onPress={() => onPress(key)}
+                style={styles.card}
+              >
                 <View style={styles.box}>
                   <NimboImage
                     uri={`${VIDEO_SITE_IMAGE_BASE_URL}/vi/${encodeURIComponent(key)}/mqdefault.jpg`}
