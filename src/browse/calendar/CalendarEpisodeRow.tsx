@@ -7,6 +7,7 @@ import { Check } from '#/ui/icons/icons';
 import { useRootNavigation } from '#/ui/navigation/routes';
 import { radius } from '#/ui/theme/layoutTokens';
 import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
+import { titleInitials } from '../recap/insightsFormat';
 import type { AgendaRow } from './calendarAgenda';
 
 /** The column that the calendar keeps to on tablets. */
@@ -31,7 +32,9 @@ export function CalendarEpisodeRow({ item }: { item: AgendaRow }) {
       onPress={() => navigation.navigate('Metadata', { id, type: 'series', season })}
       style={({ pressed }) => [styles.row, pressed && styles.pressed]}
     >
-      {poster.uri && <NimboImage {...poster} recyclingKey={id} fallbackLabel={name} style={styles.poster} />}
+      {poster.uri && (
+        <NimboImage {...poster} recyclingKey={id} fallbackLabel={titleInitials(name)} style={styles.poster} />
+      )}
       <View style={styles.texts}>
         <Text numberOfLines={1} style={styles.name}>
           {name}

@@ -11,6 +11,7 @@ import { ScreenNotice } from '#/ui/controls/ScreenNotice';
 import { useDialog } from '#/ui/dialogs/DialogProvider';
 import { KinzoActionSheet } from '#/ui/dialogs/KinzoActionSheet';
 import { Lock, UserPlus } from '#/ui/icons/icons';
+import { NimboAurora } from '#/ui/motion/NimboAurora';
 import { useRootNavigation, useRouteParams } from '#/ui/navigation/routes';
 import { spacing } from '#/ui/theme/layoutTokens';
 import { useThemedStyles } from '#/ui/theme/useThemedStyles';
@@ -38,11 +39,13 @@ export function FriendsScreen() {
   const user = useAuth((auth) => (auth.isGuest ? null : auth.user));
   return (
     <View style={[shared.screen, { paddingTop: insets.top }]}>
+      {!user && <NimboAurora intensity={0.7} />}
       <PartyHeader title={t('Friends')} onBack={() => navigation.goBack()} />
       {user ? (
         <FriendsOfUser key={user.id} userId={user.id} username={user.username} />
       ) : (
         <ScreenNotice
+          plain
           icon={Lock}
           title={t('Friends need an account')}
           text={t(

@@ -12,9 +12,7 @@ function TrackerStatChip({ label, value }: { label: string; value: number }) {
       <Text numberOfLines={1} style={styles.value}>
         {value.toLocaleString(formatLocale())}
       </Text>
-      <Text numberOfLines={1} style={styles.label}>
-        {label}
-      </Text>
+      <Text style={styles.label}>{label}</Text>
     </View>
   );
 }
