@@ -62,10 +62,17 @@ function readContents(probed: Probed): FilmContents {
   const { streams = [], format = {}, chapters = [] } = probed;
   const isMatroska = format.format_name?.includes('matroska') ?? false;
   const firstTime = Number(format.start_time) || 0;
-  const duration = readDuration(probed, firstTime);
-  const span = ({ start_time, duration: length, tags = {} }: ProbedStream) => {
-    const start = Number(start_time) - firstTime;
-    const end = tags.DURATION && isMatroska ? clockSeconds(tags.DURATION) - firstTime : start + Number(length);
+  const endOf = ({ start_time, duration: length, tags = {} }: ProbedStream) =>
+    (tags.DURATION && isMatroska ? clockSeconds(tags.DURATION) : Number(start_time) + Number(length)) - firstTime;
+  const ofType = (type: string) => streams.filter((stream) => stream.codec_type === type && stream.codec_name);
+  const pictures = ofType('video').filter(({ disposition }) => disposition?.attached_pic !== 1);
+  const stated = readDuration(probed, firstTime);
+  // A file is as long as its longest track, and its subtitles may go on after the film.
+  const filmEnd = Math.max(...[...pictures, ...ofType('audio')].map(endOf));
+  const duration = ofType('subtitle').some((stream) => endOf(stream) > filmEnd) ? Math.min(stated, filmEnd) : stated;
+  const span = (stream: ProbedStream) => {
+    const start = Number(stream.start_time) - firstTime;
+    const end = endOf(stream);
     return { ...(start > 0 ? { start } : {}), ...(end > 0 && end < duration ? { end } : {}) };
   };
   const common = (stream: ProbedStream) => {
@@ -83,25 +90,22 @@ function readContents(probed: Probed): FilmContents {
   };
   const tag = (stream: ProbedStream, name: string) =>
     Object.entries(stream.tags ?? {}).find(([key]) => key === name || key.startsWith(`${name}-`))?.[1];
-  const ofType = (type: string) => streams.filter((stream) => stream.codec_type === type && stream.codec_name);
   return {
     container: format.format_name ?? '',
     ...(duration > 0 ? { duration } : {}),
     firstTime,
-    video: ofType('video')
-      .filter((stream) => stream.disposition?.attached_pic !== 1)
-      .map((stream) => ({
-        ...common(stream),
-        width: stream.width ?? 0,
-        height: stream.height ?? 0,
-        ...statedFields({
-          profile: stream.profile,
-          level: stream.level,
-          pixelFormat: stream.pix_fmt,
-          transfer: stream.color_transfer,
-          dolbyVisionProfile: stream.side_data_list?.find((data) => data.dv_profile !== undefined)?.dv_profile,
-        }),
-      })),
+    video: pictures.map((stream) => ({
+      ...common(stream),
+      width: stream.width ?? 0,
+      height: stream.height ?? 0,
+      ...statedFields({
+        profile: stream.profile,
+        level: stream.level,
+        pixelFormat: stream.pix_fmt,
+        transfer: stream.color_transfer,
+        dolbyVisionProfile: stream.side_data_list?.find((data) => data.dv_profile !== undefined)?.dv_profile,
+      }),
+    })),
     audio: ofType('audio').map((stream) => ({
       ...common(stream),
       channels: stream.channels ?? 0,

@@ -52,7 +52,7 @@ function videoArguments(request: FeedRequest, contents: FilmContents, toneMap: b
   const picture = drawn
     ? [
         '-filter_complex',
-        `[0:${burn}]setpts=PTS+${burnDelayMs / 1000}/TB[sub];[sub][0:${plan.stream}]scale2ref[s][v];[v][s]overlay,${steps.join(',')}[out]`,
+        `[0:${burn}]setpts=PTS+${burnDelayMs / 1000}/TB[sub];[sub][0:${plan.stream}]scale2ref[s][v];[v][s]overlay=eof_action=pass,${steps.join(',')}[out]`,
         '-map',
         '[out]',
       ]

@@ -79,7 +79,7 @@ const TTML = `<tt xmlns="http://www.w3.org/ns/ttml" xmlns:tts="http://www.w3.org
 <p begin="00:00:12.000" end="00:00:14.500"><span tts:fontStyle="italic">Twelve</span><br/><span>or <span tts:fontWeight="bold">so</span></span></p>
 </div></body></tt>`;
 
-/** A picture subtitle: a white box of 64 x 32 at 128 x 100, from the second second on. */
+/** A picture subtitle: a white box of 64 x 32 at 128 x 100, from the second second on until after the film's end. */
 function pictureSubtitle(): Buffer {
   const numbers = (...values: [value: number, bytes: number][]) =>
     Buffer.concat(values.map(([value, bytes]) => Buffer.from(value.toString(16).padStart(bytes * 2, '0'), 'hex')));
@@ -97,9 +97,9 @@ function pictureSubtitle(): Buffer {
     part(1, 0x14, numbers([0, 2], [1, 1], [235, 1], [128, 1], [128, 1], [255, 1])),
     part(1, 0x15, Buffer.concat([numbers([0, 3], [0xc0, 1], [rows.length + 4, 3]), size, rows])),
     part(1, 0x80, Buffer.alloc(0)),
-    part(19, 0x16, Buffer.concat([screen, numbers([2, 2], [0, 4])])),
-    part(19, 0x17, window),
-    part(19, 0x80, Buffer.alloc(0)),
+    part(2 * FILM_S, 0x16, Buffer.concat([screen, numbers([2, 2], [0, 4])])),
+    part(2 * FILM_S, 0x17, window),
+    part(2 * FILM_S, 0x80, Buffer.alloc(0)),
   ]);
 }
 

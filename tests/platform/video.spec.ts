@@ -92,6 +92,14 @@ test('a picture subtitle is drawn, and the picture runs on without it', async ({
   expect(await hasPictureSubtitle(player)).toBe(false);
 });
 
+test('a film ends with its picture, though a picture subtitle goes on', async ({ player, films }) => {
+  await open(player, films, 'mpv', 'films/rareKeyFrames.mkv', { selectedTextTrack: { type: 'index', value: 0 } });
+  expect((await reported(player, 'onLoad')).payload.duration).toBeCloseTo(20, 1);
+  await plays(player);
+  await seek(player, 17);
+  await reported(player, 'onEnd');
+});
+
 for (const [engine, path] of [
   ['exo', 'films/film.mp4'],
   ['exo', 'films/master.m3u8'],
