@@ -51,6 +51,14 @@ test('a DASH manifest keeps its templates', () => {
   );
 });
 
+test('a DASH manifest may be as careless as players allow', () => {
+  const manifest =
+    '\uFEFF\n<!DOCTYPE MPD [<!ENTITY cdn "x">]><!-- a -- b & --><MPD id="&cdn;"><BaseURL><![CDATA[http://b.example/?a&b]]></BaseURL><SegmentTemplate media="/s?a=1&b=2&amp;c"/></MPD>';
+  const written =
+    '<MPD id="&amp;cdn;"><BaseURL>/film/t/http/b.example/?a&amp;b</BaseURL><SegmentTemplate media="/film/t/http/b.example/s?a=1&amp;b=2&amp;c"></SegmentTemplate></MPD>';
+  expect(rewrite(manifest)?.split('\n')[1]).toBe(written);
+});
+
 test.each([
   ['blanks', `<MPD ><BaseURL>${' '.repeat(1_000_000)}<x`],
   ['open tags', `<MPD >${'<BaseURL'.repeat(1_000_000)}`],
