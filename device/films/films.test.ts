@@ -152,7 +152,6 @@ test.each(['refuses', 'keeps waiting'])(
     expect(asked).not.toContain('/phone.mp4 all');
     expect(asked.filter((line) => line === '/film.mp4 bytes=1-1')).toHaveLength(1);
   },
-  20_000,
 );
 
 test.each(['refuses', 'keeps waiting'])(
@@ -227,7 +226,7 @@ test('a film without a length that comes in slowly is no live event', async () =
     return (await (await askFilm(address, 'contents', { doubted: 'none' })).json()).isLive;
   };
   expect(await Promise.all([isLive('film'), isLive('live')])).toEqual([false, true]);
-}, 20_000);
+});
 
 test("a camera's tape, which states no length, is as long as its bytes take", async () => {
   const inputs = ['-f', 'lavfi', '-i', 'testsrc2=d=2', '-f', 'lavfi', '-i', 'sine=d=2', '-target', 'pal-dv', '-'];
@@ -235,7 +234,7 @@ test("a camera's tape, which states no length, is as long as its bytes take", as
   const host = await startHost((_, answer) => answer.writeHead(200, { 'content-length': film.length }).end(film));
   const contents = await askFilm(await openFilm(`${host}/tape.dv`), 'contents');
   expect(await contents.json()).toMatchObject({ container: 'dv', duration: 2 });
-}, 20_000);
+});
 
 test('a part says how long the film is, though its host does not', async () => {
   const host = await startHost((_, answer) => answer.writeHead(206, { 'content-range': 'bytes 4-9/*' }).end('456789'));
