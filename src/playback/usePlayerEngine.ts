@@ -5,6 +5,7 @@ import { catalogService } from '#/addons/titles/catalogService';
 import { monotonicNow, systemClock } from '#/core/clock';
 import { watchNetwork } from '#/core/network';
 import { reportPlaybackError, reportPlaybackStarted } from '#/core/reports/telemetry';
+import { isSignedOut } from '#/core/servers/activeMediaServers';
 import { authService } from '#/core/session/authService';
 import { useStoreInSight } from '#/core/useStoreInSight';
 import { useLibraryStore } from '#/library/LibraryProvider';
@@ -34,6 +35,7 @@ const SERVICES: Omit<EngineServices, 'library' | 'isLibraryLoading' | 'activePro
     addonService.queryAllStreams(addonId ? addonsWithId(addonId) : addonService.getActiveAddons(), type, videoId),
   getSeries: (id) => catalogService.getMetadata('series', id),
   diagnose: (addonId, url) => diagnosePlaybackFailure(addonsWithId(addonId)[0]?.manifestUrl, url),
+  isSignedOut,
   saveCachedLink,
   consumeRewatchIntent,
   reportPlaybackError,

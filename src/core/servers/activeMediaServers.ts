@@ -1,5 +1,6 @@
 import { createListeners } from '#/platform/subscription';
 import { shownServers } from './mediaServerEntries';
+import { mediaServerSecrets } from './mediaServerSecrets';
 import type { MediaServerEntry } from './mediaServerTypes';
 
 export interface ActiveMediaServers {
@@ -13,6 +14,9 @@ let active: ActiveMediaServers = { profileId: null, entries: [] };
 const changed = createListeners<[now: ActiveMediaServers, before: ActiveMediaServers]>('MediaServers');
 
 export const activeMediaServers = (): ActiveMediaServers => active;
+
+/** Whether the server's API has refused this device's sign-in. */
+export const isSignedOut = (entryId: string): boolean => mediaServerSecrets.wasRejected(active.profileId, entryId);
 
 /** Told after every setting, also when the profile is the same. */
 export const onActiveMediaServers = changed.add;

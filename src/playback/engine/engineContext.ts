@@ -37,6 +37,8 @@ export interface EngineServices {
   queryStreams(addonId: string | undefined, type: string, videoId: string): Promise<AddonStream[]>;
   getSeries(id: string): Promise<AddonMeta | null>;
   diagnose(addonId: string | undefined, url: string): Promise<PlayerErrorKind | null>;
+  /** By the media server that the film comes from. */
+  isSignedOut(entryId: string): boolean;
   saveCachedLink: typeof saveCachedLink;
   consumeRewatchIntent(imdbId: string, season?: number, episode?: number): boolean;
   reportPlaybackError(report: PlaybackErrorReport): void;

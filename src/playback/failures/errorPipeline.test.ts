@@ -383,6 +383,7 @@ describe('a film that stops', () => {
 
   test('because its media server has ended the sign-in says so, and the server is not asked again', async () => {
     const { world, pass, state } = await running({ mediaServer: {} as ServerPlayRef });
+    world.isSignedOut = true;
     world.host = () => refusal(401);
     await pass(60);
     expect(state().error).toMatchObject({ next: 'told', message: expect.stringContaining('Sign in again') });

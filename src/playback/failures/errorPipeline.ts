@@ -36,7 +36,7 @@ function streamVideoId({ videoId, catalogId, imdbId, season, episode }: PlayerEn
 
 /** Carries out what `planForError` and the watchdog decide. */
 export function createErrorPipeline(engine: EngineContext, progress: ProgressSaving, reports: PlaybackReports) {
-  const { clock, log, queryStreams } = engine.services;
+  const { clock, log, queryStreams, isSignedOut } = engine.services;
   const finalErrors = createFinalErrors(engine, reports);
   const stream = () => engine.input.session.primary;
   /** That takes as long as it takes to find peers. Until then there is no address that could be tried again. */
@@ -189,7 +189,7 @@ export function createErrorPipeline(engine: EngineContext, progress: ProgressSav
     const failure = readFailure(error, engine.cells);
     const { activeEngine, firstByteMs = error.firstByteMs } = engine.cells;
     engine.change({ contentClass: failure.contentClass, firstByteMs });
-    const plan = planForError(failure, engine.cells, engine.input, () => askWatchdog(failure));
+    const plan = planForError(failure, engine.cells, engine.input, () => askWatchdog(failure), isSignedOut);
     switch (plan.kind) {
       case 'backToExo':
         engine.switchEngine('exo');

@@ -51,6 +51,7 @@ export function planForError(
   cells: EngineCells,
   input: PlayerEngineInput,
   askWatchdog: () => WatchdogAction,
+  isSignedOut: (entryId: string) => boolean,
 ): ErrorPlan {
   const { error, category, httpStatus } = failure;
   const { primary, engineMode, allowMpvFallback } = input.session;
@@ -66,7 +67,7 @@ export function planForError(
   if (errorAtEnd({ started: loaded, live: isLive(cells), duration: cells.duration, position: cells.time })) {
     return { kind: 'end' };
   }
-  if (input.mediaServer && httpStatus === '401') return { kind: 'deviceFault', fault: 'signed_out' };
+  if (input.mediaServer && isSignedOut(input.mediaServer.entryId)) return { kind: 'deviceFault', fault: 'signed_out' };
   const needsFreshLink = startLinkRefresh({
     started: hasStarted(cells),
     alreadyTried: cells.refreshTrail !== 'none',

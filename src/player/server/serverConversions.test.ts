@@ -16,6 +16,7 @@ function setUp(method: ServerPlayRef['method']) {
   const engine = createStore(() => ({ loaded: false, error: null as PlayerError | null }));
   const answer = later<ConvertedPlay | null>();
   const done: string[] = [];
+  const world = { isSignedOut: false };
   const note = async (word: string) => void done.push(word);
   const conversions = createServerConversions({
     plays: {
@@ -29,13 +30,14 @@ function setUp(method: ServerPlayRef['method']) {
     play: ({ url }) => note(url),
     onSwitchFailed: () => note('dialog'),
     reportFailure: (_area, code) => note(code),
+    isSignedOut: () => world.isSignedOut,
   });
   const leave = conversions.follow({ method, preferredAudioIndex: 1 } as ServerPlayRef);
   async function outcome() {
     await time.pass(60_000);
     return [done.join(', '), conversions.store.getState().message];
   }
-  return { ...conversions, engine, answer, leave, outcome };
+  return { ...conversions, world, engine, answer, leave, outcome };
 }
 
 test.each([
@@ -52,6 +54,14 @@ test.each([
   for (const state of states) engine.setState(state);
   answer.resolve(conversion);
   expect(await outcome()).toEqual([done, message]);
+});
+
+test('a viewer whom the server has signed out reads so when it is asked for a conversion', async () => {
+  const { world, engine, answer, outcome } = setUp('direct');
+  world.isSignedOut = true;
+  engine.setState({ error });
+  answer.resolve(null);
+  expect((await outcome())[1]).toMatch(/signed you out/);
 });
 
 test('a track that the server can not switch to leaves the play as it is', async () => {

@@ -6,6 +6,7 @@ import type { ServerPlayRef } from '#/core/servers/mediaServerTypes';
 import { type ConvertedPlay, SERVER_CONVERSION_START_MS, type ServerPlays } from '#/mediaservers/play/serverPlay';
 import { MS_TEXT } from '#/mediaservers/rules/serverTexts';
 import type { PlayerEngineState } from '#/playback/engineTypes';
+import { playerErrorText } from '#/playback/failures/playerErrors';
 import type { ServerTracks } from '../tracks/trackChoices';
 
 type StartState = Pick<PlayerEngineState, 'loaded' | 'error'>;
@@ -20,6 +21,7 @@ interface ConversionServices {
   play(conversion: ConvertedPlay): void;
   onSwitchFailed(): void;
   reportFailure(area: string, code: string, context: string): void;
+  isSignedOut(entryId: string): boolean;
 }
 
 /**
@@ -48,7 +50,8 @@ export function createServerConversions(services: ConversionServices) {
     if (!isCurrent()) return;
     await convert(ref, { audio: ref.preferredAudioIndex }, isCurrent, () => {
       reportFailure('playback', 'RETRY_FAILED', 'step=conversion_retry');
-      store.setState({ message: MS_TEXT.playerNoAnswer });
+      const isSignedOut = services.isSignedOut(ref.entryId);
+      store.setState({ message: isSignedOut ? playerErrorText('signed_out', 'told') : MS_TEXT.playerNoAnswer });
     });
   }
 
