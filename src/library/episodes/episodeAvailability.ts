@@ -108,26 +108,29 @@ function positionsIn(videos: readonly AddonVideo[]): ReadonlySet<number> {
 
 /**
  * Episodes that were numbered anew, as when a season became part of the one before. Where nothing that was watched is on
- * the list, somebody else numbers the series. What was left half-way may only be too new for the list, unless its viewer has
- * gone on there since; and so may be what was watched after the last listed one was left half-way, to which nobody is sent
- * back.
+ * the list, somebody else numbers the series. What was left half-way may only be too new for the list: it stays if it
+ * directly follows the last one there, or if its viewer has not gone on there since. So may be what was watched after the
+ * last listed one was left half-way, to which nobody is sent back.
  */
 function goneEpisodes(videos: readonly AddonVideo[], rows: readonly HistoryItem[]): ReadonlySet<string> {
   const positions = positionsIn(videos);
+  const positionOf = ({ season, episode }: HistoryItem) => Number(season) * SEASON + Number(episode);
   const numbered = rows.filter(
     ({ season, episode }) => numberOf(season) !== undefined && numberOf(episode) !== undefined,
   );
-  const isListed = ({ season, episode }: HistoryItem) => positions.has(Number(season) * SEASON + Number(episode));
-  const unlisted = numbered.filter((row) => !isListed(row));
+  const unlisted = numbered.filter((row) => !positions.has(positionOf(row)));
   if (unlisted.length === 0) return new Set();
-  const listed = numbered.filter((row) => isListed(row) && isStartedHistoryItem(row));
+  const listed = numbered.filter((row) => positions.has(positionOf(row)) && isStartedHistoryItem(row));
   const farthest = listed.reduce<HistoryItem | undefined>(
     (held, row) => (held && !isFartherEpisode(row, held) ? held : row),
     undefined,
   );
   const wentOnAt = timeOf(farthest?.watchedAt) ?? 0;
-  const isGone = (row: HistoryItem) =>
-    wentOnAt > (timeOf(row.watchedAt) ?? 0) || (isWatchedRow(row) && isWatchedRow(farthest));
+  const newest = Math.max(...[...positions].filter(Number.isFinite)) + 1;
+  const isGone = (row: HistoryItem) => {
+    const hasGoneOn = wentOnAt > (timeOf(row.watchedAt) ?? 0);
+    return isWatchedRow(row) ? hasGoneOn || isWatchedRow(farthest) : hasGoneOn && positionOf(row) !== newest;
+  };
   return new Set(listed.length > 0 ? unlisted.filter(isGone).map(historyItemKey) : []);
 }
 
