@@ -164,13 +164,10 @@ test('a journal longer than any text can be is read', async () => {
 });
 
 test('what a deleted account had leaves the disk, at the next write if another program was reading', async () => {
-  const { paths, holds, open } = createFolder();
+  const journal = '[["texts","first","name","Anna"],["texts","second","name","Benjamin"]]\n';
+  const { paths, holds, open } = createFolder(journal);
   const store = await open();
-  const table = store.table<string>('texts');
-  await store.keep(async () => {
-    table.set('first', 'name', 'Anna');
-    table.set('second', 'name', 'Benjamin');
-  });
+  expect(readFileSync(`${paths[1]}.old`, 'utf8')).toBe(journal);
   await store.keep(async () => store.forget('first'));
   expect([holds('Anna'), holds('Benjamin')]).toEqual([false, true]);
 
@@ -180,7 +177,7 @@ test('what a deleted account had leaves the disk, at the next write if another p
   await store.keep(async () => store.forget('second'));
   reader.exec('commit');
   reader.close();
-  await store.keep(async () => table.set('third', 'name', 'Carla'));
+  await store.keep(async () => store.table<string>('texts').set('third', 'name', 'Carla'));
   expect([holds('Benjamin'), holds('Carla')]).toEqual([false, true]);
   await store.close();
 });

@@ -1,4 +1,4 @@
-import { closeSync, existsSync, fsyncSync, openSync, rmSync, statSync } from 'node:fs';
+import { closeSync, existsSync, fsyncSync, linkSync, openSync, rmSync, statSync } from 'node:fs';
 import { statfs } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { readJournal } from './journal';
@@ -112,6 +112,8 @@ function removeForGood(path: string) {
 
 async function open(path: string, journal: string | undefined): Promise<Database> {
   const folder = dirname(path);
+  /** For going back to the version that kept the journal. Deleted with the first account that is deleted. */
+  const journalCopy = `${journal ?? path}.old`;
   let isShared = !(await isNearlyFull(folder));
   const connection = await connect(path, isShared).catch((error) => {
     // Whoever has used up a quota has no room for what is shared either, though the disk is far from full.
@@ -147,6 +149,7 @@ async function open(path: string, journal: string | undefined): Promise<Database
         const ownerKey = toKey(owner);
         if (id === null) {
           forget.run([ownerKey]);
+          rmSync(journalCopy, { force: true });
           mustEmptyLog = true;
         } else if (record === undefined) remove.run([ownerKey, name, toKey(id)]);
         else set.run([ownerKey, name, toKey(id), JSON.stringify(record)]);
@@ -174,6 +177,11 @@ async function open(path: string, journal: string | undefined): Promise<Database
   const [check] = (await connection.prepare('pragma integrity_check')).raw().get();
   if (check !== 'ok') throw damaged(path, check);
   if (journal && existsSync(journal)) {
+    try {
+      linkSync(journal, journalCopy);
+    } catch {
+      // Some disks have no hard links. What counts is in the database.
+    }
     await write(readJournal(journal));
     await emptyLog();
     // Half a copy of it, which a killed process has left.
