@@ -4,6 +4,7 @@ import { ProfileAvatar } from '#/cards/avatars/ProfileAvatar';
 import { useAuth } from '#/core/session/AuthProvider';
 import { t } from '#/i18n/messages';
 import { ChevronRight, LogIn } from '#/ui/icons/icons';
+import { resetToAuth } from '#/ui/navigation/navigationRef';
 import { useRootNavigation } from '#/ui/navigation/routes';
 import { radius } from '#/ui/theme/layoutTokens';
 import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
@@ -23,7 +24,7 @@ export function AccountHeaderCard() {
   return (
     <Pressable
       role="button"
-      onPress={() => (user ? navigation.navigate('ProfileSelect', { mode: 'switch' }) : navigation.navigate('Auth'))}
+      onPress={() => (user ? navigation.navigate('ProfileSelect', { mode: 'switch' }) : resetToAuth())}
       style={({ pressed }) => [styles.card, pressed && styles.pressed]}
     >
       {user && profile ? (

@@ -6,6 +6,7 @@ import { profileService } from '#/account/profileService';
 import { useAuth } from '#/core/session/AuthProvider';
 import { t } from '#/i18n/messages';
 import { AlertCircle, Lock, LogIn, UserCheck, Users } from '#/ui/icons/icons';
+import { resetToAuth } from '#/ui/navigation/navigationRef';
 import { useRootNavigation } from '#/ui/navigation/routes';
 import { Row } from '#/ui/settingRows/Row';
 import { SettingsGroup } from '#/ui/settingRows/SettingsGroup';
@@ -23,7 +24,7 @@ export function AccountPage() {
           icon={LogIn}
           label={t('Sign in or create an account')}
           sublabel={t('Sync your library across devices.')}
-          onPress={() => navigation.navigate('Auth')}
+          onPress={resetToAuth}
           last
         />
       </SettingsGroup>
