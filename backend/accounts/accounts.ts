@@ -31,6 +31,7 @@ export const publicAccount = ({ id, email, username, emailVerified }: Account) =
   email,
   username,
   emailVerified,
+  sendsMail: false,
 });
 
 function checkPassword(password: string) {

@@ -54,10 +54,10 @@ for (const [size, viewport] of Object.entries(sizes)) {
   });
 }
 
-test('back leads from the code to the form, after a question, and from there to signing in', async ({ page }) => {
+test('back leads from the code to the form that was sent, after a question, and from there to signing in', async ({
+  page,
+}) => {
   await startNewAccount(page, 'mistyped@example.org');
-  await expect(heading(page, 'Enter your sign-in code')).toBeVisible();
-  await page.reload();
   await expect(heading(page, 'Enter your sign-in code')).toBeVisible();
   await page.goBack();
   await press(page, 'Sign out');
@@ -65,6 +65,12 @@ test('back leads from the code to the form, after a question, and from there to 
   await expect(field(page, 'Main profile name')).toHaveValue('Anna');
   await page.goBack();
   await expect(heading(page, 'Welcome back')).toBeVisible();
+  await fill(page, { Password: 'Password1' });
+  await press(page, 'Sign In');
+  await expect(page.getByRole('status')).toContainText('This Kinzo sends no mail');
+  await press(page, 'Use another account');
+  await expect(heading(page, 'Welcome back')).toBeVisible();
+  await expect(field(page, 'Email')).toHaveValue('');
 });
 
 test('where the browser translates the page, the way between signing in and signing up is named right', async ({

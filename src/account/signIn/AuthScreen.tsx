@@ -2,19 +2,20 @@ import { type ComponentRef, useEffect, useRef, useState } from 'react';
 import { Pressable, Text, type TextInput, View } from 'react-native';
 import { FORGOT_PASSWORD_URL } from '#/core/constants';
 import { useAuth } from '#/core/session/AuthProvider';
+import { SignInWithdrawnError } from '#/core/session/authService';
 import { guestSession } from '#/core/session/guestSession';
 import { t } from '#/i18n/messages';
 import { openLink } from '#/platform/links';
 import { LIT_AROUND } from '#/platform/views/viewStyles';
 import { Wordmark } from '#/ui/brand/Wordmark';
 import { NimboButton } from '#/ui/controls/NimboButton';
-import { confirmation } from '#/ui/dialogs/confirmation';
-import { useDialog } from '#/ui/dialogs/DialogProvider';
+import { type DialogRequest, useDialog } from '#/ui/dialogs/DialogProvider';
 import { FIELD_HEIGHT, FormField } from '#/ui/form/FormField';
 import { FormNotice } from '#/ui/form/FormNotice';
 import { FormScreen } from '#/ui/form/FormScreen';
 import { CloudOff, Download, Mail, TriangleAlert, User } from '#/ui/icons/icons';
-import { type RootRoute, useRootNavigation, useRouteParams } from '#/ui/navigation/routes';
+import { resetToHome } from '#/ui/navigation/navigationRef';
+import { useRootNavigation, useRouteParams } from '#/ui/navigation/routes';
 import { useBackStep } from '#/ui/navigation/useBackStep';
 import { spacing } from '#/ui/theme/layoutTokens';
 import { themed, useThemedStyles } from '#/ui/theme/useThemedStyles';
@@ -23,7 +24,6 @@ import { MAX_PROFILE_NAME_LENGTH } from '../profileLimits';
 import { profileService } from '../profileService';
 import { type AuthForm, describeFormProblem, describeUsernameProblem } from './authFieldRules';
 import { ExplainedField } from './ExplainedField';
-import { noteTypedProfileName } from './emailVerification';
 import { PasswordField } from './PasswordField';
 
 export function AuthScreen() {
@@ -48,11 +48,20 @@ export function AuthScreen() {
   // The form that was asked for from another screen leads back there.
   useBackStep({ has: () => isNewAccount !== (mode === 'signup' && navigation.canGoBack()), run: switchMode });
 
-  const enter = (name: RootRoute) => navigation.reset({ index: 0, routes: [{ name }] });
   const typed = (field: keyof AuthForm) => ({
     value: form[field],
     onChangeText: (text: string) => setForm((before) => ({ ...before, [field]: text })),
   });
+
+  const ask = (question: DialogRequest, label: string) =>
+    new Promise<boolean>((resolve) => {
+      const { destructive = false } = question;
+      const actions = [
+        { label: t('Cancel'), onPress: () => resolve(false) },
+        { label, destructive, onPress: () => resolve(true) },
+      ];
+      showDialog({ ...question, actions, onUnanswered: () => resolve(false) });
+    });
 
   const send = async () => {
     const credentials = { email: form.email.trim(), password: form.password };
@@ -64,18 +73,19 @@ export function AuthScreen() {
             username: form.username.trim(),
             profileName: form.profileName.trim() || undefined,
           })
-        : await login(credentials);
-      noteTypedProfileName(form.profileName);
-      enter(user.emailVerified === false ? 'EmailVerification' : 'ProfileSelect');
+        : await login(credentials, () => agreesToReplace(credentials.email));
+      const { password: _, ...names } = form;
+      const codeScreen = { name: 'EmailVerification', params: isNewAccount ? names : undefined } as const;
+      navigation.reset({ index: 0, routes: [user.emailVerified === false ? codeScreen : { name: 'ProfileSelect' }] });
     } catch (failure) {
-      setError(authErrorMessage(failure));
+      if (!(failure instanceof SignInWithdrawnError)) setError(authErrorMessage(failure));
     }
     setBusy(false);
   };
 
-  /** Without an address for whoever enters without an account, or with a new one. */
-  const askBeforeLoss = (email: string | undefined, goOn: () => void) => {
-    if (!wouldLoseUnsent(email)) return goOn();
+  /** What could not be sent before the last session ended is deleted when somebody else enters. */
+  const agreesToLoseUnsent = (email?: string): Promise<boolean> => {
+    if (!wouldLoseUnsent(email)) return Promise.resolve(true);
     const question = {
       title: t('Continue and lose changes?'),
       message: t(
@@ -83,21 +93,16 @@ export function AuthScreen() {
       ),
       icon: CloudOff,
     };
-    showDialog(confirmation(question, t('Continue'), goOn));
+    return ask({ ...question, destructive: true }, t('Continue'));
   };
 
-  const submit = () => {
-    if (isBusy) return;
-    const problem = describeFormProblem(form, isNewAccount);
-    setError(problem);
-    if (problem) return;
-    const email = form.email.trim();
-    const leavesGuest = !isNewAccount && guestSession.isGuest() && !guestSession.isOwnAccount(email);
-    const hasDownloads = leavesGuest && guestSession.hasDownloads();
+  const agreesToReplace = async (email: string): Promise<boolean> => {
+    if (!guestSession.isGuest()) return agreesToLoseUnsent(email);
+    const hasDownloads = guestSession.hasDownloads();
     const aboutDownloads = t(
       'What you downloaded stays on this device. You find it there when you continue without an account again.',
     );
-    if (leavesGuest && guestSession.hasGathered()) {
+    if (guestSession.hasGathered()) {
       const replaced = t(
         'What your account has takes the place of what is here: library, history, addons and media servers on this device are deleted. To keep your library, history and addons, create a new account instead.',
       );
@@ -106,15 +111,17 @@ export function AuthScreen() {
         message: hasDownloads ? `${replaced} ${aboutDownloads}` : replaced,
         icon: TriangleAlert,
       };
-      showDialog(confirmation(question, t('Replace and sign in'), () => void send()));
-    } else if (hasDownloads) {
-      showDialog({
-        title: t('Sign in without your downloads?'),
-        message: aboutDownloads,
-        icon: Download,
-        actions: [{ label: t('Cancel') }, { label: t('Sign in'), onPress: () => void send() }],
-      });
-    } else askBeforeLoss(isNewAccount ? undefined : email, () => void send());
+      return ask({ ...question, destructive: true }, t('Replace and sign in'));
+    }
+    const question = { title: t('Sign in without your downloads?'), message: aboutDownloads, icon: Download };
+    return !hasDownloads || ask(question, t('Sign in'));
+  };
+
+  const submit = async () => {
+    if (isBusy) return;
+    const problem = describeFormProblem(form, isNewAccount);
+    setError(problem);
+    if (!problem && (!isNewAccount || (await agreesToLoseUnsent()))) await send();
   };
 
   return (
@@ -222,12 +229,11 @@ export function AuthScreen() {
       <NimboButton
         kind="secondary"
         label={t('Continue without account')}
-        onPress={() =>
-          askBeforeLoss(undefined, () => {
-            continueWithoutAccount();
-            enter('MainTabs');
-          })
-        }
+        onPress={async () => {
+          if (!(await agreesToLoseUnsent())) return;
+          continueWithoutAccount();
+          resetToHome();
+        }}
         style={styles.button}
       />
       <Text style={styles.note}>

@@ -10,13 +10,13 @@ import { FIELD_HEIGHT, FormField } from '#/ui/form/FormField';
 import { FormNotice } from '#/ui/form/FormNotice';
 import { FormScreen } from '#/ui/form/FormScreen';
 import { LogOut, Mail, RefreshCw } from '#/ui/icons/icons';
-import { useRootNavigation } from '#/ui/navigation/routes';
+import { useRootNavigation, useRouteParams } from '#/ui/navigation/routes';
 import { useBackStep } from '#/ui/navigation/useBackStep';
 import { radius, spacing } from '#/ui/theme/layoutTokens';
 import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
 import { accountFailureText } from '../failureText';
 import { useProfiles } from '../ProfileProvider';
-import { cleanVerificationCode, shownCode, typedProfileName, VERIFICATION_CODE_LENGTH } from './emailVerification';
+import { cleanVerificationCode, shownCode, VERIFICATION_CODE_LENGTH } from './emailVerification';
 import { cooldownAfterSend, cooldownFromError, resendButtonLabel, resendCooldownMessage } from './resendCooldown';
 import { useResendCooldown } from './useResendCooldown';
 
@@ -53,11 +53,10 @@ export function EmailVerificationScreen() {
   const [wasTooSoon, setTooSoon] = useState(false);
   const { showDialog } = useDialog();
   const navigation = useRootNavigation();
-  /** Back to the form, with what was typed there: the address may have been mistyped. */
+  const signUpNames = useRouteParams<'EmailVerification'>();
   const leave = async () => {
     await logout();
-    const names = user && { email: user.email, username: user.username };
-    const params = { mode: 'signup' as const, profileName: typedProfileName(), ...names };
+    const params = signUpNames && { mode: 'signup' as const, ...signUpNames };
     navigation.reset({ index: 0, routes: [{ name: 'Auth', params }] });
   };
   // The way back ends the session, so it asks.
@@ -126,6 +125,14 @@ export function EmailVerificationScreen() {
         .
       </Text>
       <View style={styles.form}>
+        <FormNotice
+          kind="good"
+          text={
+            user?.sendsMail === false
+              ? t('This Kinzo sends no mail: the code is in the terminal where it was started.')
+              : undefined
+          }
+        />
         <FormNotice text={isTooSoon ? resendCooldownMessage(cooldown.secondsLeft) : error} />
         <FormNotice kind="good" text={notice} />
         <FormField

@@ -1,5 +1,3 @@
-import { keepForReload, keptForReload } from '#/platform/storage/tabStore';
-
 export const VERIFICATION_CODE_LENGTH = 6;
 
 /** Each script has its ten digits in a row, from its zero on. */
@@ -16,9 +14,3 @@ export const cleanVerificationCode = (text: string): string =>
 
 /** What the field shows of it. An input method writes a text again that is changed under its hands. */
 export const shownCode = (text: string): string => (/[^ -~]/.test(text) ? text : cleanVerificationCode(text));
-
-const PROFILE_NAME_KEY = 'kinzo.typedProfileName';
-
-/** For whoever goes back from the code to the form, also after a reload: the account itself does not tell it yet. */
-export const noteTypedProfileName = (name: string): void => keepForReload(PROFILE_NAME_KEY, name);
-export const typedProfileName = (): string => keptForReload(PROFILE_NAME_KEY) ?? '';

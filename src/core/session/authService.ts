@@ -12,6 +12,8 @@ export interface AccountUser {
   username: string;
   /** False until the user has typed the code from the e-mail. */
   emailVerified: boolean;
+  /** False where the backend prints its codes in the terminal instead. */
+  sendsMail?: boolean;
   /** Noted on this device until the account is next heard of. */
   isDeletionAsked?: boolean;
 }
@@ -52,7 +54,8 @@ export class SignInWithdrawnError extends Error {
   override name = 'SignInWithdrawnError';
 }
 
-type IsWanted = () => boolean;
+/** Asked once the backend has let the user in. */
+type IsWanted = (user: AccountUser) => boolean | Promise<boolean>;
 
 interface AuthServiceParts {
   api: ApiClient;
@@ -74,7 +77,7 @@ export function createAuthService({ api, tokens, storage, restore }: AuthService
 
   async function begin(path: string, body: unknown, isWanted: IsWanted) {
     const session = readSession((await api.post(path, body)).data);
-    if (!isWanted()) {
+    if (!(await isWanted(session.user))) {
       endSession(session.tokens.refreshToken);
       throw new SignInWithdrawnError();
     }

@@ -336,18 +336,24 @@ test.each([
 test.each([
   ['', ben],
   [' whose address is not confirmed', { ...ben, emailVerified: false }],
-])('a guest who signs in to an account%s leaves nothing behind, and stays a guest when it fails', async (_, user) => {
-  const { state, storage, backend } = startApp(
-    { 'POST /auth/login': () => ({ status: 400, body: { error: 'No' } }) },
-    guestStore,
-  );
-  await expect(state().login(credentials)).rejects.toMatchObject({ response: { data: { error: 'No' } } });
-  expect(state().isGuest).toBe(true);
-  expect(storage.getJSON('library_guest/1')).toEqual(['film']);
-  backend.handlers['POST /auth/login'] = session(user);
-  await state().login(credentials);
-  expect(storage.getAllKeys().sort()).toEqual(['kinzo.sync.deviceId', 'user']);
-});
+])(
+  'a guest who signs in to an account%s leaves nothing behind if they agree, and stays a guest when it fails',
+  async (_, user) => {
+    const { state, storage, backend } = startApp(
+      { 'POST /auth/login': () => ({ status: 400, body: { error: 'No' } }) },
+      guestStore,
+    );
+    await expect(state().login(credentials)).rejects.toMatchObject({ response: { data: { error: 'No' } } });
+    expect(state().isGuest).toBe(true);
+    expect(storage.getJSON('library_guest/1')).toEqual(['film']);
+    backend.handlers['POST /auth/login'] = session(user);
+    backend.handlers['POST /auth/logout'] = () => ({});
+    await expect(state().login(credentials, async () => false)).rejects.toThrow(SignInWithdrawnError);
+    expect(storage.getJSON('library_guest/1')).toEqual(['film']);
+    await state().login(credentials);
+    expect(storage.getAllKeys().sort()).toEqual(['kinzo.sync.deviceId', 'user']);
+  },
+);
 
 test('a guest keeps everything until the address of their account is confirmed, and may start over', async () => {
   const unconfirmed = { ...ben, emailVerified: false };
@@ -406,7 +412,7 @@ test('a guest whose sign-up was not answered signs up again after a restart, or 
   ]);
 
   const signedIn = startApp({ 'POST /auth/login': session(unconfirmed) }, stored);
-  await signedIn.state().login(credentials);
+  await signedIn.state().login(credentials, async () => false);
   await signedIn.state().logout();
   // Its address was confirmed on another device.
   signedIn.backend.handlers['POST /auth/login'] = session(ben);

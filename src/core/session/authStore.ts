@@ -36,7 +36,8 @@ export interface AuthState {
   continueWithoutAccount(): void;
   /** Whoever has left the form no longer waits for an answer. One that comes all the same changes nothing. */
   withdrawSignIn(): void;
-  login(credentials: Credentials): Promise<AccountUser>;
+  /** Asks `agreesToReplace` before the account takes the place of what is here. */
+  login(credentials: Credentials, agreesToReplace?: () => Promise<boolean>): Promise<AccountUser>;
   register(details: Registration): Promise<AccountUser>;
   logout(): Promise<void>;
   /** Whether the backend confirmed it. If not, other devices may still be signed in. */
@@ -137,13 +138,18 @@ export function createAuthStore(services: AuthStoreServices) {
     wipe();
   }
 
-  async function login(credentials: Credentials): Promise<AccountUser> {
-    const { user } = await enterAccount((isWanted) => auth.login(credentials, isWanted));
-    // Nobody heard whether it was made, if the answer to the sign-up got lost.
-    const isTheirs = !isConfirmed(user) && made?.isByGuest && isSameName(made.email, user.email);
-    if (guest.isGuest() && isTheirs) guest.noteOwnAccount(user.email);
-    const isOwnGuest = guest.isGuest() && guest.isOwnAccount(user.email);
-    if (!isOwnGuest && !takeUnsentChanges(storage, user.id)) leaveNothing();
+  /** Whether the guest here has made this account, even if the response to the sign-up got lost. */
+  function isOfGuest(user: AccountUser): boolean {
+    const isMade = !isConfirmed(user) && made?.isByGuest && isSameName(made.email, user.email);
+    return guest.isGuest() && (isMade || guest.isOwnAccount(user.email));
+  }
+
+  async function login(credentials: Credentials, agreesToReplace = async () => true): Promise<AccountUser> {
+    const { user } = await enterAccount((isWanted) =>
+      auth.login(credentials, async (user) => (isOfGuest(user) || (await agreesToReplace())) && isWanted()),
+    );
+    if (isOfGuest(user)) guest.noteOwnAccount(user.email);
+    else if (!takeUnsentChanges(storage, user.id)) leaveNothing();
     holdUser(user);
     return user;
   }

@@ -111,6 +111,12 @@ export interface PlayerRouteParams extends EpisodeTracking, TitleArt, TrackChoic
   mediaServer?: ServerPlayRef;
 }
 
+interface SignUpNames {
+  email: string;
+  username: string;
+  profileName: string;
+}
+
 interface LibraryRowRouteParams {
   /** "kinzo" or a tracker's id. */
   source: string;
@@ -139,9 +145,10 @@ export type TabRoutes = {
 
 export type RootRoutes = {
   /** With what the form is to begin with. */
-  Auth: { mode?: 'signup'; email?: string; username?: string; profileName?: string } | undefined;
+  Auth: ({ mode?: 'signup' } & Partial<SignUpNames>) | undefined;
   /** With what the account does not tell, for the way back to the form. */
-  EmailVerification: undefined;
+  /** Right after a sign-up, with what the form goes back to if the address was mistyped. */
+  EmailVerification: SignUpNames | undefined;
   /** Without a mode it asks who is watching, on the way into the app. */
   ProfileSelect: { mode?: 'switch' | 'manage' } | undefined;
   MainTabs: NavigatorScreenParams<TabRoutes> | undefined;
