@@ -441,7 +441,7 @@ test.each([
       'POST /auth/account/delete': () => ({}),
       'POST /auth/register': session(anna),
     },
-    { ...guestStore, user: { ...ben, emailVerified: false } },
+    { ...guestStore, user: { ...ben, emailVerified: false }, madeAccount: { email: ben.email, username: 'ben' } },
   );
   await state().logout();
   await state().register({ ...credentials, username: 'ben' });

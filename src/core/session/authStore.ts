@@ -61,22 +61,15 @@ type MadeAccount = Pick<Registration, 'email' | 'username'> & { password?: strin
 /** Not the user's own: whoever signs up again after a restart still gets their names. */
 const MADE_KEY = 'madeAccount';
 
-const unconfirmedAccount = (user: AccountUser | null) => (user && !isConfirmed(user) ? user : null);
-
 const isSameName = (one: string, other: string): boolean => one.toLowerCase() === other.toLowerCase();
 
 /**
- * Who uses the app. The stored account shows at once, and its session is restored behind it. Only a clear refusal signs the
- * user out, never a missing network, and it is met when the account is read: at the start, when the network returns, and when
- * the user comes back to anything but a film, or closes one. So a session that was ended elsewhere does not end one.
+ * Who uses the app. When that changes, the former user's data is deleted, unless its owner would lose it for good:
+ * - A guest keeps it until their new account's first profile has taken it over. The account's address may be mistyped.
+ * - Changes that a session could not send before it was ended elsewhere wait for their user's next sign-in.
  *
- * Whenever the account changes, all that belonged to the former user goes. An answer about the account that was asked
- * for before such a change is dropped. Only what a session that was ended elsewhere could no longer send stays until
- * somebody enters: its user had no chance to send it first, and signs in again.
- *
- * A guest stays one, with everything they gathered, until the address of their new account is confirmed: it may be a
- * mistyped one. And they are one again when they leave the account before its first profile could take all that over;
- * it does so when they sign in to it later.
+ * The stored account shows at once, and its session is restored behind it. Only a clear refusal signs the user out, never a
+ * missing network. A response about the account that was requested before a change of the user is dropped.
  */
 export function createAuthStore(services: AuthStoreServices) {
   const { auth, storage, startForegroundRefresh, onNetworkReturn, wipeMediaServerSecrets } = services;
@@ -85,7 +78,7 @@ export function createAuthStore(services: AuthStoreServices) {
   /** The sign-in or sign-up whose answer somebody waits for. */
   let entry: object | null = null;
   /** The latest account that was made here, until its address is confirmed. A restart forgets its password. */
-  let made: MadeAccount | null = unconfirmedAccount(auth.getStoredUser()) ?? storage.getJSON(MADE_KEY);
+  let made: MadeAccount | null = storage.getJSON(MADE_KEY);
 
   function show(user: AccountUser | null, { wasSessionEnded = false, wasAccountDeleted = false }: Ending = {}): void {
     const isGuest = user === null && guest.isGuest();
@@ -206,30 +199,24 @@ export function createAuthStore(services: AuthStoreServices) {
     return result;
   }
 
-  /** Reads the account, as soon as there is a session to do it with. */
+  /** Reads the account, and signs the user out if their session has ended. */
   async function checkAccount(): Promise<void> {
     if (!auth.getStoredUser()) return;
     const own = generation;
-    const endSession = async () => {
-      if (own !== generation) return;
-      if (auth.wasDeleted()) return signOut(auth.logout, { wasAccountDeleted: true });
-      console.warn('[Auth] Session rejected by server (401/403), signing out');
-      await signOut(auth.logout, { wasSessionEnded: true });
-    };
-    if (!auth.isAuthenticated() && !(await auth.restoreSession())) {
-      if (auth.wasDeleted()) return endSession();
-      if (await auth.hasStoredSession()) throw new Error('The session could not be renewed');
-      return endSession();
-    }
+    let hasToken = auth.isAuthenticated();
     try {
+      hasToken ||= await auth.restoreSession();
+      if (!hasToken) throw new Error('The session could not be renewed');
       const user = await auth.getProfile();
       if (own === generation) holdUser(user);
     } catch (error) {
-      if (!isAuthError(error)) throw error;
-      // A refused session is no longer stored. With one that is, a token ran out and could not be renewed for now.
-      const isExpired = error instanceof RequestFailure && error.response?.status === 401;
-      if (isExpired && (await auth.hasStoredSession())) throw error;
-      await endSession();
+      if (hasToken && !isAuthError(error)) throw error;
+      // A refused session is no longer stored. One that is could only not be renewed for now.
+      const isForbidden = error instanceof RequestFailure && error.response?.status === 403;
+      if (!isForbidden && (await auth.hasStoredSession())) throw error;
+      if (own !== generation) return;
+      console.warn('[Auth] Session rejected by server (401/403), signing out');
+      await signOut(auth.logout, auth.wasDeleted() ? { wasAccountDeleted: true } : { wasSessionEnded: true });
     }
   }
 
