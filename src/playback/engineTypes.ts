@@ -105,7 +105,7 @@ export interface PlayerEngineState extends TrackState {
   receiving: boolean;
   /** The film stands at its end, and `paused` is what it was before. A seek goes on from elsewhere. */
   ended: boolean;
-  /** After a seek nothing follows from being near the end, until the film has played on to here. */
+  /** After a seek or a resume nothing follows from being near the end, until the film has played on to here. */
   settledFrom: number;
   isLive: boolean;
   playbackRate: number;
@@ -149,8 +149,8 @@ export interface PlayerEngine {
   /** The position now, between two reports of the view. */
   getLivePosition(): number;
   getProgressTick(): ProgressTick;
-  /** Before the screen leaves, or goes on to another source or episode. */
-  saveProgressFinal(): void;
+  /** Before the screen leaves, or goes on to another source or episode: with `finished`, the row of one that is over. */
+  saveProgressFinal(finished?: HistoryItem | null): void;
   /** When the viewer closes the film: one that stands at its end has been finished, however it got there. */
   finishAtEnd(): void;
   playWithEngine(engine: EngineName): void;

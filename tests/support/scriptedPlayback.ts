@@ -50,10 +50,16 @@ type Host = (opened: { uri: string; engine: EngineName }) => 'plays' | 'silent' 
  * An engine with a scripted view, a clock that is moved by hand, and a record of all that it did to the world. Like the
  * real views, this one goes on reporting while it waits for data, and says nothing more after an error.
  */
-export function scriptedPlayback(first: InputChanges = {}, host: Host = () => 'plays') {
+export function scriptedPlayback(
+  first: InputChanges = {},
+  host: Host = () => 'plays',
+  /** Of a simulated device, in place of the playback's own. */
+  given: Partial<Pick<EngineServices, 'clock' | 'library' | 'isLibraryLoading'>> = {},
+) {
   const time = createSimulatedTime(Date.parse('2026-01-01'));
-  const startedAt = time.clock.now();
-  const seconds = () => (time.clock.now() - startedAt) / 1000;
+  const clock = given.clock ?? time.clock;
+  const startedAt = clock.now();
+  const seconds = () => (clock.now() - startedAt) / 1000;
   const world = {
     host,
     clockAheadMs: 0,
@@ -69,7 +75,6 @@ export function scriptedPlayback(first: InputChanges = {}, host: Host = () => 'p
     saves: [] as (HistoryItem & { reason: string | undefined; isPushed: boolean })[],
     /** The history's row, once another device has changed it. */
     rowOfOther: undefined as HistoryItem | undefined,
-    isLibraryLoading: false,
     /** All else that the library is asked to do. */
     library: [] as unknown[][],
     nowPlaying: [] as number[],
@@ -86,18 +91,21 @@ export function scriptedPlayback(first: InputChanges = {}, host: Host = () => 'p
   const tracks = createStore(() => ({}) as TrackState);
 
   const services: EngineServices = {
-    clock: { ...time.clock, now: () => time.clock.now() + world.clockAheadMs },
-    monotonicNow: time.clock.now,
+    clock: { ...clock, now: () => clock.now() + world.clockAheadMs },
+    monotonicNow: clock.now,
     library: {
       getProgress: () => world.rowOfOther ?? world.saves.at(-1),
-      updateProgress: (row, skipPush, reason) => void world.saves.push({ ...row, reason, isPushed: !skipPush }),
+      updateProgress(row, skipPush, reason) {
+        world.saves.push({ ...row, reason, isPushed: !skipPush });
+        world.rowOfOther = undefined;
+      },
       reportNowPlaying: (_row, position) => void world.nowPlaying.push(position),
       removeFromHistory: (id) => void world.library.push(['forget', id]),
       isInLibrary: () => false,
       addToLibrary: ({ imdbId }, options) => void world.library.push(['add', imdbId, options]),
       markItemWatched: (id) => void world.library.push(['watched', id]),
     },
-    isLibraryLoading: () => world.isLibraryLoading,
+    isLibraryLoading: () => false,
     activeProfileId: () => world.profileId,
     createTrackSession: () => ({
       store: tracks,
@@ -137,6 +145,7 @@ export function scriptedPlayback(first: InputChanges = {}, host: Host = () => 'p
       return () => void world.screenHolds--;
     },
     log: ignore,
+    ...given,
   };
 
   let input: PlayerEngineInput = {
@@ -186,7 +195,7 @@ export function scriptedPlayback(first: InputChanges = {}, host: Host = () => 'p
 
   let stopView = ignore;
   function runView(): void {
-    stopView = time.clock.after(REPORT_MS, () => {
+    stopView = clock.after(REPORT_MS, () => {
       runView();
       report();
     });

@@ -1,7 +1,8 @@
 import type { Route } from '@playwright/test';
 import { expect, type World } from '../kinzo';
 import { expectAccessible } from '../pages/accessibility';
-import { button } from '../pages/locators';
+import { sampleTitles, watchPartOf } from '../pages/libraryPage';
+import { button, described } from '../pages/locators';
 import {
   bothPlay,
   chooseSecondEngine,
@@ -178,7 +179,7 @@ test('a host who slips out of the sources is asked, and a guest’s own film out
   expect([...anna.errors, ...ben.errors]).toEqual([]);
 });
 
-test('the next party goes on where the last one ended, with the files that are chosen for it', async ({
+test('a party goes on where its host was, with the files that are chosen for it, and a short one leaves that place', async ({
   people,
   world,
 }) => {
@@ -207,17 +208,22 @@ test('the next party goes on where the last one ended, with the files that are c
     await button(anna.page, 'End party').click();
     await button(ben.page, 'Back to home').click(PATIENCE);
   };
-  await meetInLobby(anna, ben, 'The Quiet Machine');
+  const [title] = await sampleTitles(world, 'The Quiet Machine');
+  await watchPartOf(anna.account, title!, 60);
+  await expect(described(anna.page, /left$/, 'The Quiet Machine')).toBeVisible();
+  await befriend(anna, ben);
+  await button(anna.page, /^The Quiet Machine \d{4}/)
+    .first()
+    .click();
+  await expect(place).toHaveText('Continue - 1:00');
+  await inviteToParty(anna, ben);
   await startWith('French');
-  await endAt(60);
+  await endAt(5);
   await expect(place).toHaveText('Continue - 1:00');
 
   await inviteToParty(anna, ben);
   await startWith('English');
   for (const { page } of [anna, ben]) expect((await film(page)).time).toBeGreaterThan(59);
-  // A look at the beginning.
-  await endAt(5);
-  await expect(place).toHaveText(/Continue - 1:0/);
   expect([...anna.errors, ...ben.errors]).toEqual([]);
 });
 

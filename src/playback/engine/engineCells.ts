@@ -25,10 +25,6 @@ interface ScreenCells {
   resumeGuard: number | undefined;
   /** The least that the title must last; 0 when nobody knows. */
   lengthFloor: number;
-  /** Once finished by playing, a look at an earlier scene does not make the title unwatched; watching on from there does. */
-  finishedReached: boolean;
-  /** From this time on the title may be marked as finished: not again once it is, later after a failed try. */
-  finishMarkFrom: number;
   nowPlayingDue: boolean;
   /** Unknown until the title's id is. */
   isRewatch: boolean | undefined;
@@ -53,7 +49,7 @@ interface SourceCells {
   pendingResume: number | undefined;
   /** A seek that the view has not reported yet. One that is opening may never hear of it. */
   pendingSeek: number | undefined;
-  /** From here on the film has played for a while since the last seek. */
+  /** From here on the film has played for a while since the last seek or resume. */
   settledFrom: number;
   switchSaveDue: boolean;
   lastAutosave: { at: number; position: number | undefined };
@@ -153,8 +149,6 @@ export const firstCells = (input: PlayerEngineInput, now: number): EngineCells =
   freshLink: null,
   resumeGuard: initialResumeGuard(input.resumeTime),
   lengthFloor: 0,
-  finishedReached: false,
-  finishMarkFrom: 0,
   nowPlayingDue: true,
   isRewatch: undefined,
   ...sourceCells(input, now),

@@ -70,6 +70,8 @@ export interface EngineContext {
   /** For a wait: its answer tells whether the same source is still open in the same engine. */
   beginWait(): () => boolean;
   seekView(time: number): void;
+  /** As the viewer does it. */
+  seek(time: number): void;
   switchEngine(engine: EngineName, changes?: CellChanges): void;
 }
 

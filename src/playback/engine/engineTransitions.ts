@@ -38,12 +38,6 @@ export const effectiveRate = ({ playbackRate, syncRate }: Pick<EngineCells, 'pla
 export const isRunning = ({ paused, ended, error }: Pick<EngineCells, 'paused' | 'ended' | 'error'>): boolean =>
   !paused && !ended && !error;
 
-/**
- * The position from which being near the end means anything. Before it somebody may have slipped on the seek bar, unless
- * the film had been finished already.
- */
-export const settledFrom = (cells: EngineCells): number => (cells.finishedReached ? 0 : cells.settledFrom);
-
 /** The link that is open: the source's own, or the one that has replaced it. */
 export const playingLink = ({ freshLink }: EngineCells, stream: PrimaryStream): StreamLink =>
   freshLink?.forUrl === stream.url ? freshLink : stream;

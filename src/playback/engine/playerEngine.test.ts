@@ -49,23 +49,26 @@ describe('saving', () => {
     saveProgressFinal();
     expect(world.saves).toEqual([]);
     send({ type: 'play' });
-    await pass(2);
+    await pass(25);
+    saveProgressFinal();
+    expect(world.saves).toEqual([]);
+    await pass(10);
     saveProgressFinal();
     expect(world.saves.at(-1)).toMatchObject({ reason: 'exit', isPushed: true });
   });
 
-  test('so does one that goes on by itself after the computer has slept, until it has been watched a while', async () => {
-    const { world, pass, sleep, send, saveProgressFinal } = scriptedPlayback();
+  test('so does one that goes on by itself after the computer has slept', async () => {
+    const { world, pass, sleep, saveProgressFinal } = scriptedPlayback();
     await pass(70);
+    const place = world.saves.at(-1)!;
     world.saves.length = 0;
     sleep(3600);
-    await pass(20);
-    send({ type: 'pause' });
+    await pass(15);
+    world.rowOfOther = { ...place, currentTime: 1800 };
+    await pass(50);
     saveProgressFinal();
     expect(world.saves).toEqual([]);
-    send({ type: 'play' });
-    await pass(60);
-    saveProgressFinal();
+    await pass(20);
     expect(world.saves.at(-1)?.currentTime).toBeGreaterThan(130);
   });
 
@@ -85,101 +88,64 @@ describe('saving', () => {
     expect(world.saves.at(-1)?.currentTime).toBeGreaterThan(130);
   });
 
-  describe('a film that is resumed before this device has heard of the others', () => {
-    const row = { imdbId: 'tt0000001', currentTime: 600.6, duration: FILM_S, progress: 11, watchedAt: '2025-12-31' };
-    const resumeAtStart = (lastTime = row) => {
-      const playback = scriptedPlayback({ resumeTime: lastTime.currentTime, lastTime });
-      Object.assign(playback.world, { rowOfOther: lastTime, isLibraryLoading: true });
-      return playback;
-    };
+  const rowAt = (currentTime: number) => ({
+    imdbId: 'tt0000001',
+    currentTime,
+    duration: FILM_S,
+    progress: (currentTime / FILM_S) * 100,
+    watchedAt: '2025-12-31',
+  });
 
-    test.each([
-      ['goes on from the place there', { currentTime: 1800 }, [1800], 1800],
-      ['stays where it is when the account has only rounded its place', { currentTime: 601 }, [], 605.6],
-      ['takes nothing back of one that was seen to its end', { currentTime: FILM_S, progress: 100 }, [], undefined],
-    ])('%s', async (_, news, seeks, savedFrom) => {
-      const { world, pass, saveProgressFinal } = resumeAtStart();
-      await pass(4.5);
-      saveProgressFinal();
-      expect(world.saves).toEqual([]);
-      Object.assign(world, { rowOfOther: { ...row, ...news }, isLibraryLoading: false });
-      await pass(3);
-      expect([world.seeks, world.saves[0]?.currentTime]).toEqual([seeks, savedFrom]);
-    });
-
-    test('takes nothing back either when it is heard before the film has loaded', async () => {
-      const { world, pass } = resumeAtStart();
-      Object.assign(world, { rowOfOther: { ...row, currentTime: FILM_S, progress: 100 }, isLibraryLoading: false });
-      await pass(30);
-      expect(world.saves).toEqual([]);
-    });
-
-    test.each([
-      ['on', 5300, undefined],
-      ['back', 300, 300],
-    ])('is not finished at once where another device has gone %s in a longer cut', async (_, to, savedFrom) => {
-      const place = { ...row, currentTime: 5200, duration: 6600 };
-      const { world, pass } = resumeAtStart(place);
-      await pass(4);
-      Object.assign(world, { rowOfOther: { ...place, currentTime: to }, isLibraryLoading: false });
-      await pass(8);
-      expect([world.seeks, world.saves[0]?.currentTime, world.library]).toEqual([[to], savedFrom, []]);
-    });
-
-    test('and is paused at once leaves the place to whoever goes on elsewhere', async () => {
-      const { world, pass, send, saveProgressFinal } = resumeAtStart();
-      await pass(3);
+  test.each([
+    ['begun anew by mistake', 1800, {}],
+    ['looked at in a party', 1800, { resumeTime: 600, sourceFacts: IN_PARTY }],
+    ['looked at near its end in a party', 1800, { resumeTime: FILM_S - 50, sourceFacts: IN_PARTY }],
+    ['begun in a party', undefined, { resumeTime: 600, sourceFacts: IN_PARTY }],
+  ])('a film that is %s changes nothing before it has played for a minute at a time', async (_, place, input) => {
+    const { world, pass, send, setInput, finishAtEnd, saveProgressFinal } = scriptedPlayback(input);
+    world.rowOfOther = place === undefined ? undefined : rowAt(place);
+    for (let look = 1; look <= 2; look++) {
+      send({ type: 'play' });
+      await pass(50);
       send({ type: 'pause' });
-      world.isLibraryLoading = false;
-      for (const currentTime of [row.currentTime, 660, 1800]) {
-        world.rowOfOther = { ...row, currentTime };
-        await pass(30);
-      }
+      setInput({ sourceFacts: { ...IN_PARTY, inParty: false } });
+      await pass(2);
+      finishAtEnd();
       saveProgressFinal();
-      expect([world.seeks, world.saves]).toEqual([[], []]);
-    });
+      saveProgressFinal(rowAt(FILM_S));
+    }
+    expect([world.saves, world.library]).toEqual([[], []]);
+    send({ type: 'seek', time: 700 });
+    send({ type: 'play' });
+    await pass(65);
+    expect(world.saves[0]?.currentTime).toBeCloseTo(760, -1);
   });
 
   test.each([
-    ['by mistake has its place until it has been watched for a minute', 1800, 60],
-    ['after its end has no place to lose', FILM_S, 5],
-  ])('a film that is begun anew %s', async (_, currentTime, savedFrom) => {
-    const { world, pass, saveProgressFinal } = scriptedPlayback();
-    const progress = (currentTime / FILM_S) * 100;
-    world.rowOfOther = { imdbId: 'tt0000001', currentTime, duration: FILM_S, progress, watchedAt: '2025-12-31' };
-    await pass(50);
+    ['goes on from the place there', 1800, [1800], 1860],
+    ['stays where it is when the account has only rounded its place', 601, [], 630],
+    ['takes nothing back of one that was seen to its end', FILM_S, [], 660],
+  ])('a film that is resumed while the library loads %s', async (_, place, seeks, savedFrom) => {
+    const resumed = { resumeTime: 600.6, lastTime: rowAt(600.6) };
+    const { world, pass, saveProgressFinal } = scriptedPlayback(resumed, undefined, { isLibraryLoading: () => true });
+    world.rowOfOther = rowAt(600.6);
+    await pass(4);
+    world.rowOfOther = rowAt(place);
+    await pass(10);
     saveProgressFinal();
-    await pass(20);
-    expect(world.saves[0]?.currentTime).toBe(savedFrom);
+    expect([world.seeks, world.saves]).toEqual([seeks, []]);
+    await pass(60);
+    expect(world.saves[0]?.currentTime).toBeCloseTo(savedFrom, -1);
   });
 
-  test.each([
-    ['at the beginning', 0, 405],
-    ['behind their place', 405, 3000],
-    ['at what they have seen to its end', 405, FILM_S],
-  ])('a party’s look %s leaves its members their place, also when it ends there', async (_where, from, place) => {
-    const { world, pass, send, setInput, saveProgressFinal } = scriptedPlayback({
-      sourceFacts: IN_PARTY,
-      resumeTime: from,
-    });
-    world.rowOfOther = {
-      imdbId: 'tt0000001',
-      currentTime: place,
-      duration: FILM_S,
-      progress: (place / FILM_S) * 100,
-      watchedAt: '2025-12-31',
-    };
-    await pass(60);
-    send({ type: 'seek', time: from });
-    await pass(60);
-    setInput({ sourceFacts: { ...IN_PARTY, inParty: false } });
-    saveProgressFinal();
-    expect(world.saves).toEqual([]);
-    await pass(80);
-    expect(world.saves.at(-1)?.currentTime).toBeGreaterThan(from + 120);
-    send({ type: 'seek', time: 0 });
-    await pass(130);
-    expect(world.saves.at(-1)?.currentTime).toBeLessThan(131);
+  test('a party’s film that has been watched for a minute counts as any other', async () => {
+    const { world, pass, finishAtEnd } = scriptedPlayback({ resumeTime: FILM_S - 70, sourceFacts: IN_PARTY });
+    world.rowOfOther = rowAt(1800);
+    await pass(9);
+    finishAtEnd();
+    expect([world.saves, world.library]).toEqual([[], []]);
+    await pass(55);
+    expect(world.library).toContainEqual(['watched', 'tt0000001']);
   });
 
   test('keeps the place of a resumed film until a view that began at the start has reached it', async () => {
@@ -244,7 +210,7 @@ describe('finishing', () => {
       ['add', id, { mirror: false }],
       ['watched', id],
     ]);
-    expect(world.saves.at(-1)).toMatchObject({ progress: 100, currentTime: FILM_S, reason: 'pause' });
+    expect(world.saves.at(-1)).toMatchObject({ progress: 100, currentTime: FILM_S });
   });
 
   test('whoever slept through the end, goes back and watches on has a place again, and finishes once more', async () => {
@@ -268,7 +234,7 @@ describe('finishing', () => {
     for (let step = 1; step <= 80; step++) send({ type: 'seek', time: FILM_S - 10 * step });
     await pass(10);
     send({ type: 'pause' });
-    expect(world.saves.at(-1)).toMatchObject({ progress: 100, reason: 'pause' });
+    expect(world.saves.at(-1)).toMatchObject({ progress: 100 });
   });
 
   test('a slip into the credits or to the end costs nothing, and whoever plays on there has finished', async () => {
@@ -336,10 +302,10 @@ describe('finishing', () => {
 
   test('a place behind the end of a shorter file starts that file anew, and is kept until that has been accepted', async () => {
     const { world, pass, state } = scriptedPlayback({ resumeTime: FILM_S + 600 });
-    await pass(100);
+    await pass(50);
     expect([world.library, world.seeks, world.saves, state().resuming]).toEqual([[], [0], [], true]);
-    await pass(60);
-    expect(world.saves.at(-1)?.currentTime).toBeGreaterThan(120);
+    await pass(20);
+    expect(world.saves.at(-1)?.currentTime).toBeGreaterThan(60);
   });
 
   test.each([
@@ -393,7 +359,7 @@ describe('finishing', () => {
     send({ type: 'seek', time: 300 });
     setInput({ session: sessionOf({ uri: OTHER }), resumeTime: 300, sourceSwitchSave: true });
     await pass(30);
-    expect(world.saves.at(-1)).toMatchObject({ progress: 100, streamUrl: OTHER });
+    expect(world.saves.at(-1)).toMatchObject({ progress: 100 });
     await pass(60);
     expect(world.saves.at(-1)?.currentTime).toBeLessThan(390);
   });
@@ -421,7 +387,7 @@ describe('finishing', () => {
     const { world, pass } = episodeAtItsEnd(episode);
     let lookUps = 0;
     world.series = async () => (++lookUps === 1 ? Promise.reject(new Error('no answer')) : seriesOf(status));
-    await pass(4);
+    await pass(12);
     expect(lookUps).toBe(1);
     await pass(20);
     expect(world.saves.filter((save) => 'isSeriesFinale' in save)).toMatchObject([{ progress: 100, ...row }]);
@@ -434,7 +400,7 @@ describe('finishing', () => {
       world.profileId = 'another';
       return seriesOf('Ended');
     };
-    await pass(1);
+    await pass(12);
     expect(world.library).toEqual([]);
   });
 });

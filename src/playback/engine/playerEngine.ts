@@ -27,7 +27,6 @@ import {
   isLive,
   isRunning,
   livePosition,
-  settledFrom,
   viewSource,
 } from './engineTransitions';
 import { createNativeEvents } from './nativeEvents';
@@ -56,7 +55,7 @@ const shownCells = (cells: EngineCells) => ({
   aspectMode: cells.aspectMode,
   fileChapters: cells.chapters,
   ended: cells.ended,
-  settledFrom: settledFrom(cells),
+  settledFrom: cells.settledFrom,
   reconnecting: cells.recovery.state === 'reconnecting',
   receiving: cells.receiving,
   error: cells.error,
@@ -104,6 +103,7 @@ export function createPlayerEngine(firstInput: PlayerEngineInput, services: Engi
     cancel,
     beginWait: attempt.begin,
     seekView: (time: number) => view?.command('seek', [time]),
+    seek: (time: number) => seek({ type: 'seek', time }),
     switchEngine,
   } satisfies EngineContext;
   const progress = createProgressSaving(engine);
@@ -207,6 +207,7 @@ export function createPlayerEngine(firstInput: PlayerEngineInput, services: Engi
   function seek({ time, exact = false, settled = false }: Extract<PlayerCommand, { type: 'seek' }>): void {
     if (!Number.isFinite(time)) return;
     cancel('resumeSeek');
+    progress.beforeSeek();
     change(forSeek(engine.cells, time, engine.now(), settled));
     engine.watchdog.onJump(time);
     // A view that failed in the last seconds takes no more commands, and one whose channel is over knows only its end.

@@ -5,7 +5,8 @@ import { findCurrentEpisodeIndex, nextEpisodeKeyForHistory } from '#/library/epi
 import { MIN_HISTORY_DURATION_SECONDS } from '#/library/history/historyProgressRules';
 import { shouldAutoMarkSeriesWatched } from '#/library/items/libraryRemoval';
 import type { EngineContext } from '../engine/engineContext';
-import { isTitlePosition, positionRow, sourceFields, type TrackedVideo, trackedVideo } from './historyRow';
+import { positionRow, sourceFields, type TrackedVideo, trackedVideo } from './historyRow';
+import type { PlaceGuard } from './placeGuard';
 
 const LOOK_UP_AGAIN_MS = 5000;
 /** What has been seen is no plan to watch, whatever a tracker makes of other additions. */
@@ -17,8 +18,10 @@ const inPlayingOrder = (videos: readonly AddonVideo[]) =>
     .sort((a, b) => a.season! - b.season! || a.episode! - b.episode!);
 
 /** Marks the film or the episode as seen, once, when it has been finished. */
-export function createFinishedMarks(engine: EngineContext) {
+export function createFinishedMarks(engine: EngineContext, write: PlaceGuard['write']) {
   const { library, clock, getSeries, activeProfileId } = engine.services;
+  /** Not again once it is done, later after a failed try. */
+  let dueFrom = 0;
 
   function finishedRow(video: TrackedVideo) {
     const { input, cells } = engine;
@@ -33,7 +36,7 @@ export function createFinishedMarks(engine: EngineContext) {
     const { title = '', backdrop } = engine.input;
     // The library sends the row only once the account has answered the deletion.
     library.removeFromHistory(imdbId);
-    library.updateProgress(finishedRow(video), false, 'exit');
+    write(finishedRow(video), false, 'exit');
     if (!library.isInLibrary(imdbId)) {
       const item = { imdbId, title: title.trim(), poster: metahubPosterUrl(imdbId), backdrop, watched: true };
       library.addToLibrary({ ...item, type: 'movie', addedAt: isoTime(clock.now()) }, UNMIRRORED);
@@ -57,7 +60,7 @@ export function createFinishedMarks(engine: EngineContext) {
     const isSeriesFinale = next === null;
     const now = isoTime(clock.now());
     const after = isSeriesFinale ? { nextEp: null, nextSeas: null } : { nextEp: next?.episode, nextSeas: next?.season };
-    library.updateProgress({ ...row, ...after, watchedAt: now, isSeriesFinale }, false, 'exit');
+    write({ ...row, ...after, watchedAt: now, isSeriesFinale }, false, 'exit');
     if (!library.isInLibrary(imdbId)) {
       const item = { imdbId, title: title ?? series.name ?? '', poster: row.poster ?? undefined, backdrop };
       library.addToLibrary({ ...item, type: 'series', addedAt: now }, UNMIRRORED);
@@ -66,18 +69,25 @@ export function createFinishedMarks(engine: EngineContext) {
     return true;
   }
 
-  return function markIfFinished(): void {
-    const { input, cells } = engine;
-    if (!cells.finishedReached || cells.duration < MIN_HISTORY_DURATION_SECONDS) return;
-    if (clock.now() < cells.finishMarkFrom) return;
-    const video = trackedVideo(input);
-    if (!video || video.type !== input.type || !isTitlePosition(cells, cells.time)) return;
-    engine.change({ finishMarkFrom: Number.POSITIVE_INFINITY });
-    if (video.type === 'movie') markMovie(video);
-    else {
-      void markEpisode(video)
-        .catch(() => false)
-        .then((isDone) => isDone || engine.change({ finishMarkFrom: clock.now() + LOOK_UP_AGAIN_MS }));
-    }
+  return {
+    isMade: () => dueFrom > 0,
+    make(): void {
+      const { input, cells } = engine;
+      if (cells.duration < MIN_HISTORY_DURATION_SECONDS || clock.now() < dueFrom) return;
+      const video = trackedVideo(input);
+      if (!video || video.type !== input.type) return;
+      dueFrom = Number.POSITIVE_INFINITY;
+      if (video.type === 'movie') markMovie(video);
+      else {
+        void markEpisode(video)
+          .catch(() => false)
+          .then((isDone) => {
+            if (!isDone) dueFrom = clock.now() + LOOK_UP_AGAIN_MS;
+          });
+      }
+    },
+    forget(): void {
+      dueFrom = 0;
+    },
   };
 }

@@ -6,7 +6,7 @@ import { calculateProgressPercent, isPlaceholderLength } from '#/library/history
 import { wireTitle } from '#/library/items/wireTitle';
 import type { SavedTrackChoices } from '#/subtitles/trackTypes';
 import type { EngineCells } from '../engine/engineCells';
-import { playingUrl, settledFrom } from '../engine/engineTransitions';
+import { playingUrl } from '../engine/engineTransitions';
 import type { PlayerEngineInput } from '../engineTypes';
 import { isFinishedPosition, trustSkipSegments } from '../segments/skipSegments';
 import { resumeGuardBlocksSave } from './resumeRules';
@@ -29,24 +29,19 @@ export const isTitlePosition = (cells: EngineCells, position: number): boolean =
   !isPlaceholderLength(cells.duration, cells.lengthFloor);
 
 /**
- * The screen's segments are a render behind: at the load they are still those of a file of unknown length, and the
- * credits of a shorter cut would finish a film that has only just been resumed.
- */
-export const isPastWatchedPoint = (input: PlayerEngineInput, { duration }: EngineCells, position: number): boolean =>
-  isFinishedPosition(position, duration, trustSkipSegments(input.creditsSegmentsRef?.current ?? [], duration));
-
-/**
- * What a position says of the title: it is being watched; it is finished, since the film ran into its credits or its end
- * by playing, and from then on whatever scene is looked at again; or nothing, where a seek has only just led there.
+ * What a position says of the title: it is being watched; it is finished, since the film has played on into its credits or
+ * its end; or nothing, where a seek or a resume has only just led there.
  */
 export function progressAt(
   input: PlayerEngineInput,
   cells: EngineCells,
   position: number,
 ): 'watching' | 'finished' | 'unclear' {
-  if (cells.finishedReached) return 'finished';
-  if (!isPastWatchedPoint(input, cells, position)) return 'watching';
-  return position >= settledFrom(cells) ? 'finished' : 'unclear';
+  if (!isTitlePosition(cells, position)) return 'unclear';
+  // The screen's segments are a render behind: at the load they are still those of a file of unknown length.
+  const credits = trustSkipSegments(input.creditsSegmentsRef?.current ?? [], cells.duration);
+  if (!isFinishedPosition(position, cells.duration, credits)) return 'watching';
+  return position >= cells.settledFrom ? 'finished' : 'unclear';
 }
 
 export const titleLength = (

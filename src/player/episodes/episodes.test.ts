@@ -29,7 +29,7 @@ function list(videos: AddonVideo[], index: number, more: Partial<EpisodeList> = 
 const finished = (episodes: EpisodeList, more: Partial<FinishedFacts> = {}) =>
   finishedRow({
     route,
-    identity: { trackingId: ID, season: 1, episode: 2, historyTitle: 'A series' },
+    identity: { contentId: ID, trackingId: ID, season: 1, episode: 2, historyTitle: 'A series' },
     episodes,
     duration: 100,
     hasError: false,

@@ -1,3 +1,4 @@
+import { getPosterUrl } from '#/cards/artwork/imageAddresses';
 import { nextEpisodeKeyForHistory } from '#/library/episodes/episodeHelpers';
 import type { HistoryItem } from '#/library/history/historyItem';
 import { isPlaceholderLength, MIN_HISTORY_DURATION_SECONDS } from '#/library/history/historyProgressRules';
@@ -7,7 +8,7 @@ import type { EpisodeList } from './episodeList';
 
 export interface FinishedFacts {
   route: PlayerRouteParams;
-  identity: Pick<PlayerIdentity, 'trackingId' | 'season' | 'episode' | 'historyTitle'>;
+  identity: Pick<PlayerIdentity, 'contentId' | 'trackingId' | 'season' | 'episode' | 'historyTitle'>;
   episodes: EpisodeList;
   duration: number;
   hasError: boolean;
@@ -16,7 +17,7 @@ export interface FinishedFacts {
 
 /** The history of an episode that is left for the next one. Null when what played may not have been the episode. */
 export function finishedRow({ route, identity, episodes, duration, hasError, now }: FinishedFacts): HistoryItem | null {
-  const { trackingId, season, episode, historyTitle } = identity;
+  const { contentId, trackingId, season, episode, historyTitle } = identity;
   if (!trackingId || route.type !== 'series' || season === undefined || episode === undefined) return null;
   if (hasError || !Number.isFinite(duration) || duration < MIN_HISTORY_DURATION_SECONDS) return null;
   if (isPlaceholderLength(duration, route.resumeTime)) return null;
@@ -33,6 +34,7 @@ export function finishedRow({ route, identity, episodes, duration, hasError, now
     watchedAt: new Date(now).toISOString(),
     title: historyTitle,
     episodeTitle: route.episodeTitle,
+    poster: getPosterUrl({ id: contentId, poster: route.poster }),
     ...(next !== undefined && { nextEp: next?.episode ?? null, nextSeas: next?.season ?? null }),
     isSeriesFinale: next === null,
     animeRef: route.anime,

@@ -1,6 +1,4 @@
 import type { AddonVideo } from '#/addons/addonTypes';
-import { getPosterUrl } from '#/cards/artwork/imageAddresses';
-import { publicUrlOrUndefined } from '#/core/servers/secretBases';
 import { presentFields } from '#/core/values/records';
 import { resumeSecondsFor } from '#/library/history/historyProgressRules';
 import { useLibraryStore } from '#/library/LibraryProvider';
@@ -28,22 +26,9 @@ export function useEpisodeSwitch({ route, identity, episodes, source, playback, 
   const library = useLibraryStore();
 
   function saveAsFinished(): void {
-    const { duration, error, activeEngine, source: playing } = playback.store.getState();
-    const row = finishedRow({ route, identity, episodes, duration, hasError: error !== null, now: Date.now() });
-    if (!row) {
-      playback.saveProgressFinal();
-      return;
-    }
-    const whatPlayed = {
-      poster: getPosterUrl({ id: identity.contentId, poster: route.poster }),
-      streamUrl: publicUrlOrUndefined(playing.uri),
-      torrentInfoHash: source.infoHash,
-      torrentFileIdx: source.fileIdx,
-      torrentTitle: source.releaseTitle,
-      preferredEngine: activeEngine,
-      ...playback.savedChoices(),
-    };
-    library.getState().updateProgress({ ...row, ...whatPlayed }, false, 'exit');
+    const { duration, error } = playback.store.getState();
+    const hasError = error !== null;
+    playback.saveProgressFinal(finishedRow({ route, identity, episodes, duration, hasError, now: Date.now() }));
   }
 
   /** With the sound and subtitles that are on now. */
