@@ -7,7 +7,7 @@ test.afterAll(({ player }) => leave(player));
 
 /** "exo, mpv" is the second engine after a failure of the first. */
 for (const [name, engines, way = 'films'] of [
-  ['ac3-default.mp4', 'exo'],
+  ['ac3-default.mp4', 'exo, mpv'],
   ['pcm.mov', 'exo, mpv'],
   ['dts.m3u8', 'exo, mpv'],
   ['ac3.m3u8', 'exo, mpv'],

@@ -34,16 +34,13 @@ export function chooseText(tracks: readonly Track[], selection: SelectedTrack | 
   return tracks.findIndex((track) => wanted !== null && plainLanguage(track.language) === wanted);
 }
 
-export function listAudio(
-  contents: FilmContents,
-  selected: number,
-  isSupported: (index: number) => boolean,
-): VideoTrack[] {
+/** All are supported: one that the browser can't decode is converted by the second engine. */
+export function listAudio(contents: FilmContents, selected: number): VideoTrack[] {
   return contents.audio.map(({ language, title, isDefault, isForced, isHearingImpaired }, index) => ({
     index,
     ...statedFields({ language, title }),
     selected: index === selected,
-    supported: isSupported(index),
+    supported: true,
     isForced,
     isDefault,
     isHearingImpaired,

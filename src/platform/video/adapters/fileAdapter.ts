@@ -18,15 +18,7 @@ import type { SourceAdapter } from './adapter';
 import { Feed } from './feed';
 import { FileTexts } from './fileTexts';
 import type { OpenFilm, UnreadableFilm } from './film';
-import {
-  bestVideo,
-  browserDecodes,
-  canPlayAudio,
-  hasLateClock,
-  isPlainToBrowser,
-  LATE_SOUND_S,
-  planFeed,
-} from './formats';
+import { bestVideo, browserDecodes, hasLateClock, isPlainToBrowser, LATE_SOUND_S, planFeed } from './formats';
 
 /** The first engine waits no longer than this for the probe of the file once the browser can play it. */
 const PROBE_WAIT_MS = 3000;
@@ -36,9 +28,10 @@ const RESTART_DISTANCE_S = 10;
 const SHORTEST_RECORDING_S = 30;
 
 /**
- * Plays one file. The first engine ("exo") leaves it to the browser, and has the companion repack it only for another
- * audio track, a text track or a file that the browser can't handle alone; the second ("mpv") has the companion
- * prepare every file, and convert what the browser can't decode.
+ * Plays one file with the requested tracks. The first engine ("exo") leaves it to the browser, and has the companion
+ * repack it only for another audio track, a text track or a file that the browser can't handle alone; it fails when the
+ * browser can't decode the picture or the requested sound. The second ("mpv") has the companion prepare every file, and
+ * convert what the browser can't decode.
  */
 export function playFile(controller: MediaController, film: OpenFilm, engine: Engine, startAt: number): SourceAdapter {
   const { element } = controller;
@@ -60,14 +53,7 @@ export function playFile(controller: MediaController, film: OpenFilm, engine: En
     if (!ends.signal.aborted) controller.failed(hostFailure(engine, traffic) ?? explain(traffic));
   };
 
-  function requestedAudio({ audio }: FilmContents): number {
-    const selection = controller.props.selectedAudioTrack;
-    const chosen = chooseAudio(audio, selection);
-    const track = audio[chosen];
-    if (engine === 'mpv' || !track || selection?.type === 'index' || canPlayAudio(track, browserDecodes)) return chosen;
-    const playable = audio.findIndex((other) => canPlayAudio(other, browserDecodes));
-    return playable === -1 ? chosen : playable;
-  }
+  const requestedAudio = ({ audio }: FilmContents) => chooseAudio(audio, controller.props.selectedAudioTrack);
 
   function applyTracks(): void {
     if (!probed || ends.signal.aborted) return;
@@ -165,8 +151,7 @@ export function playFile(controller: MediaController, film: OpenFilm, engine: En
 
   function reportTracks(contents: FilmContents): void {
     const text = chooseText(contents.text, controller.props.selectedTextTrack);
-    const isSupported = (index: number) => engine === 'mpv' || canPlayAudio(contents.audio[index]!, browserDecodes);
-    controller.emit('onAudioTracks', { audioTracks: listAudio(contents, requestedAudio(contents), isSupported) });
+    controller.emit('onAudioTracks', { audioTracks: listAudio(contents, requestedAudio(contents)) });
     controller.emit('onTextTracks', { textTracks: listText(contents, text, engine === 'mpv') });
     controller.emit('onChapters', { chapters: contents.chapters });
     // Without them the film plays as well; subtitles from elsewhere are not aligned to it then.
