@@ -40,10 +40,13 @@ function gaveUpReason(kind: PlayerErrorKind, enginePinned: boolean): string {
   if (isDeadAtStart) return 'dead';
   if (kind === 'mpv_unavailable' || (fault === 'file' && enginePinned)) return 'engine';
   if (kind === 'format') return 'container';
-  return kind === 'unknown' ? 'other' : kind;
+  return fault === 'unclear' ? 'other' : kind;
 }
 
-/** The errors that nothing could mend: what the viewer is told, what the screen is to do, and what is reported. */
+/**
+ * The errors that nothing could mend. An error's kind decides what the viewer reads and what follows, as `PLAYER_ERRORS` says;
+ * the reports go by its category.
+ */
 export function createFinalErrors(engine: EngineContext, reports: PlaybackReports) {
   const { clock, reportPlaybackError, diagnose } = engine.services;
 
@@ -104,19 +107,25 @@ export function createFinalErrors(engine: EngineContext, reports: PlaybackReport
     engine.change({ error: { ...shown, message, reportable: false } });
   }
 
+  function kindOf({ error, category, telemetryType }: Failure, bothEnginesFailed: boolean): PlayerErrorKind {
+    if (error.errorCode === WHOLE_FILE_ONLY) return 'whole_file_only';
+    if (error.errorCode === FILE_NOT_FOUND && isFileUrl(engine.input.session.primary.url)) return 'file_missing';
+    const isMpv = engine.cells.activeEngine === 'mpv';
+    const hasNotOpened = isMpv && mpvErrorToken(error.errorString) === MPV_LINK_OPEN_FAILED;
+    return telemetryType === 'unknown' && (bothEnginesFailed || hasNotOpened) ? 'link_failed' : category;
+  }
+
   function showFailure(failure: Failure, extra: PlaybackContextFields): void {
     const { error, category, telemetryType, httpStatus, rawToken } = failure;
     const { cells, input } = engine;
     const isMpv = cells.activeEngine === 'mpv';
     const bothEnginesFailed = isMpv && cells.recovery.firstEngineReport !== null;
-    const isLinkFailure =
-      telemetryType === 'unknown' &&
-      (bothEnginesFailed || (isMpv && mpvErrorToken(error.errorString) === MPV_LINK_OPEN_FAILED));
-    const reportedType = isLinkFailure ? 'link_failed' : telemetryType;
+    const kind = kindOf(failure, bothEnginesFailed);
+    const reportedType = kind === 'link_failed' ? kind : telemetryType;
     reports.flushFailedFailover();
     sessionBreadcrumbs.playbackFailed(telemetryType, httpStatus);
     const deadLink = !bothEnginesFailed && !hasStarted(cells) && isDeadLink(statusOf(failure), failure.contentClass);
-    const next = decideNext(category, { bothEnginesFailed, deadLink });
+    const next = decideNext(kind, { bothEnginesFailed, deadLink });
     reportPlaybackError({
       ...failureReport(failure, isMpv ? bothEnginesFailed : cells.mpvTried, extra),
       errorType: reportedType,
@@ -124,14 +133,7 @@ export function createFinalErrors(engine: EngineContext, reports: PlaybackReport
     });
     reports.noteFailure(reportedType);
     if (next === 'markedInList') sessionBreadcrumbs.deadLinkPicker();
-    const isFileMissing = error.errorCode === FILE_NOT_FOUND && isFileUrl(input.session.primary.url);
-    const preciseKind = isFileMissing
-      ? 'file_missing'
-      : error.errorCode === WHOLE_FILE_ONLY
-        ? 'whole_file_only'
-        : category;
-    const kind = isLinkFailure ? 'link_failed' : preciseKind;
-    const otherEngine = otherPlayerOffer(input.session.engineMode, category, cells.activeEngine);
+    const otherEngine = otherPlayerOffer(input.session.engineMode, kind, cells.activeEngine);
     const shown = withText(kind, { code: category, next, bothEnginesFailed, reportedType, otherEngine });
     // Begun first, since the screen may leave as soon as it hears of the error. Without an answer the text stands.
     explain(kind, shown).catch(() => {});

@@ -54,7 +54,7 @@ export const PLAYER_ERRORS: Record<PlayerErrorKind, ErrorKind> = {
     text: message('MPV could not start on this device. Set Player Engine to Auto in Settings to keep watching.'),
     fault: 'unclear',
   },
-  file_missing: { text: message('File missing'), fault: 'device' },
+  file_missing: { text: message('File missing'), fault: 'device', isDeadAtStart: true },
   whole_file_only: {
     text: message(
       'This source can only start once all of it has arrived, which takes too long. Download it, or try another source.',
