@@ -92,7 +92,7 @@ test('the full screen that was left during a film comes back with the next press
 test.describe('with a mouse', () => {
   test.use({ hasTouch: false });
 
-  test('the full screen that was left by Escape stays left', async ({ page }) => {
+  test('the full screen that was left by Escape stays left until the player closes', async ({ page }) => {
     const { isFull, play, click } = fullScreenOf(page);
     await click();
     await play(true);
@@ -121,6 +121,10 @@ test.describe('with a mouse', () => {
     await expect.poll(isFull).toBe(false);
     await click();
     expect(await isFull()).toBe(false);
+    // The next film begins as the first one did.
+    await play(false);
+    await play(true);
+    await expect.poll(isFull).toBe(true);
   });
 });
 

@@ -3,21 +3,24 @@ import type { NativeModules } from './nativeModules';
 
 type SystemUi = NonNullable<NativeModules['KinzoSystemUi']>;
 
+// Every film fills the screen, until its viewer takes it back into the window. That holds until the player closes.
+
 let isWanted = false;
-/** Whoever has left the full screen by its key watches on in the window, the next film too, until the key brings it back. */
-let staysInWindow = false;
-/** What the app itself asked for, when a film ended, is no wish of the viewer. */
-let isEnding = false;
+let isInWindow = false;
+/** Aborted when the player closes: that it leaves the full screen then does not count as its viewer's wish. */
+let ends = new AbortController();
 
 /** Also between two episodes, when there is no film yet. */
 export const isPlayerImmersive = (): boolean => isWanted;
 
-/** Refused without a recent press. */
-const enter = () => document.documentElement.requestFullscreen({ navigationUI: 'hide' }).catch(() => {});
-
 /** A browser gives the full screen only for a press: the next one brings back what was refused or left. */
-function enterAgain(): void {
-  if (isWanted && !staysInWindow && !document.fullscreenElement) void enter();
+function enter(): void {
+  if (!isWanted || isInWindow || document.fullscreenElement) return;
+  const { signal } = ends;
+  document.documentElement.requestFullscreen({ navigationUI: 'hide' }).then(
+    () => document.addEventListener('fullscreenchange', onChange, { signal }),
+    () => {},
+  );
 }
 
 /**
@@ -25,32 +28,28 @@ function enterAgain(): void {
  * whoever goes to another tab, which takes the focus first, does not think of the film's size.
  */
 function onChange(): void {
-  if (!document.fullscreenElement && !isEnding && hasFinePointer() && document.hasFocus()) staysInWindow = true;
-  isEnding = false;
+  if (!document.fullscreenElement && hasFinePointer() && document.hasFocus()) isInWindow = true;
 }
 
 /** Controls keep their clicks to themselves, so this hears of them first. The one that closes the player has its turn before. */
-const onClick = () => setTimeout(enterAgain);
+const onClick = () => setTimeout(enter);
 
 /** Full screen, where a phone would hide its bars. */
 export const systemUi: SystemUi = {
   setPlayerImmersive(on) {
     if (on === isWanted) return;
     isWanted = on;
+    isInWindow = false;
+    ends.abort();
+    ends = new AbortController();
     if (on) {
-      addEventListener('click', onClick, true);
-      document.addEventListener('fullscreenchange', onChange);
-      enterAgain();
-    } else {
-      removeEventListener('click', onClick, true);
-      document.removeEventListener('fullscreenchange', onChange);
-      isEnding = document.fullscreenElement !== null;
-      if (isEnding) document.exitFullscreen().catch(() => {});
-    }
+      addEventListener('click', onClick, { capture: true, signal: ends.signal });
+      enter();
+    } else if (document.fullscreenElement) document.exitFullscreen().catch(() => {});
   },
   toggleFullScreen() {
-    staysInWindow = document.fullscreenElement !== null;
-    if (staysInWindow) document.exitFullscreen().catch(() => {});
-    else void enter();
+    isInWindow = document.fullscreenElement !== null;
+    if (isInWindow) document.exitFullscreen().catch(() => {});
+    else enter();
   },
 };
