@@ -12,6 +12,34 @@ const SPARSE_PROGRESS_MS = 500;
 const BANDWIDTH_MS = 1000;
 const END_IN_SIGHT_S = 5;
 
+/** All that begins anew with every source. Times are seconds of the film. */
+const filmState = (film: OpenFilm | null, startAt: number | null) => ({
+  film,
+  /** On the element's clock. */
+  origin: 0,
+  /** The film's time until the element knows its own. The last picture stands still meanwhile. */
+  pendingStart: startAt,
+  isLoaded: false,
+  /** Nothing more is reported of the source. */
+  isOver: film === null,
+  isLive: false,
+  duration: 0,
+  pictureEnd: 0,
+  /** Where playback last stood. An element that runs out of media may jump to the duration. */
+  reached: 0,
+  /** On the element's clock. */
+  skippedTo: null as number | null,
+  isSoundChecked: false,
+  hasFrame: false,
+  isBuffering: true,
+  reportedBytes: 0,
+  /** Bytes a second. */
+  reportedRate: -1,
+  /** On the page's clock, in milliseconds. */
+  metadataAt: 0,
+  cues: null as CueList | null,
+});
+
 /**
  * The video element and what every way of feeding it has in common: it applies the props for pause, rate, size
  * and sound, and reports what happens as the view's events.
@@ -59,40 +87,23 @@ export function createMediaController(
   element.preload = 'auto';
   const ends = new AbortController();
   const holdPicture = createHeldPicture(element, canvas, ends.signal);
-  let film: OpenFilm | null = null;
-  let isLoaded = false;
-  let isOver = false;
-  let isLive = false;
-  let duration = 0;
-  let pictureEnd = 0;
-  /** Where playback last stood. An element that runs out of media may jump to the duration. */
-  let reached = 0;
-  let isSoundChecked = false;
-  let hasFrame = false;
-  let buffering: boolean | null = null;
-  let skippedTo: number | null = null;
-  let reportedBytes = 0;
-  let reportedRate = -1;
+  let state = filmState(null, null);
   let clock: ReturnType<typeof setInterval> | undefined;
   let clockMs = 0;
   let sinceBandwidthMs = 0;
-  let cues: CueList | null = null;
   let shown = '{}';
   let cueTimer: ReturnType<typeof setTimeout> | undefined;
-  let metadataAt = 0;
-  // The last source's picture stays, standing still, until the new one knows its own time.
-  let pendingStart: number | null = null;
 
   const on = (name: keyof HTMLMediaElementEventMap, listener: () => void) =>
     element.addEventListener(name, listener, { signal: ends.signal });
 
   function reportBuffering(): void {
-    if (!film || isOver || pendingStart !== null) return;
+    if (state.isOver || state.pendingStart !== null) return;
     // Whoever feeds the element may hold it still before it has run out of data.
     const isHeld = element.playbackRate === 0;
     const now = !element.ended && (isHeld || element.readyState < HTMLMediaElement.HAVE_FUTURE_DATA);
-    if (now === buffering) return;
-    buffering = now;
+    if (now === state.isBuffering) return;
+    state.isBuffering = now;
     emit('onBuffer', { isBuffering: now });
   }
 
@@ -105,22 +116,23 @@ export function createMediaController(
   }
 
   function watchFrames(): void {
-    const own = film;
+    const own = state;
     element.requestVideoFrameCallback(() => {
-      if (own !== film || hasFrame) return;
-      hasFrame = true;
-      if (metadataAt > 0) emit('onDecoderInit', { initMs: Math.round(performance.now() - metadataAt) });
+      if (own !== state || state.isOver) return;
+      state.hasFrame = true;
+      if (state.metadataAt > 0) emit('onDecoderInit', { initMs: Math.round(performance.now() - state.metadataAt) });
       reportProgress();
     });
   }
 
   /** A page out of sight draws nothing, and its browser tells of no frame. */
   const hasPicture = () =>
-    hasFrame || (document.hidden && pendingStart === null && element.readyState >= HTMLMediaElement.HAVE_CURRENT_DATA);
+    state.hasFrame ||
+    (document.hidden && state.pendingStart === null && element.readyState >= HTMLMediaElement.HAVE_CURRENT_DATA);
 
   function bufferedEnd(): number {
     const { buffered, currentTime, readyState } = element;
-    if (pendingStart !== null) return pendingStart + controller.origin;
+    if (state.pendingStart !== null) return state.pendingStart + state.origin;
     return bufferedUntil(buffered, currentTime, readyState >= HTMLMediaElement.HAVE_FUTURE_DATA);
   }
 
@@ -129,45 +141,46 @@ export function createMediaController(
    * player would close.
    */
   function growDuration(): void {
-    if (duration === 0 || isLive || pendingStart !== null || element.seeking || element.ended) return;
+    if (state.duration === 0 || state.isLive || state.pendingStart !== null || element.seeking || element.ended) return;
     const time = controller.now();
     // Earlier on, a difference may be one of rounding.
-    if (time < duration - END_IN_SIGHT_S) return;
-    const found = element.duration - controller.origin;
-    duration = Math.max(duration, time, Number.isFinite(found) ? found : 0);
+    if (time < state.duration - END_IN_SIGHT_S) return;
+    const found = element.duration - state.origin;
+    state.duration = Math.max(state.duration, time, Number.isFinite(found) ? found : 0);
   }
 
   function reportProgress(): void {
-    if (!film || isOver) return;
+    if (!state.film || state.isOver) return;
     growDuration();
-    const { bytes, rate, firstByteMs, lastByteAgoMs } = film.traffic;
+    const { bytes, rate, firstByteMs, lastByteAgoMs } = state.film.traffic;
     // Before the source has loaded, progress means that data came: whoever waits for a silent host listens for it.
-    if (!isLoaded && bytes === reportedBytes) return;
-    reportedBytes = bytes;
+    if (!state.isLoaded && bytes === state.reportedBytes) return;
+    state.reportedBytes = bytes;
     const { seekable } = element;
-    const reach = isLive && seekable.length > 0 ? seekable.end(seekable.length - 1) - controller.origin : duration;
+    const reach =
+      state.isLive && seekable.length > 0 ? seekable.end(seekable.length - 1) - state.origin : state.duration;
     emit('onProgress', {
       currentTime: controller.now(),
-      playableDuration: bufferedEnd() - controller.origin,
+      playableDuration: bufferedEnd() - state.origin,
       ...(reach > 0 ? { seekableDuration: reach } : {}),
       ...(bytes > 0 ? { dlBps: rate } : {}),
       ...(lastByteAgoMs === undefined ? {} : { lastByteAgoMs }),
       ...(firstByteMs === undefined ? {} : { firstByteMs }),
       hasRenderedFrame: hasPicture(),
-      ...(isLive ? { isLive } : {}),
+      ...(state.isLive ? { isLive: true } : {}),
     });
   }
 
   function drawCues(): void {
     clearTimeout(cueTimer);
     const time = controller.now() - (controller.props.subtitleDelayMs ?? 0) / 1000;
-    const payload: VideoEvents['onTimedText'] = cues?.at(time) ?? {};
+    const payload: VideoEvents['onTimedText'] = state.cues?.at(time) ?? {};
     const text = JSON.stringify(payload);
     if (text !== shown) {
       shown = text;
       emit('onTimedText', payload);
     }
-    const wait = ((cues?.nextChange(time) ?? Number.POSITIVE_INFINITY) - time) / element.playbackRate;
+    const wait = ((state.cues?.nextChange(time) ?? Number.POSITIVE_INFINITY) - time) / element.playbackRate;
     if (!element.paused && wait < 2) cueTimer = setTimeout(drawCues, Math.max(10, wait * 1000));
   }
 
@@ -175,11 +188,11 @@ export function createMediaController(
     reportProgress();
     drawCues();
     sinceBandwidthMs += clockMs;
-    if (!film || isOver || sinceBandwidthMs < BANDWIDTH_MS) return;
+    if (!state.film || state.isOver || sinceBandwidthMs < BANDWIDTH_MS) return;
     sinceBandwidthMs = 0;
-    const { rate } = film.traffic;
-    if (rate > 0 || reportedRate > 0) emit('onBandwidthUpdate', { bitrate: rate * 8 });
-    reportedRate = rate;
+    const { rate } = state.film.traffic;
+    if (rate > 0 || state.reportedRate > 0) emit('onBandwidthUpdate', { bitrate: rate * 8 });
+    state.reportedRate = rate;
   }
 
   function setClock(): void {
@@ -190,56 +203,48 @@ export function createMediaController(
     clock = setInterval(tick, clockMs);
   }
 
-  const isAtEnd = (time: number) => isNearEnd(time, pictureEnd || controller.leastEnd());
+  const isAtEnd = (time: number) => isNearEnd(time, state.pictureEnd || controller.leastEnd());
 
   const controller: MediaController = {
     element,
     emit,
     props: initialProps,
-    origin: 0,
+    get origin() {
+      return state.origin;
+    },
+    set origin(elementTime) {
+      state.origin = elementTime;
+    },
     now() {
-      if (pendingStart !== null) return pendingStart;
-      const time = Math.max(0, element.currentTime - controller.origin);
+      if (state.pendingStart !== null) return state.pendingStart;
+      const time = Math.max(0, element.currentTime - state.origin);
       if (!element.ended) return time;
       // Subtitles or sound may outlast the picture. Whoever waits for the end looks for the duration.
-      return isAtEnd(reached) ? Math.max(time, duration) : reached;
+      return isAtEnd(state.reached) ? Math.max(time, state.duration) : state.reached;
     },
     holdPicture,
     restartAt(time) {
       holdPicture();
-      pendingStart = time;
-      if (!buffering) emit('onBuffer', { isBuffering: true });
-      buffering = true;
+      state.pendingStart = time;
+      if (!state.isBuffering) emit('onBuffer', { isBuffering: true });
+      state.isBuffering = true;
     },
-    begin(next, startAt) {
-      film = next;
-      pendingStart = startAt;
-      isLoaded = false;
-      isOver = false;
-      isLive = false;
-      duration = 0;
-      pictureEnd = 0;
-      hasFrame = false;
-      reportedBytes = 0;
-      reportedRate = -1;
-      metadataAt = 0;
-      buffering = null;
-      controller.origin = 0;
-      controller.showCues(null);
+    begin(film, startAt) {
+      state = filmState(film, startAt);
+      drawCues();
       watchFrames();
-      buffering = true;
       emit('onBuffer', { isBuffering: true });
     },
     leave() {
-      isOver = true;
+      state.isOver = true;
       element.pause();
     },
     loaded(facts) {
-      if (isLoaded || isOver) return;
-      isLoaded = true;
-      isLive = facts.isLive ?? false;
-      duration = facts.duration ?? 0;
-      pictureEnd = facts.pictureEnd ?? duration;
+      if (state.isLoaded || state.isOver) return;
+      state.isLoaded = true;
+      state.isLive = facts.isLive ?? false;
+      state.duration = facts.duration ?? 0;
+      state.pictureEnd = facts.pictureEnd ?? state.duration;
       emit('onLoad', {
         ...(facts.duration ? { duration: facts.duration } : {}),
         currentTime: controller.now(),
@@ -251,19 +256,19 @@ export function createMediaController(
       reportProgress();
     },
     failed(error) {
-      if (isOver || !film) return;
+      if (state.isOver) return;
       controller.leave();
       emit('onPlayerLog', { level: 'error', source: 'player', text: error.errorString });
       emit('onError', { error });
     },
     showCues(next) {
-      cues = next;
+      state.cues = next;
       drawCues();
     },
     cuesChanged: drawCues,
-    leastEnd: () => (film?.traffic.hasLength ? 0 : (controller.props.source.leastSeconds ?? 0)),
+    leastEnd: () => (state.film?.traffic.hasLength ? 0 : (controller.props.source.leastSeconds ?? 0)),
     skipTo(elementTime) {
-      skippedTo = elementTime;
+      state.skippedTo = elementTime;
       element.currentTime = elementTime;
     },
     applyProps() {
@@ -275,13 +280,12 @@ export function createMediaController(
       element.playbackRate = playable;
       sound.apply({ nightMode, stereoDownmix });
       if (paused && !element.paused) element.pause();
-      else if (!paused && element.paused && isLoaded && !isOver && !element.ended) play();
+      else if (!paused && element.paused && state.isLoaded && !state.isOver && !element.ended) play();
       drawCues();
       setClock();
     },
     close() {
-      film = null;
-      isOver = true;
+      state.isOver = true;
       ends.abort();
       clearInterval(clock);
       clearTimeout(cueTimer);
@@ -294,27 +298,27 @@ export function createMediaController(
   for (const name of ['waiting', 'canplay', 'playing', 'seeked', 'loadeddata', 'ended', 'ratechange'] as const)
     on(name, reportBuffering);
   on('loadedmetadata', () => {
-    metadataAt ||= performance.now();
-    reached = pendingStart ?? 0;
-    pendingStart = null;
-    isSoundChecked = false;
+    state.metadataAt ||= performance.now();
+    state.reached = state.pendingStart ?? 0;
+    state.pendingStart = null;
+    state.isSoundChecked = false;
   });
-  const isPlaying = () => isLoaded && !isOver && pendingStart === null;
+  const isPlaying = () => state.isLoaded && !state.isOver && state.pendingStart === null;
   on('timeupdate', () => {
     if (!isPlaying()) return;
-    if (!element.ended) reached = controller.now();
-    if (isSoundChecked || !playsSilently(element)) return;
-    isSoundChecked = true;
+    if (!element.ended) state.reached = controller.now();
+    if (state.isSoundChecked || !playsSilently(element)) return;
+    state.isSoundChecked = true;
     onFault('silent');
   });
   // A film that states no duration shows it once it has been read to its end.
   on('durationchange', () => {
-    if (!isPlaying() || isLive || duration > 0 || !Number.isFinite(element.duration)) return;
-    if (isAtEnd(element.duration)) duration = element.duration;
+    if (!isPlaying() || state.isLive || state.duration > 0 || !Number.isFinite(element.duration)) return;
+    if (isAtEnd(element.duration)) state.duration = element.duration;
   });
   on('ended', () => {
     if (!isPlaying()) return;
-    if (isAtEnd(reached)) emit('onEnd', {});
+    if (isAtEnd(state.reached)) emit('onEnd', {});
     else onFault('endedEarly');
   });
   for (const name of ['pause', 'play'] as const) {
@@ -328,18 +332,18 @@ export function createMediaController(
   }
   // A film that is fed in another way from now on begins anew for the element, which then stands still.
   on('loadeddata', () => {
-    if (isLoaded && !isOver) controller.applyProps();
+    if (state.isLoaded && !state.isOver) controller.applyProps();
   });
   on('seeking', () => {
-    reached = element.currentTime - controller.origin;
-    const isOwn = skippedTo !== null && Math.abs(element.currentTime - skippedTo) < 0.01;
-    skippedTo = null;
-    if (isOwn || !film || isOver || pendingStart !== null) return;
+    state.reached = element.currentTime - state.origin;
+    const isOwn = state.skippedTo !== null && Math.abs(element.currentTime - state.skippedTo) < 0.01;
+    state.skippedTo = null;
+    if (isOwn || state.isOver || state.pendingStart !== null) return;
     emit('onSeek', { seekTime: controller.now() });
     reportBuffering();
     // A film that has ended stands still by itself, and goes on from wherever it is taken back to. To play it at its
     // end would begin it anew.
-    if (isLoaded && element.paused && !controller.props.paused && !element.ended) play();
+    if (state.isLoaded && element.paused && !controller.props.paused && !element.ended) play();
   });
   for (const name of ['seeked', 'playing', 'pause', 'ratechange'] as const) on(name, drawCues);
   watchLostSeeks(element, ends.signal, () => controller.skipTo(element.currentTime + 0.001));
