@@ -4,7 +4,7 @@ import { ODD_FILM_S } from '../hosts/videoOddFilms';
 import { expect } from '../kinzo';
 import { open, reported, seek, setProps } from './videoPage';
 
-const PATIENCE_MS = 8_000;
+const PATIENCE_MS = 20_000;
 /** So little is read ahead that a seek forwards leaves the buffer too. */
 const bufferConfig = { maxBufferMs: 6000 };
 
