@@ -1,62 +1,26 @@
 import { Readable } from 'node:stream';
 import { setTimeout as wait } from 'node:timers/promises';
 import type { Context } from 'hono';
-import { askOutside, hasJustSentFile, type OutsideAnswer, OutsideFailure, outsideFailure } from '../outside';
+import { type OutsideAnswer, OutsideFailure, outsideFailure } from '../outside';
 import { sendStream } from '../sendStream';
 import { watchSilence } from '../silence';
 import type { Film } from './film';
-import { askFile } from './localFiles';
-import {
-  MAX_PLAYLIST_BYTES,
-  PLAYLIST_HEAD_BYTES,
-  type PlaylistMark,
-  playlistKind,
-  withMark,
-} from './playlists/playlists';
-import { hasIndexLast, WholeFile, type WholeFileFailure, wholeFileFailure } from './wholeFile';
+import { ask, askHost, isPart, type PartRequest, peek } from './filmHost';
+import { MAX_PLAYLIST_BYTES, PLAYLIST_HEAD_BYTES, playlistKind, withMark } from './playlists/playlists';
+import { type WholeFileFailure, wholeFileFailure } from './wholeFile';
 import type { FilmFailure } from './wire';
 
 /** They are spread over eight seconds. The player has enough in its buffer to play on for so long. */
 const MAX_RETRIES = 5;
-/** All that a host sends while it is still at work on its answer. A player gives up on one that is silent. */
-const PROCESSING_BYTES = 'HTTP/1.1 102 Processing\r\n\r\n'.length;
 /** In a row; ffmpeg follows no more either. */
 const MAX_REDIRECTS = 8;
-/** Many hosts of channels allow one connection, and take seconds to notice that the last one has ended. */
-const UNTIL_FREE_MS = [500, 1000, 2000, 3000];
-const BUSY = new Set([401, 403, 409, 423, 429, 458, 503, 509]);
-/** Those of them that say nothing against the link itself: it may have run out, or be good for one request. */
-const TOO_MANY = new Set([429, 458, 503, 509]);
-/** After so long, a host that does not answer may be waiting for the end of another connection. */
-const KEPT_WAITING_MS = 3000;
 const PEEK_MS = 5000;
-/** On top of what the film itself took to answer. A host that allows one connection may keep the next one waiting. */
-const TRY_PART_MS = 3000;
-const TRY_PART_FACTOR = 3;
-const TRY_PART_AT_MOST_MS = 10_000;
 /** Tells one film from every other, and a channel from what it was a while ago. */
 const BEGINNING_BYTES = 64 * 1024;
 const HLS_HEAD_BYTES = 16;
-const MP4_HEAD_BYTES = 1024;
 /** For an answer that is not of the kind that its path asks for. The host is not at fault. */
 const WRONG_KIND = 415;
 const PASSED_ON = ['content-type', 'content-length', 'content-range', 'accept-ranges', 'etag', 'last-modified'];
-
-interface PartRequest {
-  /** The outside address. */
-  address: string;
-  /** Present when a playlist is asked for. */
-  mark?: PlaylistMark | undefined;
-  /** ffmpeg asks, and not the browser. */
-  isForProgram: boolean;
-  method: string;
-  range?: string;
-  signal: AbortSignal;
-  /** The folder of the user's downloads, the only one that file addresses open. */
-  downloads: string;
-  /** Where a film can be kept while it is open. */
-  home: string;
-}
 
 /** Answers a player's request for a part of the film: the film itself, a playlist, or a segment that one names. */
 export async function answerPart(context: Context, film: Film, request: PartRequest): Promise<Response> {
@@ -72,14 +36,7 @@ export async function answerPart(context: Context, film: Film, request: PartRequ
     if (!request.signal.aborted) note({ cause: reason, message });
     return new Response(null, { status: 502 });
   };
-  const isChannel = film.hasBegun && !film.hasEnd;
-  const askForFilm = film.wholeFile ? askWholeFile : isChannel ? askOnceFree : askBesideOthers;
-  const askFor = isFilm && !mark ? askForFilm : ask;
-  const asked = await askFor(film, request, mark ? undefined : request.range).catch(wholeFileFailure);
-  if (asked instanceof Error) return lost(asked);
-  const took = Math.round(performance.now() - began);
-  const first = isFilm && !mark ? await asFirstPart(film, request, withWholeLength(request, asked), took) : asked;
-  const answer = await withIndexInReach(film, request, first).catch(wholeFileFailure);
+  const answer = await askHost(film, request).catch(wholeFileFailure);
   if (answer instanceof Error) return lost(answer);
   const { status, headers, body: raw } = answer;
   if (status >= 300 && status < 400 && headers.location) {
@@ -137,108 +94,6 @@ export async function answerPart(context: Context, film: Film, request: PartRequ
   const body = Readable.from(carry(film, request, answer, note), { objectMode: false });
   body.once('close', () => film.traffic.rest(request));
   return sendStream(context, body, passed, status);
-}
-
-function ask(film: Film, request: PartRequest, range: string | undefined): Promise<OutsideAnswer> {
-  const { address, method, signal, downloads } = request;
-  if (address.startsWith('file:')) return askFile(address, range, downloads);
-  const headers = film.headersFor(address);
-  if (range) headers.range = range;
-  const onProcessing = () => film.traffic.add(PROCESSING_BYTES);
-  return askOutside({ url: address, method, headers, plain: true, redirect: 'manual', signal, onProcessing });
-}
-
-/**
- * Players keep a connection that they don't read from at the moment, and need another one to go on elsewhere. A host that
- * allows one refuses that or keeps it waiting, so the idle ones are closed. `carry` opens them anew when they are read.
- */
-async function askBesideOthers(film: Film, request: PartRequest, range: string | undefined): Promise<OutsideAnswer> {
-  const clock = setInterval(() => film.closeIdle(), KEPT_WAITING_MS);
-  try {
-    const answer = await ask(film, request, range);
-    if (!TOO_MANY.has(answer.status)) return answer;
-    answer.body.destroy();
-    film.closeIdle();
-    // Some take seconds to notice that the last connection has ended, be it another film's.
-    if (film.hasBegun || hasJustSentFile(request.address)) return await askOnceFree(film, request, range);
-    // The search for subtitles may have asked for the file just before, and has no answer yet.
-    await wait(UNTIL_FREE_MS[0], undefined, { signal: request.signal });
-    return await ask(film, request, range);
-  } finally {
-    clearInterval(clock);
-  }
-}
-
-async function askOnceFree(film: Film, request: PartRequest, range: string | undefined): Promise<OutsideAnswer> {
-  for (const ms of UNTIL_FREE_MS) {
-    const answer = await ask(film, request, range);
-    if (!BUSY.has(answer.status)) return answer;
-    answer.body.destroy();
-    await wait(ms, undefined, { signal: request.signal });
-  }
-  return ask(film, request, range);
-}
-
-async function askWholeFile(film: Film, request: PartRequest, range: string | undefined): Promise<OutsideAnswer> {
-  const file = await film.wholeFile;
-  return file ? file.answer(range, request.signal, (bytes) => film.traffic.add(bytes)) : ask(film, request, range);
-}
-
-/** Players can't begin a film whose index comes last before they have read that, and then need parts. */
-async function withIndexInReach(film: Film, request: PartRequest, answer: OutsideAnswer): Promise<OutsideAnswer> {
-  const { status, headers, body } = answer;
-  const isAsked = request.method === 'GET' && request.range === 'bytes=0-' && film.isOwn(request.address);
-  if (!isAsked || request.mark || status !== 200 || !headers['content-length']) return answer;
-  if (headers['accept-ranges'] !== 'none' && !film.givesParts) return answer;
-  if (!hasIndexLast(await peek(body, MP4_HEAD_BYTES, request.signal))) return answer;
-  body.destroy();
-  // A host that has not said whether it gives parts may do so once no other connection is open.
-  if (film.givesParts && (await film.givesParts) === undefined) {
-    film.givesParts = tryPart(film, request, TRY_PART_AT_MOST_MS, askOnceFree);
-    if (await film.givesParts) return asFirstPart(film, request, await askOnceFree(film, request, request.range), 0);
-  }
-  film.wholeFile ??= WholeFile.open(request.home, headers, (signal) => ask(film, { ...request, signal }, undefined));
-  return askWholeFile(film, request, request.range);
-}
-
-/** Browsers take no part of a film whose length its host leaves open, though one without an end reaches to the film's. */
-function withWholeLength({ range = '' }: PartRequest, answer: OutsideAnswer): OutsideAnswer {
-  const [, part, end] = /^(bytes \d+-(\d+))\/\*$/.exec(answer.headers['content-range'] ?? '') ?? [];
-  if (!part || !/^bytes=\d+-$/.test(range)) return answer;
-  return { ...answer, headers: { ...answer.headers, 'content-range': `${part}/${Number(end) + 1}` } };
-}
-
-/**
- * Some hosts send the whole film to whoever asks for it from its beginning on, and do not say that they give parts too.
- * Players would then read all of it up to where they are to begin.
- */
-async function asFirstPart(
-  film: Film,
-  request: PartRequest,
-  answer: OutsideAnswer,
-  tookMs: number,
-): Promise<OutsideAnswer> {
-  const { status, headers } = answer;
-  const length = Number(headers['content-length']);
-  const isSilent = status === 200 && headers['accept-ranges'] === undefined && length > 1;
-  if (!isSilent || request.method !== 'GET' || request.range !== 'bytes=0-') return answer;
-  film.givesParts ??= tryPart(film, request, Math.min(TRY_PART_MS + TRY_PART_FACTOR * tookMs, TRY_PART_AT_MOST_MS));
-  if (!(await film.givesParts)) return answer;
-  const range = { 'accept-ranges': 'bytes', 'content-range': `bytes 0-${length - 1}/${length}` };
-  return { ...answer, status: 206, headers: { ...headers, ...range } };
-}
-
-/** Undefined when the host does not say: it may allow no second connection, or be too far away to answer in time. */
-async function tryPart(
-  film: Film,
-  request: PartRequest,
-  patienceMs: number,
-  askFor = ask,
-): Promise<boolean | undefined> {
-  const signal = AbortSignal.any([film.ended, AbortSignal.timeout(patienceMs)]);
-  const part = await askFor(film, { ...request, signal }, 'bytes=1-1').catch(() => null);
-  part?.body.destroy();
-  return part && !BUSY.has(part.status) ? isPart(part, 1, 1) : undefined;
 }
 
 /** Whether the film begins now as it did before: a recording does, and a channel is somewhere else by then. */
@@ -320,9 +175,7 @@ async function* carry(
       }
       await wait(250 * 2 ** retries++, undefined, { signal: request.signal }).catch(() => {});
       const range = `bytes=${begin + sent}-${begin + length - 1}`;
-      // With no other connection to close, the tries of this loop are enough.
-      const askFor = film.connections.size > 0 ? askBesideOthers : ask;
-      const next = await askFor(film, request, range).catch(outsideFailure);
+      const next = await ask(film, request, range).catch(outsideFailure);
       if (!(next instanceof Error) && isPart(next, begin + sent, length - sent)) {
         answer = next;
         break;
@@ -331,38 +184,6 @@ async function* carry(
       else next.body.destroy();
     }
   }
-}
-
-/**
- * Whether an answer begins at `start` and can't be longer than `maxBytes`. What went beyond the length that we have
- * promised, the browser would take for the companion's answer to its next request: a script of the page, say.
- */
-function isPart({ status, headers }: OutsideAnswer, start: number, maxBytes: number): boolean {
-  const begins = headers['content-range']?.startsWith(`bytes ${start}-`) ?? false;
-  return status === 206 && begins && Number(headers['content-length']) <= maxBytes;
-}
-
-/** The first bytes of a body, which keeps them. Fewer than `length` when it ends, breaks or is given up before. */
-function peek(body: Readable, length: number, signal: AbortSignal): Promise<Buffer> {
-  return new Promise((resolve) => {
-    const settle = (head: Buffer = Buffer.alloc(0)) => {
-      body.off('readable', look).off('close', giveUp);
-      signal.removeEventListener('abort', giveUp);
-      resolve(head);
-    };
-    const giveUp = () => settle();
-    const look = () => {
-      const head = body.read(length) as Buffer | null;
-      if (!head) return;
-      body.unshift(head);
-      settle(head);
-    };
-    // Whoever reads the body next learns of its failure.
-    body.on('error', () => {});
-    body.on('readable', look).once('close', giveUp);
-    signal.addEventListener('abort', giveUp);
-    if (signal.aborted || body.destroyed) giveUp();
-  });
 }
 
 async function describeRefusal({ status, headers, body }: OutsideAnswer): Promise<Partial<FilmFailure>> {
