@@ -8,18 +8,25 @@ interface Release {
   tail: string;
   /** How the film is really served. */
   served: 'mp4' | 'mkv' | 'webm' | 'hls' | 'torrent';
-  /** What the release says of itself: these names promise more than a short sample film holds. */
-  size: string;
   seeders?: number;
   note?: string;
 }
 
+/** About what a short sample film takes: names may promise more, but who tells a wrong size is taken for a placeholder. */
+const SIZES: Record<Release['served'], string> = {
+  mp4: '8 MB',
+  mkv: '10 MB',
+  webm: '12 MB',
+  hls: '8 MB',
+  torrent: '8 MB',
+};
+
 /** What the films really are. The first is the one that plays soonest. */
 export const PLAIN: Release[] = [
-  { label: '480p', tail: '480p.WEB-DL.AAC2.0.H.264-KITE', served: 'mp4', size: '8 MB' },
-  { label: '480p', tail: '480p.WEBRip.DUAL.AAC2.0.H.264-TANDEM', served: 'mkv', size: '10 MB', note: '🇬🇧 🇫🇷' },
-  { label: '480p', tail: '480p.HDTV.Adaptive.AAC2.0.H.264-STREAM', served: 'hls', size: '8 MB' },
-  { label: '360p', tail: '360p.WEB-DL.Opus.2.0.VP9-FERN', served: 'webm', size: '12 MB' },
+  { label: '480p', tail: '480p.WEB-DL.AAC2.0.H.264-KITE', served: 'mp4' },
+  { label: '480p', tail: '480p.WEBRip.DUAL.AAC2.0.H.264-TANDEM', served: 'mkv', note: '🇬🇧 🇫🇷' },
+  { label: '480p', tail: '480p.HDTV.Adaptive.AAC2.0.H.264-STREAM', served: 'hls' },
+  { label: '360p', tail: '360p.WEB-DL.Opus.2.0.VP9-FERN', served: 'webm' },
 ];
 
 /** One release of nearly every kind that a film comes in, by its name. */
@@ -28,51 +35,47 @@ export const REEL: Release[] = [
     label: '4K DV',
     tail: '2160p.WEB-DL.DDP5.1.Atmos.DV.HDR10.HEVC-LANTERN',
     served: 'mkv',
-    size: '14.2 GB',
     seeders: 212,
   },
   {
     label: '4K HDR',
     tail: '2160p.BluRay.REMUX.HDR10.HEVC.TrueHD.7.1-GRAIN',
     served: 'mkv',
-    size: '38.6 GB',
     seeders: 64,
   },
-  { label: '1080p', tail: '1080p.BluRay.x265.10bit.DTS-HD.MA.5.1-HALO', served: 'mkv', size: '6.3 GB', seeders: 148 },
-  { label: '1080p', tail: '1080p.WEB-DL.AAC2.0.H.264-KITE', served: 'mp4', size: '2.4 GB', seeders: 391 },
+  { label: '1080p', tail: '1080p.BluRay.x265.10bit.DTS-HD.MA.5.1-HALO', served: 'mkv', seeders: 148 },
+  { label: '1080p', tail: '1080p.WEB-DL.AAC2.0.H.264-KITE', served: 'mp4', seeders: 391 },
   {
     label: '1080p',
     tail: '1080p.WEBRip.DUAL.AAC2.0.x264-TANDEM',
     served: 'mkv',
-    size: '3.1 GB',
     seeders: 87,
     note: '🇬🇧 🇫🇷',
   },
-  { label: '1080p', tail: '1080p.WEB-DL.Adaptive.AAC2.0.H.264-STREAM', served: 'hls', size: '1.9 GB' },
-  { label: '720p', tail: '720p.WEBRip.x264.AAC-MOTH', served: 'mp4', size: '940 MB', seeders: 503 },
-  { label: '720p', tail: '720p.WEB-DL.Opus.2.0-FERN', served: 'webm', size: '610 MB', seeders: 22 },
-  { label: '480p', tail: '480p.DVDRip.XviD-TINCAN', served: 'mp4', size: '350 MB', seeders: 9 },
+  { label: '1080p', tail: '1080p.WEB-DL.Adaptive.AAC2.0.H.264-STREAM', served: 'hls' },
+  { label: '720p', tail: '720p.WEBRip.x264.AAC-MOTH', served: 'mp4', seeders: 503 },
+  { label: '720p', tail: '720p.WEB-DL.Opus.2.0-FERN', served: 'webm', seeders: 22 },
+  { label: '480p', tail: '480p.DVDRip.XviD-TINCAN', served: 'mp4', seeders: 9 },
   {
     label: '1080p',
     tail: '1080p.WEB-DL.TRUEFRENCH.AAC2.0.H.264-BAGUETTE',
     served: 'mp4',
-    size: '2.2 GB',
     seeders: 31,
     note: '🇫🇷',
   },
-  { label: '1080p', tail: '1080p.HDCAM.x264-SHAKY', served: 'mp4', size: '1.4 GB', seeders: 1204 },
-  { label: '4K', tail: '2160p.WEB-DL.HDR10.AAC2.0.HEVC-SWARM', served: 'torrent', size: '11.8 GB', seeders: 77 },
+  { label: '1080p', tail: '1080p.HDCAM.x264-SHAKY', served: 'mp4', seeders: 1204 },
+  { label: '4K', tail: '2160p.WEB-DL.HDR10.AAC2.0.HEVC-SWARM', served: 'torrent', seeders: 77 },
 ];
 
 export const ATTIC: Release[] = [
-  { label: '[KZ+] 1080p', tail: '1080p.BluRay.REMUX.AVC.FLAC.2.0-DUST', served: 'mkv', size: '19.7 GB' },
-  { label: '[KZ+] 1080p', tail: '1080p.WEB-DL.AAC2.0.H.264-KITE', served: 'mp4', size: '2.4 GB' },
-  { label: '720p', tail: '720p.HDTV.AC3.x264-OWL', served: 'mp4', size: '1.1 GB' },
+  { label: '[KZ+] 1080p', tail: '1080p.BluRay.REMUX.AVC.FLAC.2.0-DUST', served: 'mkv' },
+  { label: '[KZ+] 1080p', tail: '1080p.WEB-DL.AAC2.0.H.264-KITE', served: 'mp4' },
+  { label: '720p', tail: '720p.HDTV.AC3.x264-OWL', served: 'mp4' },
 ];
 
 function asStream(release: Release, film: Playable, addon: string, origin: string) {
   const fileName = `${film.releaseName}.${release.tail}`;
-  const facts = [release.seeders ? `👤 ${release.seeders}` : '', `💾 ${release.size}`, release.note ?? ''];
+  const facts = [release.seeders ? `👤 ${release.seeders}` : '', `💾 ${SIZES[release.served]}`, release.note ?? ''];
   const stream = {
     name: `${addon}\n${release.label}`,
     title: `${fileName}\n${facts.filter(Boolean).join(' ')}`,

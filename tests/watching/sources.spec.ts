@@ -39,7 +39,7 @@ test('the add-ons count up, 4K stands first, and what is played is in Continue W
   await enterWith(page, world, ['cinemeta', 'reel', 'attic']);
   await pressPlay(page, FILM);
   await expect(described(page, 'The Attic, still checking')).toBeDisabled();
-  await expect.poll(() => topRow(page)).toMatch(/^4K38\.6 GB.*REMUX/);
+  await expect.poll(() => topRow(page)).toMatch(/^4K10 MB.*REMUX/);
   // Its third is a link that Reel has given already.
   await expect(described(page, 'The Attic, 2 sources')).toBeEnabled();
   await expectAccessible(page);
