@@ -148,6 +148,13 @@ describe('saving', () => {
     expect(world.library).toContainEqual(['watched', 'tt0000001']);
   });
 
+  test('an episode that is left for the next one is saved as finished, with its source', () => {
+    const { world, saveProgressFinal } = scriptedPlayback();
+    saveProgressFinal(rowAt(FILM_S));
+    const saved = { progress: 100, subtitleId: 'off', preferredEngine: 'exo', reason: 'exit', isPushed: true };
+    expect(world.saves).toMatchObject([saved]);
+  });
+
   test('keeps the place of a resumed film until a view that began at the start has reached it', async () => {
     const { world, pass, emit, saveProgressFinal } = scriptedPlayback({ resumeTime: 600 }, () => 'silent');
     emit('onLoad', { duration: FILM_S, currentTime: 0, naturalSize: { width: 1, height: 1 } });
