@@ -7,6 +7,12 @@ const EMOJI = '"Apple Color Emoji", "Noto Color Emoji", "Kinzo Flags", "Segoe UI
 /** A name from outside may be one long word, which breaks rather than run out of its place. */
 const BREAKING = { wordWrap: 'anywhere' } as TextStyle;
 
+/**
+ * A device's typeface may draw some emoji as thin outlines, as DejaVu Sans does. Chromium then looks further for a
+ * coloured one, and leaves symbols such as ✔ and ♥ to the text's own typeface. Other browsers do so unasked.
+ */
+const COLOURED_EMOJI = { fontVariantEmoji: 'unicode' } as TextStyle;
+
 let defaults: TextStyle = {};
 
 /**
@@ -16,7 +22,7 @@ let defaults: TextStyle = {};
 export function setTextFont(fontFamily: string): void {
   const families = `${fontFamily}, system-ui, sans-serif, ${EMOJI}`;
   // As on a phone, an Arabic title begins below the other lines of its row, and not at the row's far end.
-  const text: TextStyle = { ...BREAKING, fontFamily: families, textAlign: 'left' };
+  const text: TextStyle = { ...BREAKING, ...COLOURED_EMOJI, fontFamily: families, textAlign: 'left' };
   defaults = StyleSheet.create({ text }).text;
 }
 
