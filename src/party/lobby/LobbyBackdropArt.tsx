@@ -10,7 +10,7 @@ import type { PartyMedia } from '../partyProtocol';
 
 /** The picture is blurred at this size and then magnified, which costs the same on every screen. */
 const LOBBY_ART_LONG_SIDE_PX = 128;
-const LOBBY_ART_BLUR_RADIUS = 3;
+const LOBBY_ART_BLUR_RADIUS = 10;
 /** Keeps the blurred edges outside the window. */
 const LOBBY_ART_COVER_SCALE = 1.12;
 const LOBBY_ART_FADE_MS = 320;
