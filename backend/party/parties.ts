@@ -119,6 +119,13 @@ export function createParties(clock: TimerClock, people: People) {
     } else knockingAt.set(userId, code);
   }
 
+  function inviteFrom({ room, member }: Seat) {
+    const { title: mediaTitle, imdbId, type: mediaType, season = null, episode = null, poster } = room.film.media();
+    const { userId: fromUserId, username: fromUsername, avatar: fromAvatar } = member;
+    const media = { mediaTitle, imdbId, mediaType, season, episode, poster: poster ?? null };
+    return { roomCode: room.code, fromUserId, fromUsername, fromAvatar, ...media };
+  }
+
   function invite({ userId }: Connection, { targetUserId, roomCode }: Message<'watchparty:invite'>): InviteAnswer {
     limits.invites.take(userId);
     const refuse = (key: RefusalKey) => ({ success: false, ...wordsOf(key) });
@@ -126,24 +133,14 @@ export function createParties(clock: TimerClock, people: People) {
     if (!member || room?.code !== roomCode) return refuse('roomNotFoundOrExpired');
     if (!people.friendsOf(userId).includes(targetUserId)) return refuse('youCanOnlyInviteYourFriends');
     if (room.member(targetUserId)) return refuse('thisFriendIsAlreadyInThe');
-    if (room.objectionTo(targetUserId)) return refuse('thisFriendCannotJoinThisParty');
+    const { error, messageKey } = room.objectionTo(targetUserId) ?? {};
+    if (typeof error === 'string') return { success: false, error, messageKey };
+    if (error) return refuse('thisFriendCannotJoinThisParty');
     if (!presence.isOnline(targetUserId)) return refuse('thisFriendIsNotOnlineRight');
     if (member.isHost) room.admission.admit(targetUserId);
     room.invited.add(targetUserId);
     room.uninvited.delete(targetUserId);
-    const { title, imdbId, type, season = null, episode = null, poster = null } = room.film.media();
-    presence.to(targetUserId)('friend:invite_received', {
-      roomCode,
-      fromUserId: userId,
-      fromUsername: member.username,
-      fromAvatar: member.avatar,
-      mediaTitle: title,
-      imdbId,
-      mediaType: type,
-      season,
-      episode,
-      poster,
-    });
+    presence.to(targetUserId)('friend:invite_received', inviteFrom({ room, member }));
     return { success: true, approvalRequired: room.settings.approveJoins && !member.isHost };
   }
 
@@ -310,6 +307,13 @@ export function createParties(clock: TimerClock, people: People) {
       const tellRevoked = (roomCode: string) => connection.tell('friend:invite_revoked', { roomCode });
       for (const { code, uninvited } of rooms.values()) if (uninvited.has(userId)) tellRevoked(code);
       for (const [code, invited] of ended) if (invited.has(userId)) tellRevoked(code);
+      // A page that was closed in a party does not know of it any more. One that has only lost its line is still there.
+      const { room, member: seated } = seatOf(userId) ?? {};
+      const member = seated?.connection === null && room?.others(userId)[0];
+      if (room && member) {
+        room.invited.add(userId);
+        connection.tell('friend:invite_received', inviteFrom({ room, member }));
+      }
       return {
         receive: (event: unknown, ...values: unknown[]) => receive(connection, event, values),
         /**

@@ -97,7 +97,7 @@ test("a stranger's socket learns nothing of a room and does nothing to it, whate
     }
   }
   const heard = await stranger.news();
-  expect(answers).toContainEqual({ error: { code: 'NOT_ALLOWED' } });
+  expect(answers).toContainEqual(expect.objectContaining({ messageKey: 'api.errors.thisPartyIsFriendsOnly' }));
   expect(JSON.stringify([heard, answers])).not.toMatch(new RegExp(`Secret|matchKey|${host.id}|${guest.id}`));
 
   const dropped = new Promise((resolve) => stranger.socket.once('disconnect', resolve));
@@ -240,12 +240,18 @@ test('a link that is followed after the party says that it has ended', async () 
   expect(await status(code.toLowerCase())).toBe('ended');
 });
 
-test('a full room is open to those who have a seat in it', async () => {
+test('a full room is open to those who have a seat in it, and tells whoever invites a friend that it is full', async () => {
   const { host, guest, code } = await playingRoom({ friendsOnly: false });
   const others = await Promise.all(Array.from({ length: 9 }, arrive));
   for (const other of others.slice(1)) await other.join(code);
   const status = async ({ account }: Person) => (await account.ask('GET', `/share/party/${code}`)).data.status;
   expect(await Promise.all([host, guest, others[0]!].map(status))).toEqual(['open', 'open', 'full']);
+  await befriend(host, others[0]!);
+  const invite = { targetUserId: others[0]!.id, roomCode: code };
+  expect(await host.socket.emitWithAck('watchparty:invite', invite)).toMatchObject({
+    success: false,
+    messageKey: 'api.errors.roomIsFull',
+  });
 });
 
 test('hidden activity stays hidden: live, in the list, without a profile and as a hosted party', async () => {

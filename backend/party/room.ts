@@ -11,6 +11,8 @@ import { createRoomPlayback } from './roomPlayback';
 export const MOST_MEMBERS = 10;
 /** Devices try again after 20 s at the most, so this covers a good half minute without a network. */
 const GRACE_MS = 60_000;
+/** The host's computer may sleep while the others have a break, or watch on. */
+const HOST_GRACE_MS = 10 * GRACE_MS;
 
 interface Member extends PartyMember {
   /** Null while the member is waited for. */
@@ -60,7 +62,8 @@ export function createRoom(code: string, hostId: string, wanted: NewRoom, { cloc
   const film = createRoomFilm(wanted, { clock, playback, tellGuests });
   const chat = createRoomChat({ clock, people, to });
   const admission = createRoomAdmission(code, hostId, { clock, people, tellHost });
-  const cancelExpiry = clock.after(GRACE_MS, () => close('theHostNeverArrived'));
+  let stopWaitingForHost = () => {};
+  waitForHost('theHostNeverArrived', GRACE_MS);
   const publicMember = (member: Member) => {
     const { userId, username, isHost, avatar } = member;
     return { userId, username, isHost, avatar, present: isThere(member) };
@@ -81,11 +84,20 @@ export function createRoom(code: string, hostId: string, wanted: NewRoom, { cloc
     };
   }
 
+  /** Without its host, a room goes on for ten minutes as long as somebody else has a seat, and else for one. */
+  function waitForHost(reason: RefusalKey, leftMs: number): void {
+    stopWaitingForHost = clock.after(GRACE_MS, () => {
+      if (leftMs <= GRACE_MS || members.size === 1) return close(reason);
+      playback.goOnWithoutHost();
+      waitForHost(reason, leftMs - GRACE_MS);
+    });
+  }
+
   /** Why somebody may not come in. A block is not given away. */
   function objectionTo(userId: string): RoomRefusal | undefined {
     if (userId === hostId || members.has(userId)) return undefined;
-    const isStranger = settings.friendsOnly && !people.friendsOf(hostId).includes(userId);
-    if (isStranger || [hostId, ...members.keys()].some((id) => people.isBlocked(id, userId))) {
+    if (settings.friendsOnly && !people.friendsOf(hostId).includes(userId)) return wordsOf('thisPartyIsFriendsOnly');
+    if ([hostId, ...members.keys()].some((id) => people.isBlocked(id, userId))) {
       return { error: { code: 'NOT_ALLOWED' } };
     }
     return members.size + Number(!members.has(hostId)) >= MOST_MEMBERS ? wordsOf('roomIsFull') : undefined;
@@ -105,7 +117,7 @@ export function createRoom(code: string, hostId: string, wanted: NewRoom, { cloc
   function seat(connection: Connection): void {
     const { userId, sessionId } = connection;
     const returning = members.get(userId);
-    if (userId === hostId) cancelExpiry();
+    if (userId === hostId) stopWaitingForHost();
     if (returning) {
       returning.cancelGrace?.();
       if (returning.connection !== connection) {
@@ -131,13 +143,13 @@ export function createRoom(code: string, hostId: string, wanted: NewRoom, { cloc
     playback.waitFor(userId);
   }
 
-  function leave(userId: string, hostReason: RefusalKey = 'theHostEndedTheWatchParty'): void {
+  function leave(userId: string): void {
     const member = members.get(userId);
     if (!member) return;
     member.cancelGrace?.();
     members.delete(userId);
     if (member.isHost) {
-      close(hostReason);
+      close('theHostEndedTheWatchParty');
       return;
     }
     to()('room:participant_left', { userId, username: member.username });
@@ -146,7 +158,7 @@ export function createRoom(code: string, hostId: string, wanted: NewRoom, { cloc
   }
 
   function close(reason: RefusalKey): void {
-    cancelExpiry();
+    stopWaitingForHost();
     playback.stop();
     const words = closedWords(code, reason, false);
     to()('room:closed', words);
@@ -183,6 +195,7 @@ export function createRoom(code: string, hostId: string, wanted: NewRoom, { cloc
     uninvited: new Set<string>(),
     size: () => members.size,
     member: (userId: string) => members.get(userId),
+    others: (userId: string) => [...members.values()].filter((member) => member.userId !== userId),
     objectionTo,
     leave,
     close,
@@ -204,8 +217,9 @@ export function createRoom(code: string, hostId: string, wanted: NewRoom, { cloc
     catchUp({ userId, tell }: Connection): void {
       if (userId === hostId) {
         admission.tellKnocks();
+        playback.stopIfOver(film.snapshot().source?.durationSec);
         playback.catchUpHost();
-      } else if (members.get(hostId)?.connection === null) tell('room:host_disconnected', { graceMs: GRACE_MS });
+      } else if (members.get(hostId)?.connection === null) tell('room:host_disconnected', { graceMs: HOST_GRACE_MS });
     },
 
     /** The member keeps the seat for a while. */
@@ -214,8 +228,10 @@ export function createRoom(code: string, hostId: string, wanted: NewRoom, { cloc
       admission.lose(connection);
       const member = members.get(userId);
       if (member?.connection !== connection) return;
-      member.cancelGrace = clock.after(GRACE_MS, () => leave(userId, 'theHostLostTheConnection'));
-      if (member.isHost) tellGuests('room:host_disconnected', { graceMs: GRACE_MS });
+      if (member.isHost) {
+        waitForHost('theHostLostTheConnection', HOST_GRACE_MS);
+        tellGuests('room:host_disconnected', { graceMs: HOST_GRACE_MS });
+      } else member.cancelGrace = clock.after(GRACE_MS, () => leave(userId));
       move(member, { connection: null });
     },
 

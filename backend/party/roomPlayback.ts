@@ -33,7 +33,7 @@ export function createRoomPlayback(clock: TimerClock, { hostId, presentIds, to }
   let phase: Phase = { kind: 'idle' };
   let timers: (() => void)[] = [];
   let pausedAt = Number.NEGATIVE_INFINITY;
-  /** The guest who was the last to pause or play while the host was away. */
+  /** Whom a host who was away catches up with: the last guest to pause or play meanwhile, or one who has watched on. */
   let unheardBy: string | null = null;
 
   const guests = to((id) => id !== hostId);
@@ -156,6 +156,11 @@ export function createRoomPlayback(clock: TimerClock, { hostId, presentIds, to }
       // A sample that the host sent before the pause may have set the guest's player playing again. The guest ignores
       // the news of its own pause, and so is told by a sample.
       if (userId !== hostId) only(userId)('room:sync', { position, paused: true, ts });
+    },
+
+    /** The host's film may have stood still for minutes, which the others have seen. */
+    goOnWithoutHost(): void {
+      unheardBy ??= presentIds()[0] ?? null;
     },
 
     /**

@@ -4,6 +4,7 @@ import { systemClock } from '#/core/clock';
 import { createHolder } from '#/core/holder';
 import { useAuthStore } from '#/core/session/AuthProvider';
 import { subscribeAccessToken } from '#/core/session/tokenStore';
+import { signalWhile } from '#/core/signalWhile';
 import { t } from '#/i18n/messages';
 import { partyRoomKey } from '#/library/episodes/partyEpisodes';
 import { onAppStateChange } from '#/platform/device/appState';
@@ -72,6 +73,7 @@ export function WatchPartyProvider({ children }: { children: ReactNode }) {
         tell({
           title,
           message,
+          signal: signalWhile(created.store, ({ isInParty }) => !isInParty),
           // Whoever watches something else meanwhile goes on with that, and is not offered to leave it.
           ...(place !== 'elsewhere' && { actions: [{ label: t('Back to home'), onPress: resetToHome }] }),
         }),

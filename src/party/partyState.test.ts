@@ -7,6 +7,7 @@ beforeEach(() => void vi.spyOn(console, 'log').mockImplementation(() => {}));
 
 const SAVED = 'Your place in what you were watching is saved.';
 const HASH = 'a'.repeat(40);
+const FILM = { imdbId: 'tt2', type: 'movie', title: 'Other' };
 
 async function lobby(...given: Parameters<ReturnType<typeof createSimulatedParty>['lobby']>) {
   const world = createSimulatedParty();
@@ -72,12 +73,6 @@ test.each<[string, (party: Lobby) => void, string, boolean]>([
     false,
   ],
   [
-    'the host stays away',
-    ({ host }) => host.setNetwork(false),
-    `Watch party ended: The host lost the connection. ${SAVED}`,
-    false,
-  ],
-  [
     'the backend restarts',
     (party) => party.restartBackend(),
     `Watch party ended: This party is no longer running. ${SAVED}`,
@@ -107,6 +102,37 @@ test.each<[string, (party: Lobby) => void, string, boolean]>([
   expect(guest.state().recentParty !== null).toBe(keepsCard);
 });
 
+test('the others wait ten minutes for their host, whom a new page leads back; an empty room waits for one', async () => {
+  const { pass, arrive, answered, host, guest, code } = await lobby();
+  host.setNetwork(false);
+  await pass(590_000);
+  const back = arrive('anna');
+  await pass(3000);
+  expect(back.state().pendingInvites).toMatchObject([{ roomCode: code, fromUsername: 'ben' }]);
+  await answered(back.state().acceptInvite(code));
+  expect([back.state().isHost, guest.state().hostConnected, guest.shown]).toEqual([true, true, []]);
+
+  back.setNetwork(false);
+  await pass(601_000);
+  expect(guest.shown).toEqual([`Watch party ended: The host lost the connection. ${SAVED}`]);
+
+  const next = (await answered(guest.state().createRoom(FILM)))!;
+  guest.setNetwork(false);
+  await pass(61_000);
+  await expect(answered(arrive('cleo').state().joinRoom(next))).rejects.toThrow('Room not found');
+});
+
+test('a page that comes back to its party is not invited to it', async () => {
+  const { pass, host, guest } = await lobby();
+  for (const { setNetwork } of [host, guest]) {
+    setNetwork(false);
+    await pass(3000);
+    setNetwork(true);
+    await pass(5000);
+  }
+  expect([host, guest].map(({ state }) => state().pendingInvites)).toEqual([[], []]);
+});
+
 test('a device that has slept in the lobby is still in the party', async () => {
   const { pass, sleep, guest } = await lobby();
   sleep(600_000);
@@ -123,6 +149,18 @@ test.each(['film', 'elsewhere'] as const)('with the player open, a party that en
   expect([guest.shown, guest.state().partyEndedNotice]).toMatchObject([[], { title: 'Watch party ended', place }]);
   guest.state().setPlayerHandlesNotices(false);
   expect([guest.shown.length, guest.state().partyEndedNotice]).toEqual([1, null]);
+});
+
+test('whoever goes from a film into the next party reads nothing of the last one there', async () => {
+  const { pass, answered, host, guest } = await lobby();
+  guest.state().setPlace('film');
+  guest.state().setPlayerHandlesNotices(true);
+  host.state().leaveRoom();
+  await pass(1000);
+  const next = (await answered(host.state().createRoom(FILM)))!;
+  await answered(guest.state().joinRoom(next));
+  guest.state().setPlayerHandlesNotices(false);
+  expect([guest.shown, guest.state().place]).toEqual([[], 'lobby']);
 });
 
 test('a host who closes the film or its sources is asked, and a guest is not', async () => {
@@ -295,7 +333,7 @@ test('an invite comes once, and goes with its party; a friend who goes offline w
   expect(cleo.state().pendingInvites).toMatchObject([{ roomCode: code, fromUsername: 'anna', season: null }]);
   expect(cleo.state().friendActivities.get('anna')).toHaveLength(1);
   host.setNetwork(false);
-  await pass(61_000);
+  await pass(601_000);
   const { pendingInvites, onlineFriends, friendActivities } = cleo.state();
   expect([pendingInvites, [...onlineFriends], friendActivities.get('anna')]).toEqual([[], ['ben'], []]);
 });
@@ -360,8 +398,6 @@ test('who is away is told to the others: in another film, without a connection, 
   await pass(5000);
   expect([guest.state().connectionLost, isThere()]).toEqual([false, false]);
 });
-
-const FILM = { imdbId: 'tt2', type: 'movie', title: 'Other' };
 
 test('what a second device of the account starts or joins ends no party on the first, unless the user says so', async () => {
   const { pass, arrive, answered, host, guest, code } = await lobby();

@@ -63,7 +63,6 @@ const FORWARDED = [
 type Forwarded = Pick<WatchPartyService, (typeof FORWARDED)[number]>;
 
 export interface WatchPartyState extends RoomState, FriendsState, Forwarded {
-  partyEndedNotice: PartyEndedNotice | null;
   /** The player shows the notice itself while it is open. */
   playerHandlesNotices: boolean;
   recentParty: RecentParty | null;
@@ -127,7 +126,6 @@ export function createWatchPartyStore(services: PartyStoreServices) {
     ...(Object.fromEntries(FORWARDED.map((name) => [name, service[name]])) as Forwarded),
     pendingInvites: [],
     friendNotices: [],
-    partyEndedNotice: null,
     playerHandlesNotices: false,
     recentParty: null,
     knockingAt: null,
@@ -380,7 +378,10 @@ export function createWatchPartyStore(services: PartyStoreServices) {
         }),
       ),
       on('FRIENDS_CHANGED', () => get().loadFriends()),
-      on('PARTY_INVITE', (invite) => set(withInvite(get(), invite, clock.now()))),
+      // After a lost connection the backend invites back whoever had a seat, and this page is still in the room.
+      on('PARTY_INVITE', (invite) => {
+        if (invite.roomCode !== get().roomCode) set(withInvite(get(), invite, clock.now()));
+      }),
       on('PARTY_INVITE_REVOKED', ({ roomCode }) => get().dismissInvite(roomCode)),
     ];
   }

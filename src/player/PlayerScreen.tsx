@@ -64,7 +64,7 @@ export function PlayerScreen() {
     isPanelOpen: panel !== null,
     onSeek: transport.skipTo,
     onAdvance: advance,
-    onEnd: exit.requestClose,
+    onEnd: exit.closePlayer,
   });
 
   const partyTitle = partyTitleOf(identity, route);

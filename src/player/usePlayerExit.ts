@@ -94,6 +94,7 @@ export function usePlayerExit(playback: Playback, fromAutoResume: boolean) {
   useBackStep({ has: () => true, run: requestClose });
 
   return {
+    closePlayer,
     requestClose,
     backToHome: () => close(resetToHome),
     /** The host of the party has gone on to another title. */

@@ -49,6 +49,8 @@ export interface RoomState {
   hasLeftStart: boolean;
   /** Where the party's film stands, for a member who is in the lobby while it runs. */
   joinedInProgressAt: number | null;
+  /** Of the room before, until the user joins the next one. */
+  partyEndedNotice: PartyEndedNotice | null;
 }
 
 export const NO_ROOM: RoomState = {
@@ -73,6 +75,7 @@ export const NO_ROOM: RoomState = {
   gate: OPEN_GATE,
   hasLeftStart: false,
   joinedInProgressAt: null,
+  partyEndedNotice: null,
 };
 
 export function withSettings(settings: PartySettings, changed: Partial<PartySettings> | undefined): PartySettings {

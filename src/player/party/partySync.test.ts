@@ -93,6 +93,39 @@ test('a guest’s pause holds, and so does their play, when the host hears of it
   expect(distance()).toBeLessThan(0.25);
 });
 
+test('a host whose computer has slept for minutes goes on with the others, who do not go back', async () => {
+  const { pass, host, a, b, distance } = await watching();
+  host.setNetwork(false);
+  a.film.starved = true;
+  await pass(300_000);
+  const { position } = b.film;
+  a.film.starved = false;
+  host.setNetwork(true);
+  await pass(15_000);
+  expect([a.isPaused(), b.isPaused(), b.film.position > position + 8]).toEqual([false, false, true]);
+  expect(distance()).toBeLessThan(0.25);
+});
+
+test('a host whose computer has slept past the end of the film goes on where they were', async () => {
+  const { pass, host, guest, a, b } = await watching([
+    { ...FAR, duration: 400 },
+    { ...FAR, duration: 400 },
+  ]);
+  host.state().emitHostDuration(400);
+  await pass(1000);
+  const { position } = a.film;
+  host.setNetwork(false);
+  a.film.starved = true;
+  await pass(400_000);
+  b.close();
+  guest.state().setPlace('lobby');
+  a.film.starved = false;
+  host.setNetwork(true);
+  await pass(15_000);
+  expect(a.film.position).toBeGreaterThan(position + 5);
+  expect(a.film.position).toBeLessThan(position + 20);
+});
+
 test('a film that runs 1 % slow is kept in step without a seek, and reported once', async () => {
   const { pass, b, guest, distance } = await watching([FAR, { ...FAR, pace: 0.99 }]);
   const { seeks } = b.film;
