@@ -9,7 +9,7 @@ import { hasIndexLast, WholeFile } from './wholeFile';
 /** All that a host sends while it is still at work on its answer. A player gives up on one that is silent. */
 const PROCESSING_BYTES = 'HTTP/1.1 102 Processing\r\n\r\n'.length;
 /** Many hosts of channels allow one connection, and take seconds to notice that the last one has ended. */
-const UNTIL_FREE_MS = [250, 750, 2000, 3500];
+const UNTIL_FREE_MS = [200, 400, 900, 2000, 3000];
 const BUSY = new Set([401, 403, 409, 423, 429, 458, 503, 509]);
 /** Those of them that say nothing against the link itself: it may have run out, or be good for one request. */
 const TOO_MANY = new Set([429, 458, 503, 509]);
