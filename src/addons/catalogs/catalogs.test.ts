@@ -383,7 +383,7 @@ test('rows load six at a time, and add-ons that never answer hold up nobody', as
   const give = async (id: string) => {
     underWay += 1;
     most = Math.max(most, underWay);
-    await new Promise((resolve) => setTimeout(resolve, id === 'dead' ? 15_000 : id.startsWith('slow') ? 900 : 100));
+    await new Promise((resolve) => setTimeout(resolve, id === 'dead' ? 15_000 : id.startsWith('slow') ? 2000 : 100));
     underWay -= 1;
     return id === 'dead' ? away() : answer([id]);
   };
@@ -402,8 +402,8 @@ test('rows load six at a time, and add-ons that never answer hold up nobody', as
     last: 300,
   });
   const slow = fourteen.map((id): [string, string, string, string] => ['a', 'movie', `slow-${id}`, id]);
-  // Two begin, four follow after 750 ms, and each of them takes 900 ms.
-  expect(await run(rowsOf(...slow.slice(0, 6)))).toMatchObject({ count: 6, last: 1650 });
+  // Two begin, four follow after 1000 ms, and each of them takes 2000 ms.
+  expect(await run(rowsOf(...slow.slice(0, 6)))).toMatchObject({ count: 6, last: 3000 });
   await run(rowsOf(...slow));
   expect(most).toBe(6);
   const twenty = Array.from({ length: 20 }, (_, at) => (at < 10 ? 'dead' : 'alive'));

@@ -1,7 +1,9 @@
 /** After this long without data, an owner's task gives its place to others. */
-const PATIENCE_MS = 750;
+const PATIENCE_MS = 500;
 /** The same while data is coming in, for then it is mostly the line that is slow. */
 const PATIENCE_WHILE_SENDING_MS = 10_000;
+/** By then data comes in on a slow line too. */
+const LINE_SHOWS_AFTER_MS = 1000;
 /** Many together would all be late. */
 const ON_A_SLOW_LINE = 2;
 
@@ -75,7 +77,9 @@ export function mapWithConcurrency<Item>(
       const began = Date.now();
       const look = () => {
         const hadAllPlaces = line === 'fast';
-        line = [...underWay.keys()].some(isSending) ? 'slow' : 'fast';
+        const isLineSlow = [...underWay.keys()].some(isSending);
+        if (line === 'unknown' && !isLineSlow && Date.now() - began < LINE_SHOWS_AFTER_MS) return;
+        line = isLineSlow ? 'slow' : 'fast';
         if (isSending(owner) && Date.now() - began < PATIENCE_WHILE_SENDING_MS) return holdPlace(true);
         if (!hasPlace) return;
         if (line === 'slow' || hadAllPlaces) {
