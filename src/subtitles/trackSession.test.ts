@@ -474,6 +474,19 @@ test('whoever heard the audio description hears it again, but no commentary in i
   ]);
 });
 
+test('the timing of a track that the app has picked is kept for its file, and the track is picked anew', () => {
+  const { open } = createApp();
+  const player = open();
+  player.texts('eng');
+  player.shift(1.5);
+  expect(player.savedChoices()).toEqual({});
+  const [again, otherFile] = ['a', 'b'].map((name) => open({ stream: { url: `https://host/${name}.mkv` } }));
+  again!.texts('ita', 'eng');
+  otherFile!.texts('eng');
+  expect(again!.state()).toMatchObject({ selectedSubtitleId: '1', subtitleOffset: 1.5 });
+  expect(otherFile!.state().subtitleOffset).toBe(0);
+});
+
 test('another source is searched for anew, and late answers for the old one are dropped', async () => {
   const { open, pass, searches } = createApp();
   const player = open();

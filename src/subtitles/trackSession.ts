@@ -31,6 +31,7 @@ import { createOnlineSearch, streamKeyOf, titleKeyOf } from './session/onlineSea
 import { type TrackServices, trackServices } from './session/trackServices';
 import { changedMembers, trackStateOf } from './session/trackState';
 import { SUBTITLE_OFFSET_LIMIT } from './timing/subtitleOffset';
+import { subtitleTimingFileKey } from './timing/subtitleTimingMemory';
 import type {
   OnlineSubtitle,
   PlayerAudioTrack,
@@ -52,7 +53,11 @@ export function createTrackSession(firstInput: TrackInput, services: TrackServic
   let playback: ClockedPlayback = { time: 0, duration: 0, paused: true, rate: 1, at: 0, ran: 0 };
   let audioTracks: readonly PlayerAudioTrack[] = [];
   let audio = audioStartState(input.initialAudioTrackId);
-  let choice = subtitleStartState(input);
+  /** Where the timing memory keeps the offset of a video's own tracks, which share one. */
+  const embeddedKeys = ({ stream }: TrackInput) => [subtitleTimingFileKey(stream.url), 'embedded'] as const;
+  const startStateOf = (from: TrackInput) =>
+    subtitleStartState(from, services.timingMemory.correction(...embeddedKeys(from)).ms / 1000);
+  let choice = startStateOf(input);
 
   const search = createOnlineSearch(services, update);
   const embedded = createEmbeddedTracks(services, update);
@@ -175,7 +180,7 @@ export function createTrackSession(firstInput: TrackInput, services: TrackServic
       embeddedText.clear();
     }
     if (isOtherStream) {
-      choice = subtitleStartState(next);
+      choice = startStateOf(next);
       automaticChoice.stop();
     }
     input = next;
@@ -185,7 +190,9 @@ export function createTrackSession(firstInput: TrackInput, services: TrackServic
   function setOffset(seconds: number): void {
     const offset = clamp(seconds || 0, -SUBTITLE_OFFSET_LIMIT, SUBTITLE_OFFSET_LIMIT);
     if (offset === offsetInForce(choice)) return;
-    file.noteCorrection(offset, sync.cues() !== undefined);
+    if (choice.selection.kind === 'embedded')
+      services.timingMemory.putCorrection(...embeddedKeys(input), { ms: Math.round(offset * 1000), byHand: true });
+    else file.noteCorrection(offset, sync.cues() !== undefined);
     choice = withOffset(choice, offset);
   }
 

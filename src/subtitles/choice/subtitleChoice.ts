@@ -13,9 +13,12 @@ export interface SubtitleChoice {
   offset: SubtitleOffsetState;
 }
 
-export function subtitleStartState(input: TrackInput): SubtitleChoice {
+/** `embeddedOffset` is remembered for this video's own tracks, and applies when no choice was saved. */
+export function subtitleStartState(input: TrackInput, embeddedOffset: number): SubtitleChoice {
   const { initialSubtitleId, initialSubtitleOffset, settings, sourceSwitchSave } = input;
-  const offset = { value: initialSubtitleOffset || 0, owner: savedSubtitleOffsetKey(initialSubtitleId) };
+  const offset = initialSubtitleId
+    ? { value: initialSubtitleOffset || 0, owner: savedSubtitleOffsetKey(initialSubtitleId) }
+    : { value: embeddedOffset, owner: 'embedded' };
   const off = { selection: { kind: 'off' }, toRestore: null, offset } as const;
   if (settings.subtitlesOffByDefault && !(sourceSwitchSave && initialSubtitleId))
     return { ...off, origin: 'off-by-default' };
