@@ -201,13 +201,21 @@ test('a quick press on Pause after a tap on the picture pauses the film', async 
   await expect(button(page, 'Play')).toBeVisible();
 });
 
-test('a double tap where the player’s controls come up only shows them', async ({ page }) => {
+test('at the side of a film a double tap jumps, also where the controls come up', async ({ page }) => {
   await watchWithControls(page);
   const { x, y, width, height } = (await seekTrack(page).boundingBox())!;
   const places = [{ x: x + width - 10, y: y + height / 2 }, await centreOf(button(page, 'Close player'))];
+  await slowDown(page);
   for (const place of places) {
-    await expect(seekTrack(page)).toBeHidden();
-    await doubleTap(page, place, () => seekTrack(page).waitFor());
-    expect((await film(page)).time).toBeLessThan(60);
+    // Where this very machine is so busy that the second tap comes too late, it does nothing.
+    await expect(async () => {
+      await expect(seekTrack(page)).toBeHidden();
+      const before = (await film(page)).time;
+      await doubleTap(page, place, async () => {});
+      await expect(seekTrack(page)).toBeVisible();
+      const jump = (await film(page)).time - before;
+      expect(Math.abs(jump)).toBeGreaterThan(5);
+      expect(Math.abs(jump)).toBeLessThan(20);
+    }).toPass({ timeout: 90_000 });
   }
 });

@@ -1,8 +1,10 @@
-import { Pressable, StyleSheet, Text, useWindowDimensions, View } from 'react-native';
+import { type GestureResponderEvent, Pressable, StyleSheet, Text, useWindowDimensions, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { useStore } from 'zustand';
 import { t } from '#/i18n/messages';
 import { useReducedMotion } from '#/platform/device/motion';
+import { DOUBLE_TAP_MS } from '#/platform/input/earlyPresses';
+import { elementOf } from '#/platform/views/elementOf';
 import { transition } from '#/platform/views/transitions';
 import { UNLIT } from '#/platform/views/viewStyles';
 import { FastForward, RotateCcw, RotateCw } from '#/ui/icons/icons';
@@ -13,6 +15,12 @@ import type { ControlsStore } from './controlsStore';
 import type { Gestures } from './gestures';
 import { HOLD_SPEED_DELAY_MS, HOLD_SPEED_RATE } from './holdSpeed';
 import { formatSkip, SKIP_FEEDBACK_FADE_IN_MS, SKIP_FEEDBACK_FADE_OUT_MS } from './skipFeedback';
+
+/** A second tap at the same place is for the picture too, although a control may have come up there. */
+function keepSecondTap({ currentTarget, nativeEvent: { pageX, pageY } }: GestureResponderEvent): void {
+  const place = `circle(40px at ${pageX}px ${pageY}px)`;
+  elementOf(currentTarget).animate({ zIndex: [1, 1], clipPath: [place, place] }, DOUBLE_TAP_MS);
+}
 
 /** Takes every touch on the picture that no control takes, and shows what it did. */
 export function TapSurface({ gestures, controls }: { gestures: Gestures; controls: ControlsStore }) {
@@ -28,7 +36,10 @@ export function TapSurface({ gestures, controls }: { gestures: Gestures; control
         role="button"
         aria-label={t('Show or hide the controls')}
         delayLongPress={HOLD_SPEED_DELAY_MS}
-        onPress={(event) => gestures.tap(event.nativeEvent.pageX, width, event.timeStamp)}
+        onPress={(event) => {
+          gestures.tap(event.nativeEvent.pageX, width, event.timeStamp);
+          keepSecondTap(event);
+        }}
         onLongPress={(event) => gestures.longPress(event.nativeEvent.pageX, width, event.timeStamp)}
         onPressOut={gestures.release}
         style={styles.surface}
