@@ -1,4 +1,4 @@
-// An outdated page reloads as soon as nothing holds it: a film, a watch party, a longer text and an open dialog each do.
+// An outdated page reloads as soon as nothing holds it: a film, a watch party and an open dialog each do.
 import { isPlayerImmersive } from './device/fullScreen';
 import { hasReloadLink } from './launchLink';
 
@@ -11,11 +11,10 @@ export function setUpdateRequired(isRequired: boolean): void {
   isUpdateRequired = isRequired;
 }
 
-/** What lies on a covered screen holds nothing. A single line is soon typed again. */
+/** Longer texts are typed in dialogs, and a single line is soon typed again. */
 function isHeld(): boolean {
-  const texts = [...document.querySelectorAll('textarea')].filter(({ value }) => value !== '');
-  const dialogs = document.querySelectorAll('[aria-modal]');
-  return isPlayerImmersive() || hasReloadLink() || [...texts, ...dialogs].some((element) => element.checkVisibility());
+  const dialogs = [...document.querySelectorAll('[aria-modal]')];
+  return isPlayerImmersive() || hasReloadLink() || dialogs.some((dialog) => dialog.checkVisibility());
 }
 
 export function reloadWhenFree(): void {

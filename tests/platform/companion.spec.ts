@@ -121,7 +121,6 @@ test('a page loads anew when the companion comes back with other addresses or in
   let companion = await startCompanion(env);
   await page.clock.install();
   await page.goto(`${companion.address}/dev.html?page=requests`);
-  const field = page.getByLabel('Addresses');
   async function startAgainWith(changed: Record<string, string>, ask: () => Promise<unknown>): Promise<void> {
     companion.child.kill('SIGKILL');
     await once(companion.child, 'exit');
@@ -130,12 +129,9 @@ test('a page loads anew when the companion comes back with other addresses or in
     await ask();
     await heard;
   }
-  await field.fill('http://anyone.test');
-  await startAgainWith({ WEBSITE_URL: 'http://site.test' }, () => page.getByRole('button', { name: 'Ask' }).click());
-  await page.clock.runFor(3000);
-  await expect(field).toHaveValue('http://anyone.test');
+  await page.getByLabel('Addresses').fill('http://anyone.test');
   let loadedAnew = page.waitForEvent('domcontentloaded');
-  await field.clear();
+  await startAgainWith({ WEBSITE_URL: 'http://site.test' }, () => page.getByRole('button', { name: 'Ask' }).click());
   await loadedAnew;
 
   await page.goto(`${companion.address}/dev.html?page=device`);
