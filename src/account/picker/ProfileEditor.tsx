@@ -143,7 +143,7 @@ export function ProfileEditor({ start, onClose, onUse }: ProfileEditorProps) {
               autoCorrect={false}
               autoComplete="off"
               // A new profile comes with a name, which the first letter typed replaces.
-              selectTextOnFocus={!profile}
+              selectTextOnFocus={!profile && name === start.name}
               invalid={nameProblem !== undefined}
             />
             {nameProblem && (
