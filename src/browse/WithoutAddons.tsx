@@ -1,5 +1,6 @@
 import type { ComponentProps, ReactNode } from 'react';
 import { useAddons } from '#/addons/AddonProvider';
+import { orNotRunning } from '#/core/requests/notRunning';
 import { t } from '#/i18n/messages';
 import { NimboButton } from '#/ui/controls/NimboButton';
 import { ScreenNotice } from '#/ui/controls/ScreenNotice';
@@ -41,7 +42,7 @@ export function WithoutAddons({ placeholder, children }: WithoutAddonsProps) {
       plain
       icon={WifiOff}
       title={t("Couldn't reach your addons")}
-      text={t('Check your connection and try again.')}
+      text={orNotRunning(t('Check your connection and try again.'))}
     >
       <NimboButton label={t('Try again')} onPress={() => void pullAddons()} />
     </ScreenNotice>

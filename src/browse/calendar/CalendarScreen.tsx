@@ -1,5 +1,6 @@
 import { startTransition, useState } from 'react';
 import { Pressable, View } from 'react-native';
+import { orNotRunning } from '#/core/requests/notRunning';
 import { storage } from '#/core/storage';
 import { useTimeZone } from '#/core/useToday';
 import { message, t } from '#/i18n/messages';
@@ -127,7 +128,7 @@ function Pages({ calendar, page, opened, scrollProps }: PagesProps) {
         plain
         icon={CalendarDays}
         title={t("Couldn't load the calendar")}
-        text={t('Check your connection and try again.')}
+        text={orNotRunning(t('Check your connection and try again.'))}
       >
         <NimboButton label={t('Retry')} onPress={calendar.reload} style={styles.retry} />
       </ScreenNotice>
