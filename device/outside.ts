@@ -71,6 +71,13 @@ export function outsideFailure(error: unknown): OutsideFailure {
   return new OutsideFailure(CAUSES.find(([pattern]) => pattern.test(text))?.[1] ?? 'unknown', text);
 }
 
+/** Aborts with `signal`, or after `ms`. Garbage collection loses an `AbortSignal.timeout` that only `AbortSignal.any` refers to. */
+export function withTimeout(signal: AbortSignal, ms: number): AbortSignal {
+  const timeout = new AbortController();
+  setTimeout(() => timeout.abort(), ms).unref();
+  return AbortSignal.any([signal, timeout.signal]);
+}
+
 const MAX_REDIRECTS = 20;
 const REDIRECTS = new Set([301, 302, 303, 307, 308]);
 

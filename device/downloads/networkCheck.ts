@@ -1,4 +1,4 @@
-import { askOutside, outsideFailure } from '../outside';
+import { askOutside, outsideFailure, withTimeout } from '../outside';
 
 const PATIENCE_MS = 10_000;
 
@@ -13,8 +13,7 @@ export async function checkNetwork(
 ): Promise<'open' | 'wants login' | 'silent'> {
   if (!address) return 'open';
   try {
-    const patience = AbortSignal.any([signal, AbortSignal.timeout(PATIENCE_MS)]);
-    const { status, body } = await askOutside({ url: address, signal: patience });
+    const { status, body } = await askOutside({ url: address, signal: withTimeout(signal, PATIENCE_MS) });
     let beginning = '';
     for await (const chunk of body) {
       beginning = String(chunk);

@@ -1,6 +1,6 @@
 import type { Readable } from 'node:stream';
 import { setTimeout as wait } from 'node:timers/promises';
-import { askOutside, hasJustSentFile, type OutsideAnswer } from '../outside';
+import { askOutside, hasJustSentFile, type OutsideAnswer, withTimeout } from '../outside';
 import type { Film } from './film';
 import { askFile } from './localFiles';
 import type { PlaylistMark } from './playlists/playlists';
@@ -38,8 +38,8 @@ export interface PartRequest {
 }
 
 /**
- * Asks a film's host for what a player wants. Players read a film in parts, over several connections: they get it so also
- * from a host that allows one connection, keeps quiet about giving parts, or gives none.
+ * Asks a film's host for a part of the film. Players read films in parts, over several connections. This makes that work
+ * with hosts that allow only one connection, send parts without saying so, or send whole files only.
  */
 export async function askHost(film: Film, request: PartRequest): Promise<OutsideAnswer> {
   const { address, mark, method, range } = request;
@@ -116,7 +116,7 @@ async function tryPart(
   patienceMs: number,
   askFor = ask,
 ): Promise<boolean | undefined> {
-  const signal = AbortSignal.any([film.ended, AbortSignal.timeout(patienceMs)]);
+  const signal = withTimeout(film.ended, patienceMs);
   const part = await askFor(film, { ...request, signal }, 'bytes=1-1').catch(() => null);
   part?.body.destroy();
   return part && !BUSY.has(part.status) ? isPart(part, 1, 1) : undefined;

@@ -1,7 +1,7 @@
 import { Readable } from 'node:stream';
 import { setTimeout as wait } from 'node:timers/promises';
 import type { Context } from 'hono';
-import { type OutsideAnswer, OutsideFailure, outsideFailure } from '../outside';
+import { type OutsideAnswer, OutsideFailure, outsideFailure, withTimeout } from '../outside';
 import { sendStream } from '../sendStream';
 import { watchSilence } from '../silence';
 import type { Film } from './film';
@@ -88,7 +88,7 @@ export async function answerPart(context: Context, film: Film, request: PartRequ
   }
   // The browser would play a playlist in a file's place by itself, and fetch its parts past the companion.
   if (isFilm && (!request.range || request.range.startsWith('bytes=0-'))) {
-    const head = await peek(raw, HLS_HEAD_BYTES, AbortSignal.any([request.signal, AbortSignal.timeout(PEEK_MS)]));
+    const head = await peek(raw, HLS_HEAD_BYTES, withTimeout(request.signal, PEEK_MS));
     if (playlistKind(head.toString('utf8', 0, HLS_HEAD_BYTES)) === 'hls') return wrongKind();
   }
   const body = Readable.from(carry(film, request, answer, note), { objectMode: false });
@@ -100,7 +100,7 @@ export async function answerPart(context: Context, film: Film, request: PartRequ
 export async function beginsAgain(film: Film): Promise<boolean> {
   const { beginning } = film;
   if (!beginning) return false;
-  const signal = AbortSignal.any([film.ended, AbortSignal.timeout(PEEK_MS)]);
+  const signal = withTimeout(film.ended, PEEK_MS);
   const answer = await fetch(film.companion + film.path, { signal });
   let seen = 0;
   for await (const chunk of answer.body ?? []) {
