@@ -175,7 +175,9 @@ async function* carry(
       }
       await wait(250 * 2 ** retries++, undefined, { signal: request.signal }).catch(() => {});
       const range = `bytes=${begin + sent}-${begin + length - 1}`;
-      const next = await ask(film, request, range).catch(outsideFailure);
+      // The host may still count the connection that has just ended, so the first try waits until it is free.
+      const asked = retries === 1 ? askHost(film, { ...request, range }) : ask(film, request, range);
+      const next = await asked.catch(outsideFailure);
       if (!(next instanceof Error) && isPart(next, begin + sent, length - sent)) {
         answer = next;
         break;
