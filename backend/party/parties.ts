@@ -307,12 +307,12 @@ export function createParties(clock: TimerClock, people: People) {
       const tellRevoked = (roomCode: string) => connection.tell('friend:invite_revoked', { roomCode });
       for (const { code, uninvited } of rooms.values()) if (uninvited.has(userId)) tellRevoked(code);
       for (const [code, invited] of ended) if (invited.has(userId)) tellRevoked(code);
-      // A page that was closed in a party does not know of it any more. One that has only lost its line is still there.
-      const { room, member: seated } = seatOf(userId) ?? {};
-      const member = seated?.connection === null && room?.others(userId)[0];
-      if (room && member) {
-        room.invited.add(userId);
-        connection.tell('friend:invite_received', inviteFrom({ room, member }));
+      // A page that was closed in a party does not know of it any more. One that has only lost its line is still there,
+      // and ignores the invite. It has no sender's name: nobody else has invited this user.
+      const seat = seatOf(userId);
+      if (seat?.member.connection === null) {
+        seat.room.invited.add(userId);
+        connection.tell('friend:invite_received', { ...inviteFrom(seat), fromUsername: '' });
       }
       return {
         receive: (event: unknown, ...values: unknown[]) => receive(connection, event, values),

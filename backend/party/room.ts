@@ -195,7 +195,6 @@ export function createRoom(code: string, hostId: string, wanted: NewRoom, { cloc
     uninvited: new Set<string>(),
     size: () => members.size,
     member: (userId: string) => members.get(userId),
-    others: (userId: string) => [...members.values()].filter((member) => member.userId !== userId),
     objectionTo,
     leave,
     close,

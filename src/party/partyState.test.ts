@@ -108,7 +108,7 @@ test('the others wait ten minutes for their host, whom a new page leads back; an
   await pass(590_000);
   const back = arrive('anna');
   await pass(3000);
-  expect(back.state().pendingInvites).toMatchObject([{ roomCode: code, fromUsername: 'ben' }]);
+  expect(back.state().pendingInvites).toMatchObject([{ roomCode: code, fromUsername: '' }]);
   await answered(back.state().acceptInvite(code));
   expect([back.state().isHost, guest.state().hostConnected, guest.shown]).toEqual([true, true, []]);
 

@@ -11,6 +11,7 @@ import { useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
 import { PillButton } from '../controls/PillButton';
 import { partyStyles } from '../controls/partyStyles';
 import type { Friend } from '../partyProtocol';
+import { invitedText } from '../rules/partyInvites';
 import { useOpenLobby } from '../screens/useOpenLobby';
 import { useWatchParty, useWatchPartyStore } from '../WatchPartyProvider';
 import { FriendAvatar } from './FriendAvatar';
@@ -70,7 +71,7 @@ export function FriendsRow({ row, friends, actions, showSheet }: FriendsRowProps
       return (
         <Line
           who={{ name: fromUsername, avatar: fromAvatar }}
-          title={t('{fromUsername} invited you', { fromUsername })}
+          title={invitedText(fromUsername)}
           note={mediaTitle || t('Watch party')}
         >
           <PillButton label={t('Join')} onPress={() => actions.joinInvite(row.invite)} />

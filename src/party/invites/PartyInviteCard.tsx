@@ -8,6 +8,7 @@ import { Poster } from '../controls/Poster';
 import { partyStyles } from '../controls/partyStyles';
 import { FriendAvatar } from '../friends/FriendAvatar';
 import { useShownInvites } from '../friends/useShownParties';
+import { invitedText } from '../rules/partyInvites';
 import type { PartyInvite } from '../state/friendsState';
 import { useWatchPartyStore } from '../WatchPartyProvider';
 import { FriendNotices } from './FriendNotices';
@@ -48,7 +49,7 @@ function PartyInviteCard({ invite, onJoin, onDismiss }: PartyInviteCardProps) {
           {season !== null && episode !== null && <LabelPill text={`S${season}E${episode}`} quiet />}
           {!!fromAvatar && <FriendAvatar avatar={fromAvatar} name={fromUsername} size={18} />}
           <Text numberOfLines={1} style={shared.note}>
-            {t('{fromUsername} invited you', { fromUsername })}
+            {invitedText(fromUsername)}
           </Text>
         </View>
         <PillButton label={t('Join')} onPress={onJoin} />

@@ -12,6 +12,10 @@ export function inviteOutcome(answer: unknown): InviteOutcome {
   return { kind: 'failed', message: t('No answer from the server. Try again in a moment.') };
 }
 
+/** The backend invites users back whose page was closed in a party. Such an invite names nobody. */
+export const invitedText = (fromUsername: string): string =>
+  fromUsername ? t('{fromUsername} invited you', { fromUsername }) : t('You left this party');
+
 export const inviteSentText = (username: string, approvalRequired: boolean, isHost: boolean): string =>
   approvalRequired && !isHost
     ? t('Invited {username}. The host lets them in when they arrive.', { username })

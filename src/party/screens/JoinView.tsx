@@ -11,6 +11,7 @@ import { PillButton } from '../controls/PillButton';
 import { partyStyles } from '../controls/partyStyles';
 import { useShownInvites } from '../friends/useShownParties';
 import { PARTY_CODE_LENGTH } from '../rules/friendCodes';
+import { invitedText } from '../rules/partyInvites';
 import { typedPartyCode } from '../share/shareLinks';
 import { useWatchParty } from '../WatchPartyProvider';
 import type { PartyEntry } from './usePartyEntry';
@@ -33,7 +34,7 @@ export function JoinView({ entry }: { entry: PartyEntry }) {
         <View key={id} style={[shared.card, shared.line]}>
           <View style={shared.fill}>
             <Text numberOfLines={1} style={shared.name}>
-              {t('{fromUsername} invited you', { fromUsername })}
+              {invitedText(fromUsername)}
             </Text>
             {!!mediaTitle && <Text style={shared.note}>{mediaTitle}</Text>}
           </View>

@@ -11,7 +11,7 @@ type Message = 'wanted' | 'insisted' | 'saving' | 'hosting';
 
 let hostsParty = false;
 
-/** A party ends with its host, and a link that is opened in another tab is no wish to end it. */
+/** The others wait for their host, and a link that is opened in another tab is no wish to leave them. */
 export function setHostsParty(hosts: boolean): void {
   hostsParty = hosts;
 }
@@ -88,7 +88,7 @@ export async function becomeOnlyPage(finish: () => Promise<void>): Promise<void>
     if (data !== 'hosting') return;
     clearTimeout(timer);
     closeNotice();
-    closeNotice = showNotice('You host a watch party in another tab. It ends if you go on here.', {
+    closeNotice = showNotice('You host a watch party in another tab. If you go on here, you can join it again.', {
       label: 'Go on here',
       run() {
         closeNotice();
