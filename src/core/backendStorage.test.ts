@@ -39,6 +39,14 @@ const stored = (users: Record<string, string>, latest: string) =>
     ] as [string, string][];
   });
 
+async function openEarlier(users: Record<string, string>, latest: string) {
+  const secrets = createMemorySecureStore();
+  for (const [backend, user] of Object.entries(users)) {
+    await secrets.set(`${backend === latest ? '' : `kept ${backend} `}kinzo.refreshToken`, `token of ${user}`);
+  }
+  return { device: createMemoryStore(new Map(stored(users, latest))), secrets };
+}
+
 test.each([
   { what: 'the own backend last', latest: OWN, startedWith: OWN },
   { what: 'another one last', latest: FRIENDS, startedWith: OWN },
@@ -47,16 +55,37 @@ test.each([
   { what: 'a second one on this computer last, and now too', latest: SECOND, startedWith: SECOND },
 ])('an update keeps every account that used $what', async ({ latest, startedWith }) => {
   const users = { [OWN]: 'ann', [latest === OWN ? FRIENDS : latest]: 'ben' };
-  const device = createMemoryStore(new Map(stored(users, latest)));
-  const secrets = createMemorySecureStore();
-  for (const [backend, user] of Object.entries(users)) {
-    await secrets.set(`${backend === latest ? '' : `kept ${backend} `}kinzo.refreshToken`, `token of ${user}`);
-  }
+  const { device, secrets } = await openEarlier(users, latest);
   for (const backend of [startedWith, OWN, latest]) {
     await prepareBackendStorage(device, secrets, backend, prefixOf(backend));
     for (const [address, user] of Object.entries(users)) {
       expect(contentsAt(device, address)).toEqual({ user, library_p1: `of ${user}` });
       expect(await secrets.get(`${prefixOf(address)}kinzo.refreshToken`)).toBe(`token of ${user}`);
+    }
+  }
+});
+
+test.each([
+  { what: 'of one backend', users: { [FRIENDS]: 'ben' } },
+  { what: 'of two backends', users: { [FRIENDS]: 'ben', [OWN]: 'ann' } },
+])('an update $what that is interrupted at any point gives no token to another backend', async ({ users }) => {
+  for (let steps = 0; steps < 8; steps++) {
+    const { device, secrets } = await openEarlier(users, FRIENDS);
+    device.set('kinzo.sync.deviceId', 'mobile-1');
+    let left = steps;
+    const cutOff = Object.fromEntries(
+      Object.entries(secrets).map(([name, run]) => [
+        name,
+        (...given: [string, string]) => (left-- > 0 ? run(...given) : new Promise(() => {})),
+      ]),
+    ) as unknown as typeof secrets;
+    void prepareBackendStorage(device, cutOff, OWN, '');
+    await new Promise(setImmediate);
+    for (const backend of [OWN, FRIENDS, SECOND]) {
+      await prepareBackendStorage(device, secrets, backend, prefixOf(backend));
+      const user = (users as Record<string, string>)[backend];
+      expect(contentsAt(device, backend).user).toBe(user);
+      expect(await secrets.get(`${prefixOf(backend)}kinzo.refreshToken`)).toBe(user ? `token of ${user}` : null);
     }
   }
 });

@@ -10,7 +10,6 @@ import { clearUserScopedStorage, copyGuestData, copyReportingOff } from './userS
 const ADDRESS_KEY = 'kinzo.sessionBackend';
 const SESSION_KEYS = [
   'user',
-  ADDRESS_KEY,
   'kinzo.sessionUnknownTo',
   'guestMode',
   'guest.pendingAdoption',
@@ -26,10 +25,11 @@ const open = (device: KeyValueStore, prefix: string) => createStorage(openBacken
 const keysAt = (device: KeyValueStore, prefix: string) => device.keys().filter((key) => key.startsWith(prefix));
 
 async function move(device: KeyValueStore, secrets: SecureStore, from: string, to: string): Promise<void> {
-  const token = await secrets.get(from + REFRESH_TOKEN_KEY).catch(() => null);
+  const [source, target] = [open(device, from), open(device, to)];
+  // A start that was interrupted here may have left a token whose user has moved already.
+  const token = source.getItem('user') && (await secrets.get(from + REFRESH_TOKEN_KEY).catch(() => null));
   // Without the token, the user signs in again.
   if (token) await secrets.set(to + REFRESH_TOKEN_KEY, token).catch(() => {});
-  const [source, target] = [open(device, from), open(device, to)];
   for (const key of source.keys()) target.setItem(key, source.getItem(key) ?? '');
   if (from) for (const key of keysAt(device, from)) device.remove(key);
   else {

@@ -146,7 +146,6 @@ export type TabRoutes = {
 export type RootRoutes = {
   /** With what the form is to begin with. */
   Auth: ({ mode?: 'signup' } & Partial<SignUpNames>) | undefined;
-  /** With what the account does not tell, for the way back to the form. */
   /** Right after a sign-up, with what the form goes back to if the address was mistyped. */
   EmailVerification: SignUpNames | undefined;
   /** Without a mode it asks who is watching, on the way into the app. */
