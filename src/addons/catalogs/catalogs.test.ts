@@ -105,7 +105,9 @@ test('titles of rows and types', () => {
   ]);
 });
 
-const rowsOf = (...rows: [addonId: string, type: string, id: string, name: string, genres?: string[]][]) =>
+type Row = [addonId: string, type: string, id: string, name: string, genres?: string[]];
+
+const rowsOf = (...rows: Row[]) =>
   rows.flatMap(([addonId, type, id, name, genres]) =>
     buildBrowseCatalogRows([installed(addonId, [{ type, id, name, genres }])]),
   );
@@ -383,7 +385,8 @@ test('rows load six at a time, and add-ons that never answer hold up nobody', as
   const give = async (id: string) => {
     underWay += 1;
     most = Math.max(most, underWay);
-    await new Promise((resolve) => setTimeout(resolve, id === 'dead' ? 15_000 : id.startsWith('slow') ? 2000 : 100));
+    const thinksMs = Number(/^after (\d+)/.exec(id)?.[1] ?? 100);
+    await new Promise((resolve) => setTimeout(resolve, id === 'dead' ? 15_000 : thinksMs));
     underWay -= 1;
     return id === 'dead' ? away() : answer([id]);
   };
@@ -396,21 +399,23 @@ test('rows load six at a time, and add-ons that never answer hold up nobody', as
     return { ...(await result), count: times.length, last: times.at(-1) };
   };
   const fourteen = Array.from({ length: 14 }, (_, at) => `row${at}`);
-  expect(await run(rowsOf(...fourteen.map((id): [string, string, string, string] => ['a', 'movie', id, id])))).toEqual({
+  expect(await run(rowsOf(...fourteen.map((id): Row => ['a', 'movie', id, id])))).toEqual({
     failed: 0,
     count: 14,
     last: 300,
   });
-  const slow = fourteen.map((id): [string, string, string, string] => ['a', 'movie', `slow-${id}`, id]);
-  // Two begin, four follow after 1000 ms, and each of them takes 2000 ms.
-  expect(await run(rowsOf(...slow.slice(0, 6)))).toMatchObject({ count: 6, last: 3000 });
-  await run(rowsOf(...slow));
+  const thinking = (ms: number, count: number) =>
+    rowsOf(...fourteen.slice(0, count).map((id): Row => ['a', 'movie', `after ${ms} ${id}`, id]));
+  // Two begin, and the others follow when these have come, or after 1000 ms.
+  expect(await run(thinking(700, 14))).toMatchObject({ count: 14, last: 3 * 700 });
+  expect(await run(thinking(2000, 6))).toMatchObject({ count: 6, last: 3000 });
+  await run(thinking(2000, 14));
   expect(most).toBe(6);
   const twenty = Array.from({ length: 20 }, (_, at) => (at < 10 ? 'dead' : 'alive'));
   const many = twenty.flatMap((id, at) => rowsOf([`addon${at}`, 'movie', id, id], [`addon${at}`, 'series', id, id]));
   const { failed, count, last } = await run(many);
   expect([failed, count]).toEqual([20, 20]);
-  expect(last).toBeLessThan(2500);
+  expect(last).toBeLessThan(3000);
 });
 
 test('on a slow line a few rows come at a time, and the next ones wait until Home is seen', async () => {
@@ -418,19 +423,19 @@ test('on a slow line a few rows come at a time, and the next ones wait until Hom
   const startedWith: number[] = [];
   const give = async (id: string) => {
     startedWith.push(++underWay);
+    world.isSending = false;
+    await new Promise((resolve) => setTimeout(resolve, 600));
+    world.isSending = true;
     await new Promise((resolve) => setTimeout(resolve, 4000));
     underWay -= 1;
     return answer([id]);
   };
   const { fetchCatalogRowsProgressive, world } = startRows([], give);
-  world.isSending = true;
   let see = () => {};
   const seen = new Promise<void>((resolve) => {
     see = resolve;
   });
-  const rows = rowsOf(
-    ...['a', 'b', 'c', 'd', 'e', 'f'].map((id): [string, string, string, string] => [id, 'tv', id, id]),
-  );
+  const rows = rowsOf(...['a', 'b', 'c', 'd', 'e', 'f'].map((id): Row => [id, 'tv', id, id]));
   const result = fetchCatalogRowsProgressive(
     rows,
     () => {},

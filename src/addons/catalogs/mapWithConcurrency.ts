@@ -1,9 +1,7 @@
-/** After this long without data, an owner's task gives its place to others. */
-const PATIENCE_MS = 500;
+/** After this long without data, an owner's task gives its place to others. On a slow line, too, data comes sooner. */
+const PATIENCE_MS = 1000;
 /** The same while data is coming in, for then it is mostly the line that is slow. */
 const PATIENCE_WHILE_SENDING_MS = 10_000;
-/** By then data comes in on a slow line too. */
-const LINE_SHOWS_AFTER_MS = 1000;
 /** Many together would all be late. */
 const ON_A_SLOW_LINE = 2;
 
@@ -77,15 +75,10 @@ export function mapWithConcurrency<Item>(
       const began = Date.now();
       const look = () => {
         const hadAllPlaces = line === 'fast';
-        const isLineSlow = [...underWay.keys()].some(isSending);
-        if (line === 'unknown' && !isLineSlow && Date.now() - began < LINE_SHOWS_AFTER_MS) return;
-        line = isLineSlow ? 'slow' : 'fast';
+        line = [...underWay.keys()].some(isSending) ? 'slow' : 'fast';
         if (isSending(owner) && Date.now() - began < PATIENCE_WHILE_SENDING_MS) return holdPlace(true);
-        if (!hasPlace) return;
-        if (line === 'slow' || hadAllPlaces) {
-          silent.add(owner);
-          holdPlace(false);
-        }
+        if (line === 'slow' || hadAllPlaces) silent.add(owner);
+        holdPlace(false);
         void startMore();
       };
       const clock = setInterval(look, PATIENCE_MS);
