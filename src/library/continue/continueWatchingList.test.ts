@@ -55,7 +55,7 @@ test('an episode that the series no longer has does not hide where its viewer is
   // It may be too new for the list, or be numbered by somebody else.
   expect(listOf([second(left(1, 1)), seen(7, 9)])).toEqual(['tt7 2x1']);
   expect(listOf([left(5, 1), second(left(1, 3)), seen(7, 9)])).toEqual(['tt7 2x1']);
-  expect(listOf([second(seen(1, 1)), left(7, 9)])).toEqual([]);
+  expect(listOf([seen(8, 1), left(7, 9)])).toEqual([]);
   expect(listOf([second(left(1, 1)), second(seen(2, 5))])).toEqual([]);
   // Looking at an earlier one does not take the place in the newest.
   expect(listOf([left(5, 1), left(8, 3)])).toEqual(['tt7 1x8']);

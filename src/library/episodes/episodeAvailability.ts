@@ -107,10 +107,9 @@ function positionsIn(videos: readonly AddonVideo[]): ReadonlySet<number> {
 }
 
 /**
- * Episodes that were numbered anew, as when a season became part of the one before. Where nothing that was watched is on
- * the list, somebody else numbers the series. What was left half-way may only be too new for the list: it stays if it
- * directly follows the last one there, or if its viewer has not gone on there since. So may be what was watched after the
- * last listed one was left half-way, to which nobody is sent back.
+ * Episodes that were numbered anew, as when a season became part of the one before: those missing from the list that were
+ * watched, or whose viewer has gone on in the list since. The one after the last is only too new for it. Where nothing
+ * that was started is on the list, somebody else numbers the series.
  */
 function goneEpisodes(videos: readonly AddonVideo[], rows: readonly HistoryItem[]): ReadonlySet<string> {
   const positions = positionsIn(videos);
@@ -121,17 +120,13 @@ function goneEpisodes(videos: readonly AddonVideo[], rows: readonly HistoryItem[
   const unlisted = numbered.filter((row) => !positions.has(positionOf(row)));
   if (unlisted.length === 0) return new Set();
   const listed = numbered.filter((row) => positions.has(positionOf(row)) && isStartedHistoryItem(row));
-  const farthest = listed.reduce<HistoryItem | undefined>(
-    (held, row) => (held && !isFartherEpisode(row, held) ? held : row),
-    undefined,
-  );
-  const wentOnAt = timeOf(farthest?.watchedAt) ?? 0;
-  const newest = Math.max(...[...positions].filter(Number.isFinite)) + 1;
-  const isGone = (row: HistoryItem) => {
-    const hasGoneOn = wentOnAt > (timeOf(row.watchedAt) ?? 0);
-    return isWatchedRow(row) ? hasGoneOn || isWatchedRow(farthest) : hasGoneOn && positionOf(row) !== newest;
-  };
-  return new Set(listed.length > 0 ? unlisted.filter(isGone).map(historyItemKey) : []);
+  if (listed.length === 0) return new Set();
+  const farthest = listed.reduce((held, row) => (isFartherEpisode(row, held) ? row : held));
+  const wentOnAt = timeOf(farthest.watchedAt) ?? 0;
+  const tooNew = Math.max(...[...positions].filter(Number.isFinite)) + 1;
+  const isGone = (row: HistoryItem) =>
+    positionOf(row) !== tooNew && (isWatchedRow(row) || wentOnAt > (timeOf(row.watchedAt) ?? 0));
+  return new Set(unlisted.filter(isGone).map(historyItemKey));
 }
 
 const isCounted = (number: number | undefined): number is number => Number.isInteger(number) && number! > 0;
