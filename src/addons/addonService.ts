@@ -14,7 +14,7 @@ import {
 } from './protocol/addonHttp';
 import { buildAddonCatalogEntries, catalogLineOf, createCatalogRequest } from './protocol/catalogRequest';
 import { getGeoCountry } from './protocol/geoCountry';
-import { createMetaRequest, declaresMetaType, hasMetaAddon } from './protocol/metaRequest';
+import { createMetaRequest, declaresMetaType, metaAddonsIn } from './protocol/metaRequest';
 import { MANIFEST_TIMEOUT_MS } from './protocol/requestLimits';
 import { createStreamQuery, type StreamQueryServices } from './protocol/streamQuery';
 
@@ -72,7 +72,7 @@ export function createAddonService({ storage, http, ...reporting }: AddonService
     resolveMeta: (type: string, id: string, addons: readonly InstalledAddon[] = installed.getActiveAddons()) =>
       resolveMeta(type, id, addons),
     metaCacheHints,
-    hasMetaAddon: (addons: readonly InstalledAddon[] = installed.getActiveAddons()) => hasMetaAddon(addons),
+    getMetaAddons: (addons: readonly InstalledAddon[] = installed.getActiveAddons()) => metaAddonsIn(addons),
     declaresMetaType: (type: string, addons: readonly InstalledAddon[] = installed.getActiveAddons()) =>
       declaresMetaType(type, addons),
   };

@@ -32,7 +32,7 @@ function candidatesFor(type: string, addons: readonly InstalledAddon[]): Install
   });
 }
 
-export const hasMetaAddon = (addons: readonly InstalledAddon[]): boolean => addons.some(isMetaAddon);
+export const metaAddonsIn = (addons: readonly InstalledAddon[]): InstalledAddon[] => addons.filter(isMetaAddon);
 
 /** Whether one of them names the type itself, and doesn't merely let it through. */
 export const declaresMetaType = (type: string, addons: readonly InstalledAddon[]): boolean =>

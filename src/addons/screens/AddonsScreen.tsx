@@ -123,7 +123,7 @@ export function AddonsScreen() {
             </>
           )}
         </View>
-        {!isUnknown && !addonService.hasMetaAddon(addons) && (
+        {!isUnknown && addonService.getMetaAddons(addons).length === 0 && (
           <View style={styles.notice}>
             <Info size={18} color={primary} />
             <Text style={styles.noticeText}>

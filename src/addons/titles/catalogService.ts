@@ -68,7 +68,10 @@ export interface ServerEpisodeMap {
 }
 
 interface CatalogServiceServices {
-  addons: Pick<AddonService, 'resolveMeta' | 'metaCacheHints' | 'declaresMetaType' | 'getInstalledAddons'>;
+  addons: Pick<
+    AddonService,
+    'resolveMeta' | 'metaCacheHints' | 'declaresMetaType' | 'getInstalledAddons' | 'getMetaAddons'
+  >;
   publicMeta: PublicClient;
   api: ApiClient;
   profiles: Pick<ProfileService, 'getActiveProfileIsKid'>;
@@ -212,6 +215,10 @@ export function createCatalogService({ addons, publicMeta, api, profiles, storag
 
   return {
     getMetadataOrThrow,
+
+    /** Changes when a title that nobody knew may be found: with other add-ons, or on a profile that isn't a kid's. */
+    getMetadataSources: (): string =>
+      [profiles.getActiveProfileIsKid(), ...addons.getMetaAddons().map(({ manifestUrl }) => manifestUrl)].join(' '),
 
     /** Null also when the title could not be looked up. */
     getMetadata: (type: string, id: string): Promise<AddonMeta | null> =>

@@ -32,6 +32,7 @@ function start(storage = createStorage(createMemoryStore())) {
       metaCacheHints: (found) => (found as { hints?: object }).hints ?? {},
       declaresMetaType: (type) => type === 'anime',
       getInstalledAddons: () => world.list,
+      getMetaAddons: () => world.list,
     },
     publicMeta: { get: (path) => answer(path, () => world.publicAddon(path)) },
     api: {
@@ -49,6 +50,15 @@ beforeEach(() => {
 });
 afterEach(() => {
   vi.useRealTimers();
+});
+
+test('other add-ons may know a title that nobody knew, and so may the same ones on a profile that is not a kid’s', () => {
+  const { getMetadataSources, world } = start();
+  const before = getMetadataSources();
+  world.isKid = true;
+  const forKid = getMetadataSources();
+  world.list = [{ manifestUrl: 'https://a/manifest.json' } as InstalledAddon];
+  expect(new Set([before, forKid, getMetadataSources()]).size).toBe(3);
 });
 
 test('a title is looked for under the types that it may have, and a film at the public add-on last', async () => {

@@ -21,7 +21,7 @@ function setUp() {
   const { clock, pass } = createSimulatedTime(Date.parse('2026-03-10T12:00:00Z'));
   const storage = createStorage(createMemoryStore());
   let asked = 0;
-  let addons = {};
+  let sources = 'one';
   let answer: () => AddonMeta | null = () => null;
   const getMetadata = async () => {
     asked += 1;
@@ -30,9 +30,9 @@ function setUp() {
   return {
     pass,
     storage,
-    open: () => createSeriesEpisodeCache({ storage, clock, getMetadata, getInstalledAddons: () => addons }),
+    open: () => createSeriesEpisodeCache({ storage, clock, getMetadata, getMetadataSources: () => sources }),
     changeAddons() {
-      addons = {};
+      sources = 'another';
     },
     answerWith(next: () => AddonMeta | null) {
       answer = next;

@@ -1,4 +1,3 @@
-import { addonService } from '#/addons/addonService';
 import type { AddonVideo } from '#/addons/addonTypes';
 import { type CatalogService, catalogService } from '#/addons/titles/catalogService';
 import { createSingleFlight, isFresh } from '#/core/caching';
@@ -38,8 +37,7 @@ interface SeriesEpisodeServices {
   storage: Pick<KeyValueStorage, 'getJSON' | 'setJSON'>;
   clock: Clock;
   getMetadata: CatalogService['getMetadataOrThrow'];
-  /** The same object until the list changes. */
-  getInstalledAddons(): object;
+  getMetadataSources: CatalogService['getMetadataSources'];
 }
 
 const isReadable = (entry: SeriesEpisodeEntry | null): entry is SeriesEpisodeEntry =>
@@ -60,13 +58,13 @@ function episodeDates(videos: readonly AddonVideo[]): EpisodeDate[] {
 }
 
 /**
- * Each answer counts for half an hour, also that nobody knows the series, unless there are other add-ons by then. An old
- * list is better than none: it is in use until a newer one is there. All profiles share the lists.
+ * Each answer counts for half an hour, also that nobody knows the series, unless others are asked by then. An old list is
+ * better than none: it is in use until a newer one is there. All profiles share the lists.
  */
 export function createSeriesEpisodeCache(services: SeriesEpisodeServices) {
-  const { storage, clock, getMetadata, getInstalledAddons } = services;
+  const { storage, clock, getMetadata, getMetadataSources } = services;
   let entries: Map<string, SeriesEpisodeEntry> | undefined;
-  let askedAddons = getInstalledAddons();
+  let sources = getMetadataSources();
   const share = createSingleFlight<readonly EpisodeDate[]>();
   let isSaveDue = false;
 
@@ -113,8 +111,8 @@ export function createSeriesEpisodeCache(services: SeriesEpisodeServices) {
 
     /** Of what is loaded in the background, a day-old list will do. */
     load(imdbId: string, { background = false } = {}): Promise<readonly EpisodeDate[]> {
-      if (askedAddons !== getInstalledAddons()) forgetEmptyLists();
-      askedAddons = getInstalledAddons();
+      if (sources !== getMetadataSources()) forgetEmptyLists();
+      sources = getMetadataSources();
       const entry = readEntries().get(imdbId);
       const freshFor = background && entry?.videos.length ? FRESH_IN_BACKGROUND_MS : FRESH_MS;
       return entry && isFresh(entry.ts, freshFor, clock.now()) ? Promise.resolve(entry.videos) : loadAnew(imdbId);
@@ -126,7 +124,7 @@ export const seriesEpisodeCache = createSeriesEpisodeCache({
   storage,
   clock: systemClock,
   getMetadata: catalogService.getMetadataOrThrow,
-  getInstalledAddons: addonService.getInstalledAddons,
+  getMetadataSources: catalogService.getMetadataSources,
 });
 
 export const loadSeriesEpisodes = seriesEpisodeCache.load;
