@@ -220,6 +220,20 @@ describe('finishing', () => {
     expect(world.saves.at(-1)).toMatchObject({ progress: 100, currentTime: FILM_S });
   });
 
+  test('whoever comes back from a long pause and watches the last seconds has finished', async () => {
+    const { world, pass, send, saveProgressFinal } = scriptedPlayback({ resumeTime: FILM_S * 0.95 - 20 });
+    await pass(5);
+    send({ type: 'pause' });
+    await pass(600);
+    send({ type: 'play' });
+    await pass(5);
+    const nextEpisode = { imdbId: 'tt0000001', progress: 100, currentTime: FILM_S, duration: FILM_S, watchedAt: '' };
+    saveProgressFinal(nextEpisode);
+    expect(world.saves.at(-1)).toMatchObject({ progress: 100, reason: 'exit' });
+    await pass(12);
+    expect(world.library).toContainEqual(['watched', 'tt0000001']);
+  });
+
   test('whoever slept through the end, goes back and watches on has a place again, and finishes once more', async () => {
     const { world, pass, send } = scriptedPlayback({ resumeTime: 5200 });
     const marks = () => world.library.filter(([call]) => call === 'watched').length;

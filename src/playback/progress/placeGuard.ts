@@ -36,7 +36,7 @@ export function createPlaceGuard(engine: EngineContext) {
     if (secondsToPlay > 0) wait();
   }
 
-  function mayWrite(): boolean {
+  function isAccepted(): boolean {
     const { wall, monotonic } = engine.now();
     const video = trackedVideo(engine.input);
     const row = video && library.getProgress(video.imdbId, video.season, video.episode);
@@ -53,20 +53,28 @@ export function createPlaceGuard(engine: EngineContext) {
       awayUntil = monotonic;
       interrupt();
     }
+    return secondsToPlay === 0;
+  }
+
+  function mayMovePlace(): boolean {
+    if (!isAccepted()) return false;
     const catchingUpSince = isLibraryLoading() ? Math.max(openedAt, awayUntil) : awayUntil;
-    return secondsToPlay === 0 && monotonic - catchingUpSince >= CATCH_UP_MS;
+    return engine.now().monotonic - catchingUpSince >= CATCH_UP_MS;
   }
 
   return {
     wait,
-    mayWrite,
+    /** Enough to mark the film as finished: nothing that was watched on other devices changes that. */
+    isAccepted,
+    /** A position also waits until this device has heard whether another one has gone on from there. */
+    mayMovePlace,
     write(row: HistoryItem, skipPush: boolean, reason: HistoryUpdateSource): void {
       place = row.currentTime ?? place;
       library.updateProgress(row, skipPush, reason);
     },
     onSecond(): void {
       // Notices a long pause or sleep before this second ends it.
-      mayWrite();
+      isAccepted();
       if (!isRunning(engine.cells)) interrupt();
       else if (!engine.cells.buffering) {
         playedAt = engine.now().wall;

@@ -37,7 +37,7 @@ export function createProgressSaving(engine: EngineContext) {
     const video = trackedVideo(input);
     warnOfMissingId();
     const progress = progressAt(input, cells, position);
-    if (!video || progress === 'unclear' || !guard.mayWrite()) return;
+    if (!video || progress === 'unclear' || !guard.mayMovePlace()) return;
     const duration = titleLength(input, cells, position);
     const isFinished = progress === 'finished';
     if (!isFinished && !isSaveablePlaybackProgress(position, duration)) return;
@@ -48,7 +48,7 @@ export function createProgressSaving(engine: EngineContext) {
   function saveFinal(finished?: HistoryItem | null): void {
     const { input, cells, tracks } = engine;
     if (!finished) saveProgress('exit');
-    else if (guard.mayWrite())
+    else if (guard.isAccepted())
       guard.write({ ...sourceFields(input, cells, tracks.choicesForHistory()), ...finished }, false, 'exit');
   }
 
@@ -119,7 +119,7 @@ export function createProgressSaving(engine: EngineContext) {
     const { input, cells } = engine;
     if (cells.error) return;
     reportNowPlayingIfDue();
-    if (!guard.mayWrite()) return;
+    if (!guard.isAccepted()) return;
     autosaveIfDue();
     const progress = progressAt(input, cells, cells.time);
     if (progress === 'finished') marks.make();
