@@ -1,6 +1,5 @@
 import { type ReactNode, useEffect, useState } from 'react';
 import { systemClock } from '#/core/clock';
-import { createHolder } from '#/core/holder';
 import { reportError } from '#/core/reports/telemetry';
 import { accountReach } from '#/core/requests/accountReach';
 import { onActiveProfileGone } from '#/core/requests/profileGone';
@@ -8,16 +7,17 @@ import { wipeProfileMediaServerSecrets } from '#/core/servers/mediaServerSecrets
 import { useAuthStore } from '#/core/session/AuthProvider';
 import { clearProfileStorage } from '#/core/session/userScopedKeys';
 import { storage } from '#/core/storage';
+import { createStoreContext } from '#/core/storeContext';
 import { subscribeProfileSync } from '#/core/syncBuses';
 import { useTheme } from '#/ui/theme/useThemedStyles';
 import { notifyActiveProfileLost, notifyProfileDeleted } from './profileLost';
 import { profileService } from './profileService';
 import { createProfileStore, type ProfilesState } from './profileStore';
 
-const holder = createHolder<ProfilesState>('useProfiles must be used within ProfileProvider');
+const context = createStoreContext<ProfilesState>('useProfiles must be used within ProfileProvider');
 
-export const useProfiles = holder.useHolder;
-export const useProfilesStore = holder.useHolderStore;
+export const useProfiles = context.useStoreContext;
+export const useProfilesStore = context.useStoreApi;
 
 export function ProfileProvider({ children }: { children: ReactNode }) {
   const account = useAuthStore();
@@ -41,5 +41,5 @@ export function ProfileProvider({ children }: { children: ReactNode }) {
     }),
   );
   useEffect(() => connect(), [connect]);
-  return <holder.HolderProvider store={store}>{children}</holder.HolderProvider>;
+  return <context.StoreProvider store={store}>{children}</context.StoreProvider>;
 }

@@ -1,19 +1,19 @@
 import { type ReactNode, useEffect, useState } from 'react';
 import { systemClock } from '#/core/clock';
-import { createHolder } from '#/core/holder';
 import { accountReach } from '#/core/requests/accountReach';
 import { useAuthStore } from '#/core/session/AuthProvider';
 import { useSettingsStore } from '#/core/settings/SettingsProvider';
+import { createStoreContext } from '#/core/storeContext';
 import { subscribeAddonSync } from '#/core/syncBuses';
 import { addonService } from './addonService';
 import { addonListSync } from './list/addonListSync';
 import { createAddonStore } from './list/addonStore';
 import type { AddonsState } from './list/addonStoreTypes';
 
-const holder = createHolder<AddonsState>('useAddons must be used within AddonProvider');
+const context = createStoreContext<AddonsState>('useAddons must be used within AddonProvider');
 
-export const useAddons = holder.useHolder;
-export const useAddonsStore = holder.useHolderStore;
+export const useAddons = context.useStoreContext;
+export const useAddonsStore = context.useStoreApi;
 
 export function AddonProvider({ children }: { children: ReactNode }) {
   const account = useAuthStore();
@@ -30,5 +30,5 @@ export function AddonProvider({ children }: { children: ReactNode }) {
     }),
   );
   useEffect(() => connect(), [connect]);
-  return <holder.HolderProvider store={store}>{children}</holder.HolderProvider>;
+  return <context.StoreProvider store={store}>{children}</context.StoreProvider>;
 }

@@ -16,7 +16,7 @@ import { WinterHost } from '#/ui/winter/WinterHost';
 import { AnimatedSplash } from './AnimatedSplash';
 import { AppNavigator } from './navigation/AppNavigator';
 import { ScreenBoundary } from './navigation/ScreenBoundary';
-import { StateHolders } from './providers';
+import { StoreProviders } from './providers';
 
 export function App() {
   const [isReady, setReady] = useState(false);
@@ -32,7 +32,7 @@ export function App() {
 
   return (
     <SafeAreaProvider>
-      <StateHolders>
+      <StoreProviders>
         <LocaleBoundary>
           {/* Sheets and dialogs are drawn outside their screens, where a screen's own boundary does not reach. */}
           <ScreenBoundary>
@@ -48,7 +48,7 @@ export function App() {
           </ScreenBoundary>
         </LocaleBoundary>
         {hasSplash && <AnimatedSplash ready={isReady} onFinish={() => setHasSplash(false)} />}
-      </StateHolders>
+      </StoreProviders>
     </SafeAreaProvider>
   );
 }

@@ -11,7 +11,7 @@ import { WatchPartyProvider } from '#/party/WatchPartyProvider';
 import { DialogProvider } from '#/ui/dialogs/DialogProvider';
 import { ThemeProvider } from '#/ui/theme/ThemeProvider';
 
-type Holder = ComponentType<{ children: ReactNode }>;
+type Provider = ComponentType<{ children: ReactNode }>;
 
 function ActiveProfileSettings({ children }: { children: ReactNode }) {
   const profileId = useProfiles((state) => state.activeProfile?.id ?? null);
@@ -19,7 +19,7 @@ function ActiveProfileSettings({ children }: { children: ReactNode }) {
 }
 
 /** What lives as long as the app, outermost first: each may use those above it and none below. */
-const holders: readonly Holder[] = [
+const providers: readonly Provider[] = [
   ThemeProvider,
   DialogProvider,
   AuthProvider,
@@ -34,6 +34,6 @@ const holders: readonly Holder[] = [
   WatchPartyProvider,
 ];
 
-export function StateHolders({ children }: { children: ReactNode }) {
-  return holders.reduceRight<ReactNode>((inner, holder) => createElement(holder, null, inner), children);
+export function StoreProviders({ children }: { children: ReactNode }) {
+  return providers.reduceRight<ReactNode>((inner, holder) => createElement(holder, null, inner), children);
 }

@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import { Pressable, StyleSheet, Text, TextInput, View } from 'react-native';
 import { useProfiles } from '#/account/ProfileProvider';
-import { StateHolders } from '#/app/providers';
+import { StoreProviders } from '#/app/providers';
 import { ARTWORK_BASE_URL } from '#/cards/artwork/imageHosts';
 import { MAX_HISTORY_ITEMS } from '#/core/constants';
 import { useAuth } from '#/core/session/AuthProvider';
@@ -103,9 +103,9 @@ function Controls() {
 export default function LibraryBenchPage() {
   useState(fill);
   return (
-    <StateHolders>
+    <StoreProviders>
       <Controls />
-    </StateHolders>
+    </StoreProviders>
   );
 }
 

@@ -4,7 +4,7 @@ import { Pressable, ScrollView, StyleSheet, Text, TextInput, View } from 'react-
 import { GestureHandlerRootView } from 'react-native-gesture-handler';
 import { SafeAreaProvider } from 'react-native-safe-area-context';
 import { useKidContentGuard } from '#/addons/titles/useKidContentGuard';
-import { StateHolders } from '#/app/providers';
+import { StoreProviders } from '#/app/providers';
 import { createScreenStack } from '#/platform/views/navigation/screenStack';
 import { type RootNavigation, type RootRoutes, useRootNavigation } from '#/ui/navigation/routes';
 import { OverlayProvider } from '#/ui/overlay/OverlayProvider';
@@ -77,11 +77,11 @@ export default function ScreensPage() {
   return (
     <SafeAreaProvider>
       <GestureHandlerRootView>
-        <StateHolders>
+        <StoreProviders>
           <OverlayProvider>
             <Screens />
           </OverlayProvider>
-        </StateHolders>
+        </StoreProviders>
       </GestureHandlerRootView>
     </SafeAreaProvider>
   );

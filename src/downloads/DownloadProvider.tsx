@@ -3,20 +3,20 @@ import { useProfilesStore } from '#/account/ProfileProvider';
 import { onProfileDeleted } from '#/account/profileLost';
 import { useAddonsStore } from '#/addons/AddonProvider';
 import { systemClock } from '#/core/clock';
-import { createHolder } from '#/core/holder';
 import { fetchNetworkState } from '#/core/network';
 import { useWhenReached } from '#/core/requests/useWhenReached';
 import { useSettingsStore } from '#/core/settings/SettingsProvider';
 import { storage } from '#/core/storage';
+import { createStoreContext } from '#/core/storeContext';
 import { onGuestAdopted } from '#/library/libraryNews';
 import { hasDownloadEngine } from '#/platform/transfers/hasDownloadEngine';
 import { createDownloadStore } from './downloadStore';
 import { createDownloadsState, type DownloadsState } from './downloadsState';
 
-const holder = createHolder<DownloadsState>('useDownloads must be used within DownloadProvider');
+const context = createStoreContext<DownloadsState>('useDownloads must be used within DownloadProvider');
 
-export const useDownloads = holder.useHolder;
-export const useDownloadsStore = holder.useHolderStore;
+export const useDownloads = context.useStoreContext;
+export const useDownloadsStore = context.useStoreApi;
 
 const loadManager = async () => (await import('./transfers/deviceDownloads')).downloadManager;
 
@@ -47,5 +47,5 @@ export function DownloadProvider({ children }: { children: ReactNode }) {
   useLayoutEffect(() => onGuestAdopted(adoptGuestDownloads), [adoptGuestDownloads]);
   useEffect(() => onProfileDeleted(removeAllOf), [removeAllOf]);
   useWhenReached(completeTitles);
-  return <holder.HolderProvider store={store}>{children}</holder.HolderProvider>;
+  return <context.StoreProvider store={store}>{children}</context.StoreProvider>;
 }

@@ -2,7 +2,6 @@ import { type ReactNode, useEffect, useLayoutEffect, useState } from 'react';
 import { useProfilesStore } from '#/account/ProfileProvider';
 import { profileService } from '#/account/profileService';
 import { steadyClock, systemClock } from '#/core/clock';
-import { createHolder } from '#/core/holder';
 import { reportError } from '#/core/reports/telemetry';
 import { accountReach } from '#/core/requests/accountReach';
 import { apiClient } from '#/core/requests/apiClient';
@@ -11,20 +10,21 @@ import { guestSession } from '#/core/session/guestSession';
 import { freshAccessToken } from '#/core/session/tokenRefresh';
 import { subscribeAccessToken } from '#/core/session/tokenStore';
 import { storage } from '#/core/storage';
+import { createStoreContext } from '#/core/storeContext';
 import { emitAddonSync, emitProfileSync, emitSettingsSync } from '#/core/syncBuses';
 import { onAppStateChange } from '#/platform/device/appState';
 import { deviceFacts } from '#/platform/device/deviceFacts';
-import { createLibraryStore, type LibraryState } from './holder/libraryStore';
 import { tellHandoffNotice, tellTitleForgotten, tellTitleMarked } from './libraryNews';
+import { createLibraryStore, type LibraryState } from './store/libraryStore';
 import { createSyncEngine } from './sync/syncEngine';
 import { syncService } from './sync/syncService';
 import { openSyncSocket } from './sync/syncSocket';
 import { simklService } from './trackers/trackerServices';
 
-const holder = createHolder<LibraryState>('useLibrary must be used within LibraryProvider');
+const context = createStoreContext<LibraryState>('useLibrary must be used within LibraryProvider');
 
-export const useLibrary = holder.useHolder;
-export const useLibraryStore = holder.useHolderStore;
+export const useLibrary = context.useStoreContext;
+export const useLibraryStore = context.useStoreApi;
 
 const createStore = () =>
   createLibraryStore({
@@ -76,5 +76,5 @@ export function LibraryProvider({ children }: { children: ReactNode }) {
     return profiles.subscribe(follow);
   }, [profiles, setProfile]);
   useEffect(() => connect(), [connect]);
-  return <holder.HolderProvider store={store}>{children}</holder.HolderProvider>;
+  return <context.StoreProvider store={store}>{children}</context.StoreProvider>;
 }

@@ -1,10 +1,10 @@
 import { type ReactNode, useEffect, useState } from 'react';
 import { useProfilesStore } from '#/account/ProfileProvider';
 import { systemClock } from '#/core/clock';
-import { createHolder } from '#/core/holder';
 import { useAuthStore } from '#/core/session/AuthProvider';
 import { subscribeAccessToken } from '#/core/session/tokenStore';
 import { signalWhile } from '#/core/signalWhile';
+import { createStoreContext } from '#/core/storeContext';
 import { t } from '#/i18n/messages';
 import { partyRoomKey } from '#/library/episodes/partyEpisodes';
 import { onAppStateChange } from '#/platform/device/appState';
@@ -19,10 +19,10 @@ import { createWatchPartyStore, type WatchPartyState } from './partyState';
 import { placeAfter } from './rules/partyPlace';
 import { watchPartyService } from './watchPartyService';
 
-const holder = createHolder<WatchPartyState>('useWatchParty must be used within WatchPartyProvider');
+const context = createStoreContext<WatchPartyState>('useWatchParty must be used within WatchPartyProvider');
 
-export const useWatchParty = holder.useHolder;
-export const useWatchPartyStore = holder.useHolderStore;
+export const useWatchParty = context.useStoreContext;
+export const useWatchPartyStore = context.useStoreApi;
 
 export function WatchPartyProvider({ children }: { children: ReactNode }) {
   const auth = useAuthStore();
@@ -110,5 +110,5 @@ export function WatchPartyProvider({ children }: { children: ReactNode }) {
     };
   }, [party, auth]);
 
-  return <holder.HolderProvider store={party.store}>{children}</holder.HolderProvider>;
+  return <context.StoreProvider store={party.store}>{children}</context.StoreProvider>;
 }

@@ -12,7 +12,7 @@ import { createSettingsStore } from '#/core/settings/settingsStore';
 import { createSettingsSync } from '#/core/settings/settingsSync';
 import type { KeyValueStorage } from '#/core/storage';
 import type { AddonSyncEvent, SettingsSyncEvent } from '#/core/syncBuses';
-import { createLibraryStore } from '#/library/holder/libraryStore';
+import { createLibraryStore } from '#/library/store/libraryStore';
 import { createSyncEngine } from '#/library/sync/syncEngine';
 import { createSyncService } from '#/library/sync/syncService';
 import type { OpenSyncSocket, SocketListeners } from '#/library/sync/syncSocket';

@@ -40,7 +40,7 @@ export interface Device {
   duration?: number;
 }
 
-/** The real backend's rooms, service, holder and synchronisation, between simulated networks and engines. */
+/** The real backend's rooms, service, store and synchronisation, between simulated networks and engines. */
 export function createSimulatedParty(seed = 1) {
   const { clock, pass, sleep } = createSimulatedTime(1_800_000_000_000);
   const random = createRandom(seed);
@@ -206,7 +206,7 @@ export function createSimulatedParty(seed = 1) {
         return made.socket;
       },
     });
-    const holder = createWatchPartyStore({
+    const store = createWatchPartyStore({
       service,
       clock: ownClock,
       openLobby: () => shown.push('lobby'),
@@ -222,13 +222,13 @@ export function createSimulatedParty(seed = 1) {
       },
       showPartyEnded: ({ title, message }) => shown.push(`${title}: ${message}`),
     });
-    const party = holder.store;
+    const party = store.store;
     function signIn(id: string) {
       token = id;
-      holder.setUser({ id, username: id });
+      store.setUser({ id, username: id });
       service.connect();
     }
-    holder.connect();
+    store.connect();
     signIn(userId);
 
     return {

@@ -5,8 +5,8 @@ import { historyOfAllTitles } from '#/library/history/historyLimit';
 import { resumeSecondsFor } from '#/library/history/historyProgressRules';
 import { withMarkedFilms } from '#/library/history/markedFilms';
 import { isWatchedRow } from '#/library/history/watchedRule';
-import type { ProfileLists } from '#/library/holder/libraryLists';
 import type { LibraryItem } from '#/library/items/libraryItem';
+import type { ProfileLists } from '#/library/store/libraryLists';
 import type { SimulatedAccount } from './simulatedAccount';
 
 export const FILMS = ['tt1', 'tt2', 'tt3', 'tt4'];

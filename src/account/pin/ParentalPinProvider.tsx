@@ -1,10 +1,10 @@
 import { type ReactNode, useEffect, useState } from 'react';
 import { useStore } from 'zustand';
 import { systemClock } from '#/core/clock';
-import { createHolder } from '#/core/holder';
 import { accountReach } from '#/core/requests/accountReach';
 import { useAuthStore } from '#/core/session/AuthProvider';
 import { storage } from '#/core/storage';
+import { createStoreContext } from '#/core/storeContext';
 import { subscribeProfileSync } from '#/core/syncBuses';
 import { t } from '#/i18n/messages';
 import { useDialog } from '#/ui/dialogs/DialogProvider';
@@ -16,9 +16,9 @@ import { pinResetThrottle } from './pinResetThrottle';
 import { pinService } from './pinService';
 import { createPinStore, type ParentalPinState } from './pinStore';
 
-const holder = createHolder<ParentalPinState>('useParentalPin must be used within ParentalPinProvider');
+const context = createStoreContext<ParentalPinState>('useParentalPin must be used within ParentalPinProvider');
 
-export const useParentalPin = holder.useHolder;
+export const useParentalPin = context.useStoreContext;
 
 /** Its two dialogs lie over the whole app, so that a guarded action may be asked for from anywhere in it. */
 export function ParentalPinProvider({ children }: { children: ReactNode }) {
@@ -41,10 +41,10 @@ export function ParentalPinProvider({ children }: { children: ReactNode }) {
   const canManagePin = useStore(store, (state) => state.canManagePin);
   useEffect(() => connect(), [connect]);
   return (
-    <holder.HolderProvider store={store}>
+    <context.StoreProvider store={store}>
       {children}
       <PinVerifyModal question={question} canManagePin={canManagePin} />
       <PinManagerModal manager={manager} canManagePin={canManagePin} />
-    </holder.HolderProvider>
+    </context.StoreProvider>
   );
 }

@@ -1,8 +1,8 @@
 import { seriesMarks } from '#/library/episodes/seriesMarks';
 import { historyItemKey } from '#/library/history/historyItem';
 import { idsOfIndex } from '#/library/history/watchedIndexRules';
-import type { LibraryState } from '#/library/holder/libraryStore';
 import type { LibraryItem } from '#/library/items/libraryItem';
+import type { LibraryState } from '#/library/store/libraryStore';
 
 type Episodes = Parameters<typeof seriesMarks>[2];
 

@@ -1,5 +1,5 @@
 import { createStore } from 'zustand/vanilla';
-import type { LibraryState } from '#/library/holder/libraryStore';
+import type { LibraryState } from '#/library/store/libraryStore';
 import type { KinzoLibrary } from './useKinzoLibraryRows';
 
 type Source = Pick<LibraryState, 'library' | 'history' | 'watchedIndex' | 'cwDismissals'>;

@@ -1,21 +1,21 @@
 import { type ReactNode, useEffect, useLayoutEffect, useState } from 'react';
 import { steadyClock } from '#/core/clock';
-import { createHolder } from '#/core/holder';
 import { setPlaybackTelemetryDisabled } from '#/core/reports/telemetry';
 import { accountReach } from '#/core/requests/accountReach';
 import { setActiveMediaServers } from '#/core/servers/activeMediaServers';
 import { registerSecretBases } from '#/core/servers/secretBases';
 import { tokenStore } from '#/core/session/tokenStore';
 import { storage } from '#/core/storage';
+import { createStoreContext } from '#/core/storeContext';
 import { subscribeSettingsSync } from '#/core/syncBuses';
 import { createSettingsStore, type SettingsState } from './settingsStore';
 import { pullSettings, pushSettings } from './settingsSync';
 import { landscapePlayerHeightDp } from './values/playerHeight';
 
-const holder = createHolder<SettingsState>('useSettings must be used within SettingsProvider');
+const context = createStoreContext<SettingsState>('useSettings must be used within SettingsProvider');
 
-export const useSettings = holder.useHolder;
-export const useSettingsStore = holder.useHolderStore;
+export const useSettings = context.useStoreContext;
+export const useSettingsStore = context.useStoreApi;
 
 interface SettingsProviderProps {
   /** Of the active profile; null while there is none. */
@@ -44,5 +44,5 @@ export function SettingsProvider({ profileId, children }: SettingsProviderProps)
   // Before the next frame, so that no screen shows one profile with the settings of another.
   useLayoutEffect(() => setProfile(profileId), [setProfile, profileId]);
   useEffect(() => connect(), [connect]);
-  return <holder.HolderProvider store={store}>{children}</holder.HolderProvider>;
+  return <context.StoreProvider store={store}>{children}</context.StoreProvider>;
 }

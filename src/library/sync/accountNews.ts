@@ -4,11 +4,11 @@ import { isPushableHistoryItem } from '../history/historyProgressRules';
 import { mergeHistoryItemWithLocalPlaybackCache } from '../history/historyWireBodies';
 import { idsOfIndex, watchedKeyForRow } from '../history/watchedIndexRules';
 import { isWatchedRow } from '../history/watchedRule';
-import type { ProfileLists } from '../holder/libraryLists';
 import type { LibraryItem } from '../items/libraryItem';
 import { type ChangedMarks, LIBRARY_MARKS, type LibraryMark, withMarksChanged } from '../items/libraryMarks';
 import { isImdbTitleId, libraryRowTime } from '../items/libraryRowRules';
 import { isSyncableLibraryType } from '../items/syncableLibraryItems';
+import type { ProfileLists } from '../store/libraryLists';
 import type { SnapshotData, SyncRevision } from './syncRecords';
 
 /** How records stand on the account; null for one that is not there. */

@@ -1,7 +1,7 @@
 import { finishedTitleIds } from '../history/finishedTitles';
 import type { WatchedIndex, WatchedKey } from '../history/watchedIndexRules';
-import type { ProfileLists } from '../holder/libraryLists';
 import { useLibrary } from '../LibraryProvider';
+import type { ProfileLists } from '../store/libraryLists';
 
 type Finished = ReadonlySet<string>;
 

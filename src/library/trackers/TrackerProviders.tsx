@@ -2,11 +2,11 @@
 import { type ReactNode, useEffect, useLayoutEffect, useState } from 'react';
 import { useProfilesStore } from '#/account/ProfileProvider';
 import { systemClock } from '#/core/clock';
-import { createHolder } from '#/core/holder';
 import { watchNetwork } from '#/core/network';
 import { accountReach } from '#/core/requests/accountReach';
 import { useAuthStore } from '#/core/session/AuthProvider';
 import { storage } from '#/core/storage';
+import { createStoreContext } from '#/core/storeContext';
 import { onAppStateChange } from '#/platform/device/appState';
 import { pindleToTrackerItem, simklToTrackerItem } from './trackerItems';
 import { TRACKERS, type TrackerDescriptor, type TrackerId } from './trackerRegistry';
@@ -18,7 +18,7 @@ function createTrackerContext(
   service: TrackerService,
   toItem: TrackerStoreServices['toItem'],
 ) {
-  const holder = createHolder<TrackerState>(`The ${descriptor.name} context must be used within its provider`);
+  const context = createStoreContext<TrackerState>(`The ${descriptor.name} context must be used within its provider`);
 
   function Provider({ children }: { children: ReactNode }) {
     const account = useAuthStore();
@@ -48,10 +48,10 @@ function createTrackerContext(
       };
     }, [account, profiles, setSession]);
     useEffect(() => connect(), [connect]);
-    return <holder.HolderProvider store={store}>{children}</holder.HolderProvider>;
+    return <context.StoreProvider store={store}>{children}</context.StoreProvider>;
   }
 
-  return { Provider, useTracker: holder.useHolder };
+  return { Provider, useTracker: context.useStoreContext };
 }
 
 export const { Provider: SimklProvider, useTracker: useSimkl } = createTrackerContext(

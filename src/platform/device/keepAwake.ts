@@ -1,8 +1,8 @@
-const holders = new Set<string>();
+const activeTags = new Set<string>();
 let lock: Promise<WakeLockSentinel> | null = null;
 
 function update(): void {
-  if (holders.size === 0) {
+  if (activeTags.size === 0) {
     lock?.then((sentinel) => sentinel.release()).catch(() => {});
     lock = null;
   } else if (!lock && navigator.wakeLock && document.visibilityState === 'visible') {
@@ -21,11 +21,11 @@ if (typeof document !== 'undefined') document.addEventListener('visibilitychange
 
 /** The screen stays on as long as any tag holds it. */
 export function holdAwake(tag: string): void {
-  holders.add(tag);
+  activeTags.add(tag);
   update();
 }
 
 export function releaseAwake(tag: string): void {
-  holders.delete(tag);
+  activeTags.delete(tag);
   update();
 }

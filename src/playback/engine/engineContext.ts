@@ -2,7 +2,7 @@ import type { AddonMeta, AddonStream } from '#/addons/addonTypes';
 import type { Clock } from '#/core/clock';
 import type { NetworkState } from '#/core/network';
 import type { PlaybackErrorReport } from '#/core/reports/telemetryTypes';
-import type { LibraryState } from '#/library/holder/libraryStore';
+import type { LibraryState } from '#/library/store/libraryStore';
 import type { Unsubscribe } from '#/platform/subscription';
 import type { TrackInput, TrackSession } from '#/subtitles/trackTypes';
 import type { PlayerEngineInput } from '../engineTypes';

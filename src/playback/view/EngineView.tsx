@@ -37,7 +37,7 @@ interface EngineViewProps {
 export function EngineView({ engine, sparseProgress = false }: EngineViewProps) {
   // Also beneath another screen: a film that is told to pause must hear it.
   const { activeEngine, ...state } = useStore(engine.store, useShallow(viewState));
-  const settings = useSettings((holder) => holder.settings);
+  const settings = useSettings((state) => state.settings);
   const { audioPassthrough, ...audio } = playerAudioProps(settings);
   const { attach, handlers } = engine.view;
   const props = {

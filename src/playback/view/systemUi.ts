@@ -3,14 +3,14 @@ import { useWindowDimensions } from 'react-native';
 import { nativeModules } from '#/platform/device/nativeModules';
 import type { Unsubscribe } from '#/platform/subscription';
 
-let holders = 0;
+let hiderCount = 0;
 
 /** Hides the system's bars for a film, until everybody who asked for it has called the returned function. */
 export function hideSystemBars(): Unsubscribe {
-  if (++holders === 1) nativeModules.KinzoSystemUi?.setPlayerImmersive(true);
+  if (++hiderCount === 1) nativeModules.KinzoSystemUi?.setPlayerImmersive(true);
   let isHeld = true;
   return () => {
-    if (isHeld && --holders === 0) nativeModules.KinzoSystemUi?.setPlayerImmersive(false);
+    if (isHeld && --hiderCount === 0) nativeModules.KinzoSystemUi?.setPlayerImmersive(false);
     isHeld = false;
   };
 }
@@ -21,7 +21,7 @@ export function hideSystemBars(): Unsubscribe {
  */
 export function useSystemBarsAsTheyAre(): void {
   // The player before lets go in an effect of its own, which comes after those of the layout.
-  useLayoutEffect(() => (holders > 0 ? hideSystemBars() : undefined), []);
+  useLayoutEffect(() => (hiderCount > 0 ? hideSystemBars() : undefined), []);
 }
 
 export const toggleFullScreen = (): void => nativeModules.KinzoSystemUi?.toggleFullScreen?.();

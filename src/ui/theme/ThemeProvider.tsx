@@ -23,7 +23,7 @@ const requestTheme: ThemeRequest = async (profileId, themeId, signal) => {
   return answer.data.data;
 };
 
-/** The outermost holder: gives every screen the colours of the active profile's theme, from the first frame on. */
+/** The outermost context: gives every screen the colours of the active profile's theme, from the first frame on. */
 export function ThemeProvider({ children }: { children: ReactNode }) {
   const [{ store, connect }] = useState(() => createThemeStore(requestTheme));
   const { theme, setThemeId, refreshTheme } = useStore(store);

@@ -80,7 +80,7 @@ function Rows() {
   );
 }
 
-function Holders({ children }: { children: ReactNode }) {
+function Providers({ children }: { children: ReactNode }) {
   return (
     <AuthProvider>
       <ProfileProvider>
@@ -94,7 +94,7 @@ function Holders({ children }: { children: ReactNode }) {
 
 export default function Cards() {
   return (
-    <Holders>
+    <Providers>
       <Rows />
       <Section title="Pictures: the second address, the label, and nothing">
         <Examples>
@@ -115,7 +115,7 @@ export default function Cards() {
           <RatingCluster imdb="6.1" tmdbPending />
         </Examples>
       </Section>
-    </Holders>
+    </Providers>
   );
 }
 

@@ -15,22 +15,22 @@ const everything = <State,>(state: State) => state;
  * `useX()` redraws on every change, `useX(selector)` only when that part is another one (by identity), and
  * neither on a covered screen.
  */
-export function createHolder<State>(outsideMessage: string) {
+export function createStoreContext<State>(outsideMessage: string) {
   const StoreContext = createContext<StoreApi<State> | null>(null);
 
-  function HolderProvider({ store, children }: { store: StoreApi<State>; children: ReactNode }) {
+  function StoreProvider({ store, children }: { store: StoreApi<State>; children: ReactNode }) {
     return <StoreContext value={store}>{children}</StoreContext>;
   }
 
   /** The store itself, for callbacks that need the latest state without redrawing. */
-  function useHolderStore(): StoreApi<State> {
+  function useStoreApi(): StoreApi<State> {
     const store = useContext(StoreContext);
     if (!store) throw new Error(outsideMessage);
     return store;
   }
 
-  const useHolder = ((select: (state: State) => unknown = everything) =>
-    useStoreInSight(useHolderStore(), select)) as Accessor<State>;
+  const useStoreContext = ((select: (state: State) => unknown = everything) =>
+    useStoreInSight(useStoreApi(), select)) as Accessor<State>;
 
-  return { HolderProvider, useHolder, useHolderStore };
+  return { StoreProvider, useStoreContext, useStoreApi };
 }
