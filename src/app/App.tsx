@@ -4,7 +4,7 @@ import { useProfiles } from '#/account/ProfileProvider';
 import { FeedbackHost } from '#/feedback/FeedbackHost';
 import { StartupUpdatePrompt } from '#/feedback/updates/StartupUpdatePrompt';
 import { LocaleBoundary } from '#/i18n/LocaleBoundary';
-import { onTitleForgotten } from '#/library/libraryNews';
+import { onTitleForgotten } from '#/library/libraryEvents';
 import { MediaServerHost } from '#/mediaservers/MediaServerHost';
 import { PartyInviteHost } from '#/party/invites/PartyInviteHost';
 import { ShareLinkHost } from '#/party/share/ShareLinkHost';

@@ -8,7 +8,7 @@ import { useWhenReached } from '#/core/requests/useWhenReached';
 import { useSettingsStore } from '#/core/settings/SettingsProvider';
 import { storage } from '#/core/storage';
 import { createStoreContext } from '#/core/storeContext';
-import { onGuestAdopted } from '#/library/libraryNews';
+import { onGuestAdopted } from '#/library/libraryEvents';
 import { hasDownloadEngine } from '#/platform/transfers/hasDownloadEngine';
 import { createDownloadStore } from './downloadStore';
 import { createDownloadsState, type DownloadsState } from './downloadsState';

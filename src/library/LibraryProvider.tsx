@@ -14,7 +14,7 @@ import { createStoreContext } from '#/core/storeContext';
 import { emitAddonSync, emitProfileSync, emitSettingsSync } from '#/core/syncBuses';
 import { onAppStateChange } from '#/platform/device/appState';
 import { deviceFacts } from '#/platform/device/deviceFacts';
-import { tellHandoffNotice, tellTitleForgotten, tellTitleMarked } from './libraryNews';
+import { emitHandoffNotice, emitTitleForgotten, emitTitleMarked } from './libraryEvents';
 import { createLibraryStore, type LibraryState } from './store/libraryStore';
 import { createSyncEngine } from './sync/syncEngine';
 import { syncService } from './sync/syncService';
@@ -35,8 +35,8 @@ const createStore = () =>
     guest: guestSession,
     listeners: {
       simkl: simklService,
-      tellTitleMarked,
-      tellTitleForgotten,
+      emitTitleMarked,
+      emitTitleForgotten,
     },
     createEngine: (getProfileId) =>
       createSyncEngine({
@@ -47,7 +47,7 @@ const createStore = () =>
         getToken: freshAccessToken,
         getUserId: () => authService.getStoredUser()?.id ?? null,
         getProfileId,
-        emitHandoff: tellHandoffNotice,
+        emitHandoff: emitHandoffNotice,
         noteConnected: accountReach.noteSocketConnected,
         appVersion: deviceFacts.appVersion,
       }),

@@ -2,7 +2,7 @@ import { useEffect } from 'react';
 import { activeMediaServers } from '#/core/servers/activeMediaServers';
 import { useSettings } from '#/core/settings/SettingsProvider';
 import { useLoaded } from '#/core/useLoaded';
-import { type MarkedTitle, onTitleMarked } from '#/library/libraryNews';
+import { type MarkedTitle, onTitleMarked } from '#/library/libraryEvents';
 
 const loadWork = () => import('./LinkedServersWork');
 

@@ -172,8 +172,8 @@ export function startSimulatedApp(surroundings: Surroundings, firstProfileId: st
     guest,
     listeners: {
       simkl: { markWatched: tellSimkl, watchlistSync: tellSimkl },
-      tellTitleMarked: ignore,
-      tellTitleForgotten: ignore,
+      emitTitleMarked: ignore,
+      emitTitleForgotten: ignore,
     },
     createEngine: (getProfileId) =>
       createSyncEngine({

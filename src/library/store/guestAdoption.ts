@@ -4,14 +4,14 @@ import { type CwDismissal, newestActivityByTitle, removeUnfinishedRowsOf } from 
 import { rowsOnlyInIndex } from '../history/historyLimit';
 import type { LibraryItem } from '../items/libraryItem';
 import { LIBRARY_MARKS } from '../items/libraryMarks';
-import { tellGuestAdopted } from '../libraryNews';
+import { emitGuestAdopted } from '../libraryEvents';
 import { queueHistoryDeletes } from '../queues/pendingHistoryDeletes';
 import { queuePendingDelete } from '../queues/pendingLibraryDeletes';
 import type { LibraryDependencies } from './libraryDependencies';
 
 /** Whoever makes an account after looking around takes along what they gathered. The account hears all of it. */
 export function adoptGuestData({ lists, queues }: LibraryDependencies, profileId: string): void {
-  tellGuestAdopted(profileId);
+  emitGuestAdopted(profileId);
   const gathered = lists.of(GUEST_PROFILE_ID);
   const { library, history } = gathered;
   const watchedAt = newestActivityByTitle(history);

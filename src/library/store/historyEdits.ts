@@ -97,7 +97,7 @@ export function createHistoryEdits(dependencies: LibraryDependencies, delivery: 
     put(written, watched ? watchedKeys : []);
 
     for (const { season, episode } of targets.slice(0, MAX_SERVER_MARKS)) {
-      listeners.tellTitleMarked({ imdbId, type: 'series', season, episode }, watched);
+      listeners.emitTitleMarked({ imdbId, type: 'series', season, episode }, watched);
     }
     const accountId = accountProfileId();
     if (!accountId) return;
@@ -213,7 +213,7 @@ export function createHistoryEdits(dependencies: LibraryDependencies, delivery: 
         watchedIndex: removeFromIndex(watchedIndex, imdbId, season, episode),
       }));
       if (!profileId) return;
-      listeners.tellTitleForgotten(profileId, imdbId, season, episode);
+      listeners.emitTitleForgotten(profileId, imdbId, season, episode);
       const removed = {
         imdbId,
         ...(season !== undefined && { season }),
@@ -241,7 +241,7 @@ export function createHistoryEdits(dependencies: LibraryDependencies, delivery: 
         cwDismissals: upsertDismissal(cwDismissals, { imdbId, dismissedAt: at }),
       }));
       if (!profileId) return;
-      listeners.tellTitleForgotten(profileId, imdbId);
+      listeners.emitTitleForgotten(profileId, imdbId);
       delivery.deleteOnAccount({ imdbId, at, ...(episodes.length > 0 && { episodes }) }, isTakenOff);
     },
 

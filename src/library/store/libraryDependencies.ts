@@ -1,6 +1,6 @@
 import type { Clock } from '#/core/clock';
 import type { KeyValueStorage } from '#/core/storage';
-import type { MarkedTitle } from '../libraryNews';
+import type { MarkedTitle } from '../libraryEvents';
 import type { LibraryQueues } from '../queues/libraryQueues';
 import type { SimklWrite } from '../queues/simklWriteQueue';
 import type { SyncService } from '../sync/syncService';
@@ -18,8 +18,8 @@ export interface EditListeners {
       remove: boolean;
     }): Promise<unknown>;
   };
-  tellTitleMarked(title: MarkedTitle, watched: boolean): void;
-  tellTitleForgotten(profileId: string, imdbId: string, season?: number, episode?: number): void;
+  emitTitleMarked(title: MarkedTitle, watched: boolean): void;
+  emitTitleForgotten(profileId: string, imdbId: string, season?: number, episode?: number): void;
 }
 
 /** What the parts of the holder share. */

@@ -2,7 +2,7 @@ import { useEffect, useEffectEvent, useState } from 'react';
 import { activeMediaServers } from '#/core/servers/activeMediaServers';
 import { useAuth } from '#/core/session/AuthProvider';
 import { t } from '#/i18n/messages';
-import { onHandoffNotice } from '#/library/libraryNews';
+import { onHandoffNotice } from '#/library/libraryEvents';
 import { onAppStateChange } from '#/platform/device/appState';
 import { useDialog } from '#/ui/dialogs/DialogProvider';
 import { Smartphone } from '#/ui/icons/icons';

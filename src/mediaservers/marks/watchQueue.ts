@@ -1,5 +1,5 @@
 import { asRecord, recordsIn } from '#/core/values/records';
-import type { MarkedTitle } from '#/library/libraryNews';
+import type { MarkedTitle } from '#/library/libraryEvents';
 
 /** A mark that a server has not got yet. */
 export interface WatchQueueItem {

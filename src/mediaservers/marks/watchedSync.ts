@@ -2,7 +2,7 @@ import { sessionBreadcrumbs } from '#/core/reports/breadcrumbs';
 import type { ActiveMediaServers } from '#/core/servers/activeMediaServers';
 import type { MediaServerEntry } from '#/core/servers/mediaServerTypes';
 import { type KeyValueStorage, storage } from '#/core/storage';
-import type { MarkedTitle } from '#/library/libraryNews';
+import type { MarkedTitle } from '#/library/libraryEvents';
 import { statusOf } from '../client/mediaServerError';
 import { matchOnServer } from '../play/titleMatching';
 import { progressNotices } from '../progressNotices';

@@ -3,7 +3,7 @@ import { StyleSheet, Text, View } from 'react-native';
 import { reportMediaServerFailure } from '#/core/reports/telemetry';
 import type { MediaServerEntry } from '#/core/servers/mediaServerTypes';
 import { t } from '#/i18n/messages';
-import { onHandoffNotice } from '#/library/libraryNews';
+import { onHandoffNotice } from '#/library/libraryEvents';
 import { NimboButton } from '#/ui/controls/NimboButton';
 import { useDialog } from '#/ui/dialogs/DialogProvider';
 import { FormField } from '#/ui/form/FormField';

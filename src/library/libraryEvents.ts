@@ -25,7 +25,7 @@ export const onHandoffNotice = handoff.add;
 /** Told which profile of a new account takes over what the guest had. */
 export const onGuestAdopted = guestAdopted.add;
 
-export const tellTitleMarked = marked.emit;
-export const tellTitleForgotten = forgotten.emit;
-export const tellHandoffNotice = handoff.emit;
-export const tellGuestAdopted = guestAdopted.emit;
+export const emitTitleMarked = marked.emit;
+export const emitTitleForgotten = forgotten.emit;
+export const emitHandoffNotice = handoff.emit;
+export const emitGuestAdopted = guestAdopted.emit;
