@@ -6,7 +6,7 @@ import { type HistoryItem, type HistoryUpdateSource, historyItemKey } from '../h
 import { isPushableHistoryItem } from '../history/historyProgressRules';
 import type { LibraryItem } from '../items/libraryItem';
 import type { ChangedMarks, EditedTitle } from '../items/libraryMarks';
-import type { KnownRecords } from '../sync/accountNews';
+import type { KnownRecords } from '../sync/serverChanges';
 import {
   cancelTitleDelete,
   type HistoryDelete,

@@ -154,7 +154,7 @@ export function createLibraryPull(dependencies: LibraryDependencies, services: L
     else if (snapshots.isPending(profileId)) retryLater();
   }
 
-  /** There may be news. Several reasons at the same time are one. */
+  /** There may be changes. Several reasons at the same time are one. */
   function pull(): void {
     const profileId = accountProfileId();
     const source = engine();
@@ -184,7 +184,7 @@ export function createLibraryPull(dependencies: LibraryDependencies, services: L
       await deliverRest(profileId);
     },
     pull,
-    /** For news that can't wait. */
+    /** For changes that can't wait. */
     pullAtOnce,
     /** For a profile that has just been loaded. */
     begin(isSnapshotWanted: boolean): void {

@@ -750,7 +750,7 @@ test('an account that dates a removal by when it hears of it keeps what was mark
   let isRemoved = false;
   world.refuseWhen(({ method, path }) => {
     isRemoved ||= method === 'DELETE';
-    // Until then nothing else is heard, and from then on no news comes before the next edit is sent.
+    // Until then nothing else is heard, and from then on no changes comes before the next edit is sent.
     return (isRemoved ? /revisions|snapshot/ : /library$/).test(path) ? 503 : undefined;
   });
   await world.pass(60_000);

@@ -5,7 +5,7 @@ import { timeOf } from '#/core/values/times';
 import { parseDismissal, upsertDismissal } from '../history/continueWatchingDismissals';
 import { historyItemKey } from '../history/historyItem';
 import { isOnlyMark } from '../queues/marksTogether';
-import { type AccountNews, newsOfChanges, newsOfSnapshot, takeNews } from '../sync/accountNews';
+import { applyServerChanges, changesOfRevisions, changesOfSnapshot, type ServerChanges } from '../sync/serverChanges';
 import type { SnapshotData, SyncEvent, SyncRevision } from '../sync/syncRecords';
 import type { LibraryDependencies } from './libraryDependencies';
 
@@ -29,17 +29,17 @@ export function createSyncEventHandler(dependencies: LibraryDependencies, servic
   const { activeProfileId, pull, pullRevisions, emitAddonSync, emitSettingsSync, emitProfileSync } = services;
 
   /** What was set aside is asked for again once the account has heard of all that waits here. */
-  function take(profileId: string, news: AccountNews, askedAt: number): void {
+  function take(profileId: string, changes: ServerChanges, askedAt: number): void {
     // An episode was marked here without a network, and played on a tablet since. An account that dates marks by when
     // they arrive would put the mark in the place of what was played, so it is not sent any more.
     queues.dropSaves(profileId, (entry) => {
-      const told = isOnlyMark(entry) && news.rows.get(historyItemKey(entry));
+      const told = isOnlyMark(entry) && changes.rows.get(historyItemKey(entry));
       return !!told && (timeOf(told.watchedAt) ?? 0) > (timeOf(entry.watchedAt) ?? 0);
     });
-    const taken = takeNews(lists.of(profileId), news, queues.known(profileId, askedAt));
+    const taken = applyServerChanges(lists.of(profileId), changes, queues.known(profileId, askedAt));
     lists.change(profileId, () => taken.lists);
-    if (taken.isAnySetAside) snapshots.require(profileId, { isAfterSending: true });
-    else if (taken.isAnyPassedOver) snapshots.requireAfterRefusals(profileId);
+    if (taken.hasSkippedEdited) snapshots.require(profileId, { isAfterSending: true });
+    else if (taken.hasSkippedRefused) snapshots.requireAfterRefusals(profileId);
   }
 
   function takeSettings(data: SyncEvent['data'], askedAt: number): Promise<void> | undefined {
@@ -60,7 +60,7 @@ export function createSyncEventHandler(dependencies: LibraryDependencies, servic
         if (!isActive) throw new Error('sync: profile changed during snapshot');
         const snapshot: SnapshotData = data ?? {};
         snapshots.satisfy(activeId, askedAt);
-        take(activeId, newsOfSnapshot(lists.of(activeId), snapshot), askedAt);
+        take(activeId, changesOfSnapshot(lists.of(activeId), snapshot), askedAt);
         const values = snapshot.settings?.values ?? null;
         return Promise.all([
           emitAddonSync({ type: 'changed' }),
@@ -70,7 +70,7 @@ export function createSyncEventHandler(dependencies: LibraryDependencies, servic
       }
       case 'revisions':
         if (!isActive) throw new Error('sync: profile changed during revisions');
-        return void take(activeId, newsOfChanges((data?.changes ?? []) as SyncRevision[]), askedAt);
+        return void take(activeId, changesOfRevisions((data?.changes ?? []) as SyncRevision[]), askedAt);
       case 'addons':
         return emitAddonSync(change);
       case 'profile':

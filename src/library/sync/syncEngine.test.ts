@@ -181,7 +181,7 @@ test('a snapshot that is slow is not overtaken by the changes after it, and nobo
   expect(events).toHaveLength(1);
 });
 
-test("the live line brings others' news, not this device's own, and asks again while it stands", async () => {
+test("the live line brings others' changes, not this device's own, and asks again while it stands", async () => {
   const { engine, time, sent, events, notices, hear, asked } = createWorld('1');
   engine.connect();
   await time.pass(0);

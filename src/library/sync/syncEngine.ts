@@ -13,7 +13,7 @@ import type { SyncEvent, SyncRevision, SyncSnapshot } from './syncRecords';
 /** One that fails has not applied the event. */
 type SyncHandler = (event: SyncEvent) => void | Promise<void>;
 
-/** A device that asks to sign in to a media server, or news of such a request. */
+/** A device that asks to sign in to a media server, or changes of such a request. */
 export type HandoffNotice =
   { kind: 'request'; requestId: string } | { kind: 'update'; requestId: string; status: unknown };
 
@@ -98,7 +98,7 @@ function accountEvents(profileId: string, revisions: readonly SyncRevision[]): S
 }
 
 /**
- * Keeps the device up to date with the account: news over a socket, and the numbered list of changes after the last one
+ * Keeps the device up to date with the account: changes over a socket, and the numbered list of changes after the last one
  * that was applied here. That number only moves on once everybody who follows has applied a page; until then the same
  * page comes again.
  *
@@ -126,7 +126,7 @@ export function createSyncEngine(services: SyncEngineServices) {
     await Promise.all(events.flatMap((event) => [...handlers].map((handler) => handler(event))));
   }
 
-  /** For news that nobody waits for: what fails to apply comes again with the next page. */
+  /** For changes that nobody waits for: what fails to apply comes again with the next page. */
   function tell(event: SyncEvent): void {
     for (const handler of handlers) void (async () => handler(event))().catch(() => {});
   }

@@ -24,14 +24,14 @@ test('a socket tells once how it ended: refused, lost, or not to be had', async 
   const ends: boolean[] = [];
   const heard: unknown[] = [];
   const open = (token: string, to = address) => {
-    const listeners = { connect: () => heard.push('connect'), news: (payload: unknown) => heard.push(payload) };
+    const listeners = { connect: () => heard.push('connect'), changes: (payload: unknown) => heard.push(payload) };
     return syncSocketTo(to)({ token, deviceId: 'phone' }, listeners, (wasRefused) => ends.push(wasRefused));
   };
   open('old');
   await expect.poll(() => ends).toEqual([true]);
   const socket = open('good');
   await expect.poll(socket.isConnected).toBe(true);
-  sockets.send('account', 'news', 'something');
+  sockets.send('account', 'changes', 'something');
   await expect.poll(() => heard).toEqual(['connect', 'something']);
   sockets.drop();
   await expect.poll(() => ends).toEqual([true, false]);

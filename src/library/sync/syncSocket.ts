@@ -3,7 +3,7 @@ import { API_BASE_URL } from '#/core/constants';
 
 export type SocketListeners = Readonly<Record<string, (payload: unknown) => void>>;
 
-/** One connection to the account, over which it tells news at once. */
+/** One connection to the account, over which it tells changes at once. */
 export interface SyncSocket {
   isConnected(): boolean;
   send(event: string): void;

@@ -12,7 +12,7 @@ import type { ProfileLists } from '../store/libraryLists';
 import type { SnapshotData, SyncRevision } from './syncRecords';
 
 /** How records stand on the account; null for one that is not there. */
-export interface AccountNews {
+export interface ServerChanges {
   titles: ReadonlyMap<string, LibraryItem | null>;
   rows: ReadonlyMap<string, HistoryItem | null>;
 }
@@ -44,7 +44,7 @@ const byKey = (rows: readonly HistoryItem[]) =>
 const byId = (titles: readonly LibraryItem[]) => titles.map((row): [string, LibraryItem] => [row.imdbId, row]);
 
 /** Of several changes of a record the last one counts. */
-export function newsOfChanges(changes: readonly SyncRevision[]): AccountNews {
+export function changesOfRevisions(changes: readonly SyncRevision[]): ServerChanges {
   const titles = new Map<string, LibraryItem | null>();
   const rows = new Map<string, HistoryItem | null>();
   for (const { resource, resourceId, operation, data } of changes.toSorted((a, b) => a.revision - b.revision)) {
@@ -62,7 +62,7 @@ const watchedKeyOf = (rowKey: string) => rowKey.replace(/::$/, '');
 const isOnlyHere = (row: HistoryItem) => row.updatedAt === undefined && !isPushableHistoryItem(row);
 
 /** All that a profile has there. What the device has beyond it is gone. */
-export function newsOfSnapshot(own: ProfileLists, { library = [], history = [] }: SnapshotData): AccountNews {
+export function changesOfSnapshot(own: ProfileLists, { library = [], history = [] }: SnapshotData): ServerChanges {
   const onlyHere = new Set(own.history.filter(isOnlyHere).map(historyItemKey));
   const ownKeys = [...idsOfIndex(own.watchedIndex), ...own.history].map(historyItemKey);
   const gone = ownKeys.filter((key) => !onlyHere.has(key)).map((key): [string, null] => [key, null]);
@@ -101,31 +101,31 @@ const hasEdits = (title: LibraryItem, own: LibraryItem, marks: readonly LibraryM
 /**
  * The profile's lists once the account has been heard. Each record is as the account has it, whatever its time, unless
  * something was done to it here that the account did not know of: then it stays, and the account decides when it knows.
- * `isAnySetAside` tells that it said something else of such a record, which has to be asked for again; `isAnyPassedOver`
+ * `hasSkippedEdited` tells that it said something else of such a record, which has to be asked for again; `hasSkippedRefused`
  * the same of a record that it refuses.
  */
-export function takeNews(own: ProfileLists, { titles, rows }: AccountNews, onAccount: KnownRecords) {
+export function applyServerChanges(own: ProfileLists, { titles, rows }: ServerChanges, knownToServer: KnownRecords) {
   const library = new Map(byId(own.library));
   const history = new Map(byKey(own.history));
   const watched = new Set(own.watchedIndex);
-  let isAnySetAside = false;
-  let isAnyPassedOver = false;
+  let hasSkippedEdited = false;
+  let hasSkippedRefused = false;
 
   for (const [imdbId, told] of titles) {
     const before = library.get(imdbId);
     const title = told && before ? withOwnMark(told, before) : told;
     const isSame = title && before ? isSameTitle(title, before) : !title && !before;
-    if (onAccount.isRefused(imdbId)) {
-      isAnyPassedOver ||= !isSame;
+    if (knownToServer.isRefused(imdbId)) {
+      hasSkippedRefused ||= !isSame;
       continue;
     }
-    const changed = onAccount.changedMarks(imdbId);
+    const changed = knownToServer.changedMarks(imdbId);
     const marks = Object.keys(changed ?? {}) as LibraryMark[];
-    if (!isSame && (!onAccount.hasTitle(imdbId) || (changed && !title))) isAnySetAside = true;
+    if (!isSame && (!knownToServer.hasTitle(imdbId) || (changed && !title))) hasSkippedEdited = true;
     else if (title && before && changed && !hasEdits(title, before, marks)) {
       library.set(imdbId, withMarksChanged(before, marks, title, libraryRowTime));
       // It may have heard of the change and know a later one.
-      isAnySetAside = true;
+      hasSkippedEdited = true;
     } else if (title) {
       // The account has what was changed here, with an earlier date. The row keeps the later one, since the next edit
       // here is dated after it.
@@ -140,13 +140,13 @@ export function takeNews(own: ProfileLists, { titles, rows }: AccountNews, onAcc
     const before = history.get(key);
     const watchedKey = watchedKeyOf(key);
     const isSame = row ? row.watchedAt === before?.watchedAt : !before && !watched.has(watchedKey);
-    if (onAccount.isRefused(key)) {
-      isAnyPassedOver ||= !isSame;
+    if (knownToServer.isRefused(key)) {
+      hasSkippedRefused ||= !isSame;
       continue;
     }
-    if (!isSame && !onAccount.hasRow(key)) {
+    if (!isSame && !knownToServer.hasRow(key)) {
       // While something plays, this happens again and again.
-      if (!row || !onAccount.isReplacing(key, row.watchedAt)) isAnySetAside = true;
+      if (!row || !knownToServer.isReplacing(key, row.watchedAt)) hasSkippedEdited = true;
       continue;
     }
     if (row) history.set(key, mergeHistoryItemWithLocalPlaybackCache(withOwnPlace(row, before), before));
@@ -159,5 +159,5 @@ export function takeNews(own: ProfileLists, { titles, rows }: AccountNews, onAcc
     history: newestFirst([...history.values()], ({ watchedAt }) => watchedAt),
     watchedIndex: [...watched].sort(),
   };
-  return { lists, isAnySetAside, isAnyPassedOver };
+  return { lists, hasSkippedEdited, hasSkippedRefused };
 }
