@@ -1,7 +1,7 @@
 import { type ReactNode, useEffect, useState } from 'react';
 import { systemClock } from '#/core/clock';
 import { reportError } from '#/core/reports/telemetry';
-import { accountReach } from '#/core/requests/accountReach';
+import { backendOnline } from '#/core/requests/backendOnline';
 import { onActiveProfileGone } from '#/core/requests/profileGone';
 import { wipeProfileMediaServerSecrets } from '#/core/servers/mediaServerSecrets';
 import { useAuthStore } from '#/core/session/AuthProvider';
@@ -26,7 +26,7 @@ export function ProfileProvider({ children }: { children: ReactNode }) {
     createProfileStore({
       service: profileService,
       clock: systemClock,
-      reach: accountReach,
+      reach: backendOnline,
       account,
       onActiveProfileGone,
       subscribeProfileSync,

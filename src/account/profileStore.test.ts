@@ -8,7 +8,7 @@ import type { ProfileSyncEvent } from '#/core/syncBuses';
 import { createMemorySecureStore } from '#/platform/storage/secureStore';
 import { createMemoryStore } from '#/platform/storage/store';
 import { createFakeBackend, FAKE_BASE_URL, type FakeAnswer, later, offline } from '../../tests/support/fakeBackend';
-import { createTestReach } from '../../tests/support/testReach';
+import { createTestBackendOnline } from '../../tests/support/testBackendOnline';
 import { createProfileService, PROFILE_DEFAULTS } from './profileService';
 
 const anna: AccountUser = { id: 'a', email: 'anna@kinzo.test', username: 'anna', emailVerified: true };
@@ -52,7 +52,7 @@ async function start(handlers: Parameters<typeof createFakeBackend>[0], options:
   const onProfileDeleted = vi.fn();
   const report = vi.fn();
   const service = createProfileService(api, storage);
-  const network = createTestReach();
+  const network = createTestBackendOnline();
   network.connect();
   const { store, connect } = createProfileStore({
     ...network.services,

@@ -1,8 +1,8 @@
 import { createStore } from 'zustand/vanilla';
 import { withinBudget } from '#/core/clock';
 import type { TelemetryEvent } from '#/core/reports/telemetryTypes';
-import type { AccountReach } from '#/core/requests/accountReach';
 import { type AccountTaskServices, createAccountTask } from '#/core/requests/accountTask';
+import type { BackendOnline } from '#/core/requests/backendOnline';
 import {
   isProfileNotFound,
   ProfileGoneReportGuard,
@@ -51,7 +51,7 @@ export interface ProfilesState {
 }
 
 interface ProfileStoreServices extends AccountTaskServices {
-  reach: Pick<AccountReach, 'subscribe' | 'tryLater' | 'addUnsent' | 'sendUnsent'>;
+  reach: Pick<BackendOnline, 'subscribe' | 'tryLater' | 'addUnsent' | 'sendUnsent'>;
   service: ProfileService;
   account: {
     getState(): Pick<AuthState, 'user' | 'isGuest' | 'isLoading' | 'wasAccountDeleted'>;

@@ -1,4 +1,4 @@
-import { accountReach } from '#/core/requests/accountReach';
+import { backendOnline } from '#/core/requests/backendOnline';
 import type { UnsentWork } from '#/core/requests/unsentWork';
 import { type Message, message, t } from '#/i18n/messages';
 import { useDialog } from '#/ui/dialogs/DialogProvider';
@@ -35,7 +35,7 @@ export function useMayLeaveAccount(): () => Promise<boolean> {
 
   return async () => {
     if (!(await mayLeaveKidProfile())) return false;
-    const unsent = await accountReach.sendUnsent();
+    const unsent = await backendOnline.sendUnsent();
     return unsent.length === 0 || mayLose(unsent);
   };
 }

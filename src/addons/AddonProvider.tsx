@@ -1,6 +1,6 @@
 import { type ReactNode, useEffect, useState } from 'react';
 import { systemClock } from '#/core/clock';
-import { accountReach } from '#/core/requests/accountReach';
+import { backendOnline } from '#/core/requests/backendOnline';
 import { useAuthStore } from '#/core/session/AuthProvider';
 import { useSettingsStore } from '#/core/settings/SettingsProvider';
 import { createStoreContext } from '#/core/storeContext';
@@ -26,7 +26,7 @@ export function AddonProvider({ children }: { children: ReactNode }) {
       settings,
       subscribeAddonSync,
       clock: systemClock,
-      reach: accountReach,
+      reach: backendOnline,
     }),
   );
   useEffect(() => connect(), [connect]);

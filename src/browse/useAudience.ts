@@ -4,8 +4,8 @@ import type { CatalogItem } from '#/addons/addonTypes';
 import { mapWithConcurrency } from '#/addons/catalogs/mapWithConcurrency';
 import { catalogService, type KidBlock } from '#/addons/titles/catalogService';
 import { isKidGenre, isKidSafeMeta } from '#/addons/titles/kidSafe';
-import { accountReach } from '#/core/requests/accountReach';
-import { useWhenReached } from '#/core/requests/useWhenReached';
+import { backendOnline } from '#/core/requests/backendOnline';
+import { useWhenOnline } from '#/core/requests/useWhenOnline';
 
 /** Another text whenever what was loaded for whoever watched before must not be seen any more. */
 export const useAudience = (): string =>
@@ -41,7 +41,7 @@ export function useCheckedTitles<Title extends ListedTitle>(
   const candidates = isKid ? titles.filter(seemsSafe) : [];
   const wanted = [...new Set(candidates.map(keyOf))].join('\n');
   const isAllowed = useEffectEvent((key: string) => blocked.get(key) === false);
-  useWhenReached(() => {
+  useWhenOnline(() => {
     if ([...blocked.values()].includes(undefined)) setReturns(returns + 1);
   });
 
@@ -61,7 +61,7 @@ export function useCheckedTitles<Title extends ListedTitle>(
       if (!isCurrent) return;
       setBlocked((last) => new Map(last).set(key, isBlocked));
       // An add-on may be silent for a moment while everything else answers.
-      if (isBlocked === undefined) accountReach.tryLater();
+      if (isBlocked === undefined) backendOnline.tryLater();
     });
     return () => {
       isCurrent = false;

@@ -4,7 +4,7 @@ import { onProfileDeleted } from '#/account/profileLost';
 import { useAddonsStore } from '#/addons/AddonProvider';
 import { systemClock } from '#/core/clock';
 import { fetchNetworkState } from '#/core/network';
-import { useWhenReached } from '#/core/requests/useWhenReached';
+import { useWhenOnline } from '#/core/requests/useWhenOnline';
 import { useSettingsStore } from '#/core/settings/SettingsProvider';
 import { storage } from '#/core/storage';
 import { createStoreContext } from '#/core/storeContext';
@@ -46,6 +46,6 @@ export function DownloadProvider({ children }: { children: ReactNode }) {
   // Before the library's own effect, which tells of it when the app starts with the new profile.
   useLayoutEffect(() => onGuestAdopted(adoptGuestDownloads), [adoptGuestDownloads]);
   useEffect(() => onProfileDeleted(removeAllOf), [removeAllOf]);
-  useWhenReached(completeTitles);
+  useWhenOnline(completeTitles);
   return <context.StoreProvider store={store}>{children}</context.StoreProvider>;
 }

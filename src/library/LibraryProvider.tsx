@@ -3,8 +3,8 @@ import { useProfilesStore } from '#/account/ProfileProvider';
 import { profileService } from '#/account/profileService';
 import { steadyClock, systemClock } from '#/core/clock';
 import { reportError } from '#/core/reports/telemetry';
-import { accountReach } from '#/core/requests/accountReach';
 import { apiClient } from '#/core/requests/apiClient';
+import { backendOnline } from '#/core/requests/backendOnline';
 import { authService } from '#/core/session/authService';
 import { guestSession } from '#/core/session/guestSession';
 import { freshAccessToken } from '#/core/session/tokenRefresh';
@@ -48,14 +48,14 @@ const createStore = () =>
         getUserId: () => authService.getStoredUser()?.id ?? null,
         getProfileId,
         emitHandoff: emitHandoffNotice,
-        noteConnected: accountReach.noteSocketConnected,
+        noteConnected: backendOnline.noteSocketConnected,
         appVersion: deviceFacts.appVersion,
       }),
     profileIds: () => profileService.getCachedProfiles().map(({ id }) => id),
     isSignedIn: authService.isAuthenticated,
     subscribeAccessToken,
     onAppStateChange,
-    reach: accountReach,
+    reach: backendOnline,
     emitAddonSync,
     emitSettingsSync,
     emitProfileSync,

@@ -4,7 +4,7 @@ import { createAddonStore } from '#/addons/list/addonStore';
 import { DEFAULT_ADDON_SEEDS } from '#/addons/list/defaultAddonSeeds';
 import type { Clock } from '#/core/clock';
 import { type NetworkState, onNetworkReturn } from '#/core/network';
-import { createAccountReach } from '#/core/requests/accountReach';
+import { createBackendOnline } from '#/core/requests/backendOnline';
 import type { AuthService } from '#/core/session/authService';
 import { createAuthStore } from '#/core/session/authStore';
 import type { GuestSession } from '#/core/session/guestSession';
@@ -67,7 +67,7 @@ export function startSimulatedApp(surroundings: Surroundings, firstProfileId: st
   };
   let socket: { listeners: SocketListeners; isConnected: boolean; drop(): void } | null = null;
 
-  const reach = createAccountReach({
+  const reach = createBackendOnline({
     clock: steadyClock,
     onNetworkReturn: (listener) => onNetworkReturn(listener, network.listen),
     subscribeAccessToken: tokens.listen,

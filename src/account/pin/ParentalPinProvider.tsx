@@ -1,7 +1,7 @@
 import { type ReactNode, useEffect, useState } from 'react';
 import { useStore } from 'zustand';
 import { systemClock } from '#/core/clock';
-import { accountReach } from '#/core/requests/accountReach';
+import { backendOnline } from '#/core/requests/backendOnline';
 import { useAuthStore } from '#/core/session/AuthProvider';
 import { storage } from '#/core/storage';
 import { createStoreContext } from '#/core/storeContext';
@@ -30,7 +30,7 @@ export function ParentalPinProvider({ children }: { children: ReactNode }) {
       service: pinService,
       storage,
       clock: systemClock,
-      reach: accountReach,
+      reach: backendOnline,
       throttle: pinResetThrottle,
       account,
       profiles,

@@ -8,7 +8,7 @@ import { createStorage, type KeyValueStorage } from '#/core/storage';
 import { createMemorySecureStore } from '#/platform/storage/secureStore';
 import { createMemoryStore } from '#/platform/storage/store';
 import { createFakeBackend, FAKE_BASE_URL, type FakeAnswer, later, offline } from '../../../tests/support/fakeBackend';
-import { createTestReach } from '../../../tests/support/testReach';
+import { createTestBackendOnline } from '../../../tests/support/testBackendOnline';
 import { GUEST_PROFILE } from '../profileStore';
 import { createPinResetThrottle, formatPinResetWait } from './pinResetThrottle';
 import { createPinService, type PinProof } from './pinService';
@@ -62,7 +62,7 @@ async function start({
   const user = createStore<{ user: AccountUser | null }>(() => ({ user: anna }));
   const profiles = createStore(() => ({ profiles: [main, kid], activeProfile: active }));
   const pins = createPinStore({
-    ...createTestReach().services,
+    ...createTestBackendOnline().services,
     storage,
     service: createPinService(createApiClient({ ...parts, tokens, reportFailure: vi.fn(), onProfileGone: vi.fn() })),
     throttle: createPinResetThrottle(() => now),

@@ -5,7 +5,7 @@ import type { AddonSyncEvent } from '#/core/syncBuses';
 import { createMemoryStore } from '#/platform/storage/store';
 import { createListeners } from '#/platform/subscription';
 import { createRandom } from '../../../tests/simulation/simulatedTime';
-import { createTestReach } from '../../../tests/support/testReach';
+import { createTestBackendOnline } from '../../../tests/support/testBackendOnline';
 import { createAddonService } from '../addonService';
 import type { AddonManifest, InstalledAddon } from '../addonTypes';
 import { AddonRequestFailure } from '../protocol/addonHttp';
@@ -77,7 +77,7 @@ function start({ user = anna, isGuest = false, stored = {}, account = {} }: Star
     getGeoCountry: async () => ({ country: null, countryAlpha2: null }),
     reportFailure: vi.fn(),
   });
-  const network = createTestReach();
+  const network = createTestBackendOnline();
   const { store, connect } = createAddonStore({
     service,
     account: { getState: () => world.session, subscribe: changed.add },

@@ -3,7 +3,7 @@ import { useStore } from 'zustand';
 import { useProfiles } from '#/account/ProfileProvider';
 import { useAddons } from '#/addons/AddonProvider';
 import { catalogService } from '#/addons/titles/catalogService';
-import { useWhenReached } from '#/core/requests/useWhenReached';
+import { useWhenOnline } from '#/core/requests/useWhenOnline';
 import { storage } from '#/core/storage';
 import { useToday } from '#/core/useToday';
 import { type HistoryItem, historyItemKey } from '#/library/history/historyItem';
@@ -64,7 +64,7 @@ export function useCalendar() {
     episodes.store.setState({ refreshing: !failed });
     setReloads(reloads + 1);
   };
-  useWhenReached(() => {
+  useWhenOnline(() => {
     if (failed) reload();
   });
 

@@ -3,7 +3,7 @@ import type { CatalogRow } from '#/addons/addonTypes';
 import { type CatalogPage, readCatalogOn } from '#/addons/catalogs/catalogPaging';
 import type { CatalogRowService } from '#/addons/catalogs/catalogRowService';
 import { createNewestRun } from '#/core/newestRun';
-import type { AccountReach } from '#/core/requests/accountReach';
+import type { BackendOnline } from '#/core/requests/backendOnline';
 import type { Unsubscribe } from '#/platform/subscription';
 import { featuredItems, type RowItems } from './homeFeed';
 
@@ -25,7 +25,7 @@ interface HomeRowsServices {
     hasPullFailed(): boolean;
     pullAddons(): Promise<unknown>;
   };
-  reach: Pick<AccountReach, 'subscribe' | 'tryLater'>;
+  reach: Pick<BackendOnline, 'subscribe' | 'tryLater'>;
   /** Holds back what only fills the rows further. */
   whenSeen: () => Promise<void>;
 }

@@ -7,7 +7,7 @@ import { presentRowIds } from '#/addons/catalogs/catalogRows';
 import { catalogService } from '#/addons/titles/catalogService';
 import { retryFailedArt } from '#/cards/artwork/artEnv';
 import type { HomeRow } from '#/cards/rows/homeRow';
-import { accountReach } from '#/core/requests/accountReach';
+import { backendOnline } from '#/core/requests/backendOnline';
 import { useSettings } from '#/core/settings/SettingsProvider';
 import { storage } from '#/core/storage';
 import { type ContinueWatchingItem, withoutOwnEntries } from '#/library/continue/continueWatchingList';
@@ -57,7 +57,7 @@ function useCatalogRows() {
         hasPullFailed: () => addonsStore.getState().pullFailed,
         pullAddons: () => addonsStore.getState().pullAddons(),
       },
-      reach: accountReach,
+      reach: backendOnline,
       whenSeen: () => whenUncovered(cover),
     }),
   );

@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react';
 import { ScrollView, StyleSheet, Text, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { apiErrorMessage } from '#/core/requests/apiErrorMessage';
-import { useWhenReached } from '#/core/requests/useWhenReached';
+import { useWhenOnline } from '#/core/requests/useWhenOnline';
 import { useAuth } from '#/core/session/AuthProvider';
 import { t } from '#/i18n/messages';
 import { deviceTimeZone } from '#/platform/device/locales';
@@ -71,7 +71,7 @@ function Recap() {
       isCurrent = false;
     };
   }, [range, tries]);
-  useWhenReached(() => {
+  useWhenOnline(() => {
     if (failure) setTries(tries + 1);
   });
 

@@ -5,7 +5,7 @@ import { useShallow } from 'zustand/react/shallow';
 import { useAddons } from '#/addons/AddonProvider';
 import { buildSearchCatalogRows } from '#/addons/catalogs/catalogRowService';
 import { orNotRunning } from '#/core/requests/notRunning';
-import { useWhenReached } from '#/core/requests/useWhenReached';
+import { useWhenOnline } from '#/core/requests/useWhenOnline';
 import { message, t } from '#/i18n/messages';
 import { ServerSearchSections } from '#/mediaservers/screens/browsing/ServerSearchSections';
 import { useMediaServerSearch } from '#/mediaservers/screens/browsing/useMediaServerSearch';
@@ -161,7 +161,7 @@ export function SearchBody({ search, lead, ...body }: SearchBodyProps) {
   );
   // Drawing what was found gives way to the next key.
   const { results, resultsKey, query, silent, isBusy } = useDeferredValue(newest);
-  useWhenReached(() => {
+  useWhenOnline(() => {
     if (search.store.getState().silent) search.submit();
   });
   const canSearch = useAddons(({ addons }) => buildSearchCatalogRows(addons).length > 0);

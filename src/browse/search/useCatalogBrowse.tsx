@@ -6,7 +6,7 @@ import { localGenreOptions, matchesLocalGenre } from '#/addons/catalogs/catalogC
 import { carryCatalogToType } from '#/addons/catalogs/catalogPaging';
 import { buildBrowseCatalogRows, fetchCatalogPage } from '#/addons/catalogs/catalogRowService';
 import { kidSafeRows } from '#/addons/titles/kidSafe';
-import { useWhenReached } from '#/core/requests/useWhenReached';
+import { useWhenOnline } from '#/core/requests/useWhenOnline';
 import { SceneCoverContext, whenUncovered } from '#/platform/views/navigation/sceneCover';
 import { useAudience } from '../useAudience';
 import { type BrowseChoice, type BrowsePlace, choiceAfter, selectionOf } from './browseChoice';
@@ -36,7 +36,7 @@ export function useCatalogBrowse(place: BrowsePlace, first: Partial<BrowseChoice
   const localGenres = row && !row.supportsGenre ? localGenreOptions(items) : [];
   const localGenre = localGenres.includes(choice.localGenre) ? choice.localGenre : '';
   const loadMore = () => void pages.loadMore(localGenre);
-  useWhenReached(() => {
+  useWhenOnline(() => {
     if (hasFailed) loadMore();
   });
   const moveTo = (type: string, next: typeof row) => setChoice(choiceAfter(selection, choice.localGenre, type, next));

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import type { AppStateValue } from '#/platform/device/appState';
 import { createListeners } from '#/platform/subscription';
 import { createSimulatedTime } from '../../../tests/simulation/simulatedTime';
-import { createAccountReach } from './accountReach';
+import { createBackendOnline } from './backendOnline';
 
 /** With followers that fail each time they are told, unless the account can be reached. */
 function createWorld({ followers = 1 } = {}) {
@@ -10,7 +10,7 @@ function createWorld({ followers = 1 } = {}) {
   const network = createListeners('test');
   const token = createListeners<[boolean]>('test');
   const appState = createListeners<[AppStateValue]>('test');
-  const reach = createAccountReach({
+  const reach = createBackendOnline({
     clock,
     onNetworkReturn: network.add,
     subscribeAccessToken: token.add,

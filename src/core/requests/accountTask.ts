@@ -1,16 +1,16 @@
 import type { Clock } from '#/core/clock';
 import { createTimer } from '#/core/timer';
 import type { Unsubscribe } from '#/platform/subscription';
-import type { AccountReach } from './accountReach';
 import { SYNC_DEBOUNCE_MS } from './accountWaits';
 import { isRefusal } from './apiFailure';
+import type { BackendOnline } from './backendOnline';
 import { createRefusals } from './refusals';
 import { failureWords } from './requestClient';
 import type { UnsentWork } from './unsentWork';
 
 export interface AccountTaskServices {
   clock: Clock;
-  reach: Pick<AccountReach, 'subscribe' | 'tryLater' | 'addUnsent'>;
+  reach: Pick<BackendOnline, 'subscribe' | 'tryLater' | 'addUnsent'>;
 }
 
 interface AccountWork {

@@ -1,5 +1,5 @@
 // When the account is asked again, in milliseconds. Whatever else could not ask or send has no delay of its own: it waits
-// for the signal of `accountReach`.
+// for the signal of `backendOnline`.
 
 /** After a change here, so that further ones go with it. */
 export const SYNC_DEBOUNCE_MS = 2000;

@@ -9,10 +9,10 @@ import { deviceFacts } from '#/platform/device/deviceFacts';
 import type { HttpFunction } from '#/platform/http';
 import { isAccountAnswer } from './accountAnswer';
 import { requiresAccountAuth, unauthenticatedCallDecision } from './accountPaths';
-import { accountReach } from './accountReach';
 import { TRANSIENT_RETRY_MS } from './accountWaits';
 import { noAnswerText } from './apiErrorMessage';
 import { isAwayStatus, newRequestId, reportApiFailure, shouldRetryTransient } from './apiFailure';
+import { backendOnline } from './backendOnline';
 import { notifyActiveProfileGone, shouldDropActiveProfile } from './profileGone';
 import {
   type Answer,
@@ -248,5 +248,5 @@ export const apiClient = createApiClient({
   appVersion: deviceFacts.appVersion,
   reportFailure: reportApiFailure,
   onProfileGone: notifyActiveProfileGone,
-  onRequestEnd: accountReach.noteRequest,
+  onRequestEnd: backendOnline.noteRequest,
 });

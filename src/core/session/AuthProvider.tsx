@@ -1,7 +1,7 @@
 import { type ReactNode, useEffect, useState } from 'react';
 import { systemClock } from '#/core/clock';
 import { onNetworkReturn } from '#/core/network';
-import { accountReach } from '#/core/requests/accountReach';
+import { backendOnline } from '#/core/requests/backendOnline';
 import { wipeAllMediaServerSecrets } from '#/core/servers/mediaServerSecrets';
 import { storage } from '#/core/storage';
 import { createStoreContext } from '#/core/storeContext';
@@ -20,13 +20,13 @@ export function AuthProvider({ children }: { children: ReactNode }) {
       auth: authService,
       storage,
       clock: systemClock,
-      reach: accountReach,
+      reach: backendOnline,
       startForegroundRefresh,
       onNetworkReturn,
       wipeMediaServerSecrets: wipeAllMediaServerSecrets,
     }),
   );
   useEffect(() => connect(), [connect]);
-  useEffect(() => accountReach.connect(), []);
+  useEffect(() => backendOnline.connect(), []);
   return <context.StoreProvider store={store}>{children}</context.StoreProvider>;
 }

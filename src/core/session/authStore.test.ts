@@ -4,7 +4,7 @@ import { createStorage } from '#/core/storage';
 import { createMemorySecureStore } from '#/platform/storage/secureStore';
 import { createMemoryStore } from '#/platform/storage/store';
 import { createFakeBackend, FAKE_BASE_URL, type FakeAnswer, later, offline } from '../../../tests/support/fakeBackend';
-import { createTestReach } from '../../../tests/support/testReach';
+import { createTestBackendOnline } from '../../../tests/support/testBackendOnline';
 import { createAuthService, SignInWithdrawnError } from './authService';
 import { createAuthStore } from './authStore';
 import { hasGuestKidLimits } from './endedKidSession';
@@ -38,7 +38,7 @@ function startApp(handlers: Parameters<typeof createFakeBackend>[0], stored: Rec
     deviceId: () => 'mobile-1',
     onAppStateChange: () => () => {},
   });
-  const network = createTestReach();
+  const network = createTestBackendOnline();
   const wipeMediaServerSecrets = vi.fn(async () => {});
   const { store, connect } = createAuthStore({
     auth: createAuthService({ api, tokens: tokenStore, storage, restore: refresh.restoreSession }),

@@ -1,7 +1,7 @@
 import { type ReactNode, useEffect, useLayoutEffect, useState } from 'react';
 import { steadyClock } from '#/core/clock';
 import { setPlaybackTelemetryDisabled } from '#/core/reports/telemetry';
-import { accountReach } from '#/core/requests/accountReach';
+import { backendOnline } from '#/core/requests/backendOnline';
 import { setActiveMediaServers } from '#/core/servers/activeMediaServers';
 import { registerSecretBases } from '#/core/servers/secretBases';
 import { tokenStore } from '#/core/session/tokenStore';
@@ -30,7 +30,7 @@ export function SettingsProvider({ profileId, children }: SettingsProviderProps)
         storage,
         sync: { pullSettings, pushSettings },
         clock: steadyClock,
-        reach: accountReach,
+        reach: backendOnline,
         currentSession: tokenStore.currentSession,
         subscribeSettingsSync,
         playerHeight: landscapePlayerHeightDp,

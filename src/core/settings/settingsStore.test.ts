@@ -6,7 +6,7 @@ import { createStorage } from '#/core/storage';
 import type { SettingsSyncEvent } from '#/core/syncBuses';
 import { createMemoryStore } from '#/platform/storage/store';
 import { later } from '../../../tests/support/fakeBackend';
-import { createTestReach } from '../../../tests/support/testReach';
+import { createTestBackendOnline } from '../../../tests/support/testBackendOnline';
 import { passOnGuestSettings } from './loadSettings';
 import { type ProfileSettings, type StoredSettings, settingsFrom } from './profileSettings';
 import { createSettingsStore } from './settingsStore';
@@ -14,7 +14,7 @@ import { createSettingsStore } from './settingsStore';
 function createWorld(profileId: string | null, stored: Record<string, unknown> = {}) {
   const storage = createStorage(createMemoryStore());
   for (const [key, value] of Object.entries(stored)) storage.setJSON(key, value);
-  const network = createTestReach();
+  const network = createTestBackendOnline();
   let session = 1;
   let onEvent: (event: SettingsSyncEvent) => Promise<void> = async () => {};
   const world = {

@@ -5,7 +5,7 @@ import { catalogService, type PersonDetails } from '#/addons/titles/catalogServi
 import { useAllowedItems } from '#/browse/useAudience';
 import { NimboImage } from '#/cards/artwork/NimboImage';
 import MediaRow from '#/cards/rows/MediaRow';
-import { useWhenReached } from '#/core/requests/useWhenReached';
+import { useWhenOnline } from '#/core/requests/useWhenOnline';
 import { useLoaded } from '#/core/useLoaded';
 import { t } from '#/i18n/messages';
 import { NimboPressable } from '#/ui/controls/NimboPressable';
@@ -32,7 +32,7 @@ export function PersonScreen() {
   const { id } = useRouteParams<'Person'>();
   const [tries, setTries] = useState(0);
   const person = useLoaded(`${id} ${tries}`, () => catalogService.getPerson(Number(id)));
-  useWhenReached(() => {
+  useWhenOnline(() => {
     if (person === null) setTries(tries + 1);
   });
   useTrimBrowseChain();

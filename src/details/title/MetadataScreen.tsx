@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react';
 import { catalogService } from '#/addons/titles/catalogService';
 import { useKidContentGuard } from '#/addons/titles/useKidContentGuard';
 import { systemClock } from '#/core/clock';
-import { accountReach } from '#/core/requests/accountReach';
+import { backendOnline } from '#/core/requests/backendOnline';
 import { storage } from '#/core/storage';
 import { useStoreInSight } from '#/core/useStoreInSight';
 import { Film } from '#/ui/icons/icons';
@@ -49,7 +49,7 @@ function Title({ route }: { route: MetadataRouteParams }) {
       loadDetailsExtra,
       storage,
       clock: systemClock,
-      reach: accountReach,
+      reach: backendOnline,
     }),
   );
   useEffect(() => open(), [open]);

@@ -5,7 +5,7 @@ import type { CastMember, CatalogService, ServerEpisodeMap } from '#/addons/titl
 import { isMovieOrSeriesType } from '#/addons/titles/titleTypes';
 import { type EnrichEntry, enrichEntriesIn, readEnrichCache, writeEnrichCache } from '#/browse/home/hero/enrichCache';
 import type { Clock } from '#/core/clock';
-import type { AccountReach } from '#/core/requests/accountReach';
+import type { BackendOnline } from '#/core/requests/backendOnline';
 import { orNotRunning } from '#/core/requests/notRunning';
 import { failureWords } from '#/core/requests/requestClient';
 import type { KeyValueStorage } from '#/core/storage';
@@ -63,7 +63,7 @@ export interface TitleStoreServices {
   loadDetailsExtra(type: string, imdbId: string): Promise<DetailsExtraOutcome>;
   storage: Pick<KeyValueStorage, 'getJSON' | 'setJSON'>;
   clock: Clock;
-  reach: Pick<AccountReach, 'subscribe' | 'tryLater'>;
+  reach: Pick<BackendOnline, 'subscribe' | 'tryLater'>;
 }
 
 /**

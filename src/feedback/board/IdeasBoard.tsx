@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
 import { ActivityIndicator, ScrollView, StyleSheet, Text, View } from 'react-native';
 import { useStore } from 'zustand';
-import { useWhenReached } from '#/core/requests/useWhenReached';
+import { useWhenOnline } from '#/core/requests/useWhenOnline';
 import { t } from '#/i18n/messages';
 import { NimboButton } from '#/ui/controls/NimboButton';
 import { FormField } from '#/ui/form/FormField';
@@ -34,7 +34,7 @@ export function IdeasBoard({ visible, signedIn }: { visible: boolean; signedIn: 
     if (visible) void board.load(searchTerm);
     else board.hide();
   }, [board, visible, searchTerm]);
-  useWhenReached(() => {
+  useWhenOnline(() => {
     if (visible && failed) void board.load(searchTerm);
   });
 

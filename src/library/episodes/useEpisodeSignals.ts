@@ -1,7 +1,7 @@
 import { useEffect, useMemo, useReducer, useState } from 'react';
 import { useAddons } from '#/addons/AddonProvider';
 import type { AddonVideo } from '#/addons/addonTypes';
-import { useWhenReached } from '#/core/requests/useWhenReached';
+import { useWhenOnline } from '#/core/requests/useWhenOnline';
 import { watchReturns } from '#/core/useToday';
 import { timeOf } from '#/core/values/times';
 import type { HistoryItem } from '../history/historyItem';
@@ -87,7 +87,7 @@ export function useEpisodeSignals(history: readonly HistoryItem[], saved?: Saved
       }),
     [],
   );
-  useWhenReached(lookAgain);
+  useWhenOnline(lookAgain);
   // biome-ignore lint/correctness/useExhaustiveDependencies: other add-ons may know series that nobody knew before
   useEffect(() => {
     const ids = idsIn(followed);

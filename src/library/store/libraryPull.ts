@@ -1,6 +1,6 @@
 import type { TelemetryEvent } from '#/core/reports/telemetryTypes';
-import type { AccountReach } from '#/core/requests/accountReach';
 import { LIBRARY_GAP_MS } from '#/core/requests/accountWaits';
+import type { BackendOnline } from '#/core/requests/backendOnline';
 import { failureWords } from '#/core/requests/requestClient';
 import { createTimer } from '#/core/timer';
 import { mergeDismissals, parseDismissals } from '../history/continueWatchingDismissals';
@@ -27,7 +27,7 @@ interface LibraryPullServices {
   push: LibraryPush;
   /** While someone is signed in. */
   engine(): SyncEngine | null;
-  reach: Pick<AccountReach, 'tryLater'>;
+  reach: Pick<BackendOnline, 'tryLater'>;
   show(state: Partial<PullState>): void;
   report(event: TelemetryEvent): void;
 }

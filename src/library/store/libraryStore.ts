@@ -1,7 +1,7 @@
 import { createStore } from 'zustand/vanilla';
 import type { Clock } from '#/core/clock';
 import type { TelemetryEvent } from '#/core/reports/telemetryTypes';
-import type { AccountReach } from '#/core/requests/accountReach';
+import type { BackendOnline } from '#/core/requests/backendOnline';
 import { GUEST_PROFILE_ID, serverProfileId } from '#/core/session/guestProfile';
 import type { GuestSession } from '#/core/session/guestSession';
 import { loadSettingsForProfile } from '#/core/settings/loadSettings';
@@ -44,7 +44,7 @@ interface LibraryStoreServices extends SyncEmitters {
   subscribeAccessToken(listener: (isHeld: boolean) => void): Unsubscribe;
   /** Told "active" when the user comes back and "background" when they leave. */
   onAppStateChange(listener: (state: string) => void): Unsubscribe;
-  reach: Pick<AccountReach, 'subscribe' | 'tryLater' | 'addUnsent'>;
+  reach: Pick<BackendOnline, 'subscribe' | 'tryLater' | 'addUnsent'>;
   report(event: TelemetryEvent): void;
   /** How many rows of a profile's history the device keeps. */
   historyLimit?: number;

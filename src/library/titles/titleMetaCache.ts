@@ -3,8 +3,8 @@ import { useAddons } from '#/addons/AddonProvider';
 import { addonService } from '#/addons/addonService';
 import type { AddonMeta } from '#/addons/addonTypes';
 import { type CatalogService, catalogService } from '#/addons/titles/catalogService';
-import { type AccountReach, accountReach } from '#/core/requests/accountReach';
-import { useWhenReached } from '#/core/requests/useWhenReached';
+import { type BackendOnline, backendOnline } from '#/core/requests/backendOnline';
+import { useWhenOnline } from '#/core/requests/useWhenOnline';
 import { type KeyValueStorage, storage } from '#/core/storage';
 import { parseRuntimeMinutes, titleYear } from '../items/yearAndRuntimeParsing';
 import { inGroups } from './inGroups';
@@ -33,7 +33,7 @@ interface TitleMetaServices {
   getMetadata: CatalogService['getMetadataOrThrow'];
   /** The same object until the list changes. */
   getInstalledAddons(): object;
-  reach: Pick<AccountReach, 'subscribe'>;
+  reach: Pick<BackendOnline, 'subscribe'>;
 }
 
 /**
@@ -114,7 +114,7 @@ const titleMetaCache = createTitleMetaCache({
   storage,
   getMetadata: catalogService.getMetadataOrThrow,
   getInstalledAddons: addonService.getInstalledAddons,
-  reach: accountReach,
+  reach: backendOnline,
 });
 
 export const { peek: peekTitleMeta, keep: keepTitleMeta } = titleMetaCache;
@@ -135,7 +135,7 @@ export function useTitleMeta(items: readonly TitleId[]): TitleMetas {
   const [held, setHeld] = useState({ key: '', found: {} as TitleMetas });
   const addons = useAddons(({ activeAddons }) => activeAddons);
   const [returns, setReturns] = useState(0);
-  useWhenReached(() => {
+  useWhenOnline(() => {
     if (titlesOf(key).some(({ imdbId }) => !peekTitleMeta(imdbId))) setReturns(returns + 1);
   });
   // biome-ignore lint/correctness/useExhaustiveDependencies: other add-ons may know more, and a connection that is back too

@@ -3,7 +3,7 @@ import { type ReactNode, useEffect, useLayoutEffect, useState } from 'react';
 import { useProfilesStore } from '#/account/ProfileProvider';
 import { systemClock } from '#/core/clock';
 import { watchNetwork } from '#/core/network';
-import { accountReach } from '#/core/requests/accountReach';
+import { backendOnline } from '#/core/requests/backendOnline';
 import { useAuthStore } from '#/core/session/AuthProvider';
 import { storage } from '#/core/storage';
 import { createStoreContext } from '#/core/storeContext';
@@ -32,7 +32,7 @@ function createTrackerContext(
         onAppStateChange,
         storage,
         clock: systemClock,
-        reach: accountReach,
+        reach: backendOnline,
       }),
     );
     useLayoutEffect(() => {

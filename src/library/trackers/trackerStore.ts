@@ -1,8 +1,8 @@
 import { createStore } from 'zustand/vanilla';
 import type { Clock } from '#/core/clock';
-import type { AccountReach } from '#/core/requests/accountReach';
 import { apiErrorMessage } from '#/core/requests/apiErrorMessage';
 import { isRefusal } from '#/core/requests/apiFailure';
+import type { BackendOnline } from '#/core/requests/backendOnline';
 import type { KeyValueStorage } from '#/core/storage';
 import { timeOf } from '#/core/values/times';
 import { type Message, message, t } from '#/i18n/messages';
@@ -58,7 +58,7 @@ export interface TrackerStoreServices {
   toItem(raw: RawTrackerItem): TrackerItem;
   storage: KeyValueStorage;
   clock: Clock;
-  reach: Pick<AccountReach, 'subscribe'>;
+  reach: Pick<BackendOnline, 'subscribe'>;
   watchNetwork(listener: (state: { isConnected: boolean }) => void): Unsubscribe;
   onAppStateChange(listener: (state: string) => void): Unsubscribe;
 }

@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import { useProfiles } from '#/account/ProfileProvider';
-import { useWhenReached } from '#/core/requests/useWhenReached';
+import { useWhenOnline } from '#/core/requests/useWhenOnline';
 import { useAuth } from '#/core/session/AuthProvider';
 import { useLoaded } from '#/core/useLoaded';
 import { t } from '#/i18n/messages';
@@ -18,7 +18,7 @@ export function SocialPage() {
   const profileId = useProfiles((state) => state.activeProfile?.id);
   const [tries, setTries] = useState(0);
   const code = useLoaded(user && `${user.id} ${tries}`, loadFriendCode);
-  useWhenReached(() => {
+  useWhenOnline(() => {
     if (!code) setTries(tries + 1);
   });
   const openFriends = () => navigation.navigate('Friends');

@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
 import { StyleSheet, Text } from 'react-native';
 import { useStore } from 'zustand';
-import { useWhenReached } from '#/core/requests/useWhenReached';
+import { useWhenOnline } from '#/core/requests/useWhenOnline';
 import { t } from '#/i18n/messages';
 import { formatFriendCode } from '#/party/rules/friendCodes';
 import { writeClipboard } from '#/platform/input/clipboard';
@@ -44,7 +44,7 @@ export function PrivacyRow({ name, owners, ...row }: RowProps & { name: PrivacyS
   const { position, isOffered, isRefused, read, move } = useStore(privacySwitchOf(name, owners));
   useEffect(() => void read(), [read]);
   // Nobody knows then whether a move whose answer was lost has been made.
-  useWhenReached(() => void read());
+  useWhenOnline(() => void read());
   if (!isOffered) return null;
   if (isRefused) return <Row icon={EyeOff} label={row.label} sublabel={t('Main profile only.')} />;
   return (

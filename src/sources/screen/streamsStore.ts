@@ -2,7 +2,7 @@ import { createStore } from 'zustand';
 import type { AddonStream } from '#/addons/addonTypes';
 import { createNewestRun } from '#/core/newestRun';
 import { attemptBreadcrumbs, sessionBreadcrumbs } from '#/core/reports/breadcrumbs';
-import type { AccountReach } from '#/core/requests/accountReach';
+import type { BackendOnline } from '#/core/requests/backendOnline';
 import type { ProfileSettings } from '#/core/settings/profileSettings';
 import { presentFields } from '#/core/values/records';
 import { timeOf } from '#/core/values/times';
@@ -58,7 +58,7 @@ interface StreamsDependencies extends OpenStreamServices {
   findServerSources: typeof findServerSources;
   /** The file of a title that is saved on the device; null at once for one that is not. */
   savedFile(params: StreamsRouteParams): Promise<string | undefined> | null;
-  reach: Pick<AccountReach, 'subscribe'>;
+  reach: Pick<BackendOnline, 'subscribe'>;
   onAppStateChange: typeof onAppStateChange;
   navigation: Record<'push' | 'replace', (route: 'Player', params: PlayerRouteParams) => void> & {
     isFocused(): boolean;

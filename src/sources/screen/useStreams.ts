@@ -1,7 +1,7 @@
 import { useIsFocused } from '@react-navigation/native';
 import { useEffect, useLayoutEffect, useState } from 'react';
 import { useProfilesStore } from '#/account/ProfileProvider';
-import { accountReach } from '#/core/requests/accountReach';
+import { backendOnline } from '#/core/requests/backendOnline';
 import { useSettingsStore } from '#/core/settings/SettingsProvider';
 import { useDownloadsStore } from '#/downloads/DownloadProvider';
 import { useLibraryStore } from '#/library/LibraryProvider';
@@ -40,7 +40,7 @@ export function useStreams(params: StreamsRouteParams, scan: SourceScan, pick: P
       showNotice,
       historyRow,
       findServerSources,
-      reach: accountReach,
+      reach: backendOnline,
       onAppStateChange,
       playVideoSiteId,
       openLink,

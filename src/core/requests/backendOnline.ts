@@ -7,7 +7,7 @@ import { createListeners, type Unsubscribe } from '#/platform/subscription';
 import { REACH_FIRST_DELAY_MS, REACH_LAST_DELAY_MS } from './accountWaits';
 import { createUnsentWork } from './unsentWork';
 
-interface AccountReachServices {
+interface BackendOnlineServices {
   clock: Clock;
   onNetworkReturn(listener: () => void): Unsubscribe;
   subscribeAccessToken(listener: (isHeld: boolean) => void): Unsubscribe;
@@ -29,9 +29,9 @@ const ROUND_MS = 10_000;
  *
  * Whoever is about to leave need not wait for it: `sendUnsent` has everybody send what waits.
  */
-export function createAccountReach(services: AccountReachServices) {
+export function createBackendOnline(services: BackendOnlineServices) {
   const { clock } = services;
-  const reached = createListeners('accountReach');
+  const reached = createListeners('backendOnline');
   const timer = createTimer(clock);
   let delay = REACH_FIRST_DELAY_MS;
   let triedLaterAt = Number.NEGATIVE_INFINITY;
@@ -102,9 +102,9 @@ export function createAccountReach(services: AccountReachServices) {
   };
 }
 
-export type AccountReach = ReturnType<typeof createAccountReach>;
+export type BackendOnline = ReturnType<typeof createBackendOnline>;
 
-export const accountReach = createAccountReach({
+export const backendOnline = createBackendOnline({
   clock: steadyClock,
   onNetworkReturn,
   subscribeAccessToken,

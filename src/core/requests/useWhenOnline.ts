@@ -1,8 +1,8 @@
 import { useEffect, useEffectEvent } from 'react';
-import { accountReach } from './accountReach';
+import { backendOnline } from './backendOnline';
 
 /** Calls back when the connection may be back, for a screen that could not load what it shows. */
-export function useWhenReached(onReached: () => void): void {
+export function useWhenOnline(onReached: () => void): void {
   const tell = useEffectEvent(onReached);
-  useEffect(() => accountReach.subscribe(() => tell()), []);
+  useEffect(() => backendOnline.subscribe(() => tell()), []);
 }

@@ -1,15 +1,15 @@
 import { systemClock } from '#/core/clock';
 import { type NetworkState, onNetworkReturn } from '#/core/network';
-import { createAccountReach } from '#/core/requests/accountReach';
+import { createBackendOnline } from '#/core/requests/backendOnline';
 import { createListeners } from '#/platform/subscription';
 
 /** The signal that the account can be reached, with the timers of the test and a network that it switches. */
-export function createTestReach() {
+export function createTestBackendOnline() {
   const clock = { ...systemClock, now: () => Date.now() };
   const network = createListeners<[NetworkState]>('test');
   const ignore = () => () => {};
   const onReturn = (listener: () => void) => onNetworkReturn(listener, network.add);
-  const reach = createAccountReach({
+  const reach = createBackendOnline({
     clock,
     onNetworkReturn: onReturn,
     subscribeAccessToken: ignore,
