@@ -3,7 +3,7 @@ import * as v from 'valibot';
 import { MAX_PROFILE_NAME_LENGTH, MAX_PROFILES } from '../../src/account/profileLimits';
 import type { ProfileInput, Profile as PublicProfile } from '../../src/account/profileService';
 import { STOCK_LOOK } from '../../src/cards/avatars/stockAvatars';
-import { presentFields } from '../../src/core/values/records';
+import { omitNullish } from '../../src/core/values/records';
 import { DEFAULT_THEME_ID, type ThemeId } from '../../src/ui/theme/themeIds';
 import { type Clock, isoTime } from '../clock';
 import { refusal } from '../http/refusal';
@@ -91,7 +91,7 @@ export function createProfiles(store: Store, clock: Clock, changes: Changes) {
       const isKid = input.isKid === true;
       if (isKid && existing.length === 0) throw refusal(400, 'theMainProfileCannotBeA');
       if (isKid && !isMain(accountId, profileId)) throw refusal(403, 'onlyTheMainProfileCanManage');
-      const profile = { ...fresh(name), ...presentFields(input), name, isKid };
+      const profile = { ...fresh(name), ...omitNullish(input), name, isKid };
       save(caller, profile);
       return profile;
     },
@@ -104,7 +104,7 @@ export function createProfiles(store: Store, clock: Clock, changes: Changes) {
       if ((isKid || profile.isKid) && !isMain(accountId, profileId)) throw refusal(403, 'onlyTheMainProfileCanManage');
       const name = input.name === undefined ? profile.name : checkName(accountId, input.name, id);
       // An older app leaves out the fields that it does not know.
-      const changed = { ...profile, ...presentFields(input), name, isKid };
+      const changed = { ...profile, ...omitNullish(input), name, isKid };
       save(caller, changed);
       return changed;
     },

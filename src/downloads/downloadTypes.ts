@@ -1,4 +1,4 @@
-import { presentFields } from '#/core/values/records';
+import { omitNullish } from '#/core/values/records';
 
 type DownloadStatus = 'queued' | 'downloading' | 'paused' | 'completed' | 'failed';
 
@@ -123,6 +123,6 @@ export function titleOf(saved: DownloadFacts) {
     id,
     type,
     title,
-    ...presentFields({ episodeId: episodeIdOf(saved), season, episode, episodeTitle, poster }),
+    ...omitNullish({ episodeId: episodeIdOf(saved), season, episode, episodeTitle, poster }),
   };
 }

@@ -2,7 +2,7 @@ import type { AddonStream } from '#/addons/addonTypes';
 import { withoutCounts } from '#/addons/streams/releaseTokens';
 import { normalizeReleaseName, releaseTitleOf, streamInfoHash } from '#/addons/streams/sourceIdentity';
 import type { ServerPlayRef } from '#/core/servers/mediaServerTypes';
-import { presentFields } from '#/core/values/records';
+import { omitNullish } from '#/core/values/records';
 import type { HistoryItem } from '#/library/history/historyItem';
 import type { ConvertedPlay } from '#/mediaservers/play/serverPlay';
 import type { PlayerSession, PlayerSourceParams } from '#/playback/session/playerSession';
@@ -48,7 +48,7 @@ function isOtherFile(route: PlayerRouteParams, lastTime: HistoryItem): boolean {
 function tracksOfRoute(route: PlayerRouteParams, lastTime: HistoryItem | undefined): SavedTrackChoices {
   const { initialSubtitleId, initialSubtitleOffset, initialAudioTrackId } = route;
   const subtitleOffset = initialSubtitleId ? initialSubtitleOffset : lastTime?.subtitleOffset;
-  return presentFields({
+  return omitNullish({
     subtitleId: initialSubtitleId ?? lastTime?.subtitleId,
     subtitleOffset: lastTime && isOtherFile(route, lastTime) ? undefined : subtitleOffset,
     audioTrackId: initialAudioTrackId ?? lastTime?.audioTrackId,

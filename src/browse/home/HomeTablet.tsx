@@ -1,7 +1,7 @@
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import type { CatalogItem } from '#/addons/addonTypes';
 import { getBackgroundUrl, getLogoUrl, getPosterUrl } from '#/cards/artwork/imageAddresses';
-import { presentFields } from '#/core/values/records';
+import { omitNullish } from '#/core/values/records';
 import { resumeSecondsFor } from '#/library/history/historyProgressRules';
 import { useLibraryStore } from '#/library/LibraryProvider';
 import { useResponsiveLayout } from '#/ui/layout/useResponsiveLayout';
@@ -17,7 +17,7 @@ import type { HomeFeed } from './useHomeData';
 function play(navigation: RootNavigation, item: CatalogItem, resumeTime: number | undefined): void {
   const { id, type = 'movie', name } = item;
   const art = { poster: getPosterUrl(item), backdrop: getBackgroundUrl(item), logo: getLogoUrl(item) };
-  const shown = presentFields({ title: name || null, ...art, resumeTime: resumeTime || null });
+  const shown = omitNullish({ title: name || null, ...art, resumeTime: resumeTime || null });
   navigation.navigate('Streams', { id, type, ...shown });
 }
 

@@ -1,6 +1,6 @@
 import { getPosterUrl } from '#/cards/artwork/imageAddresses';
 import type { ContinueEntry } from '#/cards/continueWatching/continueCardData';
-import { presentFields } from '#/core/values/records';
+import { omitNullish } from '#/core/values/records';
 import { isoTime } from '#/core/values/times';
 import { dedupeContinueWatching } from '#/library/continue/continueWatchingList';
 import { libraryCardTitle } from '#/library/episodes/seriesEpisodeCache';
@@ -27,7 +27,7 @@ function continueEntryOf(playback: TrackerPlayback, metas: TitleMetas): Continue
     progress,
     duration: 0,
     currentTime: 0,
-    ...presentFields({ season, episode, episodeTitle, runtimeSeconds, poster: getPosterUrl({ imdbId }) }),
+    ...omitNullish({ season, episode, episodeTitle, runtimeSeconds, poster: getPosterUrl({ imdbId }) }),
     title: libraryCardTitle(imdbId, playback.title),
     watchedAt: pausedAt ?? isoTime(Date.now()),
   };

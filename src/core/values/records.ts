@@ -8,7 +8,7 @@ export const isRecord = (value: unknown): value is Fields =>
 export const asRecord = (value: unknown): Fields => (isRecord(value) ? value : {});
 
 /** Without the fields that are null or undefined: routes take a missing value as no value at all. */
-export function presentFields<Params extends object>(params: Params) {
+export function omitNullish<Params extends object>(params: Params) {
   const present = Object.entries(params).filter(([, value]) => value !== undefined && value !== null);
   return Object.fromEntries(present) as { [Name in keyof Params]?: NonNullable<Params[Name]> };
 }

@@ -1,5 +1,5 @@
 import type { CatalogService } from '#/addons/titles/catalogService';
-import { presentFields } from '#/core/values/records';
+import { omitNullish } from '#/core/values/records';
 import { isAnimeCatalogId } from '#/library/episodes/animeRefs';
 import { episodeTrackingFor } from '#/library/episodes/episodeIdMapping';
 import { partyEpisodeIdentity } from '#/library/episodes/partyEpisodes';
@@ -21,7 +21,7 @@ export async function partyMediaFor(
     const show = showId && isAnimeCatalogId(catalogId) ? await getMetadata(type, showId).catch(() => null) : null;
     const name = historyTitleFor(catalogId, meta.name, show?.name);
     return {
-      ...presentFields({ ...identity, poster: meta.poster }),
+      ...omitNullish({ ...identity, poster: meta.poster }),
       imdbId: identity.imdbId,
       type,
       title: name,

@@ -1,7 +1,7 @@
 import type { AddonMeta } from '#/addons/addonTypes';
 import { metaProtocol } from '#/addons/protocol/addonProtocolHelpers';
 import { usesChannelLayout } from '#/addons/titles/titleTypes';
-import { presentFields } from '#/core/values/records';
+import { omitNullish } from '#/core/values/records';
 import { knownEpisodeTitle } from '#/downloads/downloadPresentation';
 import { hasAired } from '#/library/episodes/episodeHelpers';
 import { episodeKeyString, episodeTrackingFor } from '#/library/episodes/episodeIdMapping';
@@ -73,10 +73,10 @@ export function freshLaunch({ id, type, meta, episodes }: ShownTitle, episode?: 
   return {
     id,
     type,
-    ...presentFields({ title, poster, backdrop, logo }),
+    ...omitNullish({ title, poster, backdrop, logo }),
     ...(episode && {
       episodeId: episode.video.id,
-      ...presentFields(episodeTrackingFor(episode.video, episodes.context)),
+      ...omitNullish(episodeTrackingFor(episode.video, episodes.context)),
     }),
   };
 }
@@ -85,14 +85,14 @@ export function freshLaunch({ id, type, meta, episodes }: ShownTitle, episode?: 
 export function episodeLaunch(title: ShownTitle, episode: KeyedVideo): StreamsRouteParams {
   const episodeTitle = knownEpisodeTitle(episode.video);
   const resumeTime = resumeSecondsFor(title.progress.rowOf(episode));
-  return { ...freshLaunch(title, episode), ...presentFields({ episodeTitle, resumeTime }) };
+  return { ...freshLaunch(title, episode), ...omitNullish({ episodeTitle, resumeTime }) };
 }
 
 /** The film from where it was left. */
 function filmLaunch(title: ShownTitle): StreamsRouteParams {
   const { id, trackingId, history } = title;
   const row = history.find(({ imdbId, season }) => imdbId === (trackingId ?? id) && season == null);
-  return { ...freshLaunch(title), ...presentFields({ resumeTime: resumeSecondsFor(row) }) };
+  return { ...freshLaunch(title), ...omitNullish({ resumeTime: resumeSecondsFor(row) }) };
 }
 
 /** The first day of the season that is listed. */

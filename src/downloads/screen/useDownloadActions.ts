@@ -1,5 +1,5 @@
 import { reportOperationFailure } from '#/core/reports/telemetry';
-import { presentFields } from '#/core/values/records';
+import { omitNullish } from '#/core/values/records';
 import { t } from '#/i18n/messages';
 import { resumeSecondsFor } from '#/library/history/historyProgressRules';
 import { useLibraryStore } from '#/library/LibraryProvider';
@@ -40,8 +40,8 @@ export function useDownloadActions() {
       ...titleOf(saved),
       imdbId: saved.imdbId,
       videoType: 'progressive',
-      ...presentFields({ resumeTime: placeOf(saved) }),
-      ...presentFields({ torrentInfoHash: saved.infoHash, torrentFileIdx: saved.fileIdx }),
+      ...omitNullish({ resumeTime: placeOf(saved) }),
+      ...omitNullish({ torrentInfoHash: saved.infoHash, torrentFileIdx: saved.fileIdx }),
     });
   }
 
@@ -65,7 +65,7 @@ export function useDownloadActions() {
         icon: WifiOff,
       });
     else {
-      const resumed = presentFields({ resumeTime: placeOf(record) });
+      const resumed = omitNullish({ resumeTime: placeOf(record) });
       // The user has come to choose another source, so none may start by itself.
       navigation.navigate('Streams', { ...titleOf(record), ...resumed, launch: { kind: 'choose' } });
     }

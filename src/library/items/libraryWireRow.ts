@@ -1,5 +1,5 @@
 import { clamp } from '#/core/values/numbers';
-import { presentFields } from '#/core/values/records';
+import { omitNullish } from '#/core/values/records';
 import type { LibraryItem } from './libraryItem';
 import { wireTitle } from './wireTitle';
 import { parseRuntimeMinutes, parseYear } from './yearAndRuntimeParsing';
@@ -41,5 +41,5 @@ export function libraryWireRow(item: LibraryItem): Record<string, unknown> {
     tags: textsOf(item.tags, 50, 100),
     notes: typeof item.notes === 'string' ? item.notes.slice(0, 5000) : undefined,
   };
-  return presentFields(omitEmptyUserFields(row));
+  return omitNullish(omitEmptyUserFields(row));
 }

@@ -1,6 +1,6 @@
 import { type Clock, systemClock, withinBudget } from '#/core/clock';
 import type { ServerPlayRef } from '#/core/servers/mediaServerTypes';
-import { presentFields } from '#/core/values/records';
+import { omitNullish } from '#/core/values/records';
 import type { MediaServerClient } from '../client/mediaServerClient';
 import { progressNotices } from '../progressNotices';
 import { clientForEntry } from '../registry/mediaServerRegistry';
@@ -90,7 +90,7 @@ export function createServerPlays(clientOf: (entryId: string) => Promise<MediaSe
       if (!client || !info) return null;
       const sources = [info.sources.find(({ id }) => id === mediaSourceId) ?? info.sources.slice(0, 1)].flat();
       const asked = {
-        ...presentFields({ audioStreamIndex: audio, subtitleStreamIndex: subtitle }),
+        ...omitNullish({ audioStreamIndex: audio, subtitleStreamIndex: subtitle }),
       } as const;
       const [option] = serverStreamOptions(client, { id: entryId, name: serverName }, { ...info, sources }, asked);
       return option ? { url: option.url, headers: client.requestHeaders(), ref: option.mediaServer } : null;

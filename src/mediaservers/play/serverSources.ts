@@ -2,7 +2,7 @@ import { systemClock, withinBudget } from '#/core/clock';
 import { sessionBreadcrumbs } from '#/core/reports/breadcrumbs';
 import { activeMediaServers } from '#/core/servers/activeMediaServers';
 import type { MediaServerEntry } from '#/core/servers/mediaServerTypes';
-import { presentFields } from '#/core/values/records';
+import { omitNullish } from '#/core/values/records';
 import type { MediaServerClient } from '../client/mediaServerClient';
 import { mediaServerRegistry } from '../registry/mediaServerRegistry';
 import { playbackErrorMessage } from '../rules/serverTexts';
@@ -47,7 +47,7 @@ export async function optionsOfItem(
     const second = await client.playbackInfo(itemId, { audioStreamIndex, mediaSourceId: source.id }).catch(() => null);
     if (!second || second.errorCode) return [];
     const own = { ...second, sources: second.sources.filter(({ id }) => id === source.id) };
-    return serverStreamOptions(client, entry, own, presentFields({ audioStreamIndex }));
+    return serverStreamOptions(client, entry, own, omitNullish({ audioStreamIndex }));
   });
   const wished = new Map(
     (await Promise.all(askedAgain)).flat().map((option) => [option.mediaServer.mediaSourceId, option]),

@@ -1,6 +1,6 @@
 import type { AddonStream } from '#/addons/addonTypes';
 import type { MediaServerEntry, ServerPlayRef } from '#/core/servers/mediaServerTypes';
-import { presentFields } from '#/core/values/records';
+import { omitNullish } from '#/core/values/records';
 import { t } from '#/i18n/messages';
 import { isCommentary } from '#/subtitles/choice/embeddedTrackKind';
 import { canonicalSubtitleLanguage } from '#/subtitles/languages/languageLookup';
@@ -48,7 +48,7 @@ export function serverStreamOptions(
         label,
         language,
       })),
-      ...(isDirect && presentFields({ preferredAudioIndex: preferredAudioIndex(source, language) })),
+      ...(isDirect && omitNullish({ preferredAudioIndex: preferredAudioIndex(source, language) })),
       ...(!isDirect && source.usualAudioIndex !== null && { audioStreamIndex: source.usualAudioIndex }),
       ...asked,
     };

@@ -1,6 +1,6 @@
 import { releaseTitleOf } from '#/addons/streams/sourceIdentity';
 import type { Clock } from '#/core/clock';
-import { presentFields } from '#/core/values/records';
+import { omitNullish } from '#/core/values/records';
 import { partyStreamsParams } from '#/library/episodes/partyEpisodes';
 import type { Unsubscribe } from '#/platform/subscription';
 import type { StreamsRouteParams } from '#/ui/navigation/routes';
@@ -28,7 +28,7 @@ function sourceParams(
   // With the title too: many add-ons give all their rows one name.
   const torrentTitle = releaseTitleOf(stream) ?? stream.addonName;
   return {
-    launch: { kind: 'resume', ...presentFields({ chosenUrl: stream.url }) },
+    launch: { kind: 'resume', ...omitNullish({ chosenUrl: stream.url }) },
     ...(infoHash && { torrentInfoHash: infoHash }),
     ...(stream.fileIdx !== undefined && { torrentFileIdx: stream.fileIdx }),
     ...(torrentTitle && { torrentTitle }),

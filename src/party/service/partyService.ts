@@ -1,5 +1,5 @@
 import type { ApiClient } from '#/core/requests/apiClient';
-import { asRecord, presentFields, textOrNull } from '#/core/values/records';
+import { asRecord, omitNullish, textOrNull } from '#/core/values/records';
 import { localizeApiError } from '#/i18n/localizeApiError';
 import { t } from '#/i18n/messages';
 import { type PartySource, sanitizeWireSource } from '#/sources/partySource';
@@ -199,7 +199,7 @@ export function createWatchPartyService(services: PartyServices) {
       { source, settings = DEFAULT_PARTY_SETTINGS }: { source?: PartySource; settings?: PartySettings } = {},
     ): Promise<string | null> {
       if (room) leaveRoom();
-      const body = presentFields({
+      const body = omitNullish({
         mediaImdbId: media.imdbId,
         mediaType: media.type,
         mediaTitle: media.title,

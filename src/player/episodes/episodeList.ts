@@ -1,5 +1,5 @@
 import type { AddonMeta, AddonVideo } from '#/addons/addonTypes';
-import { presentFields } from '#/core/values/records';
+import { omitNullish } from '#/core/values/records';
 import { knownEpisodeTitle } from '#/downloads/downloadPresentation';
 import type { DownloadRecord } from '#/downloads/downloadTypes';
 import { episodeAfter, hasAired, isLastSpecial } from '#/library/episodes/episodeHelpers';
@@ -104,7 +104,7 @@ export function episodeSourcesParams(
     type: 'series',
     title: (cour ? cour.name : route.title) ?? '',
     episodeId: video.id,
-    ...presentFields({
+    ...omitNullish({
       ...episodeTrackingFor(video, own),
       episodeTitle: knownEpisodeTitle(video),
       poster: cour ? cour.poster : route.poster,

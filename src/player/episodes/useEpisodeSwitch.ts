@@ -1,5 +1,5 @@
 import type { AddonVideo } from '#/addons/addonTypes';
-import { presentFields } from '#/core/values/records';
+import { omitNullish } from '#/core/values/records';
 import { resumeSecondsFor } from '#/library/history/historyProgressRules';
 import { useLibraryStore } from '#/library/LibraryProvider';
 import { titleIdentity } from '#/sources/streamsRoute';
@@ -43,7 +43,7 @@ export function useEpisodeSwitch({ route, identity, episodes, source, playback, 
       saveAsFinished();
       exit.switchEpisode({
         ...sourcesOf(video),
-        launch: { kind: 'nextEpisode', ...presentFields({ previousRelease: source.releaseTitle }) },
+        launch: { kind: 'nextEpisode', ...omitNullish({ previousRelease: source.releaseTitle }) },
         ...(source.mediaServer && { preferServer: true }),
       });
     },
@@ -52,7 +52,7 @@ export function useEpisodeSwitch({ route, identity, episodes, source, playback, 
       const sources = sourcesOf(video);
       const { imdbId, season, episode } = titleIdentity(sources);
       const resumeTime = resumeSecondsFor(library.getState().getProgress(imdbId, season, episode));
-      exit.switchEpisode({ ...sources, ...presentFields({ resumeTime }) });
+      exit.switchEpisode({ ...sources, ...omitNullish({ resumeTime }) });
     },
   };
 }

@@ -1,4 +1,4 @@
-import { presentFields } from '#/core/values/records';
+import { omitNullish } from '#/core/values/records';
 import type { PlayerError } from '#/playback/engineTypes';
 import type { AfterFailure, SourceFacts } from '#/playback/failures/playerErrors';
 import { withFailedSource } from '#/playback/failures/sourceFailover';
@@ -49,7 +49,7 @@ export function streamsReturnParams(
     id: routeIdentity(route).contentId ?? '',
     // The add-on of a channel has no film of that id.
     type: route.type || 'movie',
-    ...presentFields({
+    ...omitNullish({
       title,
       poster,
       backdrop,

@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent, useState } from 'react';
-import { presentFields } from '#/core/values/records';
+import { omitNullish } from '#/core/values/records';
 import { partyRoomKey, partyStreamsParams } from '#/library/episodes/partyEpisodes';
 import { armingOf } from '#/party/rules/startGate';
 import { useWatchParty, useWatchPartyStore } from '#/party/WatchPartyProvider';
@@ -71,11 +71,11 @@ export function usePartyMedia({ route, identity, partyTitle, source, playback, e
     const isSameSeries = media.imdbId === playing?.imdbId;
     exit.followParty({
       ...partyStreamsParams(media),
-      ...presentFields({ poster: media.poster, partyMatchToken: token, partyMatchKey: token ? matchKey : null }),
+      ...omitNullish({ poster: media.poster, partyMatchToken: token, partyMatchKey: token ? matchKey : null }),
       ...(isSameSeries && tracksForNextEpisode(playback)),
       title: media.title,
       // The room waits, so whoever does not have the host's file opens the best source.
-      launch: { kind: 'best', ...(isSameSeries && presentFields({ previousRelease: source.releaseTitle })) },
+      launch: { kind: 'best', ...(isSameSeries && omitNullish({ previousRelease: source.releaseTitle })) },
     });
   });
   useEffect(() => {

@@ -2,7 +2,7 @@ import type { AddonStream } from '#/addons/addonTypes';
 import { fileLineOf, sourceIdOf, streamInfoHash } from '#/addons/streams/sourceIdentity';
 import type { NetworkState } from '#/core/network';
 import type { ProfileSettings } from '#/core/settings/profileSettings';
-import { presentFields } from '#/core/values/records';
+import { omitNullish } from '#/core/values/records';
 import type { DownloadsState } from '#/downloads/downloadsState';
 import { type DownloadRecord, type DownloadStartResult, downloadKey } from '#/downloads/downloadTypes';
 import { t } from '#/i18n/messages';
@@ -19,7 +19,7 @@ function savedIdentity(params: StreamsRouteParams): TitleIdentity & { episodeId?
   const identity = titleIdentity(params);
   const { season, episode, episodeId } = params;
   return identity.season === undefined && episodeId
-    ? { ...identity, ...presentFields({ season, episode }), episodeId }
+    ? { ...identity, ...omitNullish({ season, episode }), episodeId }
     : identity;
 }
 

@@ -4,7 +4,7 @@ import { externalOpenUrl } from '#/addons/streams/externalOpenUrl';
 import { sessionBreadcrumbs } from '#/core/reports/breadcrumbs';
 import type { ServerPlayRef } from '#/core/servers/mediaServerTypes';
 import type { ProfileSettings } from '#/core/settings/profileSettings';
-import { presentFields } from '#/core/values/records';
+import { omitNullish } from '#/core/values/records';
 import { t } from '#/i18n/messages';
 import type { HistoryItem } from '#/library/history/historyItem';
 import type { ServerStreamOption } from '#/mediaservers/play/streamOptions';
@@ -93,6 +93,6 @@ export async function openStream(request: OpenRequest, services: OpenStreamServi
   const resumeTime = isFollowing ? undefined : serverPoint;
   return {
     kind: 'player',
-    params: { ...playerParamsForRow(params, row, session), ...presentFields({ mediaServer, resumeTime }) },
+    params: { ...playerParamsForRow(params, row, session), ...omitNullish({ mediaServer, resumeTime }) },
   };
 }

@@ -1,6 +1,6 @@
 import type { AddonStream } from '#/addons/addonTypes';
 import { releaseTitleOf, streamInfoHash } from '#/addons/streams/sourceIdentity';
-import { presentFields } from '#/core/values/records';
+import { omitNullish } from '#/core/values/records';
 import type { CachedLink } from '#/playback/linkCache';
 import type { PlayerSession } from '#/playback/session/playerSession';
 import { detectStreamType } from '#/playback/session/streamKinds';
@@ -21,7 +21,7 @@ function titleParams({
   title = '',
   ...others
 }: StreamsRouteParams) {
-  return presentFields({ ...others, title, imdbId: others.id });
+  return omitNullish({ ...others, title, imdbId: others.id });
 }
 
 /** `row` as it was listed: the session's address may be that of the torrent engine or of a streaming server. */
@@ -39,7 +39,7 @@ export function playerParamsForRow(
     responseHeaders,
     videoType,
     preferredEngine: session.preferredEngine,
-    ...presentFields({
+    ...omitNullish({
       torrentInfoHash: streamInfoHash(row) ?? torrent.infoHash,
       torrentFileIdx: row.fileIdx ?? torrent.fileIdx,
       torrentTitle: releaseTitleOf(row),
@@ -61,7 +61,7 @@ export function playerParamsForLink(params: StreamsRouteParams, link: CachedLink
     fromAutoResume: true,
     fromLinkCache: true,
     recoverWithSourceHints: true,
-    ...presentFields({
+    ...omitNullish({
       torrentInfoHash: params.torrentInfoHash ?? link.infoHash,
       torrentFileIdx: params.torrentFileIdx ?? link.fileIdx,
       torrentTitle: params.torrentTitle ?? link.title,

@@ -4,7 +4,7 @@ import { createNewestRun } from '#/core/newestRun';
 import { attemptBreadcrumbs, sessionBreadcrumbs } from '#/core/reports/breadcrumbs';
 import type { BackendOnline } from '#/core/requests/backendOnline';
 import type { ProfileSettings } from '#/core/settings/profileSettings';
-import { presentFields } from '#/core/values/records';
+import { omitNullish } from '#/core/values/records';
 import { timeOf } from '#/core/values/times';
 import { t } from '#/i18n/messages';
 import type { HistoryItem } from '#/library/history/historyItem';
@@ -225,7 +225,7 @@ export function createStreamsStore(firstParams: StreamsRouteParams, dependencies
         (resumesSavedSource(params) || isContinued(params)) &&
         pickStatus !== 'saved-source-missing' &&
         pickStatus !== 'saved-source-off',
-      ...presentFields({ failedSources, sourcePick: index < 0 ? undefined : { index, total: rows.length, byViewer } }),
+      ...omitNullish({ failedSources, sourcePick: index < 0 ? undefined : { index, total: rows.length, byViewer } }),
     });
   }
 

@@ -1,4 +1,4 @@
-import { presentFields } from '#/core/values/records';
+import { omitNullish } from '#/core/values/records';
 
 interface SavedTracks {
   subtitleId?: string | null | undefined;
@@ -8,7 +8,7 @@ interface SavedTracks {
 
 /** The sound and subtitles of a film that was left, for the one that begins with them. */
 export const trackParams = ({ subtitleId, subtitleOffset, audioTrackId }: SavedTracks) =>
-  presentFields({
+  omitNullish({
     initialSubtitleId: subtitleId,
     initialSubtitleOffset: subtitleOffset,
     initialAudioTrackId: audioTrackId,

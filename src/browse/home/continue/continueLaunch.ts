@@ -1,5 +1,5 @@
 import { numberOf } from '#/core/values/numbers';
-import { presentFields } from '#/core/values/records';
+import { omitNullish } from '#/core/values/records';
 import type { DownloadsState } from '#/downloads/downloadsState';
 import { downloadKey } from '#/downloads/downloadTypes';
 import { type ContinueWatchingItem, episodeToOpen } from '#/library/continue/continueWatchingList';
@@ -69,11 +69,11 @@ export function continueTarget(
     imdbId,
     type,
     title: title ?? '',
-    ...presentFields({ season, episode, episodeTitle, poster, resumeTime }),
+    ...omitNullish({ season, episode, episodeTitle, poster, resumeTime }),
   };
   if (saved) {
     const { filePath: uri, infoHash, fileIdx } = saved;
-    const ofFile = presentFields({ episodeId, torrentInfoHash: infoHash, torrentFileIdx: fileIdx });
+    const ofFile = omitNullish({ episodeId, torrentInfoHash: infoHash, torrentFileIdx: fileIdx });
     return { route: 'Player', params: { ...ofPlayer, ...ofFile, uri, videoType: 'progressive' }, isRemembered: false };
   }
 
@@ -82,14 +82,14 @@ export function continueTarget(
   if (streamUrl && !isNextUp) {
     const recoverWithSourceHints = isReleaseKnown(entry);
     const preferredEngine = keepsEngine ? entry.preferredEngine : undefined;
-    const ofStream = presentFields({ ...source, ...tracks, recoverWithSourceHints, preferredEngine });
+    const ofStream = omitNullish({ ...source, ...tracks, recoverWithSourceHints, preferredEngine });
     return { route: 'Player', params: { ...ofPlayer, ...ofStream, uri: streamUrl }, isRemembered: true };
   }
 
   // The next episode is another file, and subtitles that were set right for one episode are wrong for the next.
   const carriedOver = isNextUp ? { initialAudioTrackId: entry.audioTrackId } : { ...source, ...tracks };
   const launch = sourcesLaunch(entry, !!streamUrl);
-  const ofStreams = presentFields({ title: title || null, episodeId, poster, resumeTime, ...carriedOver, launch });
+  const ofStreams = omitNullish({ title: title || null, episodeId, poster, resumeTime, ...carriedOver, launch });
   return { route: 'Streams', params: { id: imdbId, type, ...(preferServer && { preferServer }), ...ofStreams } };
 }
 

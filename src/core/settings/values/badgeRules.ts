@@ -1,5 +1,5 @@
 import { boundedPattern, type PatternTest } from '#/core/values/boundedPattern';
-import { isRecord, presentFields } from '#/core/values/records';
+import { isRecord, omitNullish } from '#/core/values/records';
 
 type BadgeTagStyle = 'filled' | 'outlined' | 'filled_bordered';
 
@@ -82,7 +82,7 @@ function readRule(value: unknown, position: number): BadgeRule | undefined {
     pattern,
     enabled: ('isEnabled' in value ? value.isEnabled : value.enabled) !== false,
     tagStyle: normalizeTagStyle(value.tagStyle),
-    ...presentFields(optional),
+    ...omitNullish(optional),
   };
 }
 

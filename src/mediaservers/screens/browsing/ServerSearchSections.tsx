@@ -2,7 +2,7 @@ import { StyleSheet, View } from 'react-native';
 import type { CatalogItem } from '#/addons/addonTypes';
 import { metahubPosterUrl } from '#/cards/artwork/imageAddresses';
 import MediaRow from '#/cards/rows/MediaRow';
-import { presentFields } from '#/core/values/records';
+import { omitNullish } from '#/core/values/records';
 import { t } from '#/i18n/messages';
 import type { MediaServerClient } from '../../client/mediaServerClient';
 import { imdbOfServerItem, type ServerItem } from '../../rules/serverItems';
@@ -20,7 +20,7 @@ function cardOf(client: MediaServerClient, item: ServerItem): CatalogItem {
     id: cardId(item),
     type: item.Type === 'Movie' ? 'movie' : 'series',
     name: item.Name ?? '',
-    ...presentFields({
+    ...omitNullish({
       poster: item.ImageTags?.Primary ? client.imageUrl(item.Id) : imdbId && metahubPosterUrl(imdbId),
       releaseInfo: imdbId ? item.ProductionYear?.toString() : MS_TEXT.unmatchedMeta,
     }),

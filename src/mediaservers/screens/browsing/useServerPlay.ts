@@ -1,7 +1,7 @@
 import { reportMediaServerFailure } from '#/core/reports/telemetry';
 import type { MediaServerEntry } from '#/core/servers/mediaServerTypes';
 import { useSettingsStore } from '#/core/settings/SettingsProvider';
-import { presentFields } from '#/core/values/records';
+import { omitNullish } from '#/core/values/records';
 import { t } from '#/i18n/messages';
 import { useLibraryStore } from '#/library/LibraryProvider';
 import { resolvePlayerSession } from '#/playback/session/playerSession';
@@ -62,7 +62,7 @@ export function useServerPlay(chooseVersion: ChooseVersion) {
       responseHeaders,
       videoType,
       preferredEngine: session.preferredEngine,
-      ...presentFields({
+      ...omitNullish({
         ...title,
         id: imdbId,
         episodeId: isEpisode ? `${imdbId}:${season}:${episode}` : undefined,
