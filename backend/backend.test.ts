@@ -527,7 +527,7 @@ test('a socket with an outdated token comes back by itself with the fresh one', 
   expect(retries).toBe(1);
 });
 
-test('the knobs plan an answer once, and show what was asked', async () => {
+test('the testControls plan an answer once, and show what was asked', async () => {
   const phone = await client.createAccount();
   await client.reset();
   await client.planAnswer({ path: '/sync/*', method: 'GET', status: 429, retryAfter: 2 });

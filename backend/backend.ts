@@ -44,7 +44,7 @@ import { createSettings } from './sync/settings';
 import { syncRoutes } from './sync/syncRoutes';
 import { userRoutes } from './sync/userRoutes';
 import { telemetryRoutes } from './telemetry';
-import { createTestKnobs } from './testKnobs';
+import { createTestControls } from './testControls';
 import { createTracker, type TrackerKind } from './trackers/tracker';
 import { trackerRoutes } from './trackers/trackerRoutes';
 import { trackerSite } from './trackers/trackerSite';
@@ -59,7 +59,7 @@ export interface BackendOptions {
   samplesUrl?: string | undefined;
   /** The address under which other computers reach it, through a proxy. */
   publicUrl?: string | undefined;
-  withTestKnobs?: boolean;
+  withTestControls?: boolean;
 }
 
 const TRACKERS: TrackerKind[] = [
@@ -73,10 +73,10 @@ export function createBackend({
   sendMail,
   samplesUrl,
   publicUrl,
-  withTestKnobs = false,
+  withTestControls = false,
 }: BackendOptions) {
-  const knobs = withTestKnobs ? createTestKnobs() : undefined;
-  const clock = knobs?.clock ?? systemClock;
+  const testControls = withTestControls ? createTestControls() : undefined;
+  const clock = testControls?.clock ?? systemClock;
   const store = createStore(database);
   const admits = createAdmission(publicUrl);
   const addressOf = createCallerAddress(publicUrl);
@@ -86,7 +86,7 @@ export function createBackend({
   const sessions = createSessions(store, clock, accounts, sockets.endSession);
   const emailCodes = createEmailCodes(store, clock, (mail) => {
     sendMail(mail);
-    knobs?.sendMail(mail);
+    testControls?.sendMail(mail);
   });
   const requireSession = createRequireAccount(sessions);
 
@@ -148,7 +148,7 @@ export function createBackend({
       throw refusal(507, 'theServerCouldNotSaveThis');
     });
   });
-  if (knobs) app.use(knobs.middleware);
+  if (testControls) app.use(testControls.middleware);
 
   // Every family of calls has its line here.
   app.route(
@@ -192,9 +192,9 @@ export function createBackend({
   app.route('/feedback', feedbackRoutes({ reports: feedback, clock, accounts, addressOf, requireSession }));
   app.route('/board', boardRoutes(feedback, clock, requireAccount));
   app.route('/media-servers/signin-requests', signInRequestRoutes(clock, sockets, requireSession));
-  app.route('/telemetry', telemetryRoutes(knobs?.onReport));
-  app.route('/', appFactsRoutes(knobs?.facts ?? (() => ({ ...plainFacts, season: seasonAt(clock.now()) }))));
-  if (knobs) app.route('/test', knobs.routes({ feedback, accounts, sessions, sockets }));
+  app.route('/telemetry', telemetryRoutes(testControls?.onReport));
+  app.route('/', appFactsRoutes(testControls?.facts ?? (() => ({ ...plainFacts, season: seasonAt(clock.now()) }))));
+  if (testControls) app.route('/test', testControls.routes({ feedback, accounts, sessions, sockets }));
 
   const answerRefusal = ({ body, status, headers }: Refusal) => Response.json(body, { status, headers });
   app.notFound(() => answerRefusal(refusal(404, 'notFound')));

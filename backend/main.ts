@@ -46,7 +46,7 @@ async function run(port: number): Promise<string> {
     ...(!inMemory && { database: await openAccounts(), pictures: join(home, 'feedback') }),
     samplesUrl: process.env.SAMPLES_URL,
     publicUrl,
-    withTestKnobs: isTest,
+    withTestControls: isTest,
     // There is no post office here: whoever runs Kinzo reads the code on the console.
     sendMail: ({ to, code }) => console.log(`The code for ${to} is ${code}`),
   });

@@ -3,9 +3,9 @@ import { serve } from '../server/serve';
 import { backendClient } from '../tests/backend';
 import { type BackendOptions, createBackend } from './backend';
 
-/** A backend with its sockets and its knobs on a free port, until the test file ends. */
+/** A backend with its sockets and its testControls on a free port, until the test file ends. */
 export async function startTestBackend(options: Partial<BackendOptions> = {}) {
-  const backend = createBackend({ sendMail: () => {}, withTestKnobs: true, ...options });
+  const backend = createBackend({ sendMail: () => {}, withTestControls: true, ...options });
   const { server, address } = await serve(backend.app, 0);
   backend.attachSockets(server);
   afterAll(() => backend.close());

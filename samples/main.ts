@@ -22,7 +22,7 @@ const folder = join(made, current);
 const films = createFilmStore({ folder, pictures: PICTURES });
 
 const servers = await startSampleServers({ films, home: isTest ? undefined : home });
-const served = await serve(createSamples({ hasKnobs: isTest, films, servers }), portSetting(4300));
+const served = await serve(createSamples({ hasTestControls: isTest, films, servers }), portSetting(4300));
 const settings = settingsFor(served.address);
 // Whoever named another add-on gets what that one offers.
 if (process.env.CINEMETA_BASE_URL) delete settings.CINEMETA_RESOURCES;

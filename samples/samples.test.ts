@@ -13,7 +13,7 @@ afterAll(() => rmSync(home, { recursive: true, force: true }));
 const file = join(home, 'film.mp4');
 writeFileSync(file, '0123456789');
 const films: FilmStore = { film: async () => file, testCard: async () => file };
-const app = createSamples({ hasKnobs: true, films });
+const app = createSamples({ hasTestControls: true, films });
 
 async function json(path: string) {
   const answer = await app.request(path);
@@ -82,7 +82,7 @@ test('a real video opens on the real site, and a sample’s trailer here', async
 test('without ffmpeg a film says what is missing', async () => {
   vi.stubEnv('FFMPEG', '/nowhere/ffmpeg');
   const folder = mkdtempSync(join(home, 'films-'));
-  const poor = createSamples({ hasKnobs: false, films: createFilmStore({ folder, pictures: folder }) });
+  const poor = createSamples({ hasTestControls: false, films: createFilmStore({ folder, pictures: folder }) });
   const answer = await poor.request('/films/tt9910001/any.mp4');
   expect([answer.status, await answer.text()]).toEqual([501, expect.stringContaining('ffmpeg')]);
   vi.unstubAllEnvs();
@@ -110,7 +110,7 @@ test.each([
   expect(new TextDecoder(characterSet).decode(bytes)).toMatch(words);
 });
 
-test('a knob changes the next answers only, and only where it was set', async () => {
+test('a control changes the next answers only, and only where it was set', async () => {
   const path = '/cinemeta/manifest.json';
   await post('/test/next', { path: '/cinemeta', status: 429, headers: { 'retry-after': '3' }, times: 2 });
   expect((await app.request('/reel/manifest.json')).status).toBe(200);
@@ -126,8 +126,8 @@ test('a knob changes the next answers only, and only where it was set', async ()
   await post('/test/reset', {});
   expect((await app.request(poster)).status).toBe(200);
 
-  const withoutKnobs = createSamples({ hasKnobs: false, films });
-  expect((await withoutKnobs.request('/test/reset', { method: 'POST' })).status).toBe(404);
+  const withoutTestControls = createSamples({ hasTestControls: false, films });
+  expect((await withoutTestControls.request('/test/reset', { method: 'POST' })).status).toBe(404);
 });
 
 test.each(['/subtitle-files/tt9910001/999999/eng.srt', '/artwork/poster/medium/..%2Fpictures%2Ftt9910001/img'])(

@@ -11,26 +11,26 @@ import type { FilmStore } from './films/filmStore';
 import { mishapRoutes } from './films/mishaps';
 import { filmRoutes, liveRoutes } from './films/routes';
 import { frontPage } from './frontPage';
-import { createKnobs } from './knobs';
 import { libraryAnswer } from './libraryAnswer';
 import { pictures } from './pictures';
 import type { SampleServers } from './servers/servers';
 import { aniSkip, introDb } from './skipTimes';
 import { subtitleFiles } from './subtitles/files';
+import { createTestControls } from './testControls';
 import { createTorrents } from './torrents';
 import { videoSite } from './videoSite';
 
 const ADDONS = { cinemeta, subtitles, lantern, reel, attic, mishaps };
 
 interface SamplesOptions {
-  /** Whether the knobs for tests answer. */
-  hasKnobs: boolean;
+  /** Whether the testControls for tests answer. */
+  hasTestControls: boolean;
   films: FilmStore;
   servers?: SampleServers;
 }
 
 /** The samples: add-ons, pictures and films of an invented library, reached over HTTP as those of strangers would be. */
-export function createSamples({ hasKnobs, films, servers }: SamplesOptions): Hono {
+export function createSamples({ hasTestControls, films, servers }: SamplesOptions): Hono {
   const app = new Hono();
   app.use(async (context, next) => {
     const { req } = context;
@@ -43,10 +43,10 @@ export function createSamples({ hasKnobs, films, servers }: SamplesOptions): Hon
     await next();
   });
   app.use(cors({ origin: '*', exposeHeaders: ['Content-Range', 'Content-Length', 'Date', 'Retry-After'] }));
-  if (hasKnobs) {
-    const knobs = createKnobs(servers?.reset);
-    app.use(knobs.intercept);
-    app.route('/test', knobs.routes);
+  if (hasTestControls) {
+    const testControls = createTestControls(servers?.reset);
+    app.use(testControls.intercept);
+    app.route('/test', testControls.routes);
   }
   const { addon: hive, routes: torrentRoutes } = createTorrents(films);
   for (const [path, addon] of Object.entries({ ...ADDONS, hive })) app.route(`/${path}`, serveAddon(addon));

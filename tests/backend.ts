@@ -43,7 +43,7 @@ export interface AccountDevice extends Session {
 
 export type BackendClient = ReturnType<typeof backendClient>;
 
-/** The account backend for whoever writes tests: accounts in one line, and its knobs (described in backend/testKnobs.ts). */
+/** The account backend for whoever writes tests: accounts in one line, and its testControls (described in backend/testControls.ts). */
 export function backendClient(address: string) {
   async function call(method: string, path: string, body?: unknown, headers: Record<string, string> = {}) {
     const answer = await fetch(address + path, {
@@ -66,7 +66,7 @@ export function backendClient(address: string) {
     return body;
   }
 
-  const knob = async (method: string, path: string, body?: unknown): Promise<Fields> =>
+  const control = async (method: string, path: string, body?: unknown): Promise<Fields> =>
     checked(path, await call(method, `/test/${path}`, body)).data;
 
   async function device(email: string, password: string, session: Session): Promise<AccountDevice> {
@@ -124,7 +124,7 @@ export function backendClient(address: string) {
   }
 
   async function lastCode(email: string): Promise<string> {
-    const mails = (await knob('GET', `emails?to=${encodeURIComponent(email)}`)) as { code: string }[];
+    const mails = (await control('GET', `emails?to=${encodeURIComponent(email)}`)) as { code: string }[];
     return mails.at(-1)?.code ?? '';
   }
 
@@ -144,15 +144,16 @@ export function backendClient(address: string) {
       retryAfter?: number | string;
       delayMs?: number;
       times?: number;
-    }) => knob('POST', 'answers', plan),
-    requests: async () => (await knob('GET', 'requests')) as SeenRequest[],
-    emit: (email: string, event: string, payload: unknown) => knob('POST', 'sockets/emit', { email, event, payload }),
-    endSessions: (email: string) => knob('POST', 'sessions/end', { email }),
-    advanceClock: (advanceMs: number) => knob('POST', 'clock', { advanceMs }),
-    setFacts: (facts: { season?: unknown; geo?: unknown; update?: Fields }) => knob('POST', 'facts', facts),
-    telemetry: async () => (await knob('GET', 'telemetry')) as { kind: string; body: Fields }[],
-    feedback: async () => (await knob('GET', 'feedback')) as Fields[],
-    answerFeedback: (id: string, decision: Fields) => knob('POST', `feedback/${id}`, decision),
-    reset: () => knob('POST', 'reset'),
+    }) => control('POST', 'answers', plan),
+    requests: async () => (await control('GET', 'requests')) as SeenRequest[],
+    emit: (email: string, event: string, payload: unknown) =>
+      control('POST', 'sockets/emit', { email, event, payload }),
+    endSessions: (email: string) => control('POST', 'sessions/end', { email }),
+    advanceClock: (advanceMs: number) => control('POST', 'clock', { advanceMs }),
+    setFacts: (facts: { season?: unknown; geo?: unknown; update?: Fields }) => control('POST', 'facts', facts),
+    telemetry: async () => (await control('GET', 'telemetry')) as { kind: string; body: Fields }[],
+    feedback: async () => (await control('GET', 'feedback')) as Fields[],
+    answerFeedback: (id: string, decision: Fields) => control('POST', `feedback/${id}`, decision),
+    reset: () => control('POST', 'reset'),
   };
 }

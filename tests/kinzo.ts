@@ -32,8 +32,8 @@ interface Kept {
   player: Page;
 }
 
-/** Every worker has a Kinzo of its own: free ports, an empty data folder, the knobs for tests switched on. */
-export const test = base.extend<{ baseURL: string; knobsPutBack: undefined }, Kept>({
+/** Every worker has a Kinzo of its own: free ports, an empty data folder, the testControls for tests switched on. */
+export const test = base.extend<{ baseURL: string; controlsReset: undefined }, Kept>({
   world: [
     // biome-ignore lint/correctness/noEmptyPattern: the test runner reads the wanted fixtures from this pattern
     async ({}, use) => {
@@ -73,7 +73,7 @@ export const test = base.extend<{ baseURL: string; knobsPutBack: undefined }, Ke
   ],
   baseURL: async ({ world }, use) => use(world.app),
   // The same services go on to serve the worker's next tests, those of other files too.
-  knobsPutBack: [
+  controlsReset: [
     async ({ world }, use) => {
       await use(undefined);
       await Promise.all([backendClient(world.backend).reset(), resetSamples(world)]);

@@ -3,7 +3,7 @@ import { type LoggedRequest, SAMPLE_PASSWORD, type Switches, type Watched } from
 
 export type SampleServer = Awaited<ReturnType<typeof sampleServer>>;
 
-/** One of a worker's two media servers, with its knobs. Items go by name: "Neon Harbor", "Small Hours 1x2". */
+/** One of a worker's two media servers, with its testControls. Items go by name: "Neon Harbor", "Small Hours 1x2". */
 export async function sampleServer(world: { samples: string }, flavor: Flavor) {
   const all: Record<Flavor, string[]> = await (await fetch(`${world.samples}/servers.json`)).json();
   const [address = '', learnedAddress] = all[flavor];
@@ -22,7 +22,7 @@ export async function sampleServer(world: { samples: string }, flavor: Flavor) {
     userName: 'Ada',
     password: SAMPLE_PASSWORD,
     set: (switches: Partial<Switches>) => post('/test/set', switches),
-    /** Plans answers by the beginning of their path, as the samples' own knob does. */
+    /** Plans answers by the beginning of their path, as the samples' own control does. */
     next: (answer: { path: string; status?: number; body?: unknown; delayMs?: number; times?: number }) =>
       post('/test/next', answer),
     log: () => post<LoggedRequest[]>('/test/log'),

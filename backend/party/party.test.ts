@@ -5,7 +5,7 @@ import { backendClient } from '../../tests/backend';
 import { createBackend } from '../backend';
 import { MESSAGES } from './partyMessages';
 
-const backend = createBackend({ sendMail: () => {}, withTestKnobs: true });
+const backend = createBackend({ sendMail: () => {}, withTestControls: true });
 const { server, address } = await serve(backend.app, 0);
 backend.attachSockets(server);
 const sockets: Socket[] = [];

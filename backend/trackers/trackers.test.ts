@@ -9,7 +9,7 @@ const samples = await serve(
   new Hono().get('/library.json', (context) => context.json(libraryAnswer('http://samples', Date.now()))),
   0,
 );
-const { app } = createBackend({ sendMail: () => {}, samplesUrl: samples.address, withTestKnobs: true });
+const { app } = createBackend({ sendMail: () => {}, samplesUrl: samples.address, withTestControls: true });
 const { server, address } = await serve(app, 0);
 const client = backendClient(address);
 afterAll(() => {

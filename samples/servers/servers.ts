@@ -6,11 +6,11 @@ import { cors } from 'hono/cors';
 import { serve } from '../../server/serve';
 import { isFromThisComputer } from '../../server/thisComputer';
 import type { FilmStore } from '../films/filmStore';
-import { createKnobs } from '../knobs';
+import { createTestControls } from '../testControls';
 import { browsingRoutes } from './browsing';
 import type { Flavor } from './catalog';
 import { playingRoutes } from './playing';
-import { serverKnobs } from './serverKnobs';
+import { serverTestControls } from './serverTestControls';
 import { signInRoutes } from './signIn';
 import { ServerState } from './state';
 
@@ -20,7 +20,7 @@ const QUESTIONS = { jellyfin: 'who is jellyfinserver?', emby: 'who is embyserver
 
 interface ServersOptions {
   films: FilmStore;
-  /** Where sign-ins and marks are kept. Without it they are for a test: on any ports, and with knobs. */
+  /** Where sign-ins and marks are kept. Without it they are for a test: on any ports, and with testControls. */
   home?: string;
 }
 
@@ -41,16 +41,16 @@ async function startServer(flavor: Flavor, { films, home }: ServersOptions) {
     isFromThisComputer({ host: req.header('host'), origin: req.header('origin') }) ? next() : body(null, 403),
   );
   app.use(cors({ origin: '*', exposeHeaders: ['Content-Range', 'Content-Length'] }));
-  const knobs = createKnobs();
+  const testControls = createTestControls();
   if (!home) {
-    const own = serverKnobs(state);
-    app.use(own.intercept, knobs.intercept);
-    app.route('/test', own.routes).route('/test', knobs.routes);
+    const own = serverTestControls(state);
+    app.use(own.intercept, testControls.intercept);
+    app.route('/test', own.routes).route('/test', testControls.routes);
   }
   app.route('/', signInRoutes(state)).route('/', browsingRoutes(state)).route('/', playingRoutes(state, films));
   const served = await Promise.all(PORTS[flavor].map((port) => serve(app, home ? port : 0)));
   state.addresses = served.map(({ address }) => address);
-  return { state, knobs, served };
+  return { state, testControls, served };
 }
 
 /** A small Jellyfin and a small Emby over the sample films, each at an address of its own. */
@@ -69,9 +69,9 @@ export async function startSampleServers(options: ServersOptions): Promise<Sampl
     addresses: { jellyfin: both[0].state.addresses, emby: both[1].state.addresses },
     discoveryPort: socket.address().port,
     reset() {
-      for (const { state, knobs } of both) {
+      for (const { state, testControls } of both) {
         state.reset();
-        knobs.reset();
+        testControls.reset();
       }
     },
     stop() {

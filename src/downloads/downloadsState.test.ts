@@ -67,7 +67,7 @@ test('of its source’s address a record keeps nothing, also one of an earlier v
 
 test('a kid has those downloads that are known to be for kids, whoever saved them in that profile', async () => {
   const { device, store, setProfile, completeTitles, startDownload, getExistingDownload } = setUp();
-  const { titles } = device.knobs;
+  const { titles } = device.testControls;
   titles.set('movie/pip', { id: 'pip', name: 'Pip' }).set('series/mochi', { id: 'mochi', name: 'Mochi' });
   titles.set('movie/crime', { id: 'crime', name: 'Crime', genres: ['Crime'] });
   for (const id of ['pip', 'crime', 'later']) {
@@ -177,9 +177,9 @@ test('a retry that gives up says why, and does not bring back what was deleted m
   const { device, queryStreams, retryDownload, removeDownloads } = await setUpFailed();
   queryStreams.mockRejectedValueOnce(new Error('offline'));
   expect([await retryDownload('a::'), device.states()]).toEqual(['unavailable', ['Source unavailable']]);
-  device.knobs.free = 1;
+  device.testControls.free = 1;
   expect([await retryDownload('a::'), device.states()]).toEqual(['no-space', ['No space']]);
-  device.knobs.free = 0;
+  device.testControls.free = 0;
   queryStreams.mockImplementationOnce(() => removeDownloads(['a::']).then(() => [FRESH]));
   expect([await retryDownload('a::'), device.states()]).toEqual(['unavailable', []]);
 });

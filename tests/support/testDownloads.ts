@@ -50,7 +50,7 @@ export function createTestDevice() {
   const tasks = new Map<string, TestTask>();
   const disk = new Set<string>();
   const reports: string[] = [];
-  const knobs = {
+  const testControls = {
     free: 0,
     posterStatus: 200,
     canProbe: true,
@@ -59,7 +59,7 @@ export function createTestDevice() {
     titles: new Map<string, AddonMeta>(),
   };
   const exists = async (path: string) => {
-    if (!knobs.canProbe) throw new Error('away');
+    if (!testControls.canProbe) throw new Error('away');
     return disk.has(fileUri(path));
   };
   let tellNetwork = (_state: NetworkState) => {};
@@ -81,22 +81,22 @@ export function createTestDevice() {
         makeFolder: async () => {},
         writeText: async () => {},
         async delete(path) {
-          if (!knobs.canDelete) throw new Error('EACCES');
+          if (!testControls.canDelete) throw new Error('EACCES');
           disk.delete(fileUri(path));
           // A page that is closed hears of nothing any more.
-          if (knobs.isClosed) await new Promise(() => {});
+          if (testControls.isClosed) await new Promise(() => {});
         },
         async fetch(_address, path) {
           disk.add(fileUri(path));
-          return knobs.posterStatus;
+          return testControls.posterStatus;
         },
-        freeSpace: async () => knobs.free,
+        freeSpace: async () => testControls.free,
       },
       watchNetwork(listener) {
         tellNetwork = listener;
       },
       posterUrl: ({ poster }) => poster,
-      getMetadata: async (type, id) => knobs.titles.get(`${type}/${id}`) ?? null,
+      getMetadata: async (type, id) => testControls.titles.get(`${type}/${id}`) ?? null,
       requestNotificationPermission() {},
       report: (stage, failure) => reports.push(`${stage} ${failure?.type} ${failure?.code}`),
     });
@@ -108,7 +108,7 @@ export function createTestDevice() {
     tasks,
     disk,
     reports,
-    knobs,
+    testControls,
     runApp,
     task,
     record: (imdbId: string, profileId = 'ann') => records.get(profileId, `${imdbId}::`)!,

@@ -17,15 +17,15 @@ import { directHttp } from '../../../tests/support/directHttp';
 import { createAuthService } from './authService';
 import { createTokenStore } from './tokenStore';
 
-const backend = createBackend({ sendMail: () => {}, withTestKnobs: true });
+const backend = createBackend({ sendMail: () => {}, withTestControls: true });
 const server = createServer(getRequestListener(backend.app.fetch));
-let knobs: BackendClient;
+let testControls: BackendClient;
 
 beforeAll(async () => {
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
-  knobs = backendClient(`http://127.0.0.1:${(server.address() as AddressInfo).port}`);
+  testControls = backendClient(`http://127.0.0.1:${(server.address() as AddressInfo).port}`);
 });
-beforeEach(() => knobs.reset());
+beforeEach(() => testControls.reset());
 afterAll(async () => {
   server.close();
   await backend.close();
@@ -34,7 +34,7 @@ afterAll(async () => {
 /** The core services of one device, as the app puts them together. */
 function createDevice() {
   const storage = createStorage(createMemoryStore());
-  const parts = { storage, baseURL: knobs.address, http: directHttp };
+  const parts = { storage, baseURL: testControls.address, http: directHttp };
   const tokens = createTokenStore({ ...parts, secureStore: createMemorySecureStore() });
   const readNetwork = async () => ({ isConnected: true, isWifi: true });
   const telemetry = createTelemetry({
@@ -67,7 +67,7 @@ test('an account from its first day to its last', async () => {
   await expect(auth.verifyEmail('000000')).rejects.toMatchObject({
     response: { data: { error: 'Invalid or expired verification code' } },
   });
-  await auth.verifyEmail(await knobs.lastCode(email));
+  await auth.verifyEmail(await testControls.lastCode(email));
   expect((await auth.getProfile()).emailVerified).toBe(true);
   expect(await auth.resendVerification()).toMatchObject({ alreadyVerified: true });
   await auth.logout();
@@ -91,9 +91,9 @@ test('a token that has run out is renewed once for a whole screen, and a session
   const { auth, api, tokens } = createDevice();
   const details = newcomer();
   await auth.register(details);
-  await knobs.advanceClock(2 * 3_600_000);
+  await testControls.advanceClock(2 * 3_600_000);
   await Promise.all(Array.from({ length: 6 }, () => api.get('/user/profile')));
-  const refreshes = (await knobs.requests()).filter(({ path }) => path === '/auth/refresh');
+  const refreshes = (await testControls.requests()).filter(({ path }) => path === '/auth/refresh');
   expect(refreshes).toHaveLength(1);
 
   const other = createDevice();
@@ -123,9 +123,9 @@ test('failures are reported without a word about the user, and not at all agains
     const details = newcomer();
     await auth.register(details);
     telemetry.setPlaybackTelemetryDisabled(!isReporting);
-    const secrets = [details.email, tokens.getAccessToken() ?? '', knobs.address, '/home/jo/film.mkv'];
+    const secrets = [details.email, tokens.getAccessToken() ?? '', testControls.address, '/home/jo/film.mkv'];
     for (const path of ['/user/profile', '/user/library/tt0111161', `/user/history/${details.email}`]) {
-      await knobs.planAnswer({ path, status: 500 });
+      await testControls.planAnswer({ path, status: 500 });
       await expect(api.get(path)).rejects.toMatchObject({ response: { status: 500 } });
     }
     const message = `cannot play ${secrets.join(' ')}`;
@@ -135,7 +135,7 @@ test('failures are reported without a word about the user, and not at all agains
 
   await failALot(false);
   const secrets = await failALot(true);
-  await expect.poll(knobs.telemetry).toHaveLength(4);
-  const sent = JSON.stringify(await knobs.telemetry());
+  await expect.poll(testControls.telemetry).toHaveLength(4);
+  const sent = JSON.stringify(await testControls.telemetry());
   expect(secrets.filter((secret) => sent.includes(secret))).toEqual([]);
 });

@@ -31,7 +31,7 @@ test.each([
   [MIN_FREE_BYTES - 1, 'no-space', []],
   [MIN_FREE_BYTES, 'started', ['queued']],
 ])('with %i bytes free a start answers %s', async (free, result, states) => {
-  device.knobs.free = free;
+  device.testControls.free = free;
   expect([await start('a'), device.states()]).toEqual([result, states]);
 });
 
@@ -62,7 +62,7 @@ test('on a full disk only what still fits follows, and the rest waits for room',
   await start('large', { declaredBytes: 900 * MIB });
   await start('unknown');
   await start('small', { declaredBytes: 700 * MIB });
-  device.knobs.free = 800 * MIB;
+  device.testControls.free = 800 * MIB;
   for (const id of ['a', 'b']) device.task(id).report.error('ENOSPC', 1006);
   await pass(0);
   expect(device.states()).toEqual(['ENOSPC', 'ENOSPC', 'waiting', 'waiting', 'queued']);
@@ -82,22 +82,22 @@ test('what the disk does not let go stays listed, whole or begun, and a download
   await startAll('a', 'b', 'c');
   device.finish(device.task('a'));
   device.disk.add(`${device.record('c').filePath}.part`);
-  device.knobs.canDelete = false;
+  device.testControls.canDelete = false;
   const keys = ['a::', 'b::', 'c::'];
   expect([await manager.removeDownloads('ann', keys), device.states()]).toEqual([false, ['completed', INTERRUPTED]]);
-  device.knobs.canProbe = false;
+  device.testControls.canProbe = false;
   expect([await manager.removeDownloads('ann', keys), device.states()]).toEqual([false, ['completed']]);
-  device.knobs.canDelete = true;
+  device.testControls.canDelete = true;
   expect([await manager.removeDownloads('ann', keys), device.states()]).toEqual([true, []]);
 });
 
 test('what a page was deleting when it was closed is deleted by the next one', async () => {
   await startAll('a', 'b', 'c');
   device.finish(device.task('a'));
-  device.knobs.isClosed = true;
+  device.testControls.isClosed = true;
   void manager.removeDownloads('ann', ['a::', 'b::']);
   await pass(0);
-  device.knobs.isClosed = false;
+  device.testControls.isClosed = false;
   await device.runApp().reconcileDownloads('ann');
   expect([device.states(), [...device.disk]]).toEqual([['downloading'], []]);
 });
@@ -183,11 +183,11 @@ test('ids that read alike as file names get files of their own, inside the folde
 });
 
 test('a poster that is not found leaves no file, and is asked for again', async () => {
-  device.knobs.posterStatus = 404;
+  device.testControls.posterStatus = 404;
   await start('a', { poster: 'https://art.test/a.jpg' });
   await pass(0);
   expect([device.record('a').posterPath, [...device.disk]]).toEqual([undefined, []]);
-  device.knobs.posterStatus = 200;
+  device.testControls.posterStatus = 200;
   await manager.completeTitles('ann');
   expect([...device.disk]).toEqual([device.record('a').posterPath]);
 });
@@ -306,9 +306,9 @@ test('a saved file that is gone fails its record until it is back, unless the di
   device.finish(device.task('a'));
   expect(await manager.getExistingDownload('ann', 'a::')).toEqual(device.record('a'));
   device.disk.clear();
-  device.knobs.canProbe = false;
+  device.testControls.canProbe = false;
   expect([await manager.getExistingDownload('ann', 'a::'), device.states()]).toEqual([null, ['completed']]);
-  device.knobs.canProbe = true;
+  device.testControls.canProbe = true;
   await manager.reconcileDownloads('ann');
   expect(device.states()).toEqual(['File missing']);
   const retry = () => manager.retryDownload('ann', 'a::', { wifiOnly: false, queryStreams: async () => [] });

@@ -27,8 +27,8 @@ afterAll(() => {
   rmSync(folder, { recursive: true, force: true });
 });
 
-async function turn<Answer>(knob: string, body: object = {}): Promise<Answer> {
-  const answer = await fetch(`${address}/test/${knob}`, { method: 'POST', body: JSON.stringify(body) });
+async function turn<Answer>(control: string, body: object = {}): Promise<Answer> {
+  const answer = await fetch(`${address}/test/${control}`, { method: 'POST', body: JSON.stringify(body) });
   return (await answer.json()) as Answer;
 }
 

@@ -14,24 +14,24 @@ function itemNamed(server: ServerState, name: string) {
   return found ?? refuse(404);
 }
 
-/** Knobs of one server, beside those of knobs.ts; tests/mediaServers.ts turns them. All concern the first user. */
-export function serverKnobs(server: ServerState): { routes: Hono; intercept: MiddlewareHandler } {
+/** Controls of one server, beside those of testControls.ts; tests/mediaServers.ts turns them. All concern the first user. */
+export function serverTestControls(server: ServerState): { routes: Hono; intercept: MiddlewareHandler } {
   const userId = server.users[0]!.id;
   const routes = new Hono();
-  const knob = <Body>(name: string, turn: (body: Body) => unknown) =>
+  const control = <Body>(name: string, turn: (body: Body) => unknown) =>
     routes.post(`/${name}`, async (context) => context.json(turn(await context.req.json<Body>()) ?? null));
 
-  knob('set', (switches: Partial<Switches>) => Object.assign(server.switches, switches));
-  knob('log', () => server.log);
-  knob('revoke', () => server.endSessions(() => true));
-  knob('approve', ({ code }: { code: string }) => {
+  control('set', (switches: Partial<Switches>) => Object.assign(server.switches, switches));
+  control('log', () => server.log);
+  control('revoke', () => server.endSessions(() => true));
+  control('approve', ({ code }: { code: string }) => {
     (server.quickConnects.find((request) => request.code === code) ?? refuse(404)).userId = userId;
   });
-  knob('item', ({ name }: { name: string }) => {
+  control('item', ({ name }: { name: string }) => {
     const { id } = itemNamed(server, name);
     return { id, isPlayed: false, positionTicks: 0, ...server.watched(userId, id) };
   });
-  knob('watch', ({ name, seconds }: { name: string; seconds: number | 'all' }) => {
+  control('watch', ({ name, seconds }: { name: string; seconds: number | 'all' }) => {
     const change = seconds === 'all' ? { isPlayed: true } : { positionTicks: seconds * TICKS_PER_SECOND };
     server.setWatched(userId, itemNamed(server, name).id, change);
   });

@@ -13,7 +13,7 @@ import type { LiveSockets } from './sync/liveSockets';
 import type { TelemetryReport } from './telemetry';
 
 /*
- * Knobs for whoever writes tests, under /test/ and only with KINZO_TEST=1. tests/backend.ts has a typed client for them,
+ * Controls for whoever writes tests, under /test/ and only with KINZO_TEST=1. tests/backend.ts has a typed client for them,
  * and makes accounts and further signed-in devices. A "write as another device" is a call of such a device.
  *
  *   POST /test/answers      {path, method?, holding?, status?, body?, retryAfter?, delayMs?, times?}  how the next requests
@@ -30,16 +30,16 @@ import type { TelemetryReport } from './telemetry';
  *   POST /test/feedback/:id {status?, fixedIn?, ownerNote?, isOnBoard?}  answers it as the maker
  *   POST /test/reset        puts all of the above back; accounts and their data stay
  */
-interface TestKnobs {
+interface TestControls {
   clock: Clock;
   sendMail: SendMail;
   onReport: (report: TelemetryReport) => void;
   facts: () => AppFacts;
   middleware: MiddlewareHandler;
-  routes: (services: KnobServices) => Hono;
+  routes: (services: TestControlServices) => Hono;
 }
 
-interface KnobServices {
+interface TestControlServices {
   feedback: Reports;
   accounts: Accounts;
   sessions: Sessions;
@@ -61,7 +61,7 @@ const OfAccount = v.object({ email: Text });
 const SocketEvent = v.object({ email: Text, event: v.string(), payload: v.optional(v.unknown()) });
 const Facts = v.partial(v.object({ season: v.unknown(), geo: v.unknown(), update: AnyObject }));
 
-export function createTestKnobs(): TestKnobs {
+export function createTestControls(): TestControls {
   let planned: PlannedAnswer[] = [];
   let requests: object[] = [];
   let emails: { to: string; code: string }[] = [];

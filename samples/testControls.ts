@@ -1,7 +1,7 @@
 import { Hono, type MiddlewareHandler } from 'hono';
 
 /**
- * Knobs for tests, answered only with KINZO_TEST=1. All take POST with JSON.
+ * Controls for tests, answered only with KINZO_TEST=1. All take POST with JSON.
  *
  *   /test/next      { path, status?, body?, headers?, delayMs?, times? }
  *                   The next answers (one, or `times`) to addresses whose path begins with `path`. `body` may be text or
@@ -21,7 +21,11 @@ export interface NextAnswer {
 
 const PICTURES = /^\/(artwork|episode-art|kitsu|tmdb|simkl|imdb|video-site|logos)\//;
 
-export function createKnobs(onReset?: () => void): { routes: Hono; intercept: MiddlewareHandler; reset(): void } {
+export function createTestControls(onReset?: () => void): {
+  routes: Hono;
+  intercept: MiddlewareHandler;
+  reset(): void;
+} {
   let planned: (NextAnswer & { times: number })[] = [];
   let requests: string[] = [];
   let hasPictures = true;
