@@ -4,7 +4,7 @@ import type { Socket } from 'node:net';
 import { promisify } from 'node:util';
 import { gzipSync } from 'node:zlib';
 import { afterAll, expect, test, vi } from 'vitest';
-import { askOutside } from './outside';
+import { fetchExternal } from './externalHttp';
 import { startTestDevice } from './testDevice';
 
 const { device, companion, ask, startHost, stop } = await startTestDevice();
@@ -84,7 +84,7 @@ test('a redirect to another host is refused when asked, and never carries who th
 test('a header that can not be sent is left out, and the others go', async () => {
   const host = await startHost(({ headers }, answer) => answer.end(JSON.stringify(headers)));
   const headers = { 'X Title': 'a', 'x-film': '🎬', 'x-line': 'a\nb', referer: 'r' };
-  const { body } = await askOutside({ url: host, headers });
+  const { body } = await fetchExternal({ url: host, headers });
   const sent = JSON.parse(Buffer.concat(await body.toArray()).toString());
   expect(Object.keys(sent).filter((name) => /^x|^referer/i.test(name))).toEqual(['referer']);
 });
@@ -111,7 +111,10 @@ test('giving a request up just as its last byte is read leaves no failure that w
   const unheard: unknown[] = [];
   const hear = (error: unknown) => unheard.push(error);
   const leaving = new AbortController();
-  const { body } = await askOutside({ url: await startHost((_, answer) => answer.end('all')), signal: leaving.signal });
+  const { body } = await fetchExternal({
+    url: await startHost((_, answer) => answer.end('all')),
+    signal: leaving.signal,
+  });
   await once(body, 'readable');
   process.on('uncaughtExceptionMonitor', hear);
   body.read();
@@ -136,7 +139,7 @@ test.each([
     answer.end('done');
   });
   const ask = async (path: string) => {
-    const { status, body } = await askOutside({ url: url + path, method });
+    const { status, body } = await fetchExternal({ url: url + path, method });
     for await (const _chunk of body);
     return status;
   };
@@ -151,7 +154,7 @@ test('a connection for POSTs is closed before its host would close it on the nex
     line = socket;
     answer.end('done');
   });
-  for await (const _chunk of (await askOutside({ url, method: 'POST' })).body);
+  for await (const _chunk of (await fetchExternal({ url, method: 'POST' })).body);
   // A host that closes it hears no end.
   await once(line!, 'end');
 });

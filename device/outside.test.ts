@@ -2,7 +2,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { setFlagsFromString } from 'node:v8';
 import { runInNewContext } from 'node:vm';
 import { expect, test } from 'vitest';
-import { withTimeout } from './outside';
+import { withTimeout } from './externalHttp';
 
 test('a timeout outlasts garbage collection', async () => {
   setFlagsFromString('--expose-gc');

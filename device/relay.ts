@@ -1,5 +1,5 @@
 import { type Context, Hono } from 'hono';
-import { askOutside, type OutsideRequest, outsideFailure } from './outside';
+import { type ExternalRequest, externalFailure, fetchExternal } from './externalHttp';
 import { sendStream } from './sendStream';
 
 /** What the page sends up with a request: settings backups and pictures at most. */
@@ -17,13 +17,13 @@ export function relay(): Hono {
     const received = await readUpload(context);
     if (!received) return context.json({ message: 'The request is too large', cause: 'address' });
     const end = received.indexOf('\n');
-    const wanted = JSON.parse(received.toString('utf8', 0, end === -1 ? undefined : end)) as OutsideRequest;
+    const wanted = JSON.parse(received.toString('utf8', 0, end === -1 ? undefined : end)) as ExternalRequest;
     const body = end === -1 ? undefined : received.subarray(end + 1);
     // Some hosts turn away whoever doesn't say what they are, so the browser's own word stands in.
     const browser = context.req.header('user-agent');
     const headers = { ...(browser && { 'user-agent': browser }), ...wanted.headers };
     try {
-      const answer = await askOutside({
+      const answer = await fetchExternal({
         ...wanted,
         headers,
         signal: context.req.raw.signal,
@@ -33,7 +33,7 @@ export function relay(): Hono {
       const told = { 'x-relay': encodeURIComponent(JSON.stringify(facts)), 'cache-control': 'no-store' };
       return sendStream(context, answer.body, told);
     } catch (error) {
-      const { message, reason } = outsideFailure(error);
+      const { message, reason } = externalFailure(error);
       return context.json({ message, cause: reason });
     }
   });

@@ -1,5 +1,5 @@
 import type { Readable } from 'node:stream';
-import { OutsideFailure } from './outside';
+import { ExternalFailure } from './externalHttp';
 
 /** A host that sends nothing for so long, while more is wanted, is asked anew. */
 const SILENCE_MS = 15_000;
@@ -9,7 +9,7 @@ export function watchSilence(body: Readable) {
   let since: number | null = null;
   const clock = setInterval(() => {
     if (since === null || performance.now() - since < SILENCE_MS) return;
-    body.destroy(new OutsideFailure('timeout', 'The host sent nothing more'));
+    body.destroy(new ExternalFailure('timeout', 'The host sent nothing more'));
   }, 1000);
   return {
     wait: () => {

@@ -4,7 +4,7 @@ import { dirname } from 'node:path';
 import type { Readable } from 'node:stream';
 import { setTimeout as wait } from 'node:timers/promises';
 import { isDiskFull } from '../diskFull';
-import { askOutside, type OutsideAnswer, type OutsideCause, outsideFailure } from '../outside';
+import { type ExternalCause, type ExternalResponse, externalFailure, fetchExternal } from '../externalHttp';
 import { watchSilence } from '../silence';
 import { checkNetwork } from './networkCheck';
 import { TRANSFER_CODES, type TransferFailure, type TransferReport } from './wire';
@@ -63,7 +63,7 @@ const COMPARED_BYTES = 64 * 1024;
 const PASSING_STATUSES = new Set([408, 425, 429, 500, 502, 503, 504, 511]);
 const OWN_HEADERS = /^(range|if-range|accept-encoding|connection|content-length|host)$/i;
 
-const TEXTS: Record<OutsideCause, TransferFailure> = {
+const TEXTS: Record<ExternalCause, TransferFailure> = {
   dns: { text: 'Unable to resolve host' },
   refused: { text: 'Connection refused' },
   reset: { text: 'Connection reset' },
@@ -73,10 +73,10 @@ const TEXTS: Record<OutsideCause, TransferFailure> = {
   redirects: { text: 'Too many redirects', code: TRANSFER_CODES.redirects },
   unknown: { text: 'Connection failed' },
 };
-const FINAL_CAUSES = new Set<OutsideCause>(['tls', 'address', 'redirects']);
+const FINAL_CAUSES = new Set<ExternalCause>(['tls', 'address', 'redirects']);
 
 function networkHindrance(error: unknown): Error {
-  const { reason, message } = outsideFailure(error);
+  const { reason, message } = externalFailure(error);
   const failure = TEXTS[reason];
   if (FINAL_CAUSES.has(reason)) return new TransferFailed(failure, reason === 'tls');
   return new Hindrance(failure, /EAI_AGAIN|ENETUNREACH|ENETDOWN|EHOSTUNREACH/.test(message), true);
@@ -198,7 +198,7 @@ async function tryOnce(record: TransferRecord, options: FetchOptions): Promise<v
 
 async function take(
   record: TransferRecord,
-  answer: OutsideAnswer,
+  answer: ExternalResponse,
   file: FileHandle,
   { path, save, begun }: FetchOptions,
 ): Promise<void> {
@@ -238,7 +238,7 @@ async function hasMore(record: TransferRecord, signal: AbortSignal): Promise<boo
 }
 
 /** "bytes 5-9/10"; a size that is not told is no number. */
-function rangeOf(headers: OutsideAnswer['headers']): { from: number; end: number; size: number } {
+function rangeOf(headers: ExternalResponse['headers']): { from: number; end: number; size: number } {
   const [, from, end, size] = /^bytes (\d+)-(\d+)\/(\d+|\*)/.exec(headers['content-range'] ?? '') ?? [];
   return { from: Number(from), end: Number(end), size: Number(size) };
 }
@@ -248,7 +248,7 @@ const isPageOrEmpty = (beginning: Buffer): boolean =>
   beginning.length === 0 || /^\s*(<[!?a-z]|\{\s*")/i.test(beginning.toString('utf8', 0, 512));
 
 /** Also an empty answer. */
-export const isPageAnswer = async ({ status, body }: OutsideAnswer): Promise<boolean> =>
+export const isPageAnswer = async ({ status, body }: ExternalResponse): Promise<boolean> =>
   status === 200 && isPageOrEmpty(await peek(body));
 
 async function beginningOf(path: string): Promise<Buffer> {
@@ -282,7 +282,7 @@ async function sizeOf(path: string): Promise<number> {
   return (await stat(path).catch(() => null))?.size ?? 0;
 }
 
-async function request(record: TransferRecord, signal: AbortSignal): Promise<OutsideAnswer> {
+async function request(record: TransferRecord, signal: AbortSignal): Promise<ExternalResponse> {
   const headers = Object.fromEntries(Object.entries(record.headers).filter(([name]) => !OWN_HEADERS.test(name)));
   if (record.received > 0) {
     headers.range = `bytes=${restFrom(record)}-`;
@@ -292,7 +292,7 @@ async function request(record: TransferRecord, signal: AbortSignal): Promise<Out
   const patience = new AbortController();
   const timer = setTimeout(() => patience.abort(), ANSWER_MS);
   const asked = { url: record.url, headers, plain: true, signal: AbortSignal.any([signal, patience.signal]) };
-  return askOutside(asked)
+  return fetchExternal(asked)
     .catch((error) => {
       throw patience.signal.aborted ? new Hindrance(TEXTS.timeout, false, true) : networkHindrance(error);
     })
@@ -300,7 +300,7 @@ async function request(record: TransferRecord, signal: AbortSignal): Promise<Out
 }
 
 /** Answers with the film, or with `NOTHING_BEHIND` where all of it is there. */
-async function ask(record: TransferRecord, signal: AbortSignal): Promise<OutsideAnswer> {
+async function ask(record: TransferRecord, signal: AbortSignal): Promise<ExternalResponse> {
   const answer = await request(record, signal);
   const { status, headers } = answer;
   if (status === 200 || status === 206) return answer;
@@ -326,7 +326,7 @@ function forgetFile(record: TransferRecord): void {
 }
 
 /** Decides whether the answer continues what is there. If not, the file starts afresh: it is never pieced together. */
-async function begin(record: TransferRecord, { status, headers }: OutsideAnswer, path: string): Promise<void> {
+async function begin(record: TransferRecord, { status, headers }: ExternalResponse, path: string): Promise<void> {
   const { from, end, size } = rangeOf(headers);
   // Without the whole length in it, the answer to an open range still reaches to the end.
   const total = (status === 206 ? size || end + 1 : Number(headers['content-length'])) || 0;
@@ -357,7 +357,7 @@ async function bytesAt(file: FileHandle, position: number, length: number): Prom
 
 async function receive(
   record: TransferRecord,
-  { body }: OutsideAnswer,
+  { body }: ExternalResponse,
   file: FileHandle,
   /** The bytes up to there are on the disk, and must be the same. */
   kept: number,

@@ -4,7 +4,7 @@ import { dirname } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import { Hono } from 'hono';
 import { answerRange } from '../../server/byteRange';
-import { askOutside } from '../outside';
+import { fetchExternal } from '../externalHttp';
 import { sendStream } from '../sendStream';
 import { isPageAnswer, partOf } from './fetchFile';
 import { type DiskWatch, OutsideDownloads, pathInDownloads } from './folder';
@@ -48,7 +48,7 @@ export function downloadedFiles(
     },
     /** The status of the answer; its body becomes the file, whatever the status. */
     async fetch(path, { url = '' }) {
-      const answer = await askOutside({ url });
+      const answer = await fetchExternal({ url });
       // A network that wants a login sends its page in every file's place, mostly as a success. Some hosts call their
       // pictures "text/html" too, and the text of an SVG begins as a page does: only both together tell.
       if (/^text\/html\b/i.test(answer.headers['content-type'] ?? '') && (await isPageAnswer(answer))) {

@@ -1,4 +1,4 @@
-import { askOutside, outsideFailure, withTimeout } from '../outside';
+import { externalFailure, fetchExternal, withTimeout } from '../externalHttp';
 
 const PATIENCE_MS = 10_000;
 
@@ -13,7 +13,7 @@ export async function checkNetwork(
 ): Promise<'open' | 'wants login' | 'silent'> {
   if (!address) return 'open';
   try {
-    const { status, body } = await askOutside({ url: address, signal: withTimeout(signal, PATIENCE_MS) });
+    const { status, body } = await fetchExternal({ url: address, signal: withTimeout(signal, PATIENCE_MS) });
     let beginning = '';
     for await (const chunk of body) {
       beginning = String(chunk);
@@ -21,7 +21,7 @@ export async function checkNetwork(
     }
     return status === 511 || (status === 200 && !/^\s*[[{]/.test(beginning)) ? 'wants login' : 'open';
   } catch (error) {
-    const { reason, message } = outsideFailure(error);
+    const { reason, message } = externalFailure(error);
     if (reason === 'tls') return 'wants login';
     return /ENOTFOUND/.test(message) ? 'open' : 'silent';
   }

@@ -2,7 +2,7 @@ import { type ChildProcess, spawn } from 'node:child_process';
 import { randomBytes } from 'node:crypto';
 import { tryDecode } from 'hono/utils/url';
 import { findProgram } from '../../server/findProgram.mjs';
-import { headersForOtherHost } from '../outside';
+import { headersForOtherHost } from '../externalHttp';
 import { Playlists, withMark } from './playlists/playlists';
 import { TrafficMeter } from './traffic';
 import type { WholeFile } from './wholeFile';

@@ -1,6 +1,6 @@
 import type { Readable } from 'node:stream';
 import { setTimeout as wait } from 'node:timers/promises';
-import { askOutside, hasJustSentFile, type OutsideAnswer, withTimeout } from '../outside';
+import { type ExternalResponse, fetchExternal, hasJustSentFile, withTimeout } from '../externalHttp';
 import type { Film } from './film';
 import { askFile } from './localFiles';
 import type { PlaylistMark } from './playlists/playlists';
@@ -41,7 +41,7 @@ export interface PartRequest {
  * Asks a film's host for a part of the film. Players read films in parts, over several connections. This makes that work
  * with hosts that allow only one connection, send parts without saying so, or send whole files only.
  */
-export async function askHost(film: Film, request: PartRequest): Promise<OutsideAnswer> {
+export async function askHost(film: Film, request: PartRequest): Promise<ExternalResponse> {
   const { address, mark, method, range } = request;
   if (mark || !film.isOwn(address)) return ask(film, request, mark ? undefined : range);
   if (film.wholeFile) return askWholeFile(film, request, range);
@@ -56,21 +56,21 @@ export async function askHost(film: Film, request: PartRequest): Promise<Outside
  * Asks once. A host that allows one connection refuses the next or keeps it waiting. Players keep some that they don't
  * read from at the moment, so those are closed then, and `carry` opens them anew when they are read.
  */
-export async function ask(film: Film, request: PartRequest, range: string | undefined): Promise<OutsideAnswer> {
+export async function ask(film: Film, request: PartRequest, range: string | undefined): Promise<ExternalResponse> {
   const { address, method, signal, downloads } = request;
   if (address.startsWith('file:')) return askFile(address, range, downloads);
   const headers = film.headersFor(address);
   if (range) headers.range = range;
   const onProcessing = () => film.traffic.add(PROCESSING_BYTES);
   const clock = setInterval(() => film.closeIdle(), KEPT_WAITING_MS);
-  const asked = askOutside({ url: address, method, headers, plain: true, redirect: 'manual', signal, onProcessing });
+  const asked = fetchExternal({ url: address, method, headers, plain: true, redirect: 'manual', signal, onProcessing });
   const answer = await asked.finally(() => clearInterval(clock));
   if (TOO_MANY.has(answer.status)) film.closeIdle();
   return answer;
 }
 
 /** Asks again while a host may still count a connection that has ended. */
-async function askOnceFree(film: Film, request: PartRequest, range: string | undefined): Promise<OutsideAnswer> {
+async function askOnceFree(film: Film, request: PartRequest, range: string | undefined): Promise<ExternalResponse> {
   const isChannel = film.hasBegun && !film.hasEnd;
   const refusals = isChannel ? BUSY : TOO_MANY;
   // Otherwise only the search for subtitles may have asked for the file, just before.
@@ -84,7 +84,7 @@ async function askOnceFree(film: Film, request: PartRequest, range: string | und
   return ask(film, request, range);
 }
 
-async function askWholeFile(film: Film, request: PartRequest, range: string | undefined): Promise<OutsideAnswer> {
+async function askWholeFile(film: Film, request: PartRequest, range: string | undefined): Promise<ExternalResponse> {
   const file = await film.wholeFile;
   return file ? file.answer(range, request.signal, (bytes) => film.traffic.add(bytes)) : ask(film, request, range);
 }
@@ -96,9 +96,9 @@ async function askWholeFile(film: Film, request: PartRequest, range: string | un
 async function asFirstPart(
   film: Film,
   request: PartRequest,
-  answer: OutsideAnswer,
+  answer: ExternalResponse,
   tookMs: number,
-): Promise<OutsideAnswer> {
+): Promise<ExternalResponse> {
   const { status, headers } = answer;
   const length = Number(headers['content-length']);
   const isSilent = status === 200 && headers['accept-ranges'] === undefined && length > 1;
@@ -123,7 +123,7 @@ async function tryPart(
 }
 
 /** Players can't begin a film whose index comes last before they have read that, and then need parts. */
-async function withIndexInReach(film: Film, request: PartRequest, answer: OutsideAnswer): Promise<OutsideAnswer> {
+async function withIndexInReach(film: Film, request: PartRequest, answer: ExternalResponse): Promise<ExternalResponse> {
   const { status, headers, body } = answer;
   if (status !== 200 || !headers['content-length']) return answer;
   if (headers['accept-ranges'] !== 'none' && !film.givesParts) return answer;
@@ -139,7 +139,7 @@ async function withIndexInReach(film: Film, request: PartRequest, answer: Outsid
 }
 
 /** Browsers take no part of a film whose length its host leaves open, though one without an end reaches to the film's. */
-function withWholeLength({ range = '' }: PartRequest, answer: OutsideAnswer): OutsideAnswer {
+function withWholeLength({ range = '' }: PartRequest, answer: ExternalResponse): ExternalResponse {
   const [, part, end] = /^(bytes \d+-(\d+))\/\*$/.exec(answer.headers['content-range'] ?? '') ?? [];
   if (!part || !/^bytes=\d+-$/.test(range)) return answer;
   return { ...answer, headers: { ...answer.headers, 'content-range': `${part}/${Number(end) + 1}` } };
@@ -149,7 +149,7 @@ function withWholeLength({ range = '' }: PartRequest, answer: OutsideAnswer): Ou
  * Whether an answer begins at `start` and can't be longer than `maxBytes`. What went beyond the length that we have
  * promised, the browser would take for the companion's answer to its next request: a script of the page, say.
  */
-export function isPart({ status, headers }: OutsideAnswer, start: number, maxBytes: number): boolean {
+export function isPart({ status, headers }: ExternalResponse, start: number, maxBytes: number): boolean {
   const begins = headers['content-range']?.startsWith(`bytes ${start}-`) ?? false;
   return status === 206 && begins && Number(headers['content-length']) <= maxBytes;
 }

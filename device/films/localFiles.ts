@@ -3,13 +3,13 @@ import { stat } from 'node:fs/promises';
 import { Readable } from 'node:stream';
 import { answerRange } from '../../server/byteRange';
 import { pathInDownloads } from '../downloads/folder';
-import { type OutsideAnswer, OutsideFailure } from '../outside';
+import { ExternalFailure, type ExternalResponse } from '../externalHttp';
 
 /** Answers for a file as a host would, ranges included; only for files inside the folder of the user's downloads. */
-export async function askFile(address: string, range: string | undefined, folder: string): Promise<OutsideAnswer> {
+export async function askFile(address: string, range: string | undefined, folder: string): Promise<ExternalResponse> {
   const path = await pathInDownloads(folder, decodeURIComponent(new URL(address).pathname)).catch(() => null);
   const facts = path ? await stat(path).catch(() => null) : null;
-  if (!path || !facts?.isFile()) throw new OutsideFailure('address', 'No such file among the downloads');
+  if (!path || !facts?.isFile()) throw new ExternalFailure('address', 'No such file among the downloads');
   const { status, headers, part } = answerRange(path, facts.size, range);
   const body = part ? createReadStream(path, { ...part, highWaterMark: 256 * 1024 }) : Readable.from([]);
   return { status, url: address, headers, body };

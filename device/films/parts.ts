@@ -1,7 +1,7 @@
 import { Readable } from 'node:stream';
 import { setTimeout as wait } from 'node:timers/promises';
 import type { Context } from 'hono';
-import { type OutsideAnswer, OutsideFailure, outsideFailure, withTimeout } from '../outside';
+import { ExternalFailure, type ExternalResponse, externalFailure, withTimeout } from '../externalHttp';
 import { sendStream } from '../sendStream';
 import { watchSilence } from '../silence';
 import type { Film } from './film';
@@ -80,7 +80,7 @@ export async function answerPart(context: Context, film: Film, request: PartRequ
     // A file in a playlist's place may be a stream without end.
     const head = await peek(raw, PLAYLIST_HEAD_BYTES, request.signal);
     if (head.length >= PLAYLIST_HEAD_BYTES && !playlistKind(head.toString('utf8'))) return wrongKind();
-    const text = await readText(raw, MAX_PLAYLIST_BYTES, (bytes) => film.traffic.add(bytes)).catch(outsideFailure);
+    const text = await readText(raw, MAX_PLAYLIST_BYTES, (bytes) => film.traffic.add(bytes)).catch(externalFailure);
     if (text instanceof Error) return lost(text);
     const playlist = film.playlists.rewrite(text, address, mark, request.isForProgram);
     if (!playlist) return wrongKind();
@@ -119,7 +119,7 @@ export async function beginsAgain(film: Film): Promise<boolean> {
 async function* carry(
   film: Film,
   request: PartRequest,
-  first: OutsideAnswer,
+  first: ExternalResponse,
   note: (failure: Partial<FilmFailure>) => void,
 ): AsyncGenerator<Uint8Array> {
   const length = Number(first.headers['content-length'] ?? Number.NaN);
@@ -137,7 +137,7 @@ async function* carry(
   let sent = 0;
   let retries = 0;
   for (;;) {
-    let failure: OutsideFailure | WholeFileFailure;
+    let failure: ExternalFailure | WholeFileFailure;
     const silence = watchSilence(answer.body);
     const connection = { isIdle: false, close: () => void answer.body.destroy() };
     if (canResume && film.isOwn(request.address)) film.connections.add(connection);
@@ -159,7 +159,7 @@ async function* carry(
       }
       // The player may take long to read what is left.
       if (Number.isNaN(length) || sent >= length) return film.traffic.rest(request);
-      failure = new OutsideFailure('reset', 'The host ended the film too early');
+      failure = new ExternalFailure('reset', 'The host ended the film too early');
     } catch (error) {
       failure = wholeFileFailure(error);
     } finally {
@@ -177,7 +177,7 @@ async function* carry(
       const range = `bytes=${begin + sent}-${begin + length - 1}`;
       // The host may still count the connection that has just ended, so the first try waits until it is free.
       const asked = retries === 1 ? askHost(film, { ...request, range }) : ask(film, request, range);
-      const next = await asked.catch(outsideFailure);
+      const next = await asked.catch(externalFailure);
       if (!(next instanceof Error) && isPart(next, begin + sent, length - sent)) {
         answer = next;
         break;
@@ -188,7 +188,7 @@ async function* carry(
   }
 }
 
-async function describeRefusal({ status, headers, body }: OutsideAnswer): Promise<Partial<FilmFailure>> {
+async function describeRefusal({ status, headers, body }: ExternalResponse): Promise<Partial<FilmFailure>> {
   const type = headers['content-type'];
   const inWords = /text|json|html|xml/i.test(type ?? '');
   const text = inWords ? (await readText(body, 2000, () => {}).catch(() => '')).trim() : '';

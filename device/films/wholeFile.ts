@@ -6,7 +6,7 @@ import { Readable } from 'node:stream';
 import { setTimeout as wait } from 'node:timers/promises';
 import { answerRange } from '../../server/byteRange';
 import { isDiskFull } from '../diskFull';
-import { type OutsideAnswer, OutsideFailure, outsideFailure } from '../outside';
+import { ExternalFailure, type ExternalResponse, externalFailure } from '../externalHttp';
 import { watchSilence } from '../silence';
 import type { FilmFailure } from './wire';
 
@@ -33,9 +33,9 @@ export class WholeFileFailure extends Error {
   }
 }
 
-export function wholeFileFailure(error: unknown): WholeFileFailure | OutsideFailure {
+export function wholeFileFailure(error: unknown): WholeFileFailure | ExternalFailure {
   if (isDiskFull(error)) return new WholeFileFailure('space', 'The disk is full');
-  return error instanceof WholeFileFailure ? error : outsideFailure(error);
+  return error instanceof WholeFileFailure ? error : externalFailure(error);
 }
 
 async function freeBytes(folder: string): Promise<number> {
@@ -71,7 +71,7 @@ export class WholeFile {
     private readonly file: FileHandle,
     private readonly length: number,
     private readonly type: string,
-    private readonly ask: (signal: AbortSignal) => Promise<OutsideAnswer>,
+    private readonly ask: (signal: AbortSignal) => Promise<ExternalResponse>,
     private readonly hasRoom: () => Promise<boolean>,
   ) {
     this.begin();
@@ -94,7 +94,7 @@ export class WholeFile {
     range: string | undefined,
     signal: AbortSignal,
     onBytes: (bytes: number) => void,
-  ): Promise<OutsideAnswer> {
+  ): Promise<ExternalResponse> {
     if (this.failure instanceof WholeFileFailure) throw this.failure;
     if (this.failure) this.begin();
     const { status, headers, part } = answerRange('', this.length, range);
@@ -106,7 +106,7 @@ export class WholeFile {
 
   async end(): Promise<void> {
     this.ending.abort();
-    this.fail(new OutsideFailure('reset', 'The film has been closed'));
+    this.fail(new ExternalFailure('reset', 'The film has been closed'));
     await this.file.close();
   }
 
@@ -134,11 +134,11 @@ export class WholeFile {
   }
 
   /** Each answer begins at the file's start, also after one that broke off. */
-  private async receiveOnce({ headers, body }: OutsideAnswer): Promise<void> {
+  private async receiveOnce({ headers, body }: ExternalResponse): Promise<void> {
     const silence = watchSilence(body);
     try {
       if (Number(headers['content-length']) !== this.length)
-        throw new OutsideFailure('unknown', 'The file has changed');
+        throw new ExternalFailure('unknown', 'The file has changed');
       let at = 0;
       let nextLook = 0;
       silence.wait();
@@ -157,7 +157,7 @@ export class WholeFile {
         }
         silence.wait();
       }
-      if (this.received < this.length) throw new OutsideFailure('reset', 'The host ended the film too early');
+      if (this.received < this.length) throw new ExternalFailure('reset', 'The host ended the film too early');
     } finally {
       silence.end();
       body.destroy();

@@ -1,5 +1,5 @@
 // The subtitles of an HLS film. ffmpeg passes them over, so they are read here.
-import { askOutside } from '../../outside';
+import { fetchExternal } from '../../externalHttp';
 import { watchSilence } from '../../silence';
 import type { Film } from '../film';
 import { readText } from '../parts';
@@ -18,7 +18,7 @@ async function read(film: Film, address: string, base: string): Promise<{ url: s
   try {
     const url = new URL(address, base).href;
     const headers = film.headersFor(url);
-    const answer = await askOutside({ url, headers, signal: film.ended, timeoutMs: PATIENCE_MS });
+    const answer = await fetchExternal({ url, headers, signal: film.ended, timeoutMs: PATIENCE_MS });
     const silence = watchSilence(answer.body);
     silence.wait();
     const text = await readText(answer.body, MAX_BYTES, silence.wait).finally(silence.end);

@@ -125,7 +125,7 @@ test('a new server starts with hidden library rows, and leaves nothing behind wh
 
 test('a sign-in to a server with two addresses does not wait until the one at home has told of more', async () => {
   const { links, state } = await setUpLinks();
-  const entry = { ...ENTRY, awayAddress: 'https://outside' };
+  const entry = { ...ENTRY, awayAddress: 'https://externalHttp' };
   state.onLearn = () => new Promise(() => {});
   void links.saveLink(entry, secretOf('t'));
   await expect.poll(() => state.settings.mediaServers).toEqual([entry]);

@@ -10,7 +10,7 @@ import { Agent as HttpsAgent, request as httpsRequest } from 'node:https';
 import { PassThrough, pipeline, type Readable } from 'node:stream';
 import { createBrotliDecompress, createGunzip, createInflate } from 'node:zlib';
 
-export interface OutsideRequest {
+export interface ExternalRequest {
   url: string;
   /** "GET" when absent. */
   method?: string;
@@ -30,7 +30,7 @@ export interface OutsideRequest {
   redirect?: 'follow' | 'manual' | 'same-host';
 }
 
-export interface OutsideAnswer {
+export interface ExternalResponse {
   status: number;
   /** The address that answered, after redirects. */
   url: string;
@@ -40,20 +40,20 @@ export interface OutsideAnswer {
   body: Readable;
 }
 
-export type OutsideCause = 'dns' | 'refused' | 'reset' | 'tls' | 'timeout' | 'address' | 'redirects' | 'unknown';
+export type ExternalCause = 'dns' | 'refused' | 'reset' | 'tls' | 'timeout' | 'address' | 'redirects' | 'unknown';
 
 /** No answer. Its message is the system's own, without the address. */
-export class OutsideFailure extends Error {
-  override name = 'OutsideFailure';
+export class ExternalFailure extends Error {
+  override name = 'ExternalFailure';
   constructor(
-    readonly reason: OutsideCause,
+    readonly reason: ExternalCause,
     message: string,
   ) {
     super(message);
   }
 }
 
-const CAUSES: [RegExp, OutsideCause][] = [
+const CAUSES: [RegExp, ExternalCause][] = [
   [/ENOTFOUND|EAI_/, 'dns'],
   [/ECONNREFUSED|EHOSTUNREACH|ENETUNREACH/, 'refused'],
   [/ECONNRESET|EPIPE|socket hang up/, 'reset'],
@@ -62,13 +62,13 @@ const CAUSES: [RegExp, OutsideCause][] = [
   [/ERR_INVALID_(URL|CHAR|HTTP_TOKEN|PROTOCOL)|ERR_UNESCAPED/, 'address'],
 ];
 
-export function outsideFailure(error: unknown): OutsideFailure {
-  if (error instanceof OutsideFailure) return error;
+export function externalFailure(error: unknown): ExternalFailure {
+  if (error instanceof ExternalFailure) return error;
   // A host with several addresses fails with one error for each.
   const first = error instanceof AggregateError && error.errors.length > 0 ? error.errors[0] : error;
   const { code = '', message = String(first) } = (first ?? {}) as NodeJS.ErrnoException;
   const text = message.startsWith(code) ? message : `${code} ${message}`;
-  return new OutsideFailure(CAUSES.find(([pattern]) => pattern.test(text))?.[1] ?? 'unknown', text);
+  return new ExternalFailure(CAUSES.find(([pattern]) => pattern.test(text))?.[1] ?? 'unknown', text);
 }
 
 /** Aborts with `signal`, or after `ms`. Garbage collection loses an `AbortSignal.timeout` that only `AbortSignal.any` refers to. */
@@ -132,7 +132,7 @@ export const hasJustSentFile = (address: string): boolean =>
   performance.now() - (filesSentAt.get(new URL(address).host) ?? Number.NEGATIVE_INFINITY) < NOTICED_AFTER_MS;
 
 /** Asks any host, with any headers, over kept connections. An answer of any status is an answer. */
-export async function askOutside(request: OutsideRequest): Promise<OutsideAnswer> {
+export async function fetchExternal(request: ExternalRequest): Promise<ExternalResponse> {
   let { url, method = 'GET', body } = request;
   let headers = Object.fromEntries(Object.entries(request.headers ?? {}).filter(canBeSent));
   const unpack = !hasHeader(headers, 'accept-encoding');
@@ -151,7 +151,7 @@ export async function askOutside(request: OutsideRequest): Promise<OutsideAnswer
       return { status, url: target.href, headers: plainHeaders(answer, unpack), body: bodyOf(answer, method, unpack) };
     }
     answer.destroy();
-    if (hops === MAX_REDIRECTS) throw new OutsideFailure('redirects', 'Too many redirects');
+    if (hops === MAX_REDIRECTS) throw new ExternalFailure('redirects', 'Too many redirects');
     if (elsewhere) headers = headersForOtherHost(headers);
     if (status === 303 || (status < 303 && method === 'POST')) {
       method = method === 'HEAD' ? 'HEAD' : 'GET';
@@ -173,7 +173,7 @@ function resolveAddress(text: string, base?: string): URL | null {
 function parseAddress(text: string): URL {
   const url = resolveAddress(text);
   if (!url || (url.protocol !== 'http:' && url.protocol !== 'https:')) {
-    throw new OutsideFailure('address', 'Only http and https addresses are asked');
+    throw new ExternalFailure('address', 'Only http and https addresses are asked');
   }
   return url;
 }
@@ -183,7 +183,7 @@ function send(
   method: string,
   headers: Record<string, string>,
   body: Uint8Array | undefined,
-  { signal, timeoutMs, onProcessing }: OutsideRequest,
+  { signal, timeoutMs, onProcessing }: ExternalRequest,
 ): Promise<IncomingMessage> {
   const protocol = url.protocol === 'https:' ? 'https:' : 'http:';
   const isRepeatable = REPEATABLE.has(method.toUpperCase());
@@ -209,7 +209,7 @@ function send(
       signal?.addEventListener('abort', giveUp);
       sent.on('information', ({ statusCode }) => statusCode === 102 && onProcessing?.());
       sent.on('timeout', () => {
-        if (timeoutMs && underWay === sent) sent.destroy(new OutsideFailure('timeout', `Nothing for ${timeoutMs} ms`));
+        if (timeoutMs && underWay === sent) sent.destroy(new ExternalFailure('timeout', `Nothing for ${timeoutMs} ms`));
       });
       sent.once('response', (answer) => {
         if ((answer.statusCode ?? 0) < 200) return void answer.destroy();
@@ -219,7 +219,7 @@ function send(
       sent.once('close', () => {
         if (underWay !== sent) return;
         forget();
-        reject(new OutsideFailure('unknown', 'The host gave no answer that can be read'));
+        reject(new ExternalFailure('unknown', 'The host gave no answer that can be read'));
       });
       sent.on('error', (error) => {
         // The other side may have closed a kept connection just as it was taken again, or have done all that was asked.
@@ -230,7 +230,7 @@ function send(
     });
   return once()
     .catch((error) => (error instanceof StaleConnection ? once() : Promise.reject(error)))
-    .catch((error) => Promise.reject(outsideFailure(error)));
+    .catch((error) => Promise.reject(externalFailure(error)));
 }
 
 class StaleConnection extends Error {}
