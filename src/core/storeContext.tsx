@@ -1,7 +1,7 @@
 // biome-ignore-all lint/correctness/noComponentHookFactories: called once for each holder, while its module loads
 import { createContext, type ReactNode, useContext } from 'react';
 import type { StoreApi } from 'zustand';
-import { useStoreInSight } from './useStoreInSight';
+import { useStoreWhileVisible } from './useStoreWhileVisible';
 
 interface Accessor<State> {
   (): State;
@@ -30,7 +30,7 @@ export function createStoreContext<State>(outsideMessage: string) {
   }
 
   const useStoreContext = ((select: (state: State) => unknown = everything) =>
-    useStoreInSight(useStoreApi(), select)) as Accessor<State>;
+    useStoreWhileVisible(useStoreApi(), select)) as Accessor<State>;
 
   return { StoreProvider, useStoreContext, useStoreApi };
 }

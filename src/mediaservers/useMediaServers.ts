@@ -5,7 +5,7 @@ import { isEntryEnabled, serverDisplayNames } from '#/core/servers/mediaServerEn
 import type { MediaServerEntry } from '#/core/servers/mediaServerTypes';
 import { useSettings, useSettingsStore } from '#/core/settings/SettingsProvider';
 import { storage } from '#/core/storage';
-import { useStoreInSight } from '#/core/useStoreInSight';
+import { useStoreWhileVisible } from '#/core/useStoreWhileVisible';
 import { learnServerAddresses } from './registry/mediaServerDiscovery';
 import { mediaServerRegistry as registry, signInKey } from './registry/mediaServerRegistry';
 import { createServerLinks } from './registry/serverLinks';
@@ -26,7 +26,7 @@ export function useMediaServers() {
   const settingsStore = useSettingsStore();
   const profileId = useProfiles((state) => state.activeProfile?.id ?? null);
   const entries = useSettings(({ settings }) => settings.mediaServers ?? NO_ENTRIES);
-  const { signIns, statuses } = useStoreInSight(registry.store, (state) => state);
+  const { signIns, statuses } = useStoreWhileVisible(registry.store, (state) => state);
   const [links] = useState(() =>
     createServerLinks({
       registry,

@@ -7,7 +7,7 @@ import { watchNetwork } from '#/core/network';
 import { reportPlaybackError, reportPlaybackStarted } from '#/core/reports/telemetry';
 import { isSignedOut } from '#/core/servers/activeMediaServers';
 import { authService } from '#/core/session/authService';
-import { useStoreInSight } from '#/core/useStoreInSight';
+import { useStoreWhileVisible } from '#/core/useStoreWhileVisible';
 import { useLibraryStore } from '#/library/LibraryProvider';
 import { onAppStateChange } from '#/platform/device/appState';
 import { holdAwake, releaseAwake } from '#/platform/device/keepAwake';
@@ -74,4 +74,4 @@ export function usePlayerEngine(input: PlayerEngineInput): PlayerEngine {
 export const useEngineState = <Part>(
   engine: Pick<PlayerEngine, 'store'>,
   select: (state: PlayerEngineState) => Part,
-): Part => useStoreInSight(engine.store, select);
+): Part => useStoreWhileVisible(engine.store, select);

@@ -20,7 +20,7 @@ import { episodeSourcesParams } from './episodes/episodeList';
 import { useEpisodeList } from './episodes/useEpisodeList';
 import { useEpisodeSwitch } from './episodes/useEpisodeSwitch';
 import { PlayerFailure } from './failures/PlayerFailure';
-import { isCovered, LoadingCover } from './loading/LoadingCover';
+import { isHidden, LoadingCover } from './loading/LoadingCover';
 import { PlayerNotices } from './notices/PlayerNotices';
 import { PlayerSourcePanel } from './panels/PlayerSourcePanel';
 import { SpeedPanel } from './panels/SpeedPanel';
@@ -73,7 +73,7 @@ export function PlayerScreen() {
   const isArming = useWatchParty((party) => playsWithParty(party) && party.gate.kind === 'arming');
   const isCountingDown = useStore(sync, (view) => view.countdown !== null);
   const isGated = isArming || isCountingDown;
-  const hidesControls = useEngineState(playback, isCovered) && !isGated;
+  const hidesControls = useEngineState(playback, isHidden) && !isGated;
 
   const isInParty = useWatchParty(playsWithParty);
   const areControlsHidden = useStore(controls, (state) => state.visibility === 'hidden');

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import type { CatalogItem, CatalogRow } from '#/addons/addonTypes';
 import type { CatalogPage, CatalogPosition } from '#/addons/catalogs/catalogPaging';
 import { createListeners } from '#/platform/subscription';
-import { createSceneCover, NEVER_COVERED, whenUncovered } from '#/platform/views/navigation/sceneCover';
+import { ALWAYS_VISIBLE, createScreenVisibility, whenVisible } from '#/platform/views/navigation/screenVisibility';
 import { later } from '../../../tests/support/fakeBackend';
 import { createHomeRowsStore } from './homeRowsStore';
 
@@ -21,7 +21,7 @@ function createWorld() {
   const loads: { onRow(key: string, page: CatalogPage, isDone?: boolean): void; end(failed: number): void }[] = [];
   const pages = Object.assign(new Map<number, CatalogPage>(), { asked: [] as number[] });
   const world = { pullFailed: false, pulls: 0, cleared: 0, waits: 0, pages };
-  const cover = createSceneCover(NEVER_COVERED);
+  const visibility = createScreenVisibility(ALWAYS_VISIBLE);
   const reached = createListeners('test');
   const home = createHomeRowsStore({
     catalogs: {
@@ -41,10 +41,17 @@ function createWorld() {
     },
     addons: { hasPullFailed: () => world.pullFailed, pullAddons: async () => world.pulls++ },
     reach: { subscribe: reached.add, tryLater: () => void world.waits++ },
-    whenSeen: () => whenUncovered(cover),
+    whenSeen: () => whenVisible(visibility),
   });
   const settled = () => new Promise((resolve) => setTimeout(resolve));
-  return Object.assign(world, { home, loads, cover, settled, comeBack: reached.emit, state: home.store.getState });
+  return Object.assign(world, {
+    home,
+    loads,
+    cover: visibility,
+    settled,
+    comeBack: reached.emit,
+    state: home.store.getState,
+  });
 }
 
 test('Home shows itself with the hero and two rows, and the others join', () => {
@@ -142,7 +149,7 @@ test('a refresh leaves the rows where they are while it asks anew', async () => 
 });
 
 test('a row reads on when someone comes to its end, a few pages at a time, and never while Home is covered', async () => {
-  const { home, loads, pages, cover, settled, state } = createWorld();
+  const { home, loads, pages, cover: visibility, settled, state } = createWorld();
   const [second, third] = [{ id: 'tt2' }, { id: 'tt3' }];
   for (let at = 20; at < 1000; at += 20) pages.set(at, page(at === 40 ? [second] : [], [at + 20]));
   home.show(rows, 'kid|kid');
@@ -163,11 +170,11 @@ test('a row reads on when someone comes to its end, a few pages at a time, and n
   ]);
 
   const further = home.readOn('series');
-  cover.setHidden(true);
+  visibility.setHidden(true);
   await settled();
   expect(pages.asked.slice(5)).toEqual([120]);
   pages.set(140, page([third]));
-  cover.setHidden(false);
+  visibility.setHidden(false);
   await further;
   await home.readOn('series');
   expect([pages.asked.slice(5), state().items.series]).toEqual([

@@ -12,7 +12,7 @@ import { useSettings } from '#/core/settings/SettingsProvider';
 import { storage } from '#/core/storage';
 import { type ContinueWatchingItem, withoutOwnEntries } from '#/library/continue/continueWatchingList';
 import { useMediaServerHomeRows } from '#/mediaservers/home/useMediaServerHomeRows';
-import { SceneCoverContext, whenUncovered } from '#/platform/views/navigation/sceneCover';
+import { ScreenVisibilityContext, whenVisible } from '#/platform/views/navigation/screenVisibility';
 import { useAllowedTitles, useAudience } from '../useAudience';
 import type { EnrichEntries } from './hero/enrichCache';
 import { createHeroEnrichment, enrichedIdsOf } from './hero/heroEnrichment';
@@ -49,7 +49,7 @@ function useCatalogRows() {
   const pullFailed = useAddons((state) => state.pullFailed);
   const isPulling = useAddons((state) => state.isLoading);
   const owner = useAudience();
-  const cover = use(SceneCoverContext);
+  const visibility = use(ScreenVisibilityContext);
   const [home] = useState(() =>
     createHomeRowsStore({
       catalogs: catalogRowService,
@@ -58,7 +58,7 @@ function useCatalogRows() {
         pullAddons: () => addonsStore.getState().pullAddons(),
       },
       reach: backendOnline,
-      whenSeen: () => whenUncovered(cover),
+      whenSeen: () => whenVisible(visibility),
     }),
   );
   const state = useStore(home.store);

@@ -3,7 +3,7 @@ import type { CatalogItem, CatalogRow } from '#/addons/addonTypes';
 import type { CatalogPage, CatalogPosition } from '#/addons/catalogs/catalogPaging';
 import { UnansweredSearchError } from '#/addons/catalogs/catalogRowService';
 import { systemClock } from '#/core/clock';
-import { createSceneCover, NEVER_COVERED, whenUncovered } from '#/platform/views/navigation/sceneCover';
+import { ALWAYS_VISIBLE, createScreenVisibility, whenVisible } from '#/platform/views/navigation/screenVisibility';
 import { choiceAfter, selectionOf } from './browseChoice';
 import { createCatalogPagesStore } from './catalogPagesStore';
 import { createSearchStore, isSearchBusy } from './searchStore';
@@ -121,7 +121,7 @@ test('the next page begins after what was read, and a page of which nothing is k
 
 test('in an endless catalogue where nothing fits it looks a few pages far at a time, and never while it is covered', async () => {
   const asked: unknown[] = [];
-  const cover = createSceneCover(NEVER_COVERED);
+  const visibility = createScreenVisibility(ALWAYS_VISIBLE);
   const fetchPage = async (_: CatalogRow, { from }: { from?: CatalogPosition | undefined } = {}) => {
     const at = from?.[0] ?? 0;
     asked.push(at);
@@ -129,7 +129,7 @@ test('in an endless catalogue where nothing fits it looks a few pages far at a t
     const items = Array.from({ length: 20 }, (_, place) => ({ ...film(`${at + place}`, '2020'), genres }));
     return { items, readIds: new Set(items.map(({ id }) => id)), next: [at + 20] };
   };
-  const pages = createCatalogPagesStore(fetchPage, () => whenUncovered(cover));
+  const pages = createCatalogPagesStore(fetchPage, () => whenVisible(visibility));
   const state = () => pages.store.getState();
   await pages.show({ row: row('a', 'movie'), genre: '2024', year: '2024' });
   expect([asked, state()]).toMatchObject([
@@ -137,10 +137,10 @@ test('in an endless catalogue where nothing fits it looks a few pages far at a t
     { items: [], loading: null, hasMore: true, restsAt: '' },
   ]);
   const further = pages.loadMore();
-  cover.setHidden(true);
+  visibility.setHidden(true);
   await vi.advanceTimersByTimeAsync(60_000);
   expect(asked.slice(5)).toEqual([100]);
-  cover.setHidden(false);
+  visibility.setHidden(false);
   await further;
   expect(asked).toHaveLength(10);
 

@@ -7,7 +7,7 @@ import { carryCatalogToType } from '#/addons/catalogs/catalogPaging';
 import { buildBrowseCatalogRows, fetchCatalogPage } from '#/addons/catalogs/catalogRowService';
 import { kidSafeRows } from '#/addons/titles/kidSafe';
 import { useWhenOnline } from '#/core/requests/useWhenOnline';
-import { SceneCoverContext, whenUncovered } from '#/platform/views/navigation/sceneCover';
+import { ScreenVisibilityContext, whenVisible } from '#/platform/views/navigation/screenVisibility';
 import { useAudience } from '../useAudience';
 import { type BrowseChoice, type BrowsePlace, choiceAfter, selectionOf } from './browseChoice';
 import { createCatalogPagesStore } from './catalogPagesStore';
@@ -21,8 +21,8 @@ export function useCatalogBrowse(place: BrowsePlace, first: Partial<BrowseChoice
   const rows = isKid ? kidSafeRows(installed) : installed;
   const audience = useAudience();
   const [choice, setChoice] = useState<BrowseChoice>({ type: '', rowKey: '', genre: '', localGenre: '', ...first });
-  const cover = use(SceneCoverContext);
-  const [pages] = useState(() => createCatalogPagesStore(fetchCatalogPage, () => whenUncovered(cover)));
+  const visibility = use(ScreenVisibilityContext);
+  const [pages] = useState(() => createCatalogPagesStore(fetchCatalogPage, () => whenVisible(visibility)));
   const { items, shape, loading, hasMore, hasFailed, restsAt } = useStore(pages.store);
 
   const selection = selectionOf(rows, choice, place);

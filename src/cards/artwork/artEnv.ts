@@ -1,6 +1,6 @@
 import { onNetworkReturn } from '#/core/network';
 import { currentAppState, onAppStateChange } from '#/platform/device/appState';
-import { arePicturesComing } from '#/platform/pictures/loadInSight';
+import { arePicturesComing } from '#/platform/pictures/loadWhileVisible';
 import { createListeners } from '#/platform/subscription';
 import type { ArtEnvironment } from './ArtController';
 

@@ -4,7 +4,7 @@ import { useKidContentGuard } from '#/addons/titles/useKidContentGuard';
 import { systemClock } from '#/core/clock';
 import { backendOnline } from '#/core/requests/backendOnline';
 import { storage } from '#/core/storage';
-import { useStoreInSight } from '#/core/useStoreInSight';
+import { useStoreWhileVisible } from '#/core/useStoreWhileVisible';
 import { Film } from '#/ui/icons/icons';
 import { type MetadataRouteParams, useRootNavigation, useRouteParams } from '#/ui/navigation/routes';
 import { useTrimBrowseChain } from '#/ui/navigation/useTrimBrowseChain';
@@ -54,7 +54,7 @@ function Title({ route }: { route: MetadataRouteParams }) {
   );
   useEffect(() => open(), [open]);
   useKidContentGuard(id, type);
-  const state = useStoreInSight(store, (whole) => whole);
+  const state = useStoreWhileVisible(store, (whole) => whole);
   const images = useHeroImages(id, type, state);
   const transitionDone = useTransitionDone();
   const { phase } = state;

@@ -4,7 +4,7 @@ import { useHeroArt } from '#/browse/home/hero/useHeroArt';
 import { getBackgroundUrl, getLogoUrl } from '#/cards/artwork/imageAddresses';
 import { peekCardLogo } from '#/cards/continueWatching/cardArt';
 import { prefetchPicture } from '#/platform/pictures/RemoteImage';
-import { SceneCoverContext } from '#/platform/views/navigation/sceneCover';
+import { ScreenVisibilityContext } from '#/platform/views/navigation/screenVisibility';
 import { useDetailsLayout } from '../detailsLayout';
 import type { TitleState } from './titleStore';
 
@@ -29,7 +29,7 @@ export function useHeroImages(id: string, type: string, { phase, enrich, enrichP
   }
 
   const wanted = picture ?? art.uri;
-  const cover = use(SceneCoverContext);
-  useEffect(() => (wanted ? prefetchPicture(wanted, cover) : undefined), [wanted, cover]);
+  const visibility = use(ScreenVisibilityContext);
+  useEffect(() => (wanted ? prefetchPicture(wanted, visibility) : undefined), [wanted, visibility]);
   return { picture, logo: logo?.uri };
 }

@@ -6,7 +6,7 @@ import type { MediaServerEntry } from '#/core/servers/mediaServerTypes';
 import { useSettings } from '#/core/settings/SettingsProvider';
 import { useLoaded } from '#/core/useLoaded';
 import { t } from '#/i18n/messages';
-import { SceneCoverContext, whenUncovered } from '#/platform/views/navigation/sceneCover';
+import { ScreenVisibilityContext, whenVisible } from '#/platform/views/navigation/screenVisibility';
 import { mediaServerHomeRowIds, SERVER_CONTINUE_ROW_ID } from './serverRowIds';
 
 const NO_ROWS: readonly HomeRow[] = [];
@@ -25,7 +25,7 @@ export function useMediaServerHomeRows(refreshes: number): readonly HomeRow[] {
   const rowsModule = useLoaded(wanted && 'rows', loadRowsModule);
   const [loaded, setLoaded] = useState<{ profileId: string | null; rows: readonly HomeRow[] }>();
 
-  const cover = use(SceneCoverContext);
+  const visibility = use(ScreenVisibilityContext);
   const reload = useRef(() => {});
 
   useEffect(() => {
@@ -33,14 +33,14 @@ export function useMediaServerHomeRows(refreshes: number): readonly HomeRow[] {
     const [entries, hidden] = JSON.parse(wanted) as [MediaServerEntry[], string[]];
     const publish = (rows: HomeRow[]) => setLoaded({ profileId, rows });
     const following = rowsModule.followServerHomeRows({ profileId, entries }, hidden, publish, () =>
-      whenUncovered(cover),
+      whenVisible(visibility),
     );
     reload.current = following.reload;
     return () => {
       reload.current = () => {};
       following.end();
     };
-  }, [rowsModule, profileId, wanted, cover]);
+  }, [rowsModule, profileId, wanted, visibility]);
   useEffect(() => {
     if (refreshes > 0) reload.current();
   }, [refreshes]);

@@ -4,7 +4,7 @@ import { Text, useWindowDimensions, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { apiClient } from '#/core/requests/apiClient';
 import { useAuth } from '#/core/session/AuthProvider';
-import { useStoreInSight } from '#/core/useStoreInSight';
+import { useStoreWhileVisible } from '#/core/useStoreWhileVisible';
 import { t } from '#/i18n/messages';
 import { NimboButton } from '#/ui/controls/NimboButton';
 import { ScreenNotice } from '#/ui/controls/ScreenNotice';
@@ -74,7 +74,7 @@ function FriendsOfUser({ userId, username }: { userId: string; username: string 
     const friends = createFriendsStore(services);
     return { friends, actions: createFriendActions(services, friends.reload) };
   });
-  const lists = useStoreInSight(friends.store, (state) => state);
+  const lists = useStoreWhileVisible(friends.store, (state) => state);
   const shownParties = { pendingInvites: useShownInvites(), recentParty: useRecentParty() };
   const rows = friendsListRows({ ...useWatchParty(), ...shownParties }, lists);
   // The sheet keeps its content while it slides away.

@@ -6,7 +6,7 @@ import { hasStreamSource } from '#/addons/streams/streamAvailability';
 import { useSettings } from '#/core/settings/SettingsProvider';
 import { customBadgesFor } from '#/core/settings/values/badgeRules';
 import { useLoaded } from '#/core/useLoaded';
-import { useStoreInSight } from '#/core/useStoreInSight';
+import { useStoreWhileVisible } from '#/core/useStoreWhileVisible';
 import { t } from '#/i18n/messages';
 import { partyRoomKey, partyStreamsParams } from '#/library/episodes/partyEpisodes';
 import { findServerSources } from '#/mediaservers/play/serverSources';
@@ -34,7 +34,10 @@ import type { LobbySources } from './lobbySourcesStore';
 
 export function LobbySourcesTab({ sources }: { sources: LobbySources }) {
   const shared = useThemedStyles(partyStyles);
-  const { candidates, selected, probe, loading, failures, room } = useStoreInSight(sources.store, (state) => state);
+  const { candidates, selected, probe, loading, failures, room } = useStoreWhileVisible(
+    sources.store,
+    (state) => state,
+  );
   const hasAddons = useAddons((addons) => hasStreamSource(addons.activeAddons));
   const [count, setCount] = useState(LOBBY_SOURCES_PAGE);
   const shown = shownCandidates(candidates, count, selected?.key);
@@ -97,7 +100,7 @@ async function isOnMediaServer(media: PartyMedia): Promise<boolean> {
 /** The sources screen would list what the user's own servers have, so the lobby says why it does not. */
 function NothingFound({ sources, hasAddons }: { sources: LobbySources; hasAddons: boolean }) {
   const media = useWatchParty((party) => party.media);
-  const failures = useStoreInSight(sources.store, (state) => state.failures);
+  const failures = useStoreWhileVisible(sources.store, (state) => state.failures);
   const isOnServer = useLoaded(media && partyRoomKey(media), () => isOnMediaServer(media!));
   const text = isOnServer
     ? t('Your media server has this title, but a watch party plays only what addons offer.')
@@ -170,7 +173,7 @@ interface LobbySourceRowProps {
 function LobbySourceRowView({ id, stream, matched, hostMatchable, probe, onPick }: LobbySourceRowProps) {
   const shared = useThemedStyles(partyStyles);
   const badgeRuleset = useSettings(({ settings }) => settings.badgeRuleset);
-  const isPlayable = useStoreInSight(p2pService.store, (p2p) => sourceUse(stream, torrentUse(p2p)) !== 'none');
+  const isPlayable = useStoreWhileVisible(p2pService.store, (p2p) => sourceUse(stream, torrentUse(p2p)) !== 'none');
   const matchLine = sourceMatchLine(matched, hostMatchable);
   const pill = lobbyCurrentPill(probe ?? 'idle');
   return (

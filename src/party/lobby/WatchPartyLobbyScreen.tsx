@@ -2,7 +2,7 @@ import { type ComponentRef, useRef } from 'react';
 import { ScrollView, StyleSheet, Text, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { useAuth } from '#/core/session/AuthProvider';
-import { useStoreInSight } from '#/core/useStoreInSight';
+import { useStoreWhileVisible } from '#/core/useStoreWhileVisible';
 import { formatPlayerTime } from '#/core/values/times';
 import { t } from '#/i18n/messages';
 import { resumeSecondsFor } from '#/library/history/historyProgressRules';
@@ -153,7 +153,7 @@ function LobbyFooter({ sources, onJoinNow }: { sources: LobbySources; onJoinNow:
   const { isHost, media, participants, readyUserIds, joinedInProgressAt, emitStartAt, emitReady, getFilmPosition } =
     useWatchParty();
   const iAmReady = readyUserIds.includes(useAuth((auth) => auth.user?.id ?? ''));
-  const sourceReady = useStoreInSight(sources.store, ({ probe }) => probe === 'ready');
+  const sourceReady = useStoreWhileVisible(sources.store, ({ probe }) => probe === 'ready');
   const guests = participants.filter((member) => !member.isHost);
   const isReady = ({ userId, present = true }: PartyMember) => present && readyUserIds.includes(userId);
   const { kind, label, enabled, note } = lobbyPrimaryAction({

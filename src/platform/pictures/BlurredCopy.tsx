@@ -1,6 +1,6 @@
 import { type RefObject, use, useEffectEvent, useLayoutEffect, useRef } from 'react';
-import { SceneCoverContext } from '../views/navigation/sceneCover';
-import { loadInSight } from './loadInSight';
+import { ScreenVisibilityContext } from '../views/navigation/screenVisibility';
+import { loadWhileVisible } from './loadWhileVisible';
 
 interface BlurredCopyProps {
   uri: string;
@@ -50,7 +50,7 @@ export function BlurredCopy({
   onLoad,
 }: BlurredCopyProps) {
   const ref = useRef<HTMLImageElement>(null);
-  const cover = use(SceneCoverContext);
+  const visibility = use(ScreenVisibilityContext);
   const isSeen = useRef(false);
   const loaded = useEffectEvent(onLoad);
 
@@ -84,12 +84,12 @@ export function BlurredCopy({
       copy.style.visibility = 'visible';
       loaded();
     };
-    const endLoading = loadInSight(copy, uri, cover);
+    const endLoading = loadWhileVisible(copy, uri, visibility);
     return () => {
       copy.onload = null;
       endLoading();
     };
-  }, [uri, opacity, fadeIn, cover]);
+  }, [uri, opacity, fadeIn, visibility]);
 
   return (
     <img

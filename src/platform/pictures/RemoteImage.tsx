@@ -4,8 +4,8 @@ import { pictureAddress } from '#/platform/storage/files';
 import { isRightToLeft } from '../device/locales';
 import type { Unsubscribe } from '../subscription';
 import { elementOf } from '../views/elementOf';
-import { type SceneCover, SceneCoverContext } from '../views/navigation/sceneCover';
-import { loadInSight } from './loadInSight';
+import { type ScreenVisibility, ScreenVisibilityContext } from '../views/navigation/screenVisibility';
+import { loadWhileVisible } from './loadWhileVisible';
 import { watchNearWindow } from './nearWindow';
 
 export interface ImageLoadEvent {
@@ -59,7 +59,7 @@ export function RemoteImage({
   'aria-label': label,
 }: RemoteImageProps) {
   const ref = useRef<ComponentRef<typeof View>>(null);
-  const cover = use(SceneCoverContext);
+  const visibility = use(ScreenVisibilityContext);
   const shownKey = useRef(recyclingKey);
   const waits = useEffectEvent(() => onWaiting?.());
   const requested = useEffectEvent(() => onRequest?.());
@@ -97,7 +97,10 @@ export function RemoteImage({
       picture.onload = () => arrive(performance.now() - askedAt);
       picture.onerror = () => failed();
       picture.fetchPriority = priority === 'normal' ? 'auto' : priority;
-      endLoading = loadInSight(picture, pictureAddress(uri), cover, { onRequest: requested, onWaiting: waits });
+      endLoading = loadWhileVisible(picture, pictureAddress(uri), visibility, {
+        onRequest: requested,
+        onWaiting: waits,
+      });
       stage.append(picture);
       // At hand: it shows in this very frame, without waiting for the event.
       if (picture.complete && picture.naturalWidth > 0) arrive(0);
@@ -110,7 +113,7 @@ export function RemoteImage({
       picture.onerror = null;
       endLoading();
     };
-  }, [uri, recyclingKey, priority, blurRadius, cover]);
+  }, [uri, recyclingKey, priority, blurRadius, visibility]);
 
   const objectPosition = contentPosition === 'center' ? 'center' : `${isRightToLeft() ? 'right' : 'left'} bottom`;
   return (
@@ -145,8 +148,8 @@ function createPicture(blurRadius: number): HTMLImageElement {
 }
 
 /** Loads a picture before any view shows it, until the answer is called. */
-export const prefetchPicture = (uri: string, cover: SceneCover): Unsubscribe =>
-  loadInSight(new Image(), pictureAddress(uri), cover);
+export const prefetchPicture = (uri: string, visibility: ScreenVisibility): Unsubscribe =>
+  loadWhileVisible(new Image(), pictureAddress(uri), visibility);
 
 const styles = StyleSheet.create({ stage: { overflow: 'hidden' } });
 

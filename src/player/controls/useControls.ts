@@ -9,7 +9,7 @@ import { isRunning } from '#/playback/engine/engineTransitions';
 import type { PlayerEngineState } from '#/playback/engineTypes';
 import { toggleFullScreen } from '#/playback/view/systemUi';
 import { hasOpenOverlay } from '#/ui/overlay/openOverlays';
-import { isCovered } from '../loading/LoadingCover';
+import { isHidden } from '../loading/LoadingCover';
 import { playsWithParty } from '../party/partyRole';
 import type { Playback } from '../playback';
 import { createControlsStore } from './controlsStore';
@@ -51,18 +51,18 @@ export function useControls(playback: Playback) {
     const areControlsCovered = () => {
       const room = party.getState();
       const isGated = playsWithParty(room) && (armingOf(room.gate) ?? dueStart(room.gate)) !== null;
-      return isCovered(playback.store.getState()) && !isGated;
+      return isHidden(playback.store.getState()) && !isGated;
     };
     const isStill = ({ paused, ended }: PlayerEngineState) => paused || ended;
     const followPointer = () =>
       hidePointer(controls.getState().visibility === 'hidden' && !hasFailed() && !hasOpenOverlay());
 
     setStill(isStill(playback.store.getState()));
-    setCovered(isCovered(playback.store.getState()));
+    setCovered(isHidden(playback.store.getState()));
     const ends = [
       playback.store.subscribe((state, before) => {
         if (isStill(state) !== isStill(before)) setStill(isStill(state));
-        if (isCovered(state) !== isCovered(before)) setCovered(isCovered(state));
+        if (isHidden(state) !== isHidden(before)) setCovered(isHidden(state));
         if (state.error !== before.error) followPointer();
         gestures.checkHold();
       }),

@@ -25,7 +25,7 @@ type LoadingCoverProps = Pick<PlayerLoadingOverlayProps, 'title' | 'imageUri' | 
 };
 
 /** Nothing of the film and its controls can be seen: they take no press, and the keyboard does not reach them. */
-export const isCovered = ({ buffering, loaded, switchCoverHeld, error }: PlayerEngineState): boolean =>
+export const isHidden = ({ buffering, loaded, switchCoverHeld, error }: PlayerEngineState): boolean =>
   !error && (switchCoverHeld || (buffering && !loaded));
 
 /** The title's art until the film has started, and a ring over the picture for every wait after that. */
@@ -34,7 +34,7 @@ export function LoadingCover({ playback, onChangeSource, onClose, ...art }: Load
   const opening = useEngineState(playback, (state) => !state.loaded || state.switchCoverHeld);
   const failed = useEngineState(playback, (state) => Boolean(state.error));
   const offline = useEngineState(playback, (state) => state.offline);
-  const hidesAll = useEngineState(playback, isCovered);
+  const hidesAll = useEngineState(playback, isHidden);
   const insets = useSafeAreaInsets();
   // A cover that began as the full one leaves as the full one, and does not turn into a ring on its way out.
   const [cover, setCover] = useState<'full' | 'ring' | null>('full');

@@ -4,7 +4,7 @@ import type { AddonStream } from '#/addons/addonTypes';
 import { inAppVideoId } from '#/addons/protocol/addonProtocolHelpers';
 import { sessionBreadcrumbs } from '#/core/reports/breadcrumbs';
 import { reportOperationFailure } from '#/core/reports/telemetry';
-import { useStoreInSight } from '#/core/useStoreInSight';
+import { useStoreWhileVisible } from '#/core/useStoreWhileVisible';
 import { t } from '#/i18n/messages';
 import { onAppStateChange } from '#/platform/device/appState';
 import { classifyStreamSource } from '#/playback/session/streamKinds';
@@ -60,7 +60,7 @@ export function PlayerSourcePanel({
   const { showDialog } = useDialog();
   const pick = useP2pPick();
   const scan = useSourceScan();
-  const state = useStoreInSight(scan.store, (scanned) => (visible ? scanned : null));
+  const state = useStoreWhileVisible(scan.store, (scanned) => (visible ? scanned : null));
   const rows = state ? shownRowsOf(state) : [];
   const isPlaying = playingRowTest(state?.orderedRows ?? [], current);
 

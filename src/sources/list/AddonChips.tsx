@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react';
 import { type StyleProp, StyleSheet, type ViewStyle } from 'react-native';
-import { useStoreInSight } from '#/core/useStoreInSight';
+import { useStoreWhileVisible } from '#/core/useStoreWhileVisible';
 import { activeFilter, type SourceScan } from '../search/sourceScan';
 import { AddonLoadChip, AllChip, type ListVariant } from './AddonLoadChip';
 import { FadeScrollRow } from './FadeScrollRow';
@@ -15,9 +15,9 @@ interface AddonChipsProps {
 
 /** "All" and one chip for each add-on. A single add-on needs none of its own, and the panel then no row at all. */
 export function AddonChips({ scan, variant, leading, style }: AddonChipsProps) {
-  const loadStates = useStoreInSight(scan.store, (state) => state.loadStates);
-  const total = useStoreInSight(scan.store, (state) => state.orderedRows.length);
-  const filter = useStoreInSight(scan.store, activeFilter);
+  const loadStates = useStoreWhileVisible(scan.store, (state) => state.loadStates);
+  const total = useStoreWhileVisible(scan.store, (state) => state.orderedRows.length);
+  const filter = useStoreWhileVisible(scan.store, activeFilter);
   const chips = loadStates.length > 1 ? loadStates : [];
   if (variant === 'panel' && chips.length === 0) return null;
   return (

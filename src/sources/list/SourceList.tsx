@@ -5,7 +5,7 @@ import type { AddonStream } from '#/addons/addonTypes';
 import { countryHiddenLine } from '#/addons/protocol/addonProtocolHelpers';
 import { showSkeletonRows } from '#/addons/streams/addonLoadStates';
 import { useSettings } from '#/core/settings/SettingsProvider';
-import { useStoreInSight } from '#/core/useStoreInSight';
+import { useStoreWhileVisible } from '#/core/useStoreWhileVisible';
 import { fadingEdges } from '#/platform/views/fadingEdges';
 import { OWN_LAYER } from '#/platform/views/viewStyles';
 import { useSteadyPresses } from '#/ui/layout/useSteadyPresses';
@@ -59,7 +59,7 @@ export function SourceList({
   onScrolled,
 }: SourceListProps) {
   const badgeRuleset = useSettings(({ settings }) => settings.badgeRuleset);
-  const hiddenLine = countryHiddenLine(useStoreInSight(scan.store, (state) => state.countryHiddenCount));
+  const hiddenLine = countryHiddenLine(useStoreWhileVisible(scan.store, (state) => state.countryHiddenCount));
   const [isScrolled, setScrolled] = useState(false);
   const [isAtEnd, setAtEnd] = useState(false);
   const list = useRef<LegendListRef>(null);
@@ -117,7 +117,7 @@ function WithoutRows({
   emptyBlock,
   reason,
 }: Pick<SourceListProps, 'scan' | 'variant' | 'emptyBlock' | 'reason'>) {
-  const { scanning, streamAddons, loadStates } = useStoreInSight(scan.store, (state) => state);
+  const { scanning, streamAddons, loadStates } = useStoreWhileVisible(scan.store, (state) => state);
   if (reason && !scanning) return reason;
   if (streamAddons.length === 0) return <NoStreamSourceState compact={variant === 'panel'} />;
   if (!scanning) return emptyBlock;

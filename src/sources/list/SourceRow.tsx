@@ -3,7 +3,7 @@ import { Pressable, type StyleProp, StyleSheet, Text, useWindowDimensions, View,
 import type { AddonStream } from '#/addons/addonTypes';
 import { inAppVideoId } from '#/addons/protocol/addonProtocolHelpers';
 import { type BadgeRuleset, customBadgesFor } from '#/core/settings/values/badgeRules';
-import { useStoreInSight } from '#/core/useStoreInSight';
+import { useStoreWhileVisible } from '#/core/useStoreWhileVisible';
 import { t } from '#/i18n/messages';
 import { useReducedMotion } from '#/platform/device/motion';
 import { EnteringView, type Entrance } from '#/platform/views/MovingView';
@@ -74,8 +74,8 @@ export const SourceRow = memo(function SourceRow(props: SourceRowProps) {
   const kind = classifyStreamSource(stream);
   const isTorrent = kind === 'magnet';
   const isExternal = kind === 'external' && !inAppVideoId(stream);
-  const showsP2p = useStoreInSight(p2pService.store, (state) => isTorrent && offersP2p(state));
-  const noSharers = useStoreInSight(p2pService.store, (state) => isTorrent && wasNoSharers(state, stream));
+  const showsP2p = useStoreWhileVisible(p2pService.store, (state) => isTorrent && offersP2p(state));
+  const noSharers = useStoreWhileVisible(p2pService.store, (state) => isTorrent && wasNoSharers(state, stream));
   const canDownload = !!download && kind === 'http' && detectStreamType(stream.url ?? '') === 'progressive';
   const color = resBadge ? TIER_COLORS[resBadge] : 'rgba(255,255,255,0.70)';
   const mark = isExternal ? ArrowUpRight : noSharers ? X : props.hidePlay ? null : Play;

@@ -1,6 +1,6 @@
 import { type ComponentRef, useEffect, useRef, useState } from 'react';
 import { StyleSheet, View } from 'react-native';
-import { useStoreInSight } from '#/core/useStoreInSight';
+import { useStoreWhileVisible } from '#/core/useStoreWhileVisible';
 import { t } from '#/i18n/messages';
 import { scrollIntoSight } from '#/platform/views/scrolling';
 import { NimboButton } from '#/ui/controls/NimboButton';
@@ -19,7 +19,7 @@ import { cacheLabel, formatBytes, profileLabel } from './p2pTexts';
 
 /** The settings' group for torrents: the user's streaming servers, and the device's own engine where it has one. */
 export function StreamingSettings() {
-  const state = useStoreInSight(p2pService.store, (whole) => whole);
+  const state = useStoreWhileVisible(p2pService.store, (whole) => whole);
   const { servers, serverStatus, engineAvailable, settings } = state;
   const showNotice = useShowNotice();
   const [isAdding, setAdding] = useState(false);

@@ -5,7 +5,7 @@ import type { AddonStream } from '#/addons/addonTypes';
 import { emptyResultTitle } from '#/addons/streams/streamAvailability';
 import { isLiveTvType } from '#/addons/titles/titleTypes';
 import { fetchNetworkState } from '#/core/network';
-import { useStoreInSight } from '#/core/useStoreInSight';
+import { useStoreWhileVisible } from '#/core/useStoreWhileVisible';
 import { useDownloads, useDownloadsStore } from '#/downloads/DownloadProvider';
 import { t } from '#/i18n/messages';
 import { useMediaServers } from '#/mediaservers/useMediaServers';
@@ -41,7 +41,7 @@ export function StreamsList({ streams, scan, gap, onScrolled }: StreamsListProps
   const navigation = useRootNavigation();
   const insets = useSafeAreaInsets();
   const showNotice = useShowNotice();
-  const state = useStoreInSight(streams.store, (facts) => facts);
+  const state = useStoreWhileVisible(streams.store, (facts) => facts);
   const { params, settings, serverOptions, serverProblem, pickStatus, p2p } = state;
   const downloads = useDownloadsStore();
   const key = downloadKeyOf(params);

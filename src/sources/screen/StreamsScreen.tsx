@@ -4,7 +4,7 @@ import { peekCachedMeta } from '#/addons/titles/catalogService';
 import { useKidContentGuard } from '#/addons/titles/useKidContentGuard';
 import { getBackgroundUrl, getLogoUrl } from '#/cards/artwork/imageAddresses';
 import { NimboImage } from '#/cards/artwork/NimboImage';
-import { useStoreInSight } from '#/core/useStoreInSight';
+import { useStoreWhileVisible } from '#/core/useStoreWhileVisible';
 import { t } from '#/i18n/messages';
 import { PlayerLoadingOverlay } from '#/playback/loading/PlayerLoadingOverlay';
 import { useSystemBarsAsTheyAre } from '#/playback/view/systemUi';
@@ -39,8 +39,8 @@ export function StreamsScreen({ party }: { party: PartyPresence }) {
   const scan = useSourceScan();
   const pick = useP2pPick();
   const streams = useStreams(params, scan, pick, party);
-  const isCovered = useStoreInSight(streams.store, showsCover);
-  const resumeTime = useStoreInSight(streams.store, (state) => state.resumeTime);
+  const isHidden = useStoreWhileVisible(streams.store, showsCover);
+  const resumeTime = useStoreWhileVisible(streams.store, (state) => state.resumeTime);
   useKidContentGuard(params.id, params.type);
 
   const header: TitleHeader = {
@@ -59,7 +59,7 @@ export function StreamsScreen({ party }: { party: PartyPresence }) {
       >
         <ArrowLeft size={22} color="#fff" />
       </Pressable>
-      {isCovered ? <Cover streams={streams} header={header} /> : <Page streams={streams} scan={scan} header={header} />}
+      {isHidden ? <Cover streams={streams} header={header} /> : <Page streams={streams} scan={scan} header={header} />}
       <P2pConnectingOverlay pick={pick} />
     </View>
   );
@@ -67,7 +67,7 @@ export function StreamsScreen({ party }: { party: PartyPresence }) {
 
 function Cover({ streams, header }: { streams: Streams; header: TitleHeader }) {
   useSystemBarsAsTheyAre();
-  const { params, scan, opening } = useStoreInSight(streams.store, (state) => state);
+  const { params, scan, opening } = useStoreWhileVisible(streams.store, (state) => state);
   const { label, showProgress } = streamsLoadingLabel(params, scan.scanning && !opening);
   const progress = { completed: Object.keys(scan.answers).length, total: scan.askedIds?.length ?? 0 };
   return (
@@ -83,7 +83,7 @@ function Cover({ streams, header }: { streams: Streams; header: TitleHeader }) {
 
 function Page({ streams, scan, header }: { streams: Streams; scan: SourceScan; header: TitleHeader }) {
   const styles = useThemedStyles(themedStyles);
-  const scanning = useStoreInSight(scan.store, (state) => state.scanning);
+  const scanning = useStoreWhileVisible(scan.store, (state) => state.scanning);
   const Layout = useResponsiveLayout().isWide ? TabletLayout : PhoneLayout;
   const refresh = <SourcesRefreshButton spinning={scanning} onPress={streams.refresh} />;
   return (

@@ -135,7 +135,7 @@ function openScreen(launch: Launch = {}) {
     close: () => then(() => ends.map((end) => end())),
     names: () => rows().map(({ name }) => name),
     opened: () => players.map(({ uri }) => uri.replace('http://', '')),
-    isCovered: () => showsCover(state()),
+    isHidden: () => showsCover(state()),
   };
 }
 
@@ -227,9 +227,9 @@ describe('automatic picks', () => {
     await screen.answer('b', []);
     await screen.servers([]);
     expect(screen.opened()).toEqual(expected ? [expected] : []);
-    expect(screen.isCovered()).toBe(expected !== null);
+    expect(screen.isHidden()).toBe(expected !== null);
     await screen.back();
-    expect([screen.isCovered(), screen.players.length]).toEqual([false, expected ? 1 : 0]);
+    expect([screen.isHidden(), screen.players.length]).toEqual([false, expected ? 1 : 0]);
   });
 
   test('a remembered link opens without a search, unless it is the one that failed', () => {
@@ -310,7 +310,7 @@ describe('automatic picks', () => {
     alone.world.statuses = { [A]: { verdict: 'no_sharers' }, [B]: { verdict: 'no_sharers' } };
     for (const screen of [lucky, alone]) await screen.answerAll(torrents);
     expect(lucky.players).toMatchObject([{ uri: 'http://engine', torrentInfoHash: B, torrentFileIdx: 4 }]);
-    expect([alone.opened(), alone.isCovered(), alone.notices]).toEqual([[], false, []]);
+    expect([alone.opened(), alone.isHidden(), alone.notices]).toEqual([[], false, []]);
   });
 
   test.each([
@@ -326,7 +326,7 @@ describe('automatic picks', () => {
   test('a resumed torrent whose wait is ended by leaving opens nothing', async () => {
     const screen = openScreen({ params: { torrentInfoHash: A } });
     await screen.answerAll([torrent]);
-    expect([screen.isCovered(), screen.world.open.size]).toEqual([true, 1]);
+    expect([screen.isHidden(), screen.world.open.size]).toEqual([true, 1]);
     await screen.close();
     screen.world.statuses[A] = { phase: 'ready', url: 'http://engine' };
     await expect.poll(() => screen.world.open.size).toBe(0);
@@ -349,7 +349,7 @@ describe('back from the player', () => {
     expect(screen.notices).toMatchObject([
       { title: 'Could not play', message: expect.stringMatching(/^Gone\. No other/) },
     ]);
-    expect([screen.searches.length, screen.players.length, screen.isCovered()]).toEqual([1, 2, false]);
+    expect([screen.searches.length, screen.players.length, screen.isHidden()]).toEqual([1, 2, false]);
   });
 
   test('after hours the list is asked for anew before the next source opens from it', async () => {
@@ -369,7 +369,7 @@ describe('back from the player', () => {
     await screen.answerAll([row('old', { infoHash: A })]);
     await screen.tap('old');
     await screen.back({ torrentInfoHash: A, launch: findAgain('http://old') });
-    expect(screen.isCovered()).toBe(true);
+    expect(screen.isHidden()).toBe(true);
     await screen.answerAll([row('new', { infoHash: A })]);
     expect(screen.opened()).toEqual(['old', 'new']);
   });
@@ -504,11 +504,11 @@ describe('searching again', () => {
       const screen = openScreen({ settings: { autoPlay: true } });
       screen.network.setState({ isConnected: false });
       for (const id of ['a', 'b']) await screen.answer(id, 'fails');
-      expect([screen.state().scan.end?.kind, screen.isCovered()]).toEqual(['offline', false]);
+      expect([screen.state().scan.end?.kind, screen.isHidden()]).toEqual(['offline', false]);
       screen.streams.setRoute(screen.state().params, isFocused);
       screen.comeBack();
       await screen.back();
-      expect([screen.searches.length, screen.isCovered()]).toEqual([isFocused ? 2 : 1, isFocused]);
+      expect([screen.searches.length, screen.isHidden()]).toEqual([isFocused ? 2 : 1, isFocused]);
     },
   );
 

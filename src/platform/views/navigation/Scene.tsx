@@ -14,7 +14,7 @@ import { currentAppState, onAppStateChange } from '#/platform/device/appState';
 import { useReducedMotion } from '#/platform/device/motion';
 import { focusScreen } from '#/platform/input/focus';
 import { elementOf } from '../elementOf';
-import { createSceneCover, SceneCoverContext } from './sceneCover';
+import { createScreenVisibility, ScreenVisibilityContext } from './screenVisibility';
 
 export interface ScreenOptions {
   /** How the screen comes and goes. */
@@ -43,13 +43,13 @@ export function Scene({ options, isCurrent, isHidden, fade, onFaded, children }:
   const ref = useRef<ComponentRef<typeof View>>(null);
   const withoutMotion = useReducedMotion() || options.animation === 'none';
   const faded = useEffectEvent(() => onFaded?.());
-  const outerCover = use(SceneCoverContext);
-  const [cover] = useState(() => createSceneCover(outerCover));
+  const outerCover = use(ScreenVisibilityContext);
+  const [visibility] = useState(() => createScreenVisibility(outerCover));
 
   useLayoutEffect(() => {
     elementOf(ref.current).style.contentVisibility = isHidden ? 'hidden' : 'visible';
-    cover.setHidden(isHidden);
-  }, [isHidden, cover]);
+    visibility.setHidden(isHidden);
+  }, [isHidden, visibility]);
 
   useLayoutEffect(() => {
     if (!isCurrent) return;
@@ -108,7 +108,7 @@ export function Scene({ options, isCurrent, isHidden, fade, onFaded, children }:
         !isCurrent && styles.untouchable,
       ]}
     >
-      <SceneCoverContext value={cover}>{children}</SceneCoverContext>
+      <ScreenVisibilityContext value={visibility}>{children}</ScreenVisibilityContext>
     </View>
   );
 }

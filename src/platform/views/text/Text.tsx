@@ -2,7 +2,7 @@ import { type ComponentProps, type ComponentRef, use, useLayoutEffect, useRef } 
 import { type Text as NativeText, StyleSheet } from 'react-native';
 import { Text as PlainText } from 'react-native-web';
 import { isRightToLeft } from '../../device/locales';
-import { SceneCoverContext } from '../navigation/sceneCover';
+import { ScreenVisibilityContext } from '../navigation/screenVisibility';
 import { shrinkToFit } from './shrinkToFit';
 import { textDefaults } from './textDefaults';
 import { directionOf, mirroredAlignment, roomForDots, withSeparateFacts } from './textDirection';
@@ -27,12 +27,12 @@ export function Text({ adjustsFontSizeToFit, minimumFontScale = 0.01, style, ...
 /** Keeps a line, or in several lines each word, whole by a smaller font, down to the given share of its size. */
 function ShrinkingText({ smallest, ...text }: TextProps & { smallest: number }) {
   const ref = useRef<ComponentRef<typeof NativeText>>(null);
-  const cover = use(SceneCoverContext);
+  const visibility = use(ScreenVisibilityContext);
   const fontSize = StyleSheet.flatten(text.style)?.fontSize ?? 14;
   // biome-ignore lint/correctness/useExhaustiveDependencies: other words need another size
   useLayoutEffect(
-    () => shrinkToFit(ref.current as unknown as HTMLElement, { fontSize, smallest }, cover),
-    [fontSize, smallest, text.children, cover],
+    () => shrinkToFit(ref.current as unknown as HTMLElement, { fontSize, smallest }, visibility),
+    [fontSize, smallest, text.children, visibility],
   );
   return <PlainText {...text} ref={ref} />;
 }

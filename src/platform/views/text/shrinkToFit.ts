@@ -1,4 +1,4 @@
-import type { SceneCover } from '../navigation/sceneCover';
+import type { ScreenVisibility } from '../navigation/screenVisibility';
 
 interface Sizes {
   fontSize: number;
@@ -7,7 +7,7 @@ interface Sizes {
 }
 
 interface FittedText extends Sizes {
-  cover: SceneCover;
+  cover: ScreenVisibility;
 }
 
 const texts = new Map<HTMLElement, FittedText>();
@@ -34,7 +34,7 @@ function prepare(element: HTMLElement, { fontSize }: Sizes): void {
  */
 function fitAll(): void {
   isDue = false;
-  const seen = [...texts].filter(([, { cover }]) => !cover.isCovered());
+  const seen = [...texts].filter(([, { cover: visibility }]) => !visibility.isHidden());
   for (const [element, sizes] of seen) prepare(element, sizes);
   const fitted = seen.map(([element, sizes]) => ({ element, size: fittingSize(element, sizes) }));
   for (const { element, size } of fitted) {
@@ -49,14 +49,14 @@ function fitBeforePaint(): void {
 }
 
 /** Keeps what the element shows within its room, until the answer is called. */
-export function shrinkToFit(element: HTMLElement, sizes: Sizes, cover: SceneCover): () => void {
+export function shrinkToFit(element: HTMLElement, sizes: Sizes, visibility: ScreenVisibility): () => void {
   // A frame later: an observer must not change the sizes that it is being told about.
   const refit = () => requestAnimationFrame(fitBeforePaint);
   const room = new ResizeObserver(refit);
   if (element.parentElement) room.observe(element.parentElement);
   document.fonts.addEventListener('loadingdone', refit);
-  texts.set(element, { ...sizes, cover });
-  const endCover = cover.onUncovered(fitBeforePaint);
+  texts.set(element, { ...sizes, cover: visibility });
+  const endCover = visibility.onShown(fitBeforePaint);
   fitBeforePaint();
   return () => {
     texts.delete(element);

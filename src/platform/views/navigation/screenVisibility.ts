@@ -2,49 +2,49 @@ import { createContext } from 'react';
 import { createListeners, type ListenerSet, type Unsubscribe } from '#/platform/subscription';
 
 /** Whether a screen is out of sight. Not React state: covering a screen must not itself redraw all that is on it. */
-export interface SceneCover {
-  isCovered(): boolean;
+export interface ScreenVisibility {
+  isHidden(): boolean;
   /** Told when the screen, or one that it lies in, comes back into sight. */
-  onUncovered(listener: () => void): Unsubscribe;
+  onShown(listener: () => void): Unsubscribe;
   /** Told when it goes out of sight. */
-  onCovered(listener: () => void): Unsubscribe;
+  onHidden(listener: () => void): Unsubscribe;
 }
 
 /** For what lies on no screen. */
-export const NEVER_COVERED: SceneCover = {
-  isCovered: () => false,
-  onUncovered: () => () => {},
-  onCovered: () => () => {},
+export const ALWAYS_VISIBLE: ScreenVisibility = {
+  isHidden: () => false,
+  onShown: () => () => {},
+  onHidden: () => () => {},
 };
 
-export const SceneCoverContext = createContext(NEVER_COVERED);
+export const ScreenVisibilityContext = createContext(ALWAYS_VISIBLE);
 
 /** For work that may wait until someone can see what comes of it. */
-export const whenUncovered = (cover: SceneCover): Promise<void> =>
+export const whenVisible = (visibility: ScreenVisibility): Promise<void> =>
   new Promise((resolve) => {
-    if (!cover.isCovered()) return resolve();
-    const stop = cover.onUncovered(() => {
-      if (cover.isCovered()) return;
+    if (!visibility.isHidden()) return resolve();
+    const stop = visibility.onShown(() => {
+      if (visibility.isHidden()) return;
       stop();
       resolve();
     });
   });
 
 /** A tab is covered also while the screen that holds the tabs is. */
-export function createSceneCover(outer: SceneCover) {
+export function createScreenVisibility(outer: ScreenVisibility) {
   let isHidden = false;
   const shown = createListeners<[]>('Screens');
   const hidden = createListeners<[]>('Screens');
-  const addTo = (own: ListenerSet<[]>, addToOuter: SceneCover['onCovered']) => (listener: () => void) => {
+  const addTo = (own: ListenerSet<[]>, addToOuter: ScreenVisibility['onHidden']) => (listener: () => void) => {
     const ends = [own.add(listener), addToOuter(listener)];
     return () => {
       for (const end of ends) end();
     };
   };
   return {
-    isCovered: () => isHidden || outer.isCovered(),
-    onUncovered: addTo(shown, outer.onUncovered),
-    onCovered: addTo(hidden, outer.onCovered),
+    isHidden: () => isHidden || outer.isHidden(),
+    onShown: addTo(shown, outer.onShown),
+    onHidden: addTo(hidden, outer.onHidden),
     setHidden(value: boolean): void {
       const hasGone = value && !isHidden;
       isHidden = value;

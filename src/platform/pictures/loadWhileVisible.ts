@@ -1,5 +1,5 @@
 import type { Unsubscribe } from '../subscription';
-import type { SceneCover } from '../views/navigation/sceneCover';
+import type { ScreenVisibility } from '../views/navigation/screenVisibility';
 
 interface LoadListeners {
   /** The picture is asked for. */
@@ -22,10 +22,10 @@ export const arePicturesComing = (): boolean =>
  * Loads a picture while its screen can be seen, until the answer is called. On a slow line a covered or removed one would
  * take its share of what the user waits for: the browser goes on loading whatever has an address.
  */
-export function loadInSight(
+export function loadWhileVisible(
   picture: HTMLImageElement,
   address: string,
-  cover: SceneCover,
+  visibility: ScreenVisibility,
   { onRequest, onWaiting }: LoadListeners = {},
 ): Unsubscribe {
   let stopWatching: Unsubscribe = () => {};
@@ -35,12 +35,12 @@ export function loadInSight(
   };
   const wait = () => {
     stopWatching();
-    stopWatching = cover.onUncovered(() => !cover.isCovered() && request());
+    stopWatching = visibility.onShown(() => !visibility.isHidden() && request());
     onWaiting?.();
   };
   const request = () => {
     stopWatching();
-    stopWatching = cover.onCovered(() => {
+    stopWatching = visibility.onHidden(() => {
       giveUp();
       wait();
     });
@@ -54,7 +54,7 @@ export function loadInSight(
   };
   picture.addEventListener('load', settle);
   picture.addEventListener('error', settle);
-  if (cover.isCovered()) wait();
+  if (visibility.isHidden()) wait();
   else request();
   return () => {
     stopWatching();

@@ -1,5 +1,5 @@
 import { use, useCallback, useSyncExternalStore } from 'react';
-import { SceneCoverContext } from '#/platform/views/navigation/sceneCover';
+import { ScreenVisibilityContext } from '#/platform/views/navigation/screenVisibility';
 
 interface Readable<State> {
   getState(): State;
@@ -10,20 +10,20 @@ interface Readable<State> {
  * A part of a store's state, for drawing. A covered screen hears of no change; it catches up before it is seen again.
  * What must go on under another screen subscribes to the store itself.
  */
-export function useStoreInSight<State, Part>(store: Readable<State>, select: (state: State) => Part): Part {
-  const cover = use(SceneCoverContext);
+export function useStoreWhileVisible<State, Part>(store: Readable<State>, select: (state: State) => Part): Part {
+  const visibility = use(ScreenVisibilityContext);
   // React subscribes anew whenever this function is another one.
   const subscribe = useCallback(
     (redraw: () => void) => {
-      const redrawInSight = () => {
-        if (!cover.isCovered()) redraw();
+      const redrawIfVisible = () => {
+        if (!visibility.isHidden()) redraw();
       };
-      const ends = [store.subscribe(redrawInSight), cover.onUncovered(redrawInSight)];
+      const ends = [store.subscribe(redrawIfVisible), visibility.onShown(redrawIfVisible)];
       return () => {
         for (const end of ends) end();
       };
     },
-    [store, cover],
+    [store, visibility],
   );
   return useSyncExternalStore(subscribe, () => select(store.getState()));
 }
