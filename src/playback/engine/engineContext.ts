@@ -10,7 +10,7 @@ import type { PlaybackWatchdog } from '../failures/playbackWatchdog';
 import type { PlayerErrorKind } from '../failures/playerErrors';
 import type { saveCachedLink } from '../linkCache';
 import type { EngineName } from '../session/playerSession';
-import type { CellChanges, EngineCells } from './engineCells';
+import type { CellChanges, EngineState } from './engineState';
 import type { Moment } from './engineTransitions';
 
 type EngineLibrary = Pick<
@@ -54,12 +54,12 @@ export interface EngineServices {
 
 export type TimerName = 'second' | 'startup' | 'finalError' | 'resumeSeek' | 'seekPush' | 'standsAtEnd';
 
-/** What the engine's parts share. They read the cells and the input anew after every change and every wait. */
+/** What the engine's parts share. They read the state and the input anew after every change and every wait. */
 export interface EngineContext {
   readonly services: EngineServices;
   readonly tracks: TrackSession;
   readonly input: PlayerEngineInput;
-  readonly cells: EngineCells;
+  readonly state: EngineState;
   /** The current source's. */
   readonly watchdog: PlaybackWatchdog;
   now(): Moment;

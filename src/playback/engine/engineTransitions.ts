@@ -9,7 +9,7 @@ import { leastTitleLength } from '../progress/titleLength';
 import type { EngineName, PrimaryStream, StreamLink } from '../session/playerSession';
 import { DEFAULT_HEADERS, mergeHeaders } from '../session/streamHeaders';
 import { getVideoContentType } from '../session/streamKinds';
-import { type CellChanges, type EngineCells, NEW_ATTEMPT, sourceCells } from './engineCells';
+import { type CellChanges, type EngineState, NEW_ATTEMPT, sourceCells } from './engineState';
 
 /** One moment on both clocks. */
 export interface Moment {
@@ -27,31 +27,31 @@ export const SETTLING_S = 10;
 const RECEIVING_MS = 3000;
 const MAX_EXTRAPOLATION_MS = 1000;
 
-export const isLive = (cells: EngineCells): boolean => cells.liveVerdict === 'live';
-export const hasStarted = (cells: EngineCells): boolean => cells.loaded || cells.frameShown;
+export const isLive = (state: EngineState): boolean => state.liveVerdict === 'live';
+export const hasStarted = (state: EngineState): boolean => state.loaded || state.frameShown;
 export const isFileUrl = (url: string): boolean => url.startsWith('file://');
-export const isBeforeStart = (cells: EngineCells): boolean => !cells.loaded && cells.time <= START_S;
-export const effectiveRate = ({ playbackRate, syncRate }: Pick<EngineCells, 'playbackRate' | 'syncRate'>): number =>
+export const isBeforeStart = (state: EngineState): boolean => !state.loaded && state.time <= START_S;
+export const effectiveRate = ({ playbackRate, syncRate }: Pick<EngineState, 'playbackRate' | 'syncRate'>): number =>
   (playbackRate > 0 ? playbackRate : 1) * syncRate;
 
 /** The film runs, or waits for data to do so. It does not in a pause, at its end and after a failure. */
-export const isRunning = ({ paused, ended, error }: Pick<EngineCells, 'paused' | 'ended' | 'error'>): boolean =>
+export const isRunning = ({ paused, ended, error }: Pick<EngineState, 'paused' | 'ended' | 'error'>): boolean =>
   !paused && !ended && !error;
 
 /** The link that is open: the source's own, or the one that has replaced it. */
-export const playingLink = ({ freshLink }: EngineCells, stream: PrimaryStream): StreamLink =>
+export const playingLink = ({ freshLink }: EngineState, stream: PrimaryStream): StreamLink =>
   freshLink?.forUrl === stream.url ? freshLink : stream;
 
-export const playingUrl = (cells: EngineCells, stream: PrimaryStream): string => playingLink(cells, stream).url;
+export const playingUrl = (state: EngineState, stream: PrimaryStream): string => playingLink(state, stream).url;
 
 /** A file on the device needs no network, so nothing waits for one. */
-export const isOnline = ({ network, hasCompanion }: EngineCells, { url }: PrimaryStream): boolean =>
+export const isOnline = ({ network, hasCompanion }: EngineState, { url }: PrimaryStream): boolean =>
   hasCompanion && (network.isConnected || isFileUrl(url));
 
-export function viewSource(cells: EngineCells, input: PlayerEngineInput): VideoSource {
+export function viewSource(state: EngineState, input: PlayerEngineInput): VideoSource {
   const { session, mediaServer, type } = input;
   const { primary } = session;
-  const { url: uri, headers } = playingLink(cells, primary);
+  const { url: uri, headers } = playingLink(state, primary);
   return {
     uri,
     headers: mergeHeaders(DEFAULT_HEADERS, headers),
@@ -61,31 +61,31 @@ export function viewSource(cells: EngineCells, input: PlayerEngineInput): VideoS
     leastSeconds: leastTitleLength(input),
     responseHeaders: primary.responseHeaders,
     type: getVideoContentType(primary.url, primary.videoType),
-    startPositionSeconds: cells.openAt,
-    reconnect: cells.reconnect,
+    startPositionSeconds: state.openAt,
+    reconnect: state.reconnect,
   };
 }
 
-export function livePosition(cells: EngineCells, monotonic: number): number {
-  const { position, at } = cells.tick;
-  if (at === 0) return cells.time;
-  if (!isRunning(cells) || cells.buffering) return position;
-  return position + (Math.min(Math.max(0, monotonic - at), MAX_EXTRAPOLATION_MS) / 1000) * effectiveRate(cells);
+export function livePosition(state: EngineState, monotonic: number): number {
+  const { position, at } = state.tick;
+  if (at === 0) return state.time;
+  if (!isRunning(state) || state.buffering) return position;
+  return position + (Math.min(Math.max(0, monotonic - at), MAX_EXTRAPOLATION_MS) / 1000) * effectiveRate(state);
 }
 
-export function watchdogSnapshot(cells: EngineCells, stream: PrimaryStream, now: Moment): WatchdogSnapshot {
-  const { time, duration, lastBytesAt } = cells;
-  const isAtEnd = duration > 0 && !isLive(cells) && time >= duration - AT_END_S;
+export function watchdogSnapshot(state: EngineState, stream: PrimaryStream, now: Moment): WatchdogSnapshot {
+  const { time, duration, lastBytesAt } = state;
+  const isAtEnd = duration > 0 && !isLive(state) && time >= duration - AT_END_S;
   return {
     now: now.monotonic,
     position: time,
-    started: hasStarted(cells),
-    live: isLive(cells),
-    wantsPlayback: isRunning(cells) && !isAtEnd,
-    online: isOnline(cells, stream),
-    buffered: cells.bufferedTime,
-    receiving: cells.activeEngine === 'mpv' && lastBytesAt !== undefined && now.wall - lastBytesAt < RECEIVING_MS,
-    stalled: cells.buffering,
+    started: hasStarted(state),
+    live: isLive(state),
+    wantsPlayback: isRunning(state) && !isAtEnd,
+    online: isOnline(state, stream),
+    buffered: state.bufferedTime,
+    receiving: state.activeEngine === 'mpv' && lastBytesAt !== undefined && now.wall - lastBytesAt < RECEIVING_MS,
+    stalled: state.buffering,
   };
 }
 
@@ -97,47 +97,47 @@ export const forNewSource = (input: PlayerEngineInput, now: Moment): CellChanges
 });
 
 /** The new view opens where the old one stood. */
-export const forEngineSwitch = (cells: EngineCells, activeEngine: EngineName): CellChanges => ({
+export const forEngineSwitch = (state: EngineState, activeEngine: EngineName): CellChanges => ({
   ...NEW_ATTEMPT,
   activeEngine,
   aspectMode: 'fit',
   switchCoverHeld: true,
-  recovery: { ...NO_RECOVERY, firstEngineReport: cells.recovery.firstEngineReport },
-  ...(cells.time > RESUMABLE_S && !isLive(cells) && { openAt: cells.time, pendingResume: cells.time }),
+  recovery: { ...NO_RECOVERY, firstEngineReport: state.recovery.firstEngineReport },
+  ...(state.time > RESUMABLE_S && !isLive(state) && { openAt: state.time, pendingResume: state.time }),
 });
 
 /** The view opens the source again: where it stood, or where it was to begin when it has not moved yet. */
-export const forReconnect = (cells: EngineCells): CellChanges => ({
-  reconnect: (cells.reconnect ?? 0) + 1,
-  ...((cells.time > RESUMABLE_S || cells.loaded) && { openAt: isLive(cells) ? undefined : cells.time }),
+export const forReconnect = (state: EngineState): CellChanges => ({
+  reconnect: (state.reconnect ?? 0) + 1,
+  ...((state.time > RESUMABLE_S || state.loaded) && { openAt: isLive(state) ? undefined : state.time }),
   ended: false,
   buffering: true,
   receiving: false,
 });
 
 /** The first clear verdict stays. */
-const withLiveVerdict = (cells: EngineCells, observation: LiveObservation): CellChanges =>
-  cells.liveVerdict === 'unknown' ? { liveVerdict: liveVerdict(observation) } : {};
+const withLiveVerdict = (state: EngineState, observation: LiveObservation): CellChanges =>
+  state.liveVerdict === 'unknown' ? { liveVerdict: liveVerdict(observation) } : {};
 
 /** Of what the watchdog has opened again it wants to see that it moves. */
 const recoveryAfterLoad = (recovery: Recovery): Recovery =>
   recovery.state === 'reconnecting' ? { ...recovery, firstEngineReport: null } : NO_RECOVERY;
 
-export function afterLoad(cells: EngineCells, event: VideoEvents['onLoad'], now: Moment): CellChanges {
-  const duration = Math.max(cells.duration, event.duration ?? 0);
-  const firstPosition = cells.firstPosition ?? event.currentTime;
+export function afterLoad(state: EngineState, event: VideoEvents['onLoad'], now: Moment): CellChanges {
+  const duration = Math.max(state.duration, event.duration ?? 0);
+  const firstPosition = state.firstPosition ?? event.currentTime;
   return {
     loaded: true,
     duration,
     firstPosition,
-    timeToLoadMs: cells.timeToLoadMs ?? now.wall - cells.startedAt,
-    height: event.naturalSize.height || cells.height,
+    timeToLoadMs: state.timeToLoadMs ?? now.wall - state.startedAt,
+    height: event.naturalSize.height || state.height,
     nowPlayingDue: true,
     rebuffers: 0,
     buffering: false,
     error: null,
-    recovery: recoveryAfterLoad(cells.recovery),
-    ...withLiveVerdict(cells, {
+    recovery: recoveryAfterLoad(state.recovery),
+    ...withLiveVerdict(state, {
       engineReportsLive: event.isLive,
       durationSec: duration,
       loaded: true,
@@ -146,46 +146,46 @@ export function afterLoad(cells: EngineCells, event: VideoEvents['onLoad'], now:
   };
 }
 
-export function afterProgress(cells: EngineCells, event: VideoEvents['onProgress'], now: Moment): CellChanges {
+export function afterProgress(state: EngineState, event: VideoEvents['onProgress'], now: Moment): CellChanges {
   const { currentTime: time, dlBps, lastByteAgoMs, hasRenderedFrame } = event;
-  const duration = Math.max(cells.duration, event.seekableDuration ?? 0);
+  const duration = Math.max(state.duration, event.seekableDuration ?? 0);
   // The views go on reporting while they wait for data, so a report ends the wait only when the film has moved.
-  const isWaiting = cells.bufferingSince !== undefined && (time <= cells.time || !cells.loaded);
+  const isWaiting = state.bufferingSince !== undefined && (time <= state.time || !state.loaded);
   return {
     dataSeen: true,
     time,
     tick: { position: time, at: now.monotonic },
     duration,
     bufferedTime: Math.min(Math.max(time, event.playableDuration), duration || Number.POSITIVE_INFINITY),
-    resumeGuard: resumeGuardAfterProgress(cells.resumeGuard, time),
+    resumeGuard: resumeGuardAfterProgress(state.resumeGuard, time),
     ...((dlBps ?? lastByteAgoMs) !== undefined && { download: { dlBps, lastByteAgoMs, at: now.wall } }),
-    firstByteMs: cells.firstByteMs ?? event.firstByteMs,
+    firstByteMs: state.firstByteMs ?? event.firstByteMs,
     hasRenderedFrame,
-    frameShown: cells.frameShown || hasRenderedFrame,
-    switchCoverHeld: cells.switchCoverHeld && !hasRenderedFrame,
-    buffering: isWaiting || (!cells.loaded && time <= START_S),
-    ...withLiveVerdict(cells, {
+    frameShown: state.frameShown || hasRenderedFrame,
+    switchCoverHeld: state.switchCoverHeld && !hasRenderedFrame,
+    buffering: isWaiting || (!state.loaded && time <= START_S),
+    ...withLiveVerdict(state, {
       engineReportsLive: event.isLive,
       durationSec: duration,
-      loaded: cells.loaded,
-      playedSec: Math.abs(time - (cells.firstPosition ?? time)),
+      loaded: state.loaded,
+      playedSec: Math.abs(time - (state.firstPosition ?? time)),
     }),
   };
 }
 
-export function afterBuffer(cells: EngineCells, isBuffering: boolean, now: Moment): CellChanges {
+export function afterBuffer(state: EngineState, isBuffering: boolean, now: Moment): CellChanges {
   if (!isBuffering) return { buffering: false, bufferingSince: undefined, seeking: false };
   return {
     buffering: true,
-    bufferingSince: cells.bufferingSince ?? now.wall,
-    rebuffers: cells.rebuffers + (cells.loaded && !cells.paused ? 1 : 0),
+    bufferingSince: state.bufferingSince ?? now.wall,
+    rebuffers: state.rebuffers + (state.loaded && !state.paused ? 1 : 0),
   };
 }
 
 /** The viewer has sent the film to another moment. */
-export function forSeek(cells: EngineCells, time: number, now: Moment, isSettled: boolean): CellChanges {
-  const jump = time - cells.time;
-  const settledFrom = Math.abs(jump) > SETTLING_S ? time + SETTLING_S : cells.settledFrom + jump;
+export function forSeek(state: EngineState, time: number, now: Moment, isSettled: boolean): CellChanges {
+  const jump = time - state.time;
+  const settledFrom = Math.abs(jump) > SETTLING_S ? time + SETTLING_S : state.settledFrom + jump;
   return {
     time,
     tick: { position: time, at: now.monotonic },
@@ -207,11 +207,11 @@ export const afterSeek = (time: number, now: Moment): CellChanges => ({
 });
 
 /** Whoever waits for the end looks for the duration. */
-export const afterEnd = (cells: EngineCells): CellChanges => ({
+export const afterEnd = (state: EngineState): CellChanges => ({
   ended: true,
   buffering: false,
   bufferingSince: undefined,
-  time: Math.max(cells.time, cells.duration),
+  time: Math.max(state.time, state.duration),
 });
 
 export function afterBandwidth(bitrate: number, now: Moment): CellChanges {
@@ -225,7 +225,7 @@ export function afterBandwidth(bitrate: number, now: Moment): CellChanges {
 
 /** A live stream runs on while the picture stands. */
 export const afterLiveSecond = (
-  { liveBehindSec, paused, buffering }: EngineCells,
+  { liveBehindSec, paused, buffering }: EngineState,
   elapsedSec: number,
 ): CellChanges => ({
   liveBehindSec: nextLiveBehindSec(liveBehindSec, !paused && !buffering, elapsedSec),

@@ -3,8 +3,8 @@ import type { EngineViewHandlers } from '../engineTypes';
 import type { ErrorPipeline } from '../failures/errorPipeline';
 import type { ProgressSaving } from '../progress/progressSaving';
 import type { PlaybackReports } from '../reports/playbackReports';
-import type { CellChanges } from './engineCells';
 import type { EngineContext } from './engineContext';
+import type { CellChanges } from './engineState';
 import {
   afterBandwidth,
   afterBuffer,
@@ -22,26 +22,26 @@ interface EngineParts {
   setPaused(paused: boolean): void;
 }
 
-/** Each event first changes the cells; then the parts that care are told. */
+/** Each event first changes the state; then the parts that care are told. */
 export function createNativeEvents(engine: EngineContext, { progress, reports, errors, setPaused }: EngineParts) {
   function changeByReport(changes: CellChanges, { isLive = false }: VideoEvents['onLoad' | 'onProgress']): void {
     engine.change(changes);
     if (changes.liveVerdict !== 'live') return;
-    engine.services.log(`live source: engineLive=${isLive} duration=${engine.cells.duration}`);
+    engine.services.log(`live source: engineLive=${isLive} duration=${engine.state.duration}`);
   }
 
   return {
     ...engine.tracks.handlers,
     onLoad({ nativeEvent: event }) {
-      const { timeToLoadMs, recovery } = engine.cells;
+      const { timeToLoadMs, recovery } = engine.state;
       engine.cancel('finalError');
-      changeByReport(afterLoad(engine.cells, event, engine.now()), event);
+      changeByReport(afterLoad(engine.state, event, engine.now()), event);
       reports.onLoad(timeToLoadMs === undefined, recovery);
       progress.onLoad(event.currentTime);
     },
     onProgress({ nativeEvent: event }) {
-      changeByReport(afterProgress(engine.cells, event, engine.now()), event);
-      if (!isBeforeStart(engine.cells)) progress.onProgress();
+      changeByReport(afterProgress(engine.state, event, engine.now()), event);
+      if (!isBeforeStart(engine.state)) progress.onProgress();
     },
     onSeek({ nativeEvent: { seekTime } }) {
       const now = engine.now();
@@ -49,15 +49,15 @@ export function createNativeEvents(engine: EngineContext, { progress, reports, e
       engine.watchdog.onSeek(now.monotonic, seekTime);
       progress.onSeek();
     },
-    onBuffer: ({ nativeEvent }) => engine.change(afterBuffer(engine.cells, nativeEvent.isBuffering, engine.now())),
+    onBuffer: ({ nativeEvent }) => engine.change(afterBuffer(engine.state, nativeEvent.isBuffering, engine.now())),
     onEnd() {
-      engine.change(afterEnd(engine.cells));
+      engine.change(afterEnd(engine.state));
       progress.onEnd();
     },
     onError: ({ nativeEvent }) => errors.handlePlaybackError(nativeEvent.error),
     onBandwidthUpdate: ({ nativeEvent }) => engine.change(afterBandwidth(nativeEvent.bitrate, engine.now())),
     onDecoderInit: ({ nativeEvent }) =>
-      engine.change({ decoderInitMs: engine.cells.decoderInitMs ?? Math.max(0, nativeEvent.initMs) }),
+      engine.change({ decoderInitMs: engine.state.decoderInitMs ?? Math.max(0, nativeEvent.initMs) }),
     onPlayerLog: ({ nativeEvent: { level, source, text } }) =>
       reports.logRing.add(level, source, text, engine.now().wall),
     onChapters: ({ nativeEvent }) =>

@@ -15,8 +15,8 @@ import { createProgressSaving } from '../progress/progressSaving';
 import { resumeGuardBlocksSave } from '../progress/resumeRules';
 import { createPlaybackReports } from '../reports/playbackReports';
 import { type EngineName, playbackSourceKey } from '../session/playerSession';
-import { type CellChanges, type EngineCells, firstCells } from './engineCells';
 import { type EngineContext, type EngineServices, reportedEngine, type TimerName } from './engineContext';
+import { type CellChanges, type EngineState, firstCells } from './engineState';
 import {
   afterLiveSecond,
   effectiveRate,
@@ -36,29 +36,29 @@ const LEAST_RATE_CHANGE = 0.000_001;
 /** What the view's source is made of, besides the session. */
 const SOURCE_CELLS = ['freshLink', 'openAt', 'reconnect'] as const;
 
-const shownCells = (cells: EngineCells) => ({
-  activeEngine: cells.activeEngine,
-  loaded: cells.loaded,
-  paused: cells.paused,
-  time: cells.time,
-  bufferedTime: cells.bufferedTime,
-  liveBehindSec: cells.liveBehindSec,
-  duration: cells.duration,
-  resuming: resumeGuardBlocksSave(cells.resumeGuard, cells.time),
-  hasRenderedFrame: cells.hasRenderedFrame,
-  offline: !cells.network.isConnected || !cells.hasCompanion,
-  switchCoverHeld: cells.switchCoverHeld,
-  buffering: cells.buffering,
-  isLive: isLive(cells),
-  playbackRate: cells.playbackRate,
-  syncRate: cells.syncRate,
-  aspectMode: cells.aspectMode,
-  fileChapters: cells.chapters,
-  ended: cells.ended,
-  settledFrom: cells.settledFrom,
-  reconnecting: cells.recovery.state === 'reconnecting',
-  receiving: cells.receiving,
-  error: cells.error,
+const shownCells = (state: EngineState) => ({
+  activeEngine: state.activeEngine,
+  loaded: state.loaded,
+  paused: state.paused,
+  time: state.time,
+  bufferedTime: state.bufferedTime,
+  liveBehindSec: state.liveBehindSec,
+  duration: state.duration,
+  resuming: resumeGuardBlocksSave(state.resumeGuard, state.time),
+  hasRenderedFrame: state.hasRenderedFrame,
+  offline: !state.network.isConnected || !state.hasCompanion,
+  switchCoverHeld: state.switchCoverHeld,
+  buffering: state.buffering,
+  isLive: isLive(state),
+  playbackRate: state.playbackRate,
+  syncRate: state.syncRate,
+  aspectMode: state.aspectMode,
+  fileChapters: state.chapters,
+  ended: state.ended,
+  settledFrom: state.settledFrom,
+  reconnecting: state.recovery.state === 'reconnecting',
+  receiving: state.receiving,
+  error: state.error,
 });
 
 const trackInput = (input: PlayerEngineInput, engine: EngineName): TrackInput => ({
@@ -92,7 +92,7 @@ export function createPlayerEngine(firstInput: PlayerEngineInput, services: Engi
     services,
     tracks,
     input: firstInput,
-    cells: firstState,
+    state: firstState,
     watchdog: new PlaybackWatchdog(),
     now: () => ({ wall: clock.now(), monotonic: monotonicNow() }),
     change,
@@ -115,24 +115,24 @@ export function createPlayerEngine(firstInput: PlayerEngineInput, services: Engi
   }
 
   function change(changes: CellChanges): void {
-    const before = engine.cells;
-    engine.cells = { ...before, ...changes };
-    if (SOURCE_CELLS.some((name) => before[name] !== engine.cells[name])) followSource();
-    const { time, duration, buffering } = engine.cells;
-    const runs = isRunning(engine.cells);
+    const before = engine.state;
+    engine.state = { ...before, ...changes };
+    if (SOURCE_CELLS.some((name) => before[name] !== engine.state[name])) followSource();
+    const { time, duration, buffering } = engine.state;
+    const runs = isRunning(engine.state);
     keepAwake(isOpen && runs);
-    tracks.setPlayback({ time, duration, paused: !runs || buffering, rate: effectiveRate(engine.cells) });
+    tracks.setPlayback({ time, duration, paused: !runs || buffering, rate: effectiveRate(engine.state) });
     publish();
   }
 
   function followSource(): void {
-    const next = viewSource(engine.cells, engine.input);
+    const next = viewSource(engine.state, engine.input);
     if (JSON.stringify(next) !== JSON.stringify(source)) source = next;
   }
 
   function publish(): void {
     const shown = store.getState();
-    const next: PlayerEngineState = { ...tracks.store.getState(), ...shownCells(engine.cells), source };
+    const next: PlayerEngineState = { ...tracks.store.getState(), ...shownCells(engine.state), source };
     for (const name in next) {
       if (next[name as keyof typeof next] === shown[name as keyof typeof next]) continue;
       store.setState(next, true);
@@ -152,25 +152,25 @@ export function createPlayerEngine(firstInput: PlayerEngineInput, services: Engi
     cancel('finalError', 'resumeSeek');
     errors.watchStartup();
     change(changes);
-    tracks.setInput(trackInput(engine.input, engine.cells.activeEngine));
+    tracks.setInput(trackInput(engine.input, engine.state.activeEngine));
   }
 
   function switchEngine(name: EngineName, changes?: CellChanges): void {
-    beginAttempt({ ...forEngineSwitch(engine.cells, name), ...changes });
+    beginAttempt({ ...forEngineSwitch(engine.state, name), ...changes });
   }
 
   /** The first engine draws no picture subtitles. Whoever has chosen one is taken to the engine that does. */
   function followTracks(): void {
     const { selectedSubtitleId, subtitleTracks } = tracks.store.getState();
     const isUndrawn = subtitleTracks.some(({ id, supported }) => id === selectedSubtitleId && !supported);
-    if (isUndrawn && !engine.cells.mpvTried) switchEngine('mpv', { mpvTried: true });
+    if (isUndrawn && !engine.state.mpvTried) switchEngine('mpv', { mpvTried: true });
     else publish();
   }
 
   /** What the title's facts add, whenever they come. */
   function titleCells(): CellChanges {
     const { imdbId, season, episode, resumeTime, type = '', catalogRuntime } = engine.input;
-    const { lengthFloor, isRewatch } = engine.cells;
+    const { lengthFloor, isRewatch } = engine.state;
     return {
       lengthFloor: Math.max(lengthFloor, titleLengthFloor(resumeTime, type, catalogRuntime) ?? 0),
       isRewatch: isRewatch ?? (imdbId ? services.consumeRewatchIntent(imdbId, season, episode) : undefined),
@@ -181,26 +181,26 @@ export function createPlayerEngine(firstInput: PlayerEngineInput, services: Engi
     const before = engine.input.session;
     const { primary, preferredEngine } = input.session;
     const isNewSource = playbackSourceKey(primary) !== playbackSourceKey(before.primary);
-    // First of all: the report is about the source that is left, and reads the input and the cells.
+    // First of all: the report is about the source that is left, and reads the input and the state.
     if (isNewSource) reports.onSourceLeft();
     engine.input = input;
     followSource();
     // As long as the sessions ask for the same engine, the one that has taken over stays.
     const isNewEngine = preferredEngine !== before.preferredEngine;
     const engineChanges = isNewEngine && {
-      ...(preferredEngine !== engine.cells.activeEngine && forEngineSwitch(engine.cells, preferredEngine)),
+      ...(preferredEngine !== engine.state.activeEngine && forEngineSwitch(engine.state, preferredEngine)),
       mpvTried: preferredEngine === 'mpv',
     };
     const changes = { ...titleCells(), ...engineChanges, ...(isNewSource && forNewSource(input, engine.now())) };
     if (isNewSource) {
       engine.watchdog = new PlaybackWatchdog();
       cancel('seekPush');
-      sessionBreadcrumbs.engineChosen(reportedEngine(changes.activeEngine ?? engine.cells.activeEngine), 'active');
+      sessionBreadcrumbs.engineChosen(reportedEngine(changes.activeEngine ?? engine.state.activeEngine), 'active');
     }
     if (isNewSource || changes.activeEngine) beginAttempt(changes);
     else {
       change(changes);
-      tracks.setInput(trackInput(input, engine.cells.activeEngine));
+      tracks.setInput(trackInput(input, engine.state.activeEngine));
     }
   }
 
@@ -208,17 +208,17 @@ export function createPlayerEngine(firstInput: PlayerEngineInput, services: Engi
     if (!Number.isFinite(time)) return;
     cancel('resumeSeek');
     progress.beforeSeek();
-    change(forSeek(engine.cells, time, engine.now(), settled));
+    change(forSeek(engine.state, time, engine.now(), settled));
     engine.watchdog.onJump(time);
     // A view that failed in the last seconds takes no more commands, and one whose channel is over knows only its end.
-    const { ended, recovery } = engine.cells;
-    if (ended && (recovery.state === 'stopped' || isLive(engine.cells)))
-      change({ ...forReconnect(engine.cells), recovery: NO_RECOVERY });
+    const { ended, recovery } = engine.state;
+    if (ended && (recovery.state === 'stopped' || isLive(engine.state)))
+      change({ ...forReconnect(engine.state), recovery: NO_RECOVERY });
     else view?.command('seek', exact ? [time, true] : [time]);
   }
 
   function setPaused(paused: boolean): void {
-    if (paused === engine.cells.paused) return;
+    if (paused === engine.state.paused) return;
     change({ paused });
     if (paused) progress.onInterrupted('pause');
   }
@@ -244,7 +244,7 @@ export function createPlayerEngine(firstInput: PlayerEngineInput, services: Engi
         break;
       case 'setSyncRate': {
         const syncRate = Number.isFinite(command.rate) && command.rate > 0 ? command.rate : 1;
-        change(Math.abs(syncRate - engine.cells.syncRate) < LEAST_RATE_CHANGE ? {} : { syncRate });
+        change(Math.abs(syncRate - engine.state.syncRate) < LEAST_RATE_CHANGE ? {} : { syncRate });
         break;
       }
       case 'setAspectMode':
@@ -260,13 +260,13 @@ export function createPlayerEngine(firstInput: PlayerEngineInput, services: Engi
     engine.after('second', SECOND_MS, () => {
       everySecond();
       progress.onSecond();
-      if (isLive(engine.cells)) change(afterLiveSecond(engine.cells, (monotonicNow() - from) / 1000));
+      if (isLive(engine.state)) change(afterLiveSecond(engine.state, (monotonicNow() - from) / 1000));
       errors.onSecond();
     });
   }
 
   function followNetwork(network: NetworkState): void {
-    const before = engine.cells.network;
+    const before = engine.state.network;
     if (shallow(network, before)) return;
     log(`network change online=${before.isConnected}->${network.isConnected} wifi=${before.isWifi}->${network.isWifi}`);
     change({ network });
@@ -274,7 +274,7 @@ export function createPlayerEngine(firstInput: PlayerEngineInput, services: Engi
   }
 
   function followCompanion(hasCompanion: boolean): void {
-    if (hasCompanion === engine.cells.hasCompanion) return;
+    if (hasCompanion === engine.state.hasCompanion) return;
     log(`the companion ${hasCompanion ? 'answers again' : 'does not answer'}`);
     change({ hasCompanion });
     errors.onNetworkChange();
@@ -308,10 +308,10 @@ export function createPlayerEngine(firstInput: PlayerEngineInput, services: Engi
   const player: PlayerEngine = {
     store,
     send,
-    getPosition: () => engine.cells.time,
-    getPaused: () => engine.cells.paused,
-    getLivePosition: () => livePosition(engine.cells, monotonicNow()),
-    getProgressTick: () => engine.cells.tick,
+    getPosition: () => engine.state.time,
+    getPaused: () => engine.state.paused,
+    getLivePosition: () => livePosition(engine.state, monotonicNow()),
+    getProgressTick: () => engine.state.tick,
     saveProgressFinal: progress.saveFinal,
     finishAtEnd: progress.finishAtEnd,
     savedChoices: tracks.savedChoices,

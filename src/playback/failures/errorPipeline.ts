@@ -42,13 +42,13 @@ export function createErrorPipeline(engine: EngineContext, progress: ProgressSav
   /** That takes as long as it takes to find peers. Until then there is no address that could be tried again. */
   let isReopening = false;
   const snapshot = () => {
-    const facts = watchdogSnapshot(engine.cells, stream(), engine.now());
+    const facts = watchdogSnapshot(engine.state, stream(), engine.now());
     return isReopening ? { ...facts, receiving: true } : facts;
   };
   const askWatchdog = (failure: Failure) => engine.watchdog.onError(snapshot(), failure.watchdogKind);
 
   const setRecovery = (changes: Partial<Recovery>) =>
-    engine.change({ recovery: { ...engine.cells.recovery, ...changes } });
+    engine.change({ recovery: { ...engine.state.recovery, ...changes } });
 
   async function reopenTorrent(url: string): Promise<ReopenedTorrent | null> {
     isReopening = true;
@@ -65,14 +65,14 @@ export function createErrorPipeline(engine: EngineContext, progress: ProgressSav
   ): Promise<void> {
     const { input } = engine;
     const { url: forUrl, addonId, infoHash, fileIdx } = stream();
-    const url = playingUrl(engine.cells, stream());
+    const url = playingUrl(engine.state, stream());
     const playing: PlayingLink = {
       url,
       addonId,
       infoHash,
       fileIdx,
       filename: input.streamHints?.filename,
-      channel: isLive(engine.cells) ? input.torrentTitle : undefined,
+      channel: isLive(engine.state) ? input.torrentTitle : undefined,
     };
     const videoId = streamVideoId(input);
     const isCurrent = engine.beginWait();
@@ -84,7 +84,7 @@ export function createErrorPipeline(engine: EngineContext, progress: ProgressSav
       answers = await queryStreams(addonId || undefined, input.type || 'movie', videoId).catch(() => []);
     }
     // A channel that was only slow may have gone on meanwhile.
-    if (!isCurrent() || engine.cells.recovery.state === 'none') return;
+    if (!isCurrent() || engine.state.recovery.state === 'none') return;
     const pick = addonsToAsk === 'any' ? pickStartRefreshLink : pickFreshLink;
     const fresh = torrent?.url ? { url: torrent.url } : pick(playing, answers.filter(isPlayableInternally));
     if (!fresh?.url && torrent?.kind === 'no-space') {
@@ -96,7 +96,7 @@ export function createErrorPipeline(engine: EngineContext, progress: ProgressSav
     log('fresh link found for the same file');
     setRecovery({ state: whenFound });
     const freshLink = { forUrl, url: fresh.url, headers: normalizeStreamHeaders(fresh.behaviorHints) };
-    engine.change({ ...forReconnect(engine.cells), freshLink, refreshTrail: 'found' });
+    engine.change({ ...forReconnect(engine.state), freshLink, refreshTrail: 'found' });
   }
 
   function refreshBeforeStart({ error, httpStatus, telemetryType }: Failure): void {
@@ -111,7 +111,7 @@ export function createErrorPipeline(engine: EngineContext, progress: ProgressSav
 
   function applyWatchdogAction(action: WatchdogAction): void {
     if (action.kind === 'none') return;
-    const { time, activeEngine, recovery, refreshTrail } = engine.cells;
+    const { time, activeEngine, recovery, refreshTrail } = engine.state;
     const { failure, firstEngineReport } = recovery;
     const at = `at=${Math.round(time)}s`;
     const onEngine = `engine=${reportedEngine(activeEngine)}`;
@@ -127,7 +127,7 @@ export function createErrorPipeline(engine: EngineContext, progress: ProgressSav
         log(`watchdog: reconnect reason=${action.reason} attempt=${action.attempt} ${at} ${onEngine}`);
         engine.cancel('finalError');
         setRecovery({ state: 'reconnecting' });
-        engine.change(forReconnect(engine.cells));
+        engine.change(forReconnect(engine.state));
         break;
       case 'refresh_link':
         log(`watchdog: link expired, asking the addon for a fresh link ${at}`);
@@ -162,7 +162,7 @@ export function createErrorPipeline(engine: EngineContext, progress: ProgressSav
   }
 
   function leaveToWatchdog({ error, telemetryType, category }: Failure, action: WatchdogAction, remark = ''): void {
-    const { recovery, activeEngine } = engine.cells;
+    const { recovery, activeEngine } = engine.state;
     log(`watchdog: ${action.kind} after ${category} error${remark} engine=${activeEngine}`);
     setRecovery({ state: 'reconnecting', failure: recovery.failure ?? { error, telemetryType } });
     engine.change({ receiving: false });
@@ -179,17 +179,17 @@ export function createErrorPipeline(engine: EngineContext, progress: ProgressSav
   }
 
   function finishPlaybackError(failure: Failure, extra: PlaybackContextFields): void {
-    const action = failure.watchdogKind === 'connection' && !isOnline(engine.cells, stream()) && askWatchdog(failure);
+    const action = failure.watchdogKind === 'connection' && !isOnline(engine.state, stream()) && askWatchdog(failure);
     if (action && action.kind === 'wait_offline') leaveToWatchdog(failure, action, ' (offline after the error)');
     else finalErrors.showFailure(failure, extra);
   }
 
   function takeError(error: VideoFailure): void {
     progress.saveFinal();
-    const failure = readFailure(error, engine.cells);
-    const { activeEngine, firstByteMs = error.firstByteMs } = engine.cells;
+    const failure = readFailure(error, engine.state);
+    const { activeEngine, firstByteMs = error.firstByteMs } = engine.state;
     engine.change({ contentClass: failure.contentClass, firstByteMs });
-    const plan = planForError(failure, engine.cells, engine.input, () => askWatchdog(failure), isSignedOut);
+    const plan = planForError(failure, engine.state, engine.input, () => askWatchdog(failure), isSignedOut);
     switch (plan.kind) {
       case 'backToExo':
         engine.switchEngine('exo');
@@ -205,7 +205,7 @@ export function createErrorPipeline(engine: EngineContext, progress: ProgressSav
       case 'end':
         log(`error in the last ${END_GRACE_S} s treated as the end engine=${activeEngine}`);
         setRecovery({ state: 'stopped' });
-        engine.change(afterEnd(engine.cells));
+        engine.change(afterEnd(engine.state));
         break;
       case 'startRefresh':
         refreshBeforeStart(failure);
@@ -228,10 +228,10 @@ export function createErrorPipeline(engine: EngineContext, progress: ProgressSav
   /** From the opening of a view until it has loaded: a host that is silent causes no error of its own. */
   function watchStartup(silentSince = clock.now(), wasOnline = true): void {
     engine.after('startup', STARTUP_CHECK_MS, () => {
-      const { loaded, error, dataSeen } = engine.cells;
+      const { loaded, error, dataSeen } = engine.state;
       if (loaded || error) return;
       engine.change({ dataSeen: false });
-      const online = isOnline(engine.cells, stream());
+      const online = isOnline(engine.state, stream());
       // Time without a network is not the host's silence.
       const since = dataSeen || !online || !wasOnline ? clock.now() : silentSince;
       if (clock.now() - since >= NEVER_STARTS_MS) finalErrors.showNeverStarted();
@@ -242,7 +242,7 @@ export function createErrorPipeline(engine: EngineContext, progress: ProgressSav
   return {
     watchStartup,
     handlePlaybackError(error: VideoFailure): void {
-      if (!isEcho(engine.cells.recovery)) takeError(error);
+      if (!isEcho(engine.state.recovery)) takeError(error);
     },
     reconnect: () => isReopening || reconnect(),
     onSecond: () => applyWatchdogAction(engine.watchdog.tick(snapshot())),

@@ -1,4 +1,4 @@
-import type { EngineCells } from '../engine/engineCells';
+import type { EngineState } from '../engine/engineState';
 import { hasStarted, isLive, playingUrl } from '../engine/engineTransitions';
 import type { PlayerEngineInput } from '../engineTypes';
 import type { EngineName } from '../session/playerSession';
@@ -48,14 +48,14 @@ const MPV_START_FAILURES = ['MPV_UNAVAILABLE', 'MPV_INIT_FAILED'];
  */
 export function planForError(
   failure: Failure,
-  cells: EngineCells,
+  state: EngineState,
   input: PlayerEngineInput,
   askWatchdog: () => WatchdogAction,
   isSignedOut: (entryId: string) => boolean,
 ): ErrorPlan {
   const { error, category, httpStatus } = failure;
   const { primary, engineMode, allowMpvFallback } = input.session;
-  const { activeEngine, loaded } = cells;
+  const { activeEngine, loaded } = state;
   const fault = DEVICE_FAULTS.get(error.errorCode);
   if (fault) return { kind: 'deviceFault', fault };
   if (
@@ -64,22 +64,22 @@ export function planForError(
   ) {
     return { kind: engineMode === 'auto' ? 'backToExo' : 'mpvUnavailable' };
   }
-  if (errorAtEnd({ started: loaded, live: isLive(cells), duration: cells.duration, position: cells.time })) {
+  if (errorAtEnd({ started: loaded, live: isLive(state), duration: state.duration, position: state.time })) {
     return { kind: 'end' };
   }
   if (input.mediaServer && isSignedOut(input.mediaServer.entryId)) return { kind: 'deviceFault', fault: 'signed_out' };
   const needsFreshLink = startLinkRefresh({
-    started: hasStarted(cells),
-    alreadyTried: cells.refreshTrail !== 'none',
+    started: hasStarted(state),
+    alreadyTried: state.refreshTrail !== 'none',
     canAsk: !!(primary.addonId || primary.infoHash),
-    cachedLink: playingUrl(cells, primary) === input.cachedLinkUrl,
+    cachedLink: playingUrl(state, primary) === input.cachedLinkUrl,
     lockedResume: !!input.lockedResume,
     httpStatus,
   });
   if (needsFreshLink) return { kind: 'startRefresh' };
   const action = askWatchdog();
   if (action.kind !== 'none' && action.kind !== 'give_up') return { kind: 'watchdog', action };
-  const alreadyTried = cells.mpvTried;
+  const alreadyTried = state.mpvTried;
   const noSwitch = noSwitchReason({ activeEngine, allowMpvFallback, alreadyTried, category, hasLoadedOnce: loaded });
   if (!noSwitch) return { kind: 'handOver' };
   return { kind: 'surface', noSwitch, recover: action.kind === 'give_up' ? action.reason : undefined };

@@ -52,7 +52,7 @@ export function createFinalErrors(engine: EngineContext, reports: PlaybackReport
 
   function decideNext(kind: PlayerErrorKind, { bothEnginesFailed = false, deadLink = false } = {}) {
     const { sourceFacts, session } = engine.input;
-    const deadAtStart = PLAYER_ERRORS[kind].isDeadAtStart === true && !hasStarted(engine.cells);
+    const deadAtStart = PLAYER_ERRORS[kind].isDeadAtStart === true && !hasStarted(engine.state);
     const next = afterFailure(sourceFacts, { bothEnginesFailed, deadAtStart, deadLink });
     if (next === 'toldNoneLeft') sessionBreadcrumbs.gaveUp('all-tried');
     if (next === 'told') sessionBreadcrumbs.gaveUp(gaveUpReason(kind, session.engineMode !== 'auto'));
@@ -69,7 +69,7 @@ export function createFinalErrors(engine: EngineContext, reports: PlaybackReport
   function failureReport(failure: Failure, mpvAttempted: boolean, extra?: PlaybackContextFields): PlaybackErrorReport {
     const { error, category, contentClass } = failure;
     const { fault } = PLAYER_ERRORS[category];
-    const { activeEngine, loaded } = engine.cells;
+    const { activeEngine, loaded } = engine.state;
     const { primary, allowMpvFallback } = engine.input.session;
     const lastLog = reports.logRing.lastText();
     return {
@@ -102,7 +102,7 @@ export function createFinalErrors(engine: EngineContext, reports: PlaybackReport
     const { addonId, url } = engine.input.session.primary;
     const isCurrent = engine.beginWait();
     const found = await diagnose(addonId, url);
-    if (!found || shown.next === 'markedInList' || !isCurrent() || engine.cells.error !== shown) return;
+    if (!found || shown.next === 'markedInList' || !isCurrent() || engine.state.error !== shown) return;
     const message = playerErrorText(morePrecise(kind, found), shown.next);
     engine.change({ error: { ...shown, message, reportable: false } });
   }
@@ -110,30 +110,30 @@ export function createFinalErrors(engine: EngineContext, reports: PlaybackReport
   function kindOf({ error, category, telemetryType }: Failure, bothEnginesFailed: boolean): PlayerErrorKind {
     if (error.errorCode === WHOLE_FILE_ONLY) return 'whole_file_only';
     if (error.errorCode === FILE_NOT_FOUND && isFileUrl(engine.input.session.primary.url)) return 'file_missing';
-    const isMpv = engine.cells.activeEngine === 'mpv';
+    const isMpv = engine.state.activeEngine === 'mpv';
     const hasNotOpened = isMpv && mpvErrorToken(error.errorString) === MPV_LINK_OPEN_FAILED;
     return telemetryType === 'unknown' && (bothEnginesFailed || hasNotOpened) ? 'link_failed' : category;
   }
 
   function showFailure(failure: Failure, extra: PlaybackContextFields): void {
     const { error, category, telemetryType, httpStatus, rawToken } = failure;
-    const { cells, input } = engine;
-    const isMpv = cells.activeEngine === 'mpv';
-    const bothEnginesFailed = isMpv && cells.recovery.firstEngineReport !== null;
+    const { state, input } = engine;
+    const isMpv = state.activeEngine === 'mpv';
+    const bothEnginesFailed = isMpv && state.recovery.firstEngineReport !== null;
     const kind = kindOf(failure, bothEnginesFailed);
     const reportedType = kind === 'link_failed' ? kind : telemetryType;
     reports.flushFailedFailover();
     sessionBreadcrumbs.playbackFailed(telemetryType, httpStatus);
-    const deadLink = !bothEnginesFailed && !hasStarted(cells) && isDeadLink(statusOf(failure), failure.contentClass);
+    const deadLink = !bothEnginesFailed && !hasStarted(state) && isDeadLink(statusOf(failure), failure.contentClass);
     const next = decideNext(kind, { bothEnginesFailed, deadLink });
     reportPlaybackError({
-      ...failureReport(failure, isMpv ? bothEnginesFailed : cells.mpvTried, extra),
+      ...failureReport(failure, isMpv ? bothEnginesFailed : state.mpvTried, extra),
       errorType: reportedType,
       errorCode: playbackErrorCode({ category, httpStatus, rawToken, nativeCode: error.errorCode }),
     });
     reports.noteFailure(reportedType);
     if (next === 'markedInList') sessionBreadcrumbs.deadLinkPicker();
-    const otherEngine = otherPlayerOffer(input.session.engineMode, kind, cells.activeEngine);
+    const otherEngine = otherPlayerOffer(input.session.engineMode, kind, state.activeEngine);
     const shown = withText(kind, { code: category, next, bothEnginesFailed, reportedType, otherEngine });
     // Begun first, since the screen may leave as soon as it hears of the error. Without an answer the text stands.
     explain(kind, shown).catch(() => {});

@@ -1,5 +1,5 @@
 import type { VideoFailure } from '#/platform/video/videoView';
-import type { EngineCells } from '../engine/engineCells';
+import type { EngineState } from '../engine/engineState';
 import { type ContentTypeClass, contentTypeClass, isPage } from '../reports/failureTokens';
 import type { EngineName } from '../session/playerSession';
 import { unknownErrorToken } from './errorTokens';
@@ -121,18 +121,18 @@ function watchdogErrorKind(
   return engine === 'exo' && category !== 'codec' && errorCode.startsWith('ERROR_CODE_IO_') ? 'connection' : 'other';
 }
 
-export function readFailure(error: VideoFailure, cells: EngineCells): Failure {
-  const contentClass = contentTypeClass(error.contentType) ?? cells.contentClass;
+export function readFailure(error: VideoFailure, state: EngineState): Failure {
+  const contentClass = contentTypeClass(error.contentType) ?? state.contentClass;
   const own = categorizePlayerError(error);
   // A host that answers with a page in a film's place: the engine calls that a bad file, but the link is dead. Once the
   // film has played, only what the host has answered now tells.
-  const answered = cells.loaded ? contentTypeClass(error.contentType) : contentClass;
+  const answered = state.loaded ? contentTypeClass(error.contentType) : contentClass;
   const isNoFilm = isPage(answered) && PLAYER_ERRORS[own.category].fault !== 'connection';
   const categorized = isNoFilm ? ({ category: 'http', telemetryType: 'http' } as const) : own;
   const httpStatus = httpStatusOf(error);
   const watchdogKind = isNoFilm
     ? 'replaced'
-    : watchdogErrorKind(categorized, httpStatus, cells.activeEngine, error.errorCode);
+    : watchdogErrorKind(categorized, httpStatus, state.activeEngine, error.errorCode);
   return { ...categorized, error, httpStatus, contentClass, watchdogKind };
 }
 

@@ -24,10 +24,10 @@ export function createFinishedMarks(engine: EngineContext, write: PlaceGuard['wr
   let dueFrom = 0;
 
   function finishedRow(video: TrackedVideo) {
-    const { input, cells } = engine;
+    const { input, state } = engine;
     return {
-      ...positionRow(video, input, { position: cells.duration, duration: cells.duration, now: clock.now() }),
-      ...sourceFields(input, cells, engine.tracks.choicesForHistory()),
+      ...positionRow(video, input, { position: state.duration, duration: state.duration, now: clock.now() }),
+      ...sourceFields(input, state, engine.tracks.choicesForHistory()),
     };
   }
 
@@ -72,8 +72,8 @@ export function createFinishedMarks(engine: EngineContext, write: PlaceGuard['wr
   return {
     isMade: () => dueFrom > 0,
     make(): void {
-      const { input, cells } = engine;
-      if (cells.duration < MIN_HISTORY_DURATION_SECONDS || clock.now() < dueFrom) return;
+      const { input, state } = engine;
+      if (state.duration < MIN_HISTORY_DURATION_SECONDS || clock.now() < dueFrom) return;
       const video = trackedVideo(input);
       if (!video || video.type !== input.type) return;
       dueFrom = Number.POSITIVE_INFINITY;

@@ -5,7 +5,7 @@ import type { HistoryItem } from '#/library/history/historyItem';
 import { calculateProgressPercent, isPlaceholderLength } from '#/library/history/historyProgressRules';
 import { wireTitle } from '#/library/items/wireTitle';
 import type { SavedTrackChoices } from '#/subtitles/trackTypes';
-import type { EngineCells } from '../engine/engineCells';
+import type { EngineState } from '../engine/engineState';
 import { playingUrl } from '../engine/engineTransitions';
 import type { PlayerEngineInput } from '../engineTypes';
 import { isFinishedPosition, trustSkipSegments } from '../segments/skipSegments';
@@ -23,10 +23,10 @@ export function trackedVideo({ imdbId, type, season, episode }: PlayerEngineInpu
 }
 
 /** Whether the position says anything of the title: not in a live stream, a placeholder clip or before a resume. */
-export const isTitlePosition = (cells: EngineCells, position: number): boolean =>
-  cells.liveVerdict === 'finite' &&
-  !resumeGuardBlocksSave(cells.resumeGuard, position) &&
-  !isPlaceholderLength(cells.duration, cells.lengthFloor);
+export const isTitlePosition = (state: EngineState, position: number): boolean =>
+  state.liveVerdict === 'finite' &&
+  !resumeGuardBlocksSave(state.resumeGuard, position) &&
+  !isPlaceholderLength(state.duration, state.lengthFloor);
 
 /**
  * What a position says of the title: it is being watched; it is finished, since the film has played on into its credits or
@@ -34,19 +34,19 @@ export const isTitlePosition = (cells: EngineCells, position: number): boolean =
  */
 export function progressAt(
   input: PlayerEngineInput,
-  cells: EngineCells,
+  state: EngineState,
   position: number,
 ): 'watching' | 'finished' | 'unclear' {
-  if (!isTitlePosition(cells, position)) return 'unclear';
+  if (!isTitlePosition(state, position)) return 'unclear';
   // The screen's segments are a render behind: at the load they are still those of a file of unknown length.
-  const credits = trustSkipSegments(input.creditsSegmentsRef?.current ?? [], cells.duration);
-  if (!isFinishedPosition(position, cells.duration, credits)) return 'watching';
-  return position >= cells.settledFrom ? 'finished' : 'unclear';
+  const credits = trustSkipSegments(input.creditsSegmentsRef?.current ?? [], state.duration);
+  if (!isFinishedPosition(position, state.duration, credits)) return 'watching';
+  return position >= state.settledFrom ? 'finished' : 'unclear';
 }
 
 export const titleLength = (
   { catalogRuntime }: PlayerEngineInput,
-  { duration }: EngineCells,
+  { duration }: EngineState,
   position: number,
 ): number => (duration > 0 ? duration : guessedLength(catalogRuntime, position));
 
@@ -68,18 +68,18 @@ export const positionRow = (
 /** What it takes to go on with the same source, sound and subtitles. */
 export function sourceFields(
   input: PlayerEngineInput,
-  cells: EngineCells,
+  state: EngineState,
   choices: SavedTrackChoices,
 ): Partial<HistoryItem> {
   const { primary } = input.session;
   return {
     episodeTitle: input.episodeTitle,
     poster: getPosterUrl({ imdbId: input.imdbId, poster: input.poster }),
-    streamUrl: publicUrlOrUndefined(playingUrl(cells, primary)),
+    streamUrl: publicUrlOrUndefined(playingUrl(state, primary)),
     torrentInfoHash: primary.infoHash || undefined,
     torrentFileIdx: primary.fileIdx,
     torrentTitle: input.torrentTitle || undefined,
-    preferredEngine: cells.activeEngine,
+    preferredEngine: state.activeEngine,
     ...choices,
   };
 }

@@ -41,7 +41,7 @@ export function createPlaceGuard(engine: EngineContext) {
     const video = trackedVideo(engine.input);
     const row = video && library.getProgress(video.imdbId, video.season, video.episode);
     if (row?.currentTime !== undefined && Math.abs(row.currentTime - place) > SAME_PLACE_S) {
-      const { pendingResume, time } = engine.cells;
+      const { pendingResume, time } = engine.state;
       const hasOnlyResumed = place === lastTime?.currentTime && Math.abs((pendingResume ?? time) - place) < SETTLING_S;
       const target = resumeSecondsFor(row);
       place = row.currentTime;
@@ -75,8 +75,8 @@ export function createPlaceGuard(engine: EngineContext) {
     onSecond(): void {
       // Notices a long pause or sleep before this second ends it.
       isAccepted();
-      if (!isRunning(engine.cells)) interrupt();
-      else if (!engine.cells.buffering) {
+      if (!isRunning(engine.state)) interrupt();
+      else if (!engine.state.buffering) {
         playedAt = engine.now().wall;
         secondsToPlay = Math.max(0, secondsToPlay - 1);
       }

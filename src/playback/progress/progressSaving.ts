@@ -27,44 +27,44 @@ export function createProgressSaving(engine: EngineContext) {
 
   function warnOfMissingId(): void {
     const { imdbId, catalogId = '(none)' } = engine.input;
-    if (imdbId || engine.cells.duration <= 0 || isLive(engine.cells) || missingTrackingIdWarned.has(catalogId)) return;
+    if (imdbId || engine.state.duration <= 0 || isLive(engine.state) || missingTrackingIdWarned.has(catalogId)) return;
     missingTrackingIdWarned.add(catalogId);
     log(`progress save skipped: no IMDb tracking id (yet) for ${catalogId}`);
   }
 
-  function saveProgress(reason: HistoryUpdateSource, { position = engine.cells.time, skipPush = false } = {}): void {
-    const { input, cells } = engine;
+  function saveProgress(reason: HistoryUpdateSource, { position = engine.state.time, skipPush = false } = {}): void {
+    const { input, state } = engine;
     const video = trackedVideo(input);
     warnOfMissingId();
-    const progress = progressAt(input, cells, position);
+    const progress = progressAt(input, state, position);
     if (!video || progress === 'unclear' || !guard.mayMovePlace()) return;
-    const duration = titleLength(input, cells, position);
+    const duration = titleLength(input, state, position);
     const isFinished = progress === 'finished';
     if (!isFinished && !isSaveablePlaybackProgress(position, duration)) return;
     const row = positionRow(video, input, { position: isFinished ? duration : position, duration, now: clock.now() });
-    guard.write({ ...row, ...sourceFields(input, cells, engine.tracks.choicesForHistory()) }, skipPush, reason);
+    guard.write({ ...row, ...sourceFields(input, state, engine.tracks.choicesForHistory()) }, skipPush, reason);
   }
 
   function saveFinal(finished?: HistoryItem | null): void {
-    const { input, cells, tracks } = engine;
+    const { input, state, tracks } = engine;
     if (!finished) saveProgress('exit');
     else if (guard.isAccepted())
-      guard.write({ ...sourceFields(input, cells, tracks.choicesForHistory()), ...finished }, false, 'exit');
+      guard.write({ ...sourceFields(input, state, tracks.choicesForHistory()), ...finished }, false, 'exit');
   }
 
   function reportNowPlayingIfDue(): void {
-    const { input, cells } = engine;
-    const { time: position, duration } = cells;
-    if (!cells.nowPlayingDue || cells.paused || duration < MIN_HISTORY_DURATION_SECONDS) return;
+    const { input, state } = engine;
+    const { time: position, duration } = state;
+    if (!state.nowPlayingDue || state.paused || duration < MIN_HISTORY_DURATION_SECONDS) return;
     const video = trackedVideo(input);
-    if (!video || !isTitlePosition(cells, position)) return;
+    if (!video || !isTitlePosition(state, position)) return;
     engine.change({ nowPlayingDue: false });
     const row = positionRow(video, input, { position, duration, now: clock.now() });
-    library.reportNowPlaying(row, position, cells.isRewatch);
+    library.reportNowPlaying(row, position, state.isRewatch);
   }
 
   function autosaveIfDue(): void {
-    const { time, lastAutosave, autosaves, paused } = engine.cells;
+    const { time, lastAutosave, autosaves, paused } = engine.state;
     // A film that stands still saves nothing, or it would overwrite what is watched on another device meanwhile.
     // A clock that is put right may go back by days.
     if (paused || time === lastAutosave.position || Math.abs(clock.now() - lastAutosave.at) < AUTOSAVE_MS) return;
@@ -75,7 +75,7 @@ export function createProgressSaving(engine: EngineContext) {
   function rememberLink(): void {
     const { session, torrentTitle, title } = engine.input;
     const { responseHeaders, infoHash, fileIdx, addonId } = session.primary;
-    const { url, headers } = playingLink(engine.cells, session.primary);
+    const { url, headers } = playingLink(engine.state, session.primary);
     const video = trackedVideo(engine.input);
     if (!video || !url || isSecretUrl(url)) return;
     const link = { url, headers, responseHeaders, infoHash, fileIdx, title: torrentTitle ?? title, addonId };
@@ -83,7 +83,7 @@ export function createProgressSaving(engine: EngineContext) {
   }
 
   function resume(loadedAt: number): void {
-    const { pendingResume, pendingSeek, duration } = engine.cells;
+    const { pendingResume, pendingSeek, duration } = engine.state;
     if (pendingResume === undefined && pendingSeek === undefined) return;
     engine.change({ pendingResume: undefined, pendingSeek: undefined });
     // A shorter file would open at its end. It begins anew, as it may also be another film or a trailer.
@@ -97,7 +97,7 @@ export function createProgressSaving(engine: EngineContext) {
     const target = pendingSeek ?? resumeTargetForSource(pendingResume, duration);
     // In another cut the place may lie in the credits, which must not finish the film at once.
     engine.change(target === undefined ? { resumeGuard: undefined } : { settledFrom: target + SETTLING_S });
-    if (target === undefined || isLive(engine.cells) || isAlreadyAtResume(loadedAt, target)) return;
+    if (target === undefined || isLive(engine.state) || isAlreadyAtResume(loadedAt, target)) return;
     engine.after('resumeSeek', RESUME_SEEK_MS, () => engine.seekView(target));
   }
 
@@ -108,7 +108,7 @@ export function createProgressSaving(engine: EngineContext) {
 
   /** So that the history names the new source even if the viewer leaves at once. */
   function saveSourceSwitch(): void {
-    const { switchSaveDue, time, duration } = engine.cells;
+    const { switchSaveDue, time, duration } = engine.state;
     if (!switchSaveDue) return;
     engine.change({ switchSaveDue: false });
     const position = resumeTargetForSource(engine.input.resumeTime ?? time, duration);
@@ -116,19 +116,19 @@ export function createProgressSaving(engine: EngineContext) {
   }
 
   function onProgress(): void {
-    const { input, cells } = engine;
-    if (cells.error) return;
+    const { input, state } = engine;
+    if (state.error) return;
     reportNowPlayingIfDue();
     if (!guard.isAccepted()) return;
     autosaveIfDue();
-    const progress = progressAt(input, cells, cells.time);
+    const progress = progressAt(input, state, state.time);
     if (progress === 'finished') marks.make();
     if (progress === 'watching') marks.forget();
   }
 
   /** A film that stays at its end, or is left there, is where the viewer wants it. Whoever has slipped takes it back. */
   function finishAtEnd(): void {
-    const { ended, time, duration } = engine.cells;
+    const { ended, time, duration } = engine.state;
     if (!ended && !(duration > 0 && duration - time < AT_END_S)) return;
     engine.change({ settledFrom: 0 });
     onProgress();
@@ -142,7 +142,7 @@ export function createProgressSaving(engine: EngineContext) {
     /** At a pause, and when the app goes out of sight. */
     onInterrupted(reason: 'pause' | 'exit'): void {
       engine.change({ nowPlayingDue: true });
-      if (engine.cells.error) return;
+      if (engine.state.error) return;
       if (reason === 'exit') finishAtEnd();
       saveProgress(reason);
     },
@@ -157,8 +157,8 @@ export function createProgressSaving(engine: EngineContext) {
     onEnd: () => engine.after('standsAtEnd', SETTLING_S * 1000, finishAtEnd),
     /** Someone who looks for a scene seeks many times; the account hears of the last. */
     onSeek(): void {
-      if (!engine.cells.error) saveProgress('seek', { skipPush: true });
-      engine.after('seekPush', SEEK_PUSH_MS, () => engine.cells.error || saveProgress('seek'));
+      if (!engine.state.error) saveProgress('seek', { skipPush: true });
+      engine.after('seekPush', SEEK_PUSH_MS, () => engine.state.error || saveProgress('seek'));
     },
   };
 }

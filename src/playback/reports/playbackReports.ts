@@ -2,8 +2,8 @@ import { providerFromUrl } from '#/addons/streams/addonReportContext';
 import { PlaybackRecovery, sessionBreadcrumbs } from '#/core/reports/breadcrumbs';
 import type { PlaybackErrorReport } from '#/core/reports/telemetryTypes';
 import { deviceFacts } from '#/platform/device/deviceFacts';
-import type { EngineCells } from '../engine/engineCells';
 import { type EngineContext, reportedEngine } from '../engine/engineContext';
+import type { EngineState } from '../engine/engineState';
 import { playingUrl } from '../engine/engineTransitions';
 import { refreshOutcome, trailAfterStart } from '../failures/linkRefresh';
 import type { RecoveryReason } from '../failures/playbackWatchdog';
@@ -28,20 +28,20 @@ interface ContextOptions {
   refresh?: boolean;
 }
 
-function stallPhase({ loaded, bufferingSince, seeking, paused }: EngineCells): string {
+function stallPhase({ loaded, bufferingSince, seeking, paused }: EngineState): string {
   if (!loaded) return 'startup';
   if (bufferingSince !== undefined) return seeking ? 'seek' : 'rebuffer';
   return paused ? 'paused' : 'playing';
 }
 
-function stallEvidence(cells: EngineCells, now: number): PlaybackContextFields {
-  const { download, bufferingSince } = cells;
+function stallEvidence(state: EngineState, now: number): PlaybackContextFields {
+  const { download, bufferingSince } = state;
   const age = now - (download?.at ?? now);
   return {
-    aheadMs: Math.max(0, (cells.bufferedTime - cells.time) * 1000),
+    aheadMs: Math.max(0, (state.bufferedTime - state.time) * 1000),
     dlBps: age > DOWNLOAD_FRESH_MS ? 0 : download?.dlBps,
     lastByteMs: download?.lastByteAgoMs === undefined ? undefined : download.lastByteAgoMs + age,
-    phase: stallPhase(cells),
+    phase: stallPhase(state),
     bufwaitMs: bufferingSince === undefined ? undefined : Math.max(0, now - bufferingSince),
   };
 }
@@ -63,30 +63,30 @@ export function createPlaybackReports(engine: EngineContext) {
   const recovery = new PlaybackRecovery();
 
   function playbackContextLine(options: ContextOptions, extra: PlaybackContextFields): string {
-    const { input, cells } = engine;
+    const { input, state } = engine;
     const { primary } = input.session;
-    const { duration, network } = cells;
+    const { duration, network } = state;
     return formatPlaybackContext({
       source: classifySourceKind(primary.url, primary.infoHash, input.torrentTitle),
-      engine: reportedEngine(cells.activeEngine),
-      height: cells.height,
-      bandwidthKbps: cells.bandwidthKbps,
-      ttffMs: cells.timeToLoadMs,
-      firstByteMs: cells.firstByteMs,
-      prepMs: cells.timeToLoadMs,
-      decoderInitMs: cells.decoderInitMs,
-      rebuffers: cells.rebuffers,
+      engine: reportedEngine(state.activeEngine),
+      height: state.height,
+      bandwidthKbps: state.bandwidthKbps,
+      ttffMs: state.timeToLoadMs,
+      firstByteMs: state.firstByteMs,
+      prepMs: state.timeToLoadMs,
+      decoderInitMs: state.decoderInitMs,
+      rebuffers: state.rebuffers,
       ramMb: deviceFacts.totalMemory && deviceFacts.totalMemory / 2 ** 20,
       network: network.isConnected ? (network.isWifi ? 'wifi' : 'cellular') : 'offline',
       passthrough: input.settings.audioPassthrough,
       subtitle: engine.tracks.store.getState().subtitleKind,
       trail: sessionBreadcrumbs.snapshot(),
-      ...(duration > 0 && { positionSec: cells.time, durationSec: duration }),
+      ...(duration > 0 && { positionSec: state.time, durationSec: duration }),
       ...(options.provider && { provider: providerFromUrl(primary.url) }),
       ...(options.fileKbps && { fileKbps: estimateFileKbps(input.fileSizeBytes, duration) }),
       ...(options.refresh !== false && {
-        refresh: refreshOutcome(cells.refreshTrail),
-        cached: playingUrl(cells, primary) === input.cachedLinkUrl,
+        refresh: refreshOutcome(state.refreshTrail),
+        cached: playingUrl(state, primary) === input.cachedLinkUrl,
       }),
       ...extra,
     });
@@ -94,8 +94,8 @@ export function createPlaybackReports(engine: EngineContext) {
 
   /** For all that is no error of the view's: how the buffer stood, and the engine's last words. */
   const withEvidence = (options: ContextOptions, extra?: PlaybackContextFields) => ({
-    engine: reportedEngine(engine.cells.activeEngine),
-    context: playbackContextLine(options, { ...extra, ...stallEvidence(engine.cells, clock.now()) }),
+    engine: reportedEngine(engine.state.activeEngine),
+    context: playbackContextLine(options, { ...extra, ...stallEvidence(engine.state, clock.now()) }),
     stack: formatEvidenceStack({ logs: logRing.lines(clock.now()) }),
   });
 
@@ -107,10 +107,10 @@ export function createPlaybackReports(engine: EngineContext) {
   });
 
   function reportStart(timeToLoadMs: number): void {
-    const { input, cells } = engine;
+    const { input, state } = engine;
     sessionBreadcrumbs.firstFrame(timeToLoadMs);
     reportPlaybackStarted(
-      reportedEngine(cells.activeEngine),
+      reportedEngine(state.activeEngine),
       playbackStartSource(!!input.mediaServer, input.session.primary.url),
       startTimeFields(startTiming.firstFrame(clock.now())),
     );
@@ -118,7 +118,7 @@ export function createPlaybackReports(engine: EngineContext) {
 
   function reportRecoveriesAtLoad({ state, failure, firstEngineReport: held }: Recovery): void {
     if (state === 'openingFreshLink' && failure) {
-      engine.change({ refreshTrail: trailAfterStart(engine.cells.refreshTrail) });
+      engine.change({ refreshTrail: trailAfterStart(engine.state.refreshTrail) });
       reportPlaybackError(recovered('load', failure.telemetryType, 'link_refresh'));
     }
     const firstFailure = recovery.frameRendered();
@@ -137,7 +137,7 @@ export function createPlaybackReports(engine: EngineContext) {
 
   /** The first engine's failure is reported only when the second one does no better. */
   function flushFailedFailover(): void {
-    const { recovery } = engine.cells;
+    const { recovery } = engine.state;
     const { firstEngineReport: held } = recovery;
     if (!held) return;
     engine.change({ recovery: { ...recovery, firstEngineReport: null } });
@@ -146,14 +146,14 @@ export function createPlaybackReports(engine: EngineContext) {
   }
 
   function reportStallOnLeave(): void {
-    const { rebuffers, error } = engine.cells;
+    const { rebuffers, error } = engine.state;
     if (error || rebuffers < STALL_REPORT_THRESHOLD) return;
     const message = `Playback rebuffered ${rebuffers} times`;
     reportPlaybackError({ errorType: 'stall', stage: 'playback', message, ...withEvidence({ fileKbps: true }) });
   }
 
   function reportStalledExit(): void {
-    const { loaded, error, bufferingSince } = engine.cells;
+    const { loaded, error, bufferingSince } = engine.state;
     if (!loaded || error || bufferingSince === undefined || clock.now() - bufferingSince <= STALLED_EXIT_MS) return;
     reportPlaybackError({
       errorType: 'stalled_exit',
@@ -164,7 +164,7 @@ export function createPlaybackReports(engine: EngineContext) {
   }
 
   function reportLeftUnplayed(): void {
-    const { error, timeToLoadMs, startedAt } = engine.cells;
+    const { error, timeToLoadMs, startedAt } = engine.state;
     if (error || timeToLoadMs !== undefined) return;
     sessionBreadcrumbs.outcome('left-unplayed');
     const evidence = withEvidence({});
@@ -196,7 +196,7 @@ export function createPlaybackReports(engine: EngineContext) {
     },
     /** A source starts once, however often it loads. `recovery` is what the load has brought to its end. */
     onLoad(isFirst: boolean, recovery: Recovery): void {
-      if (isFirst) reportStart(engine.cells.timeToLoadMs ?? 0);
+      if (isFirst) reportStart(engine.state.timeToLoadMs ?? 0);
       reportRecoveriesAtLoad(recovery);
     },
     onSourceLeft(): void {

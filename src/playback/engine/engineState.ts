@@ -89,8 +89,8 @@ interface AttemptCells {
   error: PlayerError | null;
 }
 
-export type EngineCells = Readonly<ScreenCells & SourceCells & AttemptCells>;
-export type CellChanges = Partial<EngineCells>;
+export type EngineState = Readonly<ScreenCells & SourceCells & AttemptCells>;
+export type CellChanges = Partial<EngineState>;
 
 export const NEW_ATTEMPT: AttemptCells = {
   loaded: false,
@@ -136,7 +136,7 @@ export const sourceCells = (input: PlayerEngineInput, now: number): SourceCells 
   download: null,
 });
 
-export const firstCells = (input: PlayerEngineInput, now: number): EngineCells => ({
+export const firstCells = (input: PlayerEngineInput, now: number): EngineState => ({
   activeEngine: input.session.preferredEngine,
   mpvTried: input.session.preferredEngine === 'mpv',
   paused: false,
