@@ -1,4 +1,4 @@
-import { useTurn } from '#/ui/overlay/openOverlays';
+import { useOverlayQueue } from '#/ui/overlay/openOverlays';
 import { IdeasBoard } from './board/IdeasBoard';
 import { useFeedbackUi } from './feedbackUi';
 import { FeedbackForm } from './reports/FeedbackForm';
@@ -7,7 +7,7 @@ import { MyReports } from './reports/MyReports';
 
 export function FeedbackOverlays({ onPlayer, signedIn }: { onPlayer: boolean; signedIn: boolean }) {
   const { form, reportsOpen, boardOpen, card } = useFeedbackUi();
-  const showsCard = useTurn(card.kind !== 'none' && !onPlayer && !form && !reportsOpen && !boardOpen);
+  const showsCard = useOverlayQueue(card.kind !== 'none' && !onPlayer && !form && !reportsOpen && !boardOpen);
   return (
     <>
       <FeedbackForm request={form} />

@@ -30,7 +30,7 @@ export function WatchPartyProvider({ children }: { children: ReactNode }) {
   const { showDialog } = useDialog();
   const [party] = useState(() => {
     // What happens in a party must not take away what the user is typing or deciding.
-    const tell = (notice: DialogRequest) => showDialog({ ...notice, icon: Users, waitsForTurn: true });
+    const tell = (notice: DialogRequest) => showDialog({ ...notice, icon: Users, isQueued: true });
     const created = createWatchPartyStore({
       service: watchPartyService,
       clock: systemClock,

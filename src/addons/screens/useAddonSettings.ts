@@ -33,7 +33,7 @@ export function useAddonSettings() {
       ),
       icon: Settings2,
       actions: [{ label: t('Not now') }, { label: t('Settings'), onPress: () => void open(addon) }],
-      waitsForTurn: true,
+      isQueued: true,
     });
   }
 

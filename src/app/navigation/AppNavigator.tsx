@@ -82,7 +82,7 @@ function useRedirectOnLoss(hasSession: boolean): void {
       title: t('Profile deleted'),
       message: t('The profile that was in use here was deleted on another device.'),
       icon: UserMinus,
-      waitsForTurn: true,
+      isQueued: true,
     });
   });
   useEffect(() => onActiveProfileLost(() => onLost()), []);

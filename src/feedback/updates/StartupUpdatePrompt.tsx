@@ -4,7 +4,7 @@ import { useAuth } from '#/core/session/AuthProvider';
 import { useLoaded } from '#/core/useLoaded';
 import { onAppStateChange } from '#/platform/device/appState';
 import { useCurrentRoute } from '#/ui/navigation/useCurrentRoute';
-import { useTurn } from '#/ui/overlay/openOverlays';
+import { useOverlayQueue } from '#/ui/overlay/openOverlays';
 import { decideUpdatePrompt, shouldRecheckForUpdate } from './updatePolicy';
 import { type UpdateCheckResult, type UpdateInfo, updateService } from './updateService';
 
@@ -43,7 +43,7 @@ export function StartupUpdatePrompt() {
 
   const code = useLoaded(prompt && 'dialog', loadDialog);
   const onPlayer = useCurrentRoute() === 'Player';
-  const visible = useTurn(code !== undefined && prompt?.isAnswered === false && !onPlayer);
+  const visible = useOverlayQueue(code !== undefined && prompt?.isAnswered === false && !onPlayer);
   if (!prompt || !code) return null;
   const dismiss = () => {
     if (!prompt.info.forceUpdate) updateService.rememberDismissed(prompt.info.latestVersion);

@@ -44,7 +44,7 @@ export function useHandoffPrompts(): void {
       title: promptText(request, entry.name),
       icon: Smartphone,
       signal: prompt.signal,
-      waitsForTurn: true,
+      isQueued: true,
       actions: [
         { label: t('Deny'), onPress: () => void mediaServerHandoff.denyHandoff(request.requestId) },
         { label: t('Approve'), onPress: () => void approve() },

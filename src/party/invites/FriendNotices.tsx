@@ -2,7 +2,7 @@ import { useEffect } from 'react';
 import { useLoaded } from '#/core/useLoaded';
 import { navigateFromAnywhere } from '#/ui/navigation/navigationRef';
 import { useCurrentRoute } from '#/ui/navigation/useCurrentRoute';
-import { useTurn } from '#/ui/overlay/openOverlays';
+import { useOverlayQueue } from '#/ui/overlay/openOverlays';
 import { useWatchParty, useWatchPartyStore } from '../WatchPartyProvider';
 
 /**
@@ -19,9 +19,9 @@ export function FriendNotices({ inLobby = false }: { inLobby?: boolean }) {
   }, [notice, isKnown, dismissFriendNotice]);
 
   const isPlace = inLobby === (route === 'WatchPartyLobby');
-  const hasTurn = useTurn(notice !== undefined && isPlace && !isKnown && route !== 'Player');
-  const code = useLoaded(hasTurn && 'card', () => import('./FriendNoticeCard'));
-  if (!hasTurn || !notice || !code) return null;
+  const isNext = useOverlayQueue(notice !== undefined && isPlace && !isKnown && route !== 'Player');
+  const code = useLoaded(isNext && 'card', () => import('./FriendNoticeCard'));
+  if (!isNext || !notice || !code) return null;
   return (
     <code.FriendNoticeCard
       key={notice.id}

@@ -18,7 +18,7 @@ export function KidPartyGuard() {
       title: t('Not available on this profile'),
       message: t('This title is not available on a kid profile. Ask the account owner to switch profiles to watch it.'),
       icon: ShieldAlert,
-      waitsForTurn: true,
+      isQueued: true,
     });
   });
   useEffect(() => {

@@ -42,7 +42,7 @@ export function useInvites() {
     if (outcome.kind === 'sent') return set(outcome.approvalRequired && !isHost ? 'waiting' : 'sent');
     set();
     // The answer may take seconds, and the user may have another dialog open by then.
-    showDialog({ title: t('Could not invite'), message: outcome.message, icon: Users, waitsForTurn: true });
+    showDialog({ title: t('Could not invite'), message: outcome.message, icon: Users, isQueued: true });
   }
   return { invite, stateOf: (userId: string) => states[keyOf(roomCode, userId)] };
 }

@@ -17,7 +17,7 @@ export function useCopiedPartyOffer(isWanted: boolean, join: (code: string) => v
   const party = useWatchPartyStore();
   const { showDialog } = useDialog();
   const ask = useEffectEvent((code: string, copy: ConfirmCopy) =>
-    showDialog({ ...linkQuestion(copy, t('Not now'), () => join(code)), waitsForTurn: true }),
+    showDialog({ ...linkQuestion(copy, t('Not now'), () => join(code)), isQueued: true }),
   );
   useEffect(() => {
     if (!isWanted) return;

@@ -44,7 +44,7 @@ function askGuestToSignIn({ kind }: ShareLink, { showDialog }: DialogHost): void
         ? t('Watch Party needs a Kinzo account. Sign in to continue with this link.')
         : t('Friends need a Kinzo account. Sign in to continue with this link.'),
     icon: ICONS[kind],
-    waitsForTurn: true,
+    isQueued: true,
     actions: [{ label: t('Not now') }, { label: t('Sign in'), onPress: () => navigateFromAnywhere('Auth') }],
   });
 }
@@ -77,7 +77,7 @@ async function offerCopiedLink({ userId, roomCode, showDialog }: Moment): Promis
   const { title, message, confirm, blocked } = await questionFor(link);
   if (blocked) return;
   const actions = [{ label: t('Not now') }, { label: confirm, onPress: () => openShareLink(link, true) }];
-  showDialog({ title, message, icon: ICONS[link.kind], waitsForTurn: true, actions });
+  showDialog({ title, message, icon: ICONS[link.kind], isQueued: true, actions });
 }
 
 /** The link that opened the app waits until the user has signed in and chosen a profile. A guest is asked once. */

@@ -1,5 +1,5 @@
 import { createContext, type ReactNode, useContext, useRef, useState } from 'react';
-import { waitForTurn } from '../overlay/openOverlays';
+import { queueOverlay } from '../overlay/openOverlays';
 import { type DialogAction, type DialogRequest, KinzoDialog } from './KinzoDialog';
 
 export type { DialogRequest } from './KinzoDialog';
@@ -38,8 +38,8 @@ export function DialogProvider({ children }: { children: ReactNode }) {
       showDialog(request) {
         const signals = request.signal ? [request.signal, closing.signal] : [closing.signal];
         const next = { ...request, signal: AbortSignal.any(signals) };
-        if (!next.waitsForTurn) return show(next);
-        const giveUp = waitForTurn(() => show(next));
+        if (!next.isQueued) return show(next);
+        const giveUp = queueOverlay(() => show(next));
         next.signal.addEventListener('abort', giveUp);
       },
       closeDialogs() {

@@ -26,7 +26,7 @@ export interface DialogRequest {
   /** Of two or more, the first is the way out and stands last. None is a single "OK". */
   actions?: readonly DialogAction[];
   /** It comes by itself, and so not before nothing else is open. */
-  waitsForTurn?: boolean;
+  isQueued?: boolean;
   /** The dialog went without a choice: it was closed, or another one took its place. */
   onUnanswered?: () => void;
   /** Takes the dialog away, unanswered, when its question no longer stands. */

@@ -1,9 +1,9 @@
 import { expect, it } from 'vitest';
-import { addOpenOverlay, waitForTurn } from './openOverlays';
+import { addOpenOverlay, queueOverlay } from './openOverlays';
 
 it('opens what comes by itself one at a time, once nothing else is open', () => {
   const opened: string[] = [];
-  const wait = (name: string) => waitForTurn(() => opened.push(name));
+  const wait = (name: string) => queueOverlay(() => opened.push(name));
   const closeMenu = addOpenOverlay();
   const closeDialog = addOpenOverlay();
   wait('update');

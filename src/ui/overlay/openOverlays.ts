@@ -8,7 +8,7 @@ const waiting: (() => void)[] = [];
 /** Has its turn, but nothing of it is drawn yet. */
 let opening: (() => void) | undefined;
 
-function giveTurn(): void {
+function openNext(): void {
   if (openCount > 0 || opening) return;
   opening = waiting.shift();
   opening?.();
@@ -19,7 +19,7 @@ export function addOpenOverlay(): Unsubscribe {
   opening = undefined;
   return () => {
     openCount--;
-    giveTurn();
+    openNext();
   };
 }
 
@@ -29,23 +29,23 @@ export const hasOpenOverlay = (): boolean => openCount > 0;
  * For what the app asks or tells by itself: it comes neither over nor under something that is open, where a finger may
  * be about to answer that. `open` is called once, and opens an overlay. The answer gives the place up.
  */
-export function waitForTurn(open: () => void): Unsubscribe {
+export function queueOverlay(open: () => void): Unsubscribe {
   const own = () => open();
   waiting.push(own);
-  giveTurn();
+  openNext();
   return () => {
     const place = waiting.indexOf(own);
     if (place >= 0) waiting.splice(place, 1);
     if (opening !== own) return;
     opening = undefined;
-    giveTurn();
+    openNext();
   };
 }
 
 /** Whether an overlay that comes by itself may show: from its turn on, for as long as it is wanted. */
-export function useTurn(isWanted: boolean): boolean {
-  const [hasTurn, setHasTurn] = useState(false);
-  if (hasTurn && !isWanted) setHasTurn(false);
-  useEffect(() => (isWanted ? waitForTurn(() => setHasTurn(true)) : undefined), [isWanted]);
-  return hasTurn && isWanted;
+export function useOverlayQueue(isWanted: boolean): boolean {
+  const [isNext, setIsNext] = useState(false);
+  if (isNext && !isWanted) setIsNext(false);
+  useEffect(() => (isWanted ? queueOverlay(() => setIsNext(true)) : undefined), [isWanted]);
+  return isNext && isWanted;
 }
