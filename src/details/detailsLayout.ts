@@ -1,5 +1,5 @@
 import { PixelRatio, useWindowDimensions } from 'react-native';
-import { drawnUnits } from '#/cards/artwork/drawnUnits';
+import { scaleForTablet } from '#/cards/artwork/scaleForTablet';
 import { isTabletWindow, TABLET_BREAKPOINT } from '#/ui/layout/useResponsiveLayout';
 
 const COLUMN_WIDTH = 900;
@@ -26,7 +26,7 @@ export function useDetailsLayout(): DetailsLayout {
   return {
     isTablet,
     hasFreeLine: width >= TABLET_BREAKPOINT,
-    edge: drawnUnits(SIDE_PADDING) + Math.max(0, Math.round((width - COLUMN_WIDTH) / 2)),
+    edge: scaleForTablet(SIDE_PADDING) + Math.max(0, Math.round((width - COLUMN_WIDTH) / 2)),
     heroHeight: PixelRatio.roundToNearestPixel(0.55 * height),
     logoWidth: Math.min(0.6 * width, 420),
     pixelWidth: Math.round(width * PixelRatio.get()),

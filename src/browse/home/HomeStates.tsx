@@ -1,6 +1,6 @@
 import { StyleSheet, View } from 'react-native';
 import { useAddons } from '#/addons/AddonProvider';
-import { drawnUnits } from '#/cards/artwork/drawnUnits';
+import { scaleForTablet } from '#/cards/artwork/scaleForTablet';
 import { MEDIA_ROW_EDGE, MEDIA_ROW_GAP, mediaCardSize } from '#/cards/rows/mediaCardSize';
 import { useCardLayout } from '#/cards/useCardLayout';
 import { t } from '#/i18n/messages';
@@ -97,7 +97,7 @@ export function WithoutAddonRows({ feed }: { feed: HomeFeed }) {
 function SkeletonRows() {
   const rowWidth = homeRowWidth(useResponsiveLayout());
   const card = mediaCardSize(useCardLayout(), 'poster');
-  const shown = Math.ceil(rowWidth / (card.width + drawnUnits(MEDIA_ROW_GAP)));
+  const shown = Math.ceil(rowWidth / (card.width + scaleForTablet(MEDIA_ROW_GAP)));
   const posters = (
     <View style={styles.posters}>
       {[...Array(shown).keys()].map((place) => (

@@ -1,7 +1,7 @@
 import { Pressable, StyleSheet, Text, View } from 'react-native';
-import { drawnUnits } from '#/cards/artwork/drawnUnits';
 import { getPosterSources } from '#/cards/artwork/imageAddresses';
 import { NimboImage } from '#/cards/artwork/NimboImage';
+import { scaleForTablet } from '#/cards/artwork/scaleForTablet';
 import { BADGE, CORNER_BADGE } from '#/cards/badges/BadgePlate';
 import { FinishedBadge } from '#/cards/badges/FinishedBadge';
 import { RatingBadge } from '#/cards/badges/RatingBadge';
@@ -25,10 +25,10 @@ import { radius } from '#/ui/theme/layoutTokens';
 import { useThemeColors } from '#/ui/theme/useThemedStyles';
 import type { KinzoLibrary } from './useKinzoLibraryRows';
 
-export const LIBRARY_EDGE = drawnUnits(16);
-export const LIBRARY_GAP = drawnUnits(8);
+export const LIBRARY_EDGE = scaleForTablet(16);
+export const LIBRARY_GAP = scaleForTablet(8);
 /** Below the poster: a name and a year. */
-export const LIBRARY_TEXT_HEIGHT = drawnUnits(7) + drawnUnits(17) + drawnUnits(16);
+export const LIBRARY_TEXT_HEIGHT = scaleForTablet(7) + scaleForTablet(17) + scaleForTablet(16);
 
 export function useLibraryCardSize(): CardSize {
   const { contentMaxWidth, columns } = useResponsiveLayout();

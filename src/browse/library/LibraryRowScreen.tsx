@@ -1,7 +1,7 @@
 import { type ReactNode, useState } from 'react';
 import { StyleSheet, Text, View } from 'react-native';
 import { useStore } from 'zustand';
-import { drawnUnits } from '#/cards/artwork/drawnUnits';
+import { scaleForTablet } from '#/cards/artwork/scaleForTablet';
 import RowAccent from '#/cards/rows/RowAccent';
 import { timeOf } from '#/core/values/times';
 import { type Message, t } from '#/i18n/messages';
@@ -163,7 +163,7 @@ function RowGrid<Item>({ entries, isComplete, renderCard }: RowGridProps<Item>) 
           columns={columns}
           cardWidth={size.width}
           gap={LIBRARY_GAP}
-          rowHeight={size.height + textHeight + drawnUnits(14)}
+          rowHeight={size.height + textHeight + scaleForTablet(14)}
           renderCard={({ item }) => renderCard(item, size)}
         />
       )}

@@ -1,6 +1,6 @@
 import { ActivityIndicator, Keyboard, StyleSheet } from 'react-native';
 import type { CatalogItem } from '#/addons/addonTypes';
-import { drawnUnits } from '#/cards/artwork/drawnUnits';
+import { scaleForTablet } from '#/cards/artwork/scaleForTablet';
 import MediaCardComponent, { CARD_TEXT_HEIGHT, cardKey } from '#/cards/rows/MediaCardComponent';
 import { useSteadyCallback } from '#/cards/useSteadyCallback';
 import { useSettings } from '#/core/settings/SettingsProvider';
@@ -15,8 +15,8 @@ import { useThemeColors } from '#/ui/theme/useThemedStyles';
 import { CardGrid, type CardGridProps } from '../CardGrid';
 import { openTitle } from '../home/homePresses';
 
-const EDGE = drawnUnits(16);
-const GAP = drawnUnits(12);
+const EDGE = scaleForTablet(16);
+const GAP = scaleForTablet(12);
 
 function useGridGeometry(shape: PosterShape) {
   const layout = useResponsiveLayout();
@@ -70,7 +70,7 @@ export function TitleGrid({ shape, withRatings = false, ...grid }: TitleGridProp
       columns={columns}
       cardWidth={cardWidth}
       gap={GAP}
-      rowHeight={posterHeightFor(cardWidth, shape) + textHeight + drawnUnits(8)}
+      rowHeight={posterHeightFor(cardWidth, shape) + textHeight + scaleForTablet(8)}
       renderCard={(item) => (
         <MediaCardComponent
           item={item}

@@ -1,6 +1,6 @@
 import { memo } from 'react';
 import { View } from 'react-native';
-import { drawnUnits } from '#/cards/artwork/drawnUnits';
+import { scaleForTablet } from '#/cards/artwork/scaleForTablet';
 import { CardStrip } from '#/cards/rows/CardStrip';
 import { RowHeading } from '#/cards/rows/RowHeading';
 import { useCardLayout } from '#/cards/useCardLayout';
@@ -51,7 +51,7 @@ const LAYOUTS = {
   'horizontal-backdrop': { card: BackdropContinueCard, textHeight: 0 },
 };
 
-const GAP = drawnUnits(10);
+const GAP = scaleForTablet(10);
 
 /** What a profile is in the middle of, and the episodes that are ready for it. */
 export default function ContinueWatchingRow({
@@ -69,7 +69,7 @@ export default function ContinueWatchingRow({
   const textHeight = useTextHeight(LAYOUTS[layout].textHeight);
   const press = useSteadyCallback(onPress);
   const longPress = useSteadyCallback((entry: ContinueEntry) => onLongPress?.(entry));
-  const edge = drawnUnits(edgePadding);
+  const edge = scaleForTablet(edgePadding);
   return (
     <View>
       <RowHeading title={title} edgePadding={edge} />

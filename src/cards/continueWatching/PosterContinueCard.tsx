@@ -1,6 +1,6 @@
 import { StyleSheet, Text, View } from 'react-native';
-import { drawnUnits } from '#/cards/artwork/drawnUnits';
 import { NimboImage } from '#/cards/artwork/NimboImage';
+import { scaleForTablet } from '#/cards/artwork/scaleForTablet';
 import { BadgePlate } from '#/cards/badges/BadgePlate';
 import { t } from '#/i18n/messages';
 import { colors } from '#/ui/theme/colors';
@@ -11,7 +11,7 @@ import { type ContinueCardProps, NextUpBorder, NextUpMark, OfflineBadge, styles 
 import { EpisodeChip } from './EpisodeChip';
 
 /** Below the picture: a title of two lines. */
-export const POSTER_CARD_TEXT_HEIGHT = drawnUnits(7) + 2 * drawnUnits(17);
+export const POSTER_CARD_TEXT_HEIGHT = scaleForTablet(7) + 2 * scaleForTablet(17);
 
 export function PosterContinueCard({ entry, data, size, summary, isDownloaded }: ContinueCardProps) {
   const { cardBackground } = useThemeColors();

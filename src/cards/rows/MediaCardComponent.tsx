@@ -1,8 +1,8 @@
 import { memo } from 'react';
 import { Pressable, StyleSheet, Text, View } from 'react-native';
 import type { CatalogItem } from '#/addons/addonTypes';
-import { drawnUnits } from '#/cards/artwork/drawnUnits';
 import { NimboImage } from '#/cards/artwork/NimboImage';
+import { scaleForTablet } from '#/cards/artwork/scaleForTablet';
 import { FinishedBadge } from '#/cards/badges/FinishedBadge';
 import { RatingBadge } from '#/cards/badges/RatingBadge';
 import { releaseYearText } from '#/cards/cardText';
@@ -31,7 +31,7 @@ interface MediaCardProps {
 }
 
 /** Below the picture: a name of two lines and a year. Rows keep this much for every card, so that none jumps. */
-export const CARD_TEXT_HEIGHT = drawnUnits(7) + 2 * drawnUnits(17) + drawnUnits(1) + drawnUnits(16);
+export const CARD_TEXT_HEIGHT = scaleForTablet(7) + 2 * scaleForTablet(17) + scaleForTablet(1) + scaleForTablet(16);
 
 export const cardKey = ({ type, id }: CatalogItem): string => `${type}-${id}`;
 

@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react';
 import { View } from 'react-native';
 import type { CatalogItem } from '#/addons/addonTypes';
-import { drawnUnits } from '#/cards/artwork/drawnUnits';
+import { scaleForTablet } from '#/cards/artwork/scaleForTablet';
 import { useCardLayout } from '#/cards/useCardLayout';
 import { useSteadyCallback } from '#/cards/useSteadyCallback';
 import { useSettings } from '#/core/settings/SettingsProvider';
@@ -30,8 +30,8 @@ interface MediaRowProps {
   onEndReached?: () => void;
 }
 
-const EDGE = drawnUnits(MEDIA_ROW_EDGE);
-const GAP = drawnUnits(MEDIA_ROW_GAP);
+const EDGE = scaleForTablet(MEDIA_ROW_EDGE);
+const GAP = scaleForTablet(MEDIA_ROW_GAP);
 
 /** A row of titles under a heading. */
 export default function MediaRow({

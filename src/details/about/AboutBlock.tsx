@@ -1,9 +1,9 @@
 import { useState } from 'react';
 import { type StyleProp, Text, View, type ViewStyle } from 'react-native';
 import { isLookedUpBy } from '#/browse/home/hero/heroArt';
-import { drawnUnits } from '#/cards/artwork/drawnUnits';
 import { TMDB_IMAGE_BASE_URL } from '#/cards/artwork/imageHosts';
 import { NimboImage } from '#/cards/artwork/NimboImage';
+import { scaleForTablet } from '#/cards/artwork/scaleForTablet';
 import { useLoaded } from '#/core/useLoaded';
 import { clamp } from '#/core/values/numbers';
 import { t } from '#/i18n/messages';
@@ -174,7 +174,7 @@ const themedStyles = themed((colors) => ({
   logo: { width: 96, height: 22, opacity: 0.9, filter: 'grayscale(1) invert(1)' },
   row: { flexDirection: 'row' },
   label: { color: colors.textSecondary, fontSize: 13, lineHeight: 20 },
-  rowLabel: { width: drawnUnits(104) },
+  rowLabel: { width: scaleForTablet(104) },
   rowValue: { flex: 1, color: colors.text, fontSize: 14, lineHeight: 20 },
   barLabels: { minWidth: BAR_LABEL_MIN_WIDTH, paddingEnd: 8 },
   barLine: { lineHeight: 26 },
@@ -184,5 +184,5 @@ const themedStyles = themed((colors) => ({
   fill: { height: '100%', borderRadius: radius.full },
   budgetFill: { backgroundColor: colors.textMuted },
   revenueFill: { backgroundColor: colors.info },
-  amount: { minWidth: drawnUnits(64), color: colors.text, fontSize: 13, fontWeight: '700', textAlign: 'right' },
+  amount: { minWidth: scaleForTablet(64), color: colors.text, fontSize: 13, fontWeight: '700', textAlign: 'right' },
 }));

@@ -1,7 +1,7 @@
 import { StyleSheet, Text } from 'react-native';
 import type { CastMember } from '#/addons/titles/catalogService';
-import { drawnUnits } from '#/cards/artwork/drawnUnits';
 import { NimboImage } from '#/cards/artwork/NimboImage';
+import { scaleForTablet } from '#/cards/artwork/scaleForTablet';
 import { t } from '#/i18n/messages';
 import { LIT_AROUND } from '#/platform/views/viewStyles';
 import { NimboPressable } from '#/ui/controls/NimboPressable';
@@ -9,10 +9,10 @@ import { colors } from '#/ui/theme/colors';
 import { radius } from '#/ui/theme/layoutTokens';
 import { initialsOf } from './personFormat';
 
-export const CAST_CHIP_WIDTH = drawnUnits(84);
-export const CAST_PHOTO = drawnUnits(56);
+export const CAST_CHIP_WIDTH = scaleForTablet(84);
+export const CAST_PHOTO = scaleForTablet(56);
 /** With a name of two lines. */
-export const CAST_CHIP_HEIGHT = CAST_PHOTO + drawnUnits(56);
+export const CAST_CHIP_HEIGHT = CAST_PHOTO + scaleForTablet(56);
 
 interface CastChipProps {
   member: CastMember;

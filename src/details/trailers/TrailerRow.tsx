@@ -1,7 +1,7 @@
 import { Text, View } from 'react-native';
-import { drawnUnits } from '#/cards/artwork/drawnUnits';
 import { VIDEO_SITE_IMAGE_BASE_URL } from '#/cards/artwork/imageHosts';
 import { NimboImage } from '#/cards/artwork/NimboImage';
+import { scaleForTablet } from '#/cards/artwork/scaleForTablet';
 import { BADGE } from '#/cards/badges/BadgePlate';
 import { CardStrip } from '#/cards/rows/CardStrip';
 import { t } from '#/i18n/messages';
@@ -15,7 +15,7 @@ import { DetailsSectionTitle } from '../DetailsSectionTitle';
 import { useDetailsLayout } from '../detailsLayout';
 
 const PICTURE = { width: 240, height: 135 };
-const ROW_HEIGHT = PICTURE.height + drawnUnits(28);
+const ROW_HEIGHT = PICTURE.height + scaleForTablet(28);
 
 interface TrailerRowProps {
   trailers: readonly Trailer[];
