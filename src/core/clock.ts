@@ -23,7 +23,7 @@ export const wait = (clock: Clock, ms: number): Promise<void> =>
 export const monotonicNow = (): number => performance.now();
 
 /** For how long something has lasted: people put the time of day right while something waits. It tells no dates. */
-export const steadyClock: Clock = { ...systemClock, now: monotonicNow };
+export const monotonicClock: Clock = { ...systemClock, now: monotonicNow };
 
 /** Null when it fails or comes too late. It goes on all the same, for whoever asks next. */
 export function withinBudget<Value>(pending: Promise<Value>, ms: number, clock: Clock): Promise<Value | null> {

@@ -1,7 +1,7 @@
 import { type ReactNode, useEffect, useLayoutEffect, useState } from 'react';
 import { useProfilesStore } from '#/account/ProfileProvider';
 import { profileService } from '#/account/profileService';
-import { steadyClock, systemClock } from '#/core/clock';
+import { monotonicClock, systemClock } from '#/core/clock';
 import { reportError } from '#/core/reports/telemetry';
 import { apiClient } from '#/core/requests/apiClient';
 import { backendOnline } from '#/core/requests/backendOnline';
@@ -30,7 +30,7 @@ const createStore = () =>
   createLibraryStore({
     storage,
     clock: systemClock,
-    steadyClock,
+    monotonicClock,
     sync: syncService,
     guest: guestSession,
     listeners: {
@@ -42,7 +42,7 @@ const createStore = () =>
       createSyncEngine({
         api: apiClient,
         storage,
-        clock: steadyClock,
+        clock: monotonicClock,
         openSocket: openSyncSocket,
         getToken: freshAccessToken,
         getUserId: () => authService.getStoredUser()?.id ?? null,

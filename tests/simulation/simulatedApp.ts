@@ -23,7 +23,7 @@ import { createSimulatedClient, failureOf, type SimulatedAnswer, type SimulatedR
 interface Surroundings {
   storage: KeyValueStorage;
   clock: Clock;
-  steadyClock: Clock;
+  monotonicClock: Clock;
   guest: GuestSession;
   isOnline(): boolean;
   /** Takes as long as the network does. */
@@ -51,7 +51,7 @@ function createBus<Event>() {
 
 /** One run of the app, as far as it has to do with the account. The waits of its clock end with it. */
 export function startSimulatedApp(surroundings: Surroundings, firstProfileId: string) {
-  const { storage, clock, steadyClock, guest, isOnline, historyLimit } = surroundings;
+  const { storage, clock, monotonicClock, guest, isOnline, historyLimit } = surroundings;
   let isSignedIn = isOnline() && !guest.isGuest();
   let sessions = 0;
   const tokens = createBus<boolean>();
@@ -68,7 +68,7 @@ export function startSimulatedApp(surroundings: Surroundings, firstProfileId: st
   let socket: { listeners: SocketListeners; isConnected: boolean; drop(): void } | null = null;
 
   const reach = createBackendOnline({
-    clock: steadyClock,
+    clock: monotonicClock,
     onNetworkReturn: (listener) => onNetworkReturn(listener, network.listen),
     subscribeAccessToken: tokens.listen,
     onAppStateChange: appStates.listen,
@@ -167,7 +167,7 @@ export function startSimulatedApp(surroundings: Surroundings, firstProfileId: st
   const library = createLibraryStore({
     storage,
     clock,
-    steadyClock,
+    monotonicClock,
     sync: createSyncService(api, clock),
     guest,
     listeners: {
@@ -179,7 +179,7 @@ export function startSimulatedApp(surroundings: Surroundings, firstProfileId: st
       createSyncEngine({
         api,
         storage,
-        clock: steadyClock,
+        clock: monotonicClock,
         getProfileId,
         getUserId: () => USER.id,
         getToken: async () => (isOnline() ? 'token' : null),

@@ -104,7 +104,7 @@ export function createSimulatedWorld(random: Random, createAccount = createSimul
         storage,
         guest,
         clock: { now, after },
-        steadyClock: { now: clock.now, after },
+        monotonicClock: { now: clock.now, after },
         isOnline: () => isOnline,
         send: (request: SimulatedRequest) => send(options.sendsWholeTitles ? withWholeTitles(request) : request, after),
         connect: (onAnswer: (isThere: boolean) => void) => void after(delay(), () => onAnswer(isOnline && arrives())),

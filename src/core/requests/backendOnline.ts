@@ -1,4 +1,4 @@
-import { type Clock, steadyClock } from '#/core/clock';
+import { type Clock, monotonicClock } from '#/core/clock';
 import { onNetworkReturn } from '#/core/network';
 import { subscribeAccessToken } from '#/core/session/tokenStore';
 import { createTimer } from '#/core/timer';
@@ -105,7 +105,7 @@ export function createBackendOnline(services: BackendOnlineServices) {
 export type BackendOnline = ReturnType<typeof createBackendOnline>;
 
 export const backendOnline = createBackendOnline({
-  clock: steadyClock,
+  clock: monotonicClock,
   onNetworkReturn,
   subscribeAccessToken,
   onAppStateChange,

@@ -1,5 +1,5 @@
 import { type ReactNode, useEffect, useLayoutEffect, useState } from 'react';
-import { steadyClock } from '#/core/clock';
+import { monotonicClock } from '#/core/clock';
 import { setPlaybackTelemetryDisabled } from '#/core/reports/telemetry';
 import { backendOnline } from '#/core/requests/backendOnline';
 import { setActiveMediaServers } from '#/core/servers/activeMediaServers';
@@ -29,7 +29,7 @@ export function SettingsProvider({ profileId, children }: SettingsProviderProps)
       {
         storage,
         sync: { pullSettings, pushSettings },
-        clock: steadyClock,
+        clock: monotonicClock,
         reach: backendOnline,
         currentSession: tokenStore.currentSession,
         subscribeSettingsSync,

@@ -33,7 +33,7 @@ export interface LibraryDependencies {
   /** Dates what is done here. */
   clock: Clock;
   /** Tells what came first in this run, and how long something has waited. */
-  steadyClock: Clock;
+  monotonicClock: Clock;
   dates: EditClock;
   /**
    * The active profile as the account knows it; null for a guest. Also there while the session can't be restored: what is

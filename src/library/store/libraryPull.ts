@@ -40,9 +40,9 @@ interface LibraryPullServices {
  * it waits for the signal that the account can be reached.
  */
 export function createLibraryPull(dependencies: LibraryDependencies, services: LibraryPullServices) {
-  const { lists, queues, snapshots, sync, clock, steadyClock, accountProfileId } = dependencies;
+  const { lists, queues, snapshots, sync, clock, monotonicClock, accountProfileId } = dependencies;
   const { delivery, push, engine, reach, show, report } = services;
-  const timer = createTimer(steadyClock);
+  const timer = createTimer(monotonicClock);
   /** The run that counts; one for a profile that is no longer shown ends without a word. */
   let current: object | null = null;
   let startedAt = Number.NEGATIVE_INFINITY;
@@ -130,7 +130,7 @@ export function createLibraryPull(dependencies: LibraryDependencies, services: L
     const own = {};
     timer.cancel();
     current = own;
-    startedAt = steadyClock.now();
+    startedAt = monotonicClock.now();
     const takesSnapshot = wanted === 'snapshot' || snapshots.isNeeded(profileId);
     wanted = 'nothing';
     hasFailed = false;
@@ -161,7 +161,7 @@ export function createLibraryPull(dependencies: LibraryDependencies, services: L
     if (!profileId || !source) return;
     if (wanted === 'nothing') wanted = 'changes';
     if (current) return;
-    const wait = startedAt + LIBRARY_GAP_MS - steadyClock.now();
+    const wait = startedAt + LIBRARY_GAP_MS - monotonicClock.now();
     if (wait > 0) timer.start(wait, pull);
     else void start(profileId, source);
   }

@@ -32,7 +32,7 @@ export interface LibraryState extends ProfileLists, Edits, PullState {}
 interface LibraryStoreServices extends SyncEmitters {
   storage: KeyValueStorage;
   clock: Clock;
-  steadyClock: Clock;
+  monotonicClock: Clock;
   sync: SyncService;
   guest: GuestSession;
   listeners: EditListeners;
@@ -56,13 +56,13 @@ interface LibraryStoreServices extends SyncEmitters {
  * comes through the sync engine.
  */
 export function createLibraryStore(services: LibraryStoreServices) {
-  const { storage, clock, steadyClock, sync, guest, listeners, isSignedIn, report } = services;
+  const { storage, clock, monotonicClock, sync, guest, listeners, isSignedIn, report } = services;
   let engine: SyncEngine | null = null;
 
   const lists = createLibraryLists(storage, clock, (shown) => store.setState(shown), services.historyLimit);
-  const queues = createLibraryQueues(storage, steadyClock);
+  const queues = createLibraryQueues(storage, monotonicClock);
   const accountProfileId = () => serverProfileId(lists.loadedId());
-  const snapshots = createSnapshotNeed({ storage, clock: steadyClock, queues }, () => pull.pull());
+  const snapshots = createSnapshotNeed({ storage, clock: monotonicClock, queues }, () => pull.pull());
   const dependencies: LibraryDependencies = {
     lists,
     queues,
@@ -71,7 +71,7 @@ export function createLibraryStore(services: LibraryStoreServices) {
     listeners,
     storage,
     clock,
-    steadyClock,
+    monotonicClock,
     dates: createEditClock(clock, storage, lists),
     accountProfileId,
   };

@@ -25,7 +25,7 @@ interface SyncEventServices extends SyncEmitters {
 
 /** Takes over what the sync engine hears of the account, and passes on what belongs to other holders. */
 export function createSyncEventHandler(dependencies: LibraryDependencies, services: SyncEventServices) {
-  const { lists, queues, snapshots, steadyClock } = dependencies;
+  const { lists, queues, snapshots, monotonicClock } = dependencies;
   const { activeProfileId, pull, pullRevisions, emitAddonSync, emitSettingsSync, emitProfileSync } = services;
 
   /** What was set aside is asked for again once the account has heard of all that waits here. */
@@ -50,7 +50,7 @@ export function createSyncEventHandler(dependencies: LibraryDependencies, servic
   }
 
   /** What fails here has not been applied, and comes again. */
-  function handle({ resource, profileId, data, askedAt = steadyClock.now() }: SyncEvent): Promise<void> | undefined {
+  function handle({ resource, profileId, data, askedAt = monotonicClock.now() }: SyncEvent): Promise<void> | undefined {
     const activeId = activeProfileId();
     const isActive = activeId !== null && profileId === activeId;
     const deletedId = data?.deleted && typeof data.id === 'string' ? data.id : undefined;
