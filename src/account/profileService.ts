@@ -1,6 +1,6 @@
 import { STOCK_LOOK } from '#/cards/avatars/stockAvatars';
 import { type ApiClient, apiClient } from '#/core/requests/apiClient';
-import { failureWords } from '#/core/requests/requestClient';
+import { errorSummary } from '#/core/requests/requestClient';
 import { hasGuestKidLimits } from '#/core/session/endedKidSession';
 import { ACTIVE_IS_KID_KEY } from '#/core/session/userScopedKeys';
 import { type KeyValueStorage, storage } from '#/core/storage';
@@ -95,7 +95,7 @@ export function createProfileService(api: ApiClient, storage: KeyValueStorage) {
         }
         console.warn('[Profile] The account answered without a list of profiles');
       } catch (error) {
-        console.warn('[Profile] The list of profiles could not be read:', failureWords(error));
+        console.warn('[Profile] The list of profiles could not be read:', errorSummary(error));
       }
       return { profiles: getCachedProfiles(), deletedIds: [], isFromAccount: false };
     },

@@ -5,7 +5,7 @@ import { SYNC_DEBOUNCE_MS } from './accountWaits';
 import { isRefusal } from './apiFailure';
 import type { BackendOnline } from './backendOnline';
 import { createRefusals } from './refusals';
-import { failureWords } from './requestClient';
+import { errorSummary } from './requestClient';
 import type { UnsentWork } from './unsentWork';
 
 export interface AccountTaskServices {
@@ -48,7 +48,7 @@ export function createAccountTask({ clock, reach }: AccountTaskServices, { name,
     if (isRefusal(failure)) refusals.note(name);
     else refusals.forget(name);
     if (hasFailed) {
-      console.warn(`[${name}] The account could not be reached or refused:`, failureWords(failure));
+      console.warn(`[${name}] The account could not be reached or refused:`, errorSummary(failure));
       if (!isRefusal(failure)) reach.tryLater();
     }
     onEnd?.(!hasFailed);

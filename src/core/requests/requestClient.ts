@@ -55,7 +55,7 @@ export class RequestFailure extends Error {
 }
 
 /** A failure for the console: a word, the status and the backend's code, and nothing that was sent or received. */
-export function failureWords(error: unknown): string {
+export function errorSummary(error: unknown): string {
   if (!(error instanceof RequestFailure)) return error instanceof Error ? error.name : 'unknown';
   if (!error.response) return error.code;
   const { status, data } = error.response;

@@ -2,7 +2,7 @@ import { createStore } from 'zustand/vanilla';
 import { type AccountTaskServices, createAccountTask } from '#/core/requests/accountTask';
 import type { ApiEnvelope } from '#/core/requests/apiClient';
 import { isRefusal } from '#/core/requests/apiFailure';
-import { failureWords, RequestFailure } from '#/core/requests/requestClient';
+import { errorSummary, RequestFailure } from '#/core/requests/requestClient';
 import { passOnGuestSettings } from '#/core/settings/loadSettings';
 import type { KeyValueStorage } from '#/core/storage';
 import type { Unsubscribe } from '#/platform/subscription';
@@ -157,7 +157,7 @@ export function createAuthStore(services: AuthStoreServices) {
       keepMade(null);
     } catch (error) {
       if (error instanceof SignInWithdrawnError) throw error;
-      console.warn('[Auth] The account before still holds its names:', failureWords(error));
+      console.warn('[Auth] The account before still holds its names:', errorSummary(error));
     }
     // The account before was entered only to delete it. If that failed, the next registration tries it again.
     await auth.logout();

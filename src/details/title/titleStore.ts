@@ -7,7 +7,7 @@ import { type EnrichEntry, enrichEntriesIn, readEnrichCache, writeEnrichCache } 
 import type { Clock } from '#/core/clock';
 import type { BackendOnline } from '#/core/requests/backendOnline';
 import { orNotRunning } from '#/core/requests/notRunning';
-import { failureWords } from '#/core/requests/requestClient';
+import { errorSummary } from '#/core/requests/requestClient';
 import type { KeyValueStorage } from '#/core/storage';
 import { t } from '#/i18n/messages';
 import { isAnimeCatalogId } from '#/library/episodes/animeRefs';
@@ -162,7 +162,7 @@ export function createTitleStore(id: string, type: string, services: TitleStoreS
       if (!meta) set({ phase: { kind: 'failed', text: t('No details were found for this title.') } });
       else if (isOpen) void loadFacts(meta);
     } catch (error) {
-      console.warn('[Metadata] Failed to load:', failureWords(error));
+      console.warn('[Metadata] Failed to load:', errorSummary(error));
       if (!isOpen) return;
       set({ phase: { kind: 'failed', text: loadFailure(error) } });
       reach.tryLater();

@@ -1,5 +1,5 @@
 import { isRefusal } from '#/core/requests/apiFailure';
-import { failureWords } from '#/core/requests/requestClient';
+import { errorSummary } from '#/core/requests/requestClient';
 import { isoTime, timeOf } from '#/core/values/times';
 import { isUnanswered, settledBy } from '../failureStatus';
 import { type HistoryItem, historyItemKey } from '../history/historyItem';
@@ -131,7 +131,7 @@ export function createLibraryDelivery(dependencies: LibraryDependencies, retryLa
         return true;
       }
       if (entries.length > 1 || !isHistoryDeleteSettled(error)) {
-        console.warn('[Library] Delete history item failed, queued for the next pull:', failureWords(error));
+        console.warn('[Library] Delete history item failed, queued for the next pull:', errorSummary(error));
         tryAgain(profileId, historyItemKey(entry), at, error);
         return isRefusal(error);
       }

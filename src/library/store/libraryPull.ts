@@ -1,7 +1,7 @@
 import type { TelemetryEvent } from '#/core/reports/telemetryTypes';
 import { LIBRARY_GAP_MS } from '#/core/requests/accountWaits';
 import type { BackendOnline } from '#/core/requests/backendOnline';
-import { failureWords } from '#/core/requests/requestClient';
+import { errorSummary } from '#/core/requests/requestClient';
 import { createTimer } from '#/core/timer';
 import { mergeDismissals, parseDismissals } from '../history/continueWatchingDismissals';
 import { deletesTogether } from '../queues/marksTogether';
@@ -72,7 +72,7 @@ export function createLibraryPull(dependencies: LibraryDependencies, services: L
         cwDismissals: mergeDismissals(cwDismissals, pulled, clock.now()),
       }));
     } catch (error) {
-      console.warn('[Library] Continue Watching dismissals pull failed:', failureWords(error));
+      console.warn('[Library] Continue Watching dismissals pull failed:', errorSummary(error));
       retryLater();
     }
   }
@@ -121,7 +121,7 @@ export function createLibraryPull(dependencies: LibraryDependencies, services: L
   }
 
   function reportFailure(error: unknown): void {
-    console.warn('[Library] Pull sync failed:', failureWords(error));
+    console.warn('[Library] Pull sync failed:', errorSummary(error));
     const fields = syncPullFailureReport(error);
     if (fields) reportOnce('pull_failed', fields);
   }

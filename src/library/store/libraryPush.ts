@@ -1,5 +1,5 @@
 import { SYNC_DEBOUNCE_MS } from '#/core/requests/accountWaits';
-import { failureWords } from '#/core/requests/requestClient';
+import { errorSummary } from '#/core/requests/requestClient';
 import type { Unsubscribe } from '#/platform/subscription';
 import type { ChangedMarks } from '../items/libraryMarks';
 import { applyLibraryRenames } from '../items/libraryRowRules';
@@ -64,11 +64,11 @@ export function createLibraryPush(
       // An account may take titles as a whole, so what it has of them must be known. The pull asks first, and sends them then.
       if (!snapshots.isNeeded(profileId) || snapshots.isMissed(profileId)) await pushLibrary(profileId);
     } catch (error) {
-      console.warn('[Library] Push library failed:', failureWords(error));
+      console.warn('[Library] Push library failed:', errorSummary(error));
       retryLater();
     }
     const { failure } = await delivery.deliverSaves(profileId);
-    if (failure) console.warn('[Library] Push history failed:', failureWords(failure));
+    if (failure) console.warn('[Library] Push history failed:', errorSummary(failure));
   }
 
   return {

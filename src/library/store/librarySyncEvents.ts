@@ -1,4 +1,4 @@
-import { failureWords } from '#/core/requests/requestClient';
+import { errorSummary } from '#/core/requests/requestClient';
 import type { AddonSyncEvent, ProfileSyncEvent, SettingsSyncEvent } from '#/core/syncBuses';
 import { isRecord } from '#/core/values/records';
 import { timeOf } from '#/core/values/times';
@@ -45,7 +45,7 @@ export function createSyncEventHandler(dependencies: LibraryDependencies, servic
   function takeSettings(data: SyncEvent['data'], askedAt: number): Promise<void> | undefined {
     if (!data) return emitSettingsSync({ type: 'changed', values: {}, askedAt });
     if (isRecord(data.values)) return emitSettingsSync({ type: 'changed', values: data.values, askedAt });
-    pullRevisions().catch((error) => console.warn('[Library] settings revisions pull failed:', failureWords(error)));
+    pullRevisions().catch((error) => console.warn('[Library] settings revisions pull failed:', errorSummary(error)));
     return undefined;
   }
 
