@@ -1,7 +1,7 @@
 import type { Film } from './film';
 import { type InputKind, inputArguments } from './input';
-import { beginsAgain } from './parts';
 import { listPlaylistTexts } from './playlists/playlistTexts';
+import { beginsAgain } from './ranges';
 import { clockSeconds, type FilmContents, type ProbeFailure, statedFields } from './wire';
 
 const BITMAP_CODECS = new Set(['hdmv_pgs_subtitle', 'dvd_subtitle', 'dvb_subtitle', 'xsub']);

@@ -52,7 +52,7 @@ export class Film {
   /** The film's first bytes, once there are enough to know it by. */
   beginning: Buffer | undefined;
   /** Whether the host sends parts, where it does not say so itself. */
-  givesParts: Promise<boolean | undefined> | undefined;
+  supportsRanges: Promise<boolean | undefined> | undefined;
   /** Those that can be taken up again where they stood. From an idle one nobody reads at the moment. */
   readonly connections = new Set<{ isIdle: boolean; close(): void }>();
   /** Where the host sends no parts, but its players need them. */

@@ -21,7 +21,7 @@ const TRY_PART_FACTOR = 3;
 const TRY_PART_AT_MOST_MS = 10_000;
 const MP4_HEAD_BYTES = 1024;
 
-export interface PartRequest {
+export interface RangeRequest {
   /** The outside address. */
   address: string;
   /** Present when a playlist is asked for. */
@@ -41,7 +41,7 @@ export interface PartRequest {
  * Asks a film's host for a part of the film. Players read films in parts, over several connections. This makes that work
  * with hosts that allow only one connection, send parts without saying so, or send whole files only.
  */
-export async function askHost(film: Film, request: PartRequest): Promise<ExternalResponse> {
+export async function askHost(film: Film, request: RangeRequest): Promise<ExternalResponse> {
   const { address, mark, method, range } = request;
   if (mark || !film.isOwn(address)) return ask(film, request, mark ? undefined : range);
   if (film.wholeFile) return askWholeFile(film, request, range);
@@ -56,7 +56,7 @@ export async function askHost(film: Film, request: PartRequest): Promise<Externa
  * Asks once. A host that allows one connection refuses the next or keeps it waiting. Players keep some that they don't
  * read from at the moment, so those are closed then, and `carry` opens them anew when they are read.
  */
-export async function ask(film: Film, request: PartRequest, range: string | undefined): Promise<ExternalResponse> {
+export async function ask(film: Film, request: RangeRequest, range: string | undefined): Promise<ExternalResponse> {
   const { address, method, signal, downloads } = request;
   if (address.startsWith('file:')) return askFile(address, range, downloads);
   const headers = film.headersFor(address);
@@ -70,7 +70,7 @@ export async function ask(film: Film, request: PartRequest, range: string | unde
 }
 
 /** Asks again while a host may still count a connection that has ended. */
-async function askOnceFree(film: Film, request: PartRequest, range: string | undefined): Promise<ExternalResponse> {
+async function askOnceFree(film: Film, request: RangeRequest, range: string | undefined): Promise<ExternalResponse> {
   const isChannel = film.hasBegun && !film.hasEnd;
   const refusals = isChannel ? BUSY : TOO_MANY;
   // Otherwise only the search for subtitles may have asked for the file, just before.
@@ -84,7 +84,7 @@ async function askOnceFree(film: Film, request: PartRequest, range: string | und
   return ask(film, request, range);
 }
 
-async function askWholeFile(film: Film, request: PartRequest, range: string | undefined): Promise<ExternalResponse> {
+async function askWholeFile(film: Film, request: RangeRequest, range: string | undefined): Promise<ExternalResponse> {
   const file = await film.wholeFile;
   return file ? file.answer(range, request.signal, (bytes) => film.traffic.add(bytes)) : ask(film, request, range);
 }
@@ -95,7 +95,7 @@ async function askWholeFile(film: Film, request: PartRequest, range: string | un
  */
 async function asFirstPart(
   film: Film,
-  request: PartRequest,
+  request: RangeRequest,
   answer: ExternalResponse,
   tookMs: number,
 ): Promise<ExternalResponse> {
@@ -103,8 +103,8 @@ async function asFirstPart(
   const length = Number(headers['content-length']);
   const isSilent = status === 200 && headers['accept-ranges'] === undefined && length > 1;
   if (!isSilent) return answer;
-  film.givesParts ??= tryPart(film, request, Math.min(TRY_PART_MS + TRY_PART_FACTOR * tookMs, TRY_PART_AT_MOST_MS));
-  if (!(await film.givesParts)) return answer;
+  film.supportsRanges ??= tryPart(film, request, Math.min(TRY_PART_MS + TRY_PART_FACTOR * tookMs, TRY_PART_AT_MOST_MS));
+  if (!(await film.supportsRanges)) return answer;
   const range = { 'accept-ranges': 'bytes', 'content-range': `bytes 0-${length - 1}/${length}` };
   return { ...answer, status: 206, headers: { ...headers, ...range } };
 }
@@ -112,7 +112,7 @@ async function asFirstPart(
 /** Undefined when the host does not say: it may allow no second connection, or be too far away to answer in time. */
 async function tryPart(
   film: Film,
-  request: PartRequest,
+  request: RangeRequest,
   patienceMs: number,
   askFor = ask,
 ): Promise<boolean | undefined> {
@@ -123,23 +123,28 @@ async function tryPart(
 }
 
 /** Players can't begin a film whose index comes last before they have read that, and then need parts. */
-async function withIndexInReach(film: Film, request: PartRequest, answer: ExternalResponse): Promise<ExternalResponse> {
+async function withIndexInReach(
+  film: Film,
+  request: RangeRequest,
+  answer: ExternalResponse,
+): Promise<ExternalResponse> {
   const { status, headers, body } = answer;
   if (status !== 200 || !headers['content-length']) return answer;
-  if (headers['accept-ranges'] !== 'none' && !film.givesParts) return answer;
+  if (headers['accept-ranges'] !== 'none' && !film.supportsRanges) return answer;
   if (!hasIndexLast(await peek(body, MP4_HEAD_BYTES, request.signal))) return answer;
   body.destroy();
   // A host that has not said whether it gives parts may do so once no other connection is open.
-  if (film.givesParts && (await film.givesParts) === undefined) {
-    film.givesParts = tryPart(film, request, TRY_PART_AT_MOST_MS, askOnceFree);
-    if (await film.givesParts) return asFirstPart(film, request, await askOnceFree(film, request, request.range), 0);
+  if (film.supportsRanges && (await film.supportsRanges) === undefined) {
+    film.supportsRanges = tryPart(film, request, TRY_PART_AT_MOST_MS, askOnceFree);
+    if (await film.supportsRanges)
+      return asFirstPart(film, request, await askOnceFree(film, request, request.range), 0);
   }
   film.wholeFile ??= WholeFile.open(request.home, headers, (signal) => ask(film, { ...request, signal }, undefined));
   return askWholeFile(film, request, request.range);
 }
 
 /** Browsers take no part of a film whose length its host leaves open, though one without an end reaches to the film's. */
-function withWholeLength({ range = '' }: PartRequest, answer: ExternalResponse): ExternalResponse {
+function withWholeLength({ range = '' }: RangeRequest, answer: ExternalResponse): ExternalResponse {
   const [, part, end] = /^(bytes \d+-(\d+))\/\*$/.exec(answer.headers['content-range'] ?? '') ?? [];
   if (!part || !/^bytes=\d+-$/.test(range)) return answer;
   return { ...answer, headers: { ...answer.headers, 'content-range': `${part}/${Number(end) + 1}` } };

@@ -9,9 +9,9 @@ import { readCueTimes } from './cueTimes';
 import { startFeed, startText } from './feed';
 import { canToneMap, needsToneMapping } from './feedArguments';
 import { Film } from './film';
-import { answerPart, beginsAgain } from './parts';
 import { type PlaylistMark, splitMark } from './playlists/playlists';
 import { readPlaylistText } from './playlists/playlistTexts';
+import { beginsAgain, serveFilmRange } from './ranges';
 import type { ContentsRequest, CueTimes, FeedRequest, FilmContents, FilmOpened, FilmRequest } from './wire';
 
 const TELL_EVERY_MS = 1000;
@@ -189,7 +189,7 @@ export function createFilms({ home, downloads, ownAddress }: FilmsOptions): Film
       home,
     };
     film.traffic.wait(request);
-    return answerPart(context, film, request).finally(() => film.traffic.rest(request));
+    return serveFilmRange(context, film, request).finally(() => film.traffic.rest(request));
   };
   // ffmpeg takes the companion for its proxy, and shows the film's token when it is asked who it is.
   bytes.on(['GET', 'HEAD'], '/own/*', (context) => {

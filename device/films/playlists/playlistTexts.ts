@@ -2,7 +2,7 @@
 import { fetchExternal } from '../../externalHttp';
 import { watchSilence } from '../../silence';
 import type { Film } from '../film';
-import { readText } from '../parts';
+import { readText } from '../ranges';
 import { clockSeconds, type FilmText } from '../wire';
 import { readAttributes } from './hls';
 

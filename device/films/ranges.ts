@@ -5,7 +5,7 @@ import { ExternalFailure, type ExternalResponse, externalFailure, withTimeout } 
 import { sendStream } from '../sendStream';
 import { watchSilence } from '../silence';
 import type { Film } from './film';
-import { ask, askHost, isPart, type PartRequest, peek } from './filmHost';
+import { ask, askHost, isPart, peek, type RangeRequest } from './filmHost';
 import { MAX_PLAYLIST_BYTES, PLAYLIST_HEAD_BYTES, playlistKind, withMark } from './playlists/playlists';
 import { type WholeFileFailure, wholeFileFailure } from './wholeFile';
 import type { FilmFailure } from './wire';
@@ -23,7 +23,7 @@ const WRONG_KIND = 415;
 const PASSED_ON = ['content-type', 'content-length', 'content-range', 'accept-ranges', 'etag', 'last-modified'];
 
 /** Answers a player's request for a part of the film: the film itself, a playlist, or a segment that one names. */
-export async function answerPart(context: Context, film: Film, request: PartRequest): Promise<Response> {
+export async function serveFilmRange(context: Context, film: Film, request: RangeRequest): Promise<Response> {
   const { address, mark } = request;
   if (mark && film.playlists.isTooLarge) return new Response(null, { status: WRONG_KIND });
   const isFilm = film.isOwn(address);
@@ -118,7 +118,7 @@ export async function beginsAgain(film: Film): Promise<boolean> {
  */
 async function* carry(
   film: Film,
-  request: PartRequest,
+  request: RangeRequest,
   first: ExternalResponse,
   note: (failure: Partial<FilmFailure>) => void,
 ): AsyncGenerator<Uint8Array> {
