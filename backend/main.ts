@@ -1,8 +1,8 @@
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
+import { acquireLock } from '../server/dataLock';
 import { forward } from '../server/forward';
 import { openHome } from '../server/home';
-import { claimData } from '../server/keeper';
 import { announce, portSetting, serve } from '../server/serve';
 import { createBackend } from './backend';
 import { openDatabase } from './store/database';
@@ -63,14 +63,14 @@ async function run(port: number): Promise<string> {
   return address;
 }
 
-/** For a keeper to write what it has and leave. */
+/** For a owner to write what it has and leave. */
 const PATIENCE_MS = 20_000;
 /** Whoever asked for the accounts takes them at once. */
 const HEAD_START_MS = 2000;
 
 /** One that friends reach has the accounts for itself, wherever else Kinzo was started on this computer. */
 async function keepForFriends() {
-  let claim = await claimData(home, 'accounts');
+  let claim = await acquireLock(home, 'accounts');
   while ('gone' in claim) {
     const hasLeft = await Promise.race([claim.want(), wait(PATIENCE_MS, false)]);
     if (!hasLeft) {
@@ -78,7 +78,7 @@ async function keepForFriends() {
         `Another Kinzo keeps the accounts in ${home}, and answers at ${claim.address}. End it, and start this again.`,
       );
     }
-    claim = await claimData(home, 'accounts');
+    claim = await acquireLock(home, 'accounts');
   }
   claim.answersAt(await run(portSetting(4200)).catch(giveUp), true);
 }
@@ -89,9 +89,9 @@ const portOf = (address: string) => Number(new URL(address).port);
 async function keepInTurn() {
   let port = portSetting(4200);
   for (;;) {
-    const claim = await claimData(home, 'accounts');
-    const isKeeper = 'wanted' in claim;
-    if (isKeeper) {
+    const claim = await acquireLock(home, 'accounts');
+    const isOwner = 'wanted' in claim;
+    if (isOwner) {
       const address = await run(port).catch(giveUp);
       claim.answersAt(address);
       port = portOf(address);
@@ -103,9 +103,9 @@ async function keepInTurn() {
     // The app was told an address when it was served, and goes on asking there.
     const toldPort = portOf(announced);
     const endForwarding = toldPort === port ? null : await forward(toldPort, port);
-    await (isKeeper ? claim.wanted : claim.gone);
+    await (isOwner ? claim.wanted : claim.gone);
     endForwarding?.();
-    if (isKeeper) {
+    if (isOwner) {
       await stop();
       claim.leave();
       await wait(HEAD_START_MS);

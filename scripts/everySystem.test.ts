@@ -5,8 +5,8 @@ import { tmpdir } from 'node:os';
 import { join, parse } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { afterAll, expect, test, vi } from 'vitest';
+import { pipeFor } from '../server/dataLock';
 import { findProgram } from '../server/findProgram.mjs';
-import { pipeFor } from '../server/keeper';
 import { root } from './prepare.mjs';
 
 const home = realpathSync(mkdtempSync(join(tmpdir(), 'kinzo-systems-')));

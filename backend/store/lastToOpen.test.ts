@@ -20,6 +20,6 @@ test('who opened the accounts last may write, and everybody while nothing can be
   await last.write([]);
   const full = join(home, 'full');
   // No file can be written where a folder is.
-  mkdirSync(join(full, 'accounts.keeper'), { recursive: true });
+  mkdirSync(join(full, 'accounts.owner'), { recursive: true });
   await open(full).write([]);
 });

@@ -8,7 +8,7 @@ import type { Database } from './database';
  * file beside them, and whoever finds another's note there before a write must not write any more: `onLost` never returns.
  */
 export function forLastToOpen(folder: string, onLost: () => never) {
-  const path = join(folder, 'accounts.keeper');
+  const path = join(folder, 'accounts.owner');
   const own = randomUUID();
   const hasNoted = writeNote(path, own);
   return (database: Database): Database => ({

@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import { PassThrough } from 'node:stream';
 import { Hono } from 'hono';
-import { claimData, type Keeper } from '../../server/keeper';
+import { acquireLock, type LockOwner } from '../../server/dataLock';
 import { sendStream } from '../sendStream';
 import { downloadedFiles } from './files';
 import { watchDisk } from './folder';
@@ -26,20 +26,20 @@ const NOT_WRITTEN: TransferFailure = { text: 'Could not write the file', code: T
 export function createDownloads(home: string, folder: string): Downloads {
   let transfers: Transfers | null = null;
   const isDiskOut = watchDisk(folder, home);
-  let keeper: Keeper | null = null;
+  let owner: LockOwner | null = null;
   let stopped = false;
 
   /** Two Kinzos that write to one file would break it: the second only takes over when the first has ended. */
   async function takeOver(tellReady: () => void): Promise<void> {
-    let claim = await claimData(home, 'downloads');
+    let claim = await acquireLock(home, 'downloads');
     while ('gone' in claim) {
       tellReady();
       await claim.gone;
-      claim = await claimData(home, 'downloads');
+      claim = await acquireLock(home, 'downloads');
     }
     if (stopped) return claim.leave();
     claim.answersAt('taken');
-    keeper = claim;
+    owner = claim;
     transfers = await openTransfers(join(home, 'transfers'), folder, isDiskOut);
     tellReady();
   }
@@ -105,7 +105,7 @@ export function createDownloads(home: string, folder: string): Downloads {
       stopped = true;
       await ready.catch(() => {});
       await transfers?.close();
-      keeper?.leave();
+      owner?.leave();
     },
   };
 }

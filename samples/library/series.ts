@@ -56,7 +56,7 @@ export const series: SeriesFacts[] = [
       {
         number: 1,
         from: '2022-09-04',
-        titles: 'The Log Book|Low Water|Keeper|The Fog Signal|Dead Reckoning|Salt|The Blind Side|All Hands',
+        titles: 'The Log Book|Low Water|LockOwner|The Fog Signal|Dead Reckoning|Salt|The Blind Side|All Hands',
       },
       {
         number: 2,

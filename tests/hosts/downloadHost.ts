@@ -49,10 +49,10 @@ export async function startDownloadHost(file: Buffer, ending = 'mp4'): Promise<D
     const id = name.replace(/\.\w+$/, '');
     const json = (body: object) => answer.end(JSON.stringify(body));
     if (resource === 'manifest.json') {
-      json({ id: 'test.keeper', name: 'Keeper', resources: ['stream'], types: ['movie', 'series'] });
+      json({ id: 'test.owner', name: 'LockOwner', resources: ['stream'], types: ['movie', 'series'] });
     } else if (resource === 'stream') {
       links.set(id, (links.get(id) ?? 0) + 1);
-      const source = { name: 'Keeper 1080p', title: `Release ${declared.get(id) ?? ''}` };
+      const source = { name: 'LockOwner 1080p', title: `Release ${declared.get(id) ?? ''}` };
       const behaviorHints = { proxyHeaders: { request: { 'x-key': 'open' } } };
       json({
         streams: [{ ...source, behaviorHints, url: `http://${headers.host}/file/${links.get(id)}/${id}.${ending}` }],

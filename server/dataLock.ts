@@ -3,7 +3,7 @@ import { lstatSync, mkdirSync, realpathSync, rmSync, statSync } from 'node:fs';
 import { connect, createServer, type Socket } from 'node:net';
 import { join } from 'node:path';
 
-export interface Keeper {
+export interface LockOwner {
   /** To be called once the others can be sent to this address. One that stays leaves its data to nobody who asks. */
   answersAt(address: string, stays?: boolean): void;
   /** Settles when another one asks for the data, for which this one should leave. */
@@ -14,9 +14,9 @@ export interface Keeper {
 
 interface Other {
   address: string;
-  /** Settles when the keeper is gone. */
+  /** Settles when the owner is gone. */
   gone: Promise<void>;
-  /** Asks the keeper to leave. Settles with whether it has; one of an earlier version never answers. */
+  /** Asks the owner to leave. Settles with whether it has; one of an earlier version never answers. */
   want(): Promise<boolean>;
 }
 
@@ -25,24 +25,24 @@ const LONGEST_NAME = 100;
 
 /**
  * Only one process may keep the data of a folder, but Kinzo can be started twice on one computer. Whoever comes first is
- * the keeper; the next learns where the keeper answers, and when the keeper ends.
+ * the owner; the next learns where the owner answers, and when the owner ends.
  */
-export async function claimData(folder: string, what: string): Promise<Keeper | Other> {
+export async function acquireLock(folder: string, what: string): Promise<LockOwner | Other> {
   mkdirSync(folder, { recursive: true, mode: 0o700 });
   if (process.platform === 'win32') {
     const pipe = pipeFor(folder, what);
-    return (await ask(pipe)) ?? (await listen(pipe)) ?? claimData(folder, what);
+    return (await ask(pipe)) ?? (await listen(pipe)) ?? acquireLock(folder, what);
   }
   // By its real path, since a link to the folder may be short enough where the folder's own path is not.
   const path = join(realpathSync.native(folder), `${what}.sock`);
   if (Buffer.byteLength(path) <= LONGEST_NAME) {
     try {
-      return await claimAt(path);
+      return await acquireAt(path);
     } catch {
       // Not every disk takes sockets.
     }
   }
-  return claimAt(pathElsewhere(folder, what));
+  return acquireAt(pathElsewhere(folder, what));
 }
 
 /** Whoever asks for the same folder finds the same name, however the path is written. */
@@ -61,10 +61,10 @@ function pathElsewhere(folder: string, what: string): string {
   return join(place, `${nameOf(folder)}-${what}.sock`);
 }
 
-async function claimAt(path: string): Promise<Keeper | Other> {
+async function acquireAt(path: string): Promise<LockOwner | Other> {
   for (;;) {
-    const keeper = await listen(path);
-    if (keeper) return keeper;
+    const owner = await listen(path);
+    if (owner) return owner;
     const madeAt = timeOfFile(path);
     const other = await ask(path);
     if (other) return other;
@@ -76,7 +76,7 @@ async function claimAt(path: string): Promise<Keeper | Other> {
 const timeOfFile = (path: string) => statSync(path, { throwIfNoEntry: false })?.ctimeMs;
 
 /** Null when somebody has listened there before. */
-function listen(path: string): Promise<Keeper | null> {
+function listen(path: string): Promise<LockOwner | null> {
   return new Promise((resolve, reject) => {
     let address: string | undefined;
     let isStaying = false;

@@ -2,40 +2,40 @@ import { mkdirSync, mkdtempSync, rmSync, symlinkSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, expect, test } from 'vitest';
-import { claimData, type Keeper } from './keeper';
+import { acquireLock, type LockOwner } from './dataLock';
 
-const home = mkdtempSync(join(tmpdir(), 'kinzo-keeper-'));
+const home = mkdtempSync(join(tmpdir(), 'kinzo-owner-'));
 afterAll(() => rmSync(home, { recursive: true }));
 
 test.each([
   ['short', 'a'],
   ['longer than the name of a socket can be', 'a'.repeat(200)],
   ['on a disk that takes no sockets', 'b'],
-])('a folder whose path is %s has one keeper at a time', async (_what, name) => {
+])('a folder whose path is %s has one owner at a time', async (_what, name) => {
   const folder = join(home, name);
   // Neither a socket nor its removal is possible where a folder is.
   if (name === 'b') mkdirSync(join(folder, 'data.sock', 'x'), { recursive: true });
-  const first = (await claimData(folder, 'data')) as Keeper;
-  const beside = (await claimData(`${folder}-beside`, 'data')) as Keeper;
+  const first = (await acquireLock(folder, 'data')) as LockOwner;
+  const beside = (await acquireLock(`${folder}-beside`, 'data')) as LockOwner;
   beside.answersAt('another');
   first.answersAt('the first');
-  const second = await claimData(folder, 'data');
+  const second = await acquireLock(folder, 'data');
   expect(second).toMatchObject({ address: 'the first' });
   first.leave();
   if ('gone' in second) await second.gone;
-  const next = await claimData(folder, 'data');
+  const next = await acquireLock(folder, 'data');
   expect(next).toHaveProperty('answersAt');
-  (next as Keeper).leave();
+  (next as LockOwner).leave();
   beside.leave();
 });
 
-test('a folder has one keeper, also when a short link leads to its long path', async () => {
+test('a folder has one owner, also when a short link leads to its long path', async () => {
   const folder = join(home, 'c'.repeat(200));
   const link = join(home, 'link');
   mkdirSync(folder);
   symlinkSync(folder, link, 'junction');
-  const first = (await claimData(link, 'data')) as Keeper;
+  const first = (await acquireLock(link, 'data')) as LockOwner;
   first.answersAt('the first');
-  expect(await claimData(folder, 'data')).toMatchObject({ address: 'the first' });
+  expect(await acquireLock(folder, 'data')).toMatchObject({ address: 'the first' });
   first.leave();
 });
