@@ -20,9 +20,9 @@ export const REACH_FIRST_DELAY_MS = 2000;
 export const REACH_LAST_DELAY_MS = 60_000;
 
 /** The live line after it has ended. It doubles as well, and less far: without the line nothing is heard of others. */
-export const LINE_FIRST_DELAY_MS = 1000;
-export const LINE_LONGEST_DELAY_MS = 20_000;
+export const SOCKET_FIRST_DELAY_MS = 1000;
+export const SOCKET_LONGEST_DELAY_MS = 20_000;
 /** Something between the two ends may close a line on which nothing is said. */
-export const LINE_KEEP_ALIVE_MS = 25_000;
+export const SOCKET_KEEP_ALIVE_MS = 25_000;
 /** The changes themselves, for news that the line has lost. */
 export const CHANGES_POLL_MS = 30_000;

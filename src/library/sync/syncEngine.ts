@@ -1,13 +1,13 @@
 import type { Clock } from '#/core/clock';
 import { getOrCreateSyncDeviceId } from '#/core/deviceId';
 import { requireAnswer } from '#/core/requests/accountAnswer';
-import { CHANGES_POLL_MS, LINE_KEEP_ALIVE_MS } from '#/core/requests/accountWaits';
+import { CHANGES_POLL_MS, SOCKET_KEEP_ALIVE_MS } from '#/core/requests/accountWaits';
 import type { ApiClient, ApiEnvelope } from '#/core/requests/apiClient';
 import type { KeyValueStorage } from '#/core/storage';
 import { createTimer } from '#/core/timer';
 import { asRecord } from '#/core/values/records';
 import type { Unsubscribe } from '#/platform/subscription';
-import { createSyncLine, type SyncLineServices } from './syncLine';
+import { createSyncSocket, type SyncSocketServices } from './reconnectingSocket';
 import type { SyncEvent, SyncRevision, SyncSnapshot } from './syncRecords';
 
 /** One that fails has not applied the event. */
@@ -17,7 +17,7 @@ type SyncHandler = (event: SyncEvent) => void | Promise<void>;
 export type HandoffNotice =
   { kind: 'request'; requestId: string } | { kind: 'update'; requestId: string; status: unknown };
 
-interface SyncEngineServices extends Pick<SyncLineServices, 'openSocket' | 'getToken'> {
+interface SyncEngineServices extends Pick<SyncSocketServices, 'openSocket' | 'getToken'> {
   api: ApiClient;
   storage: KeyValueStorage;
   /** Steady: what was asked and answered is ordered by it. */
@@ -216,13 +216,13 @@ export function createSyncEngine(services: SyncEngineServices) {
     return typeof requestId === 'string' ? { requestId, status } : undefined;
   }
 
-  const line = createSyncLine({
+  const line = createSyncSocket({
     ...services,
     deviceId,
     auth: { platform: 'mobile', deviceId, ...(appVersion && { appVersion }) },
     listeners: {
       connect() {
-        keepAlive.repeat(LINE_KEEP_ALIVE_MS, () => line.send('keepalive'));
+        keepAlive.repeat(SOCKET_KEEP_ALIVE_MS, () => line.send('keepalive'));
         services.noteConnected();
       },
       'sync:event'(payload) {

@@ -1,17 +1,17 @@
 import type { Clock } from '#/core/clock';
-import { LINE_FIRST_DELAY_MS, LINE_LONGEST_DELAY_MS } from '#/core/requests/accountWaits';
+import { SOCKET_FIRST_DELAY_MS, SOCKET_LONGEST_DELAY_MS } from '#/core/requests/accountWaits';
 import { deviceDelay } from '#/core/session/tokenRefresh';
 import { createTimer } from '#/core/timer';
 import type { OpenSyncSocket, SocketListeners, SyncSocket } from './syncSocket';
 
-export interface SyncLineServices {
+export interface SyncSocketServices {
   clock: Clock;
   openSocket: OpenSyncSocket;
   /** A token that the account takes, or null while none can be had. It may have refused the one before. */
   getToken(wasRefused: boolean): Promise<string | null>;
 }
 
-interface SyncLineOptions extends SyncLineServices {
+interface SyncSocketOptions extends SyncSocketServices {
   deviceId: string;
   /** What each handshake says besides the token. */
   auth: Record<string, unknown>;
@@ -22,19 +22,19 @@ interface SyncLineOptions extends SyncLineServices {
  * The live line to the account, opened anew whenever it ends. Each attempt brings a token that is still good, and the
  * delay grows until a line stands for longer than that.
  */
-export function createSyncLine({ clock, openSocket, getToken, deviceId, auth, listeners }: SyncLineOptions) {
+export function createSyncSocket({ clock, openSocket, getToken, deviceId, auth, listeners }: SyncSocketOptions) {
   const timer = createTimer(clock);
   let socket: SyncSocket | null = null;
   let isWanted = false;
-  let delay = LINE_FIRST_DELAY_MS;
+  let delay = SOCKET_FIRST_DELAY_MS;
   let connectedAt = Number.POSITIVE_INFINITY;
 
   function openLater(wasRefused: boolean): void {
-    if (clock.now() - connectedAt > delay) delay = LINE_FIRST_DELAY_MS;
+    if (clock.now() - connectedAt > delay) delay = SOCKET_FIRST_DELAY_MS;
     connectedAt = Number.POSITIVE_INFINITY;
     // Not all devices at once when the backend is back.
     timer.start(delay + (deviceDelay(deviceId) % delay), () => void open(wasRefused));
-    delay = Math.min(delay * 2, LINE_LONGEST_DELAY_MS);
+    delay = Math.min(delay * 2, SOCKET_LONGEST_DELAY_MS);
   }
 
   async function open(wasRefused: boolean): Promise<void> {

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { createSimulatedTime } from '../../../tests/simulation/simulatedTime';
-import { createSyncLine } from './syncLine';
+import { createSyncSocket } from './reconnectingSocket';
 
 /** An account that takes one token, and a device that gets it only when it hears that the one it has was refused. */
 function createWorld({ held = 'good', next = 'good' as string | null } = {}) {
@@ -8,7 +8,7 @@ function createWorld({ held = 'good', next = 'good' as string | null } = {}) {
   const handshakes: string[] = [];
   let token: string | null = held;
   let drop = () => {};
-  const line = createSyncLine({
+  const line = createSyncSocket({
     clock,
     deviceId: 'phone',
     auth: {},
