@@ -64,7 +64,7 @@ async function run(port: number): Promise<string> {
 }
 
 /** For a owner to write what it has and leave. */
-const PATIENCE_MS = 20_000;
+const TIMEOUT_MS = 20_000;
 /** Whoever asked for the accounts takes them at once. */
 const HEAD_START_MS = 2000;
 
@@ -72,7 +72,7 @@ const HEAD_START_MS = 2000;
 async function keepForFriends() {
   let claim = await acquireLock(home, 'accounts');
   while ('gone' in claim) {
-    const hasLeft = await Promise.race([claim.want(), wait(PATIENCE_MS, false)]);
+    const hasLeft = await Promise.race([claim.want(), wait(TIMEOUT_MS, false)]);
     if (!hasLeft) {
       giveUp(
         `Another Kinzo keeps the accounts in ${home}, and answers at ${claim.address}. End it, and start this again.`,

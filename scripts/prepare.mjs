@@ -88,9 +88,9 @@ export async function installPrograms(programs) {
   if (names.length === 0 || !isRoot || !isDebian) return;
   console.log(`Installing ${names.join(' and ')} ...`);
   // A machine that has just been set up is often busy with its own updates, and one without a network must start too.
-  const patience = ['-o', 'DPkg::Lock::Timeout=60', '-o', 'Acquire::Retries=0', '-o', 'Acquire::http::Timeout=10'];
+  const timeout = ['-o', 'DPkg::Lock::Timeout=60', '-o', 'Acquire::Retries=0', '-o', 'Acquire::http::Timeout=10'];
   const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' };
-  const aptGet = (...args) => runProgram('apt-get', ['-qq', ...patience, ...args], { stdio: 'ignore', env });
+  const aptGet = (...args) => runProgram('apt-get', ['-qq', ...timeout, ...args], { stdio: 'ignore', env });
   // The lists of one broken source must not stand in the way of the others.
   await aptGet('update');
   await aptGet('install', '-y', ...names);

@@ -1,7 +1,7 @@
 // The account backend that API_BASE_URL names, and what keeps this computer from it.
 
 /** Long enough for a slow line, and short enough for a start without one. */
-const PATIENCE_MS = 5000;
+const TIMEOUT_MS = 5000;
 
 /** One that answers everybody. */
 const ROUTE = '/config/season';
@@ -18,7 +18,7 @@ export async function findSharedAccounts(given) {
   const address = given.replace(/\/+$/, '');
   let answer;
   try {
-    answer = await fetch(address + ROUTE, { redirect: 'manual', signal: AbortSignal.timeout(PATIENCE_MS) });
+    answer = await fetch(address + ROUTE, { redirect: 'manual', signal: AbortSignal.timeout(TIMEOUT_MS) });
   } catch (error) {
     const code = error.cause?.code ?? error.name;
     const problem = isCertificateFault(code)

@@ -28,7 +28,7 @@ const NEW_FILE = `
   )`;
 
 /** How long a write waits for another program that is changing the file. */
-const PATIENCE_MS = 5000;
+const TIMEOUT_MS = 5000;
 
 /**
  * What SQLite shares with other programs lies in a file that is mapped into memory. When a change to it takes new room, as
@@ -67,7 +67,7 @@ async function connect(path: string, isShared: boolean) {
   const Driver = await loadDriver();
   // For the user's eyes alone, and so are the files that SQLite puts beside it.
   closeSync(openSync(path, 'a', 0o600));
-  const connection = new Driver(path, { timeout: PATIENCE_MS });
+  const connection = new Driver(path, { timeout: TIMEOUT_MS });
   try {
     await connection.exec(`
       pragma locking_mode = ${isShared ? 'normal' : 'exclusive'};
@@ -137,7 +137,7 @@ async function open(path: string, journal: string | undefined): Promise<Database
     if (await lacksRoom()) return;
     await connection.exec('pragma busy_timeout = 0');
     await connection.exec('pragma wal_checkpoint(truncate)').catch(() => {});
-    await connection.exec(`pragma busy_timeout = ${PATIENCE_MS}`);
+    await connection.exec(`pragma busy_timeout = ${TIMEOUT_MS}`);
     mustEmptyLog = (statSync(`${path}-wal`, { throwIfNoEntry: false })?.size ?? 0) > 0;
   }
 

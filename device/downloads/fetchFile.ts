@@ -289,12 +289,12 @@ async function request(record: TransferRecord, signal: AbortSignal): Promise<Ext
     const version = !record.comparesBytes && versionOf(record);
     if (version) headers['if-range'] = version;
   }
-  const patience = new AbortController();
-  const timer = setTimeout(() => patience.abort(), ANSWER_MS);
-  const asked = { url: record.url, headers, plain: true, signal: AbortSignal.any([signal, patience.signal]) };
+  const timeout = new AbortController();
+  const timer = setTimeout(() => timeout.abort(), ANSWER_MS);
+  const asked = { url: record.url, headers, plain: true, signal: AbortSignal.any([signal, timeout.signal]) };
   return fetchExternal(asked)
     .catch((error) => {
-      throw patience.signal.aborted ? new Hindrance(TEXTS.timeout, false, true) : networkHindrance(error);
+      throw timeout.signal.aborted ? new Hindrance(TEXTS.timeout, false, true) : networkHindrance(error);
     })
     .finally(() => clearTimeout(timer));
 }

@@ -1,6 +1,6 @@
 import { externalFailure, fetchExternal, withTimeout } from '../externalHttp';
 
-const PATIENCE_MS = 10_000;
+const TIMEOUT_MS = 10_000;
 
 /**
  * Whether the network lets anybody through. `address` answers with JSON: a page from there, or a certificate of somebody
@@ -13,7 +13,7 @@ export async function checkNetwork(
 ): Promise<'open' | 'wants login' | 'silent'> {
   if (!address) return 'open';
   try {
-    const { status, body } = await fetchExternal({ url: address, signal: withTimeout(signal, PATIENCE_MS) });
+    const { status, body } = await fetchExternal({ url: address, signal: withTimeout(signal, TIMEOUT_MS) });
     let beginning = '';
     for await (const chunk of body) {
       beginning = String(chunk);

@@ -113,10 +113,10 @@ async function asFirstPart(
 async function tryPart(
   film: Film,
   request: RangeRequest,
-  patienceMs: number,
+  timeoutMs: number,
   askFor = ask,
 ): Promise<boolean | undefined> {
-  const signal = withTimeout(film.ended, patienceMs);
+  const signal = withTimeout(film.ended, timeoutMs);
   const part = await askFor(film, { ...request, signal }, 'bytes=1-1').catch(() => null);
   part?.body.destroy();
   return part && !BUSY.has(part.status) ? isPart(part, 1, 1) : undefined;

@@ -19,7 +19,7 @@ interface StreamOptions {
   /** What describes the torrent, when it is known from an earlier stream. */
   metadata: Buffer | null;
   /** How long nobody may share anything. */
-  patienceMs: number;
+  timeoutMs: number;
 }
 
 /** One film out of a torrent, played while it comes in. */
@@ -30,7 +30,7 @@ export class TorrentStream {
   file: TorrentFile | null = null;
   private readonly torrent: Torrent;
   private readonly trackers: number;
-  private readonly patienceMs: number;
+  private readonly timeoutMs: number;
   private readonly windows = new Set<Window>();
   private readonly news = new EventEmitter();
   private readonly ending = new AbortController();
@@ -47,12 +47,12 @@ export class TorrentStream {
   /** Fetches the film's beginning until somebody reads it. */
   private opening: Window | null = null;
 
-  constructor({ client, request, store, metadata, patienceMs }: StreamOptions) {
+  constructor({ client, request, store, metadata, timeoutMs }: StreamOptions) {
     this.store = store;
     this.hash = request.info_hash;
     this.request = request;
     this.trackers = request.trackers.length;
-    this.patienceMs = patienceMs;
+    this.timeoutMs = timeoutMs;
     this.news.setMaxListeners(0);
     const torrent = client.add(metadata ?? `magnet:?xt=urn:btih:${request.info_hash}`, {
       announce: request.trackers,
@@ -70,7 +70,7 @@ export class TorrentStream {
       this.lacksSpace = isDiskFull(error);
       this.fail(error.message);
     });
-    const search = setInterval(() => this.searchWhenStuck(), this.patienceMs / 2);
+    const search = setInterval(() => this.searchWhenStuck(), this.timeoutMs / 2);
     this.ended.addEventListener('abort', () => clearInterval(search), { once: true });
   }
 
@@ -184,8 +184,8 @@ export class TorrentStream {
 
   /** The engine tries a lost peer for 20 seconds and asks for others every half hour, while somebody waits for the film. */
   private searchWhenStuck(): void {
-    const { torrent, waiting, lastSignAt, patienceMs } = this;
-    if (waiting === 0 || performance.now() - lastSignAt < patienceMs || torrent.destroyed) return;
+    const { torrent, waiting, lastSignAt, timeoutMs } = this;
+    if (waiting === 0 || performance.now() - lastSignAt < timeoutMs || torrent.destroyed) return;
     torrent.discovery?.tracker?.update();
     if (torrent.discovery?.dht) torrent.discovery._dhtAnnounce();
   }
@@ -229,8 +229,8 @@ export class TorrentStream {
   status(url: string): TorrentStatus {
     const { torrent, peersSeen, msToReady } = this;
     const isReady = msToReady !== undefined;
-    const patience = peersSeen.size === 0 ? this.patienceMs : 2.5 * this.patienceMs;
-    const isAlone = !isReady && performance.now() - this.lastSignAt > patience;
+    const timeout = peersSeen.size === 0 ? this.timeoutMs : 2.5 * this.timeoutMs;
+    const isAlone = !isReady && performance.now() - this.lastSignAt > timeout;
     return {
       phase: this.hasFailed ? 'failed' : isReady ? 'ready' : this.file ? 'buffering' : 'searching',
       ...(isAlone && { verdict: 'no_sharers' }),

@@ -22,7 +22,7 @@ const OPTIONS: TorrentOptions = {
 const DEFAULT_CACHE_BYTES = 1024 ** 3;
 /** The user's disk is never filled to the brim. */
 const MOST_OF_THE_DISK = 0.8;
-const PATIENCE_MS = 30_000;
+const TIMEOUT_MS = 30_000;
 /** The engine knows its way through the network for a while after a film: another one then starts sooner. */
 const REST_AFTER_MS = 60_000;
 /** Whoever comes back to a film so soon finds what had come in. */
@@ -43,7 +43,7 @@ interface KeptPieces {
 }
 
 /** Plays torrents while they come in. `ownAddress` tells where this companion listens. */
-export function createTorrents(home: string, ownAddress: () => string, patienceMs = PATIENCE_MS): Torrents {
+export function createTorrents(home: string, ownAddress: () => string, timeoutMs = TIMEOUT_MS): Torrents {
   const folder = join(home, 'torrents');
   const ownFolder = join(folder, String(process.pid));
   /** Pages that play the same film share its stream, each under an id of its own. */
@@ -117,7 +117,7 @@ export function createTorrents(home: string, ownAddress: () => string, patienceM
       request,
       store,
       metadata: keptFilm?.metadata ?? null,
-      patienceMs,
+      timeoutMs,
     });
   }
 

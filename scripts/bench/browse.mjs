@@ -3,7 +3,7 @@ import { scrollFrames } from './shared/scrollFrames.mjs';
 const SLOWDOWN = 4;
 const REST_MS = 3000;
 const FRAMES = 180;
-const PATIENCE_MS = 180_000;
+const TIMEOUT_MS = 180_000;
 
 // These three run inside the page. Each span is timed by the clock and marked for the trace.
 
@@ -156,7 +156,7 @@ async function byClock(page, app) {
 /** The Library tab with 5,000 titles and 500 rows of history, its grid, and typing in Search. */
 export default async ({ app, browser }) => {
   const context = await browser.newContext({ viewport: { width: 412, height: 915 } });
-  context.setDefaultTimeout(PATIENCE_MS);
+  context.setDefaultTimeout(TIMEOUT_MS);
   const page = await context.newPage();
   await page.goto(`${app}/dev.html?page=libraryBench`);
   await page.getByRole('button', { name: 'Continue without account' }).click();

@@ -15,7 +15,7 @@ const KEPT = 'The Snow Globe Thief';
 /** Begins as no page does. */
 const FILM = Buffer.concat([Buffer.alloc(8), randomBytes(3 * 1024 ** 2)]);
 /** A download that met the page several times waits longer each time. */
-const PATIENCE = { timeout: 60_000 };
+const TIMEOUT = { timeout: 60_000 };
 
 async function switchTo(page: Page, profile: string): Promise<void> {
   await openSettings(page, 'Account', 'Manage profiles');
@@ -71,14 +71,14 @@ test('while a login page answers everything a child stays in and nothing is lost
   await press(page, 'OK');
   // All of it has been tried, and the page has answered.
   for (const request of ['POST /sync/library', 'DELETE /user/library/', 'GET /sync/settings', 'GET /file/']) {
-    await expect.poll(() => line.intercepted.some((one) => one.startsWith(request)), PATIENCE).toBe(true);
+    await expect.poll(() => line.intercepted.some((one) => one.startsWith(request)), TIMEOUT).toBe(true);
   }
   await press(page, 'Back');
   await openTab(page, 'Library');
   await expect(rowCards(page, 'Plan to watch')).toHaveText([new RegExp(ADDED), new RegExp(KEPT)]);
 
   await openSettings(page, 'Downloads', 'Manage downloads');
-  await expect(page.getByRole('group', { name: ADDED })).toContainText('Waiting for connection', PATIENCE);
+  await expect(page.getByRole('group', { name: ADDED })).toContainText('Waiting for connection', TIMEOUT);
   await press(page, 'Go back');
 
   line.mend();
@@ -88,10 +88,10 @@ test('while a login page answers everything a child stays in and nothing is lost
     .poll(async () => {
       const { library, settings } = (await tablet.ask('GET', `/sync/snapshot?profileId=${tim.id}`)).data;
       return [library.map(({ title }: { title: string }) => title).sort(), settings.values?.autoPlay];
-    }, PATIENCE)
+    }, TIMEOUT)
     .toEqual([[ADDED, KEPT], isOn]);
   await openSettings(page, 'Downloads', 'Manage downloads');
-  await expect(page.getByRole('group', { name: ADDED })).toContainText('3 MB', PATIENCE);
+  await expect(page.getByRole('group', { name: ADDED })).toContainText('3 MB', TIMEOUT);
   // It went on from where it was.
   expect(host.starts.map((start) => start > 0)).toEqual([false, true]);
   await press(page, 'Go back');

@@ -8,7 +8,7 @@ import { type People, test as withPeople } from '../twoPeople';
 
 const ROWS = 7;
 /** Twice as long as all of it takes. */
-const PATIENCE = { timeout: 120_000 };
+const TIMEOUT = { timeout: 120_000 };
 
 const test = withPeople.extend<{ addon: Awaited<ReturnType<typeof startHeavyAddon>> }>({
   // biome-ignore lint/correctness/noEmptyPattern: the test runner reads the wanted fixtures from this pattern
@@ -37,12 +37,12 @@ test('on a slow line every row of Home comes, and so does a long series', async 
       await page.mouse.move(200, 500);
       await page.mouse.wheel(0, 30_000);
       await expect(heading(page, `Row ${row} TV Shows`)).toBeVisible({ timeout: 500 });
-    }).toPass(PATIENCE);
+    }).toPass(TIMEOUT);
   }
   await button(page, /^Series 0 of/)
     .last()
     .click();
-  await expect(page.getByText('Episode 2', { exact: true })).toBeVisible(PATIENCE);
+  await expect(page.getByText('Episode 2', { exact: true })).toBeVisible(TIMEOUT);
 });
 
 test('pictures that have not come are given up behind another screen, and asked for again on the way back', async ({

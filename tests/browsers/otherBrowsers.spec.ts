@@ -13,7 +13,7 @@ import { startWebKit } from './webKit';
 
 const FILM = 'The Quiet Machine';
 const [SPACE, ARROW_RIGHT] = [' ', '\uE014'];
-const PATIENCE = { timeout: 40_000 };
+const TIMEOUT = { timeout: 40_000 };
 // Browsers of their own start slowly where others are busy.
 test.setTimeout(240_000);
 
@@ -49,13 +49,13 @@ async function useBrowser(name: keyof typeof BROWSERS, use: (browser: Browser) =
   }
 }
 
-const press = (browser: Browser, words: string) => expect(() => browser.press(words)).toPass(PATIENCE);
+const press = (browser: Browser, words: string) => expect(() => browser.press(words)).toPass(TIMEOUT);
 const expectText = (browser: Browser, text: string) =>
-  expect.poll(() => browser.evaluate(() => document.body.innerText), PATIENCE).toContain(text);
+  expect.poll(() => browser.evaluate(() => document.body.innerText), TIMEOUT).toContain(text);
 const filmTime = (browser: Browser) => browser.evaluate(() => document.querySelector('video')?.currentTime ?? 0);
 /** Waits until the film has gone past that second. */
 const expectAfter = (browser: Browser, second: number) =>
-  expect.poll(() => filmTime(browser), PATIENCE).toBeGreaterThan(second);
+  expect.poll(() => filmTime(browser), TIMEOUT).toBeGreaterThan(second);
 
 for (const name of ['Firefox', 'Safari’s engine'] as const) {
   test(`${name} starts, plays and seeks, survives a reload during the film, and goes back`, async ({ world }) => {
@@ -109,7 +109,7 @@ test('Firefox plays the MP3 sound of a Matroska file, and what comes before late
           browser.evaluate(
             () => document.querySelector<HTMLVideoElement & { mozHasAudio: boolean }>('video')?.mozHasAudio,
           );
-        await expect.poll(hasSound, PATIENCE).toBe(true);
+        await expect.poll(hasSound, TIMEOUT).toBe(true);
         const begin = startPositionSeconds ?? 0;
         await expectAfter(browser, begin + 2);
         const played = await browser.evaluate(() => document.querySelector('video')!.played.start(0));

@@ -7,7 +7,7 @@ import { chooseSetting, openSettings } from './settingsPage';
 
 // What two people do on the way to watching together, and how far apart their films are.
 
-const PATIENCE = { timeout: 40_000 };
+const TIMEOUT = { timeout: 40_000 };
 
 /** From Home, and back there. */
 export async function chooseSecondEngine({ page }: Person): Promise<void> {
@@ -20,9 +20,9 @@ export async function chooseSecondEngine({ page }: Person): Promise<void> {
 export async function inviteToParty(host: Viewer, guest: Viewer): Promise<void> {
   await button(host.page, /watch party/i).click();
   await button(host.page, 'Start party').click();
-  await host.page.getByRole('tab', { name: /^Room/ }).click(PATIENCE);
-  await button(host.page, /\bInvite\b/).click(PATIENCE);
-  await guest.page.getByRole('alert').getByRole('button', { name: 'Join' }).click(PATIENCE);
+  await host.page.getByRole('tab', { name: /^Room/ }).click(TIMEOUT);
+  await button(host.page, /\bInvite\b/).click(TIMEOUT);
+  await guest.page.getByRole('alert').getByRole('button', { name: 'Join' }).click(TIMEOUT);
 }
 
 /** From both on Home to a lobby in which everyone is ready. */
@@ -30,8 +30,8 @@ export async function meetInLobby(host: Viewer, guest: Viewer, title: string): P
   await befriend(host, guest);
   await openTitle(host.page, title);
   await inviteToParty(host, guest);
-  await button(guest.page, 'Ready').click(PATIENCE);
-  await expect(host.page.getByText('Everyone is ready.')).toBeVisible(PATIENCE);
+  await button(guest.page, 'Ready').click(TIMEOUT);
+  await expect(host.page.getByText('Everyone is ready.')).toBeVisible(TIMEOUT);
 }
 
 export async function startParty(host: Viewer, guest: Viewer, title: string): Promise<void> {

@@ -9,7 +9,7 @@ import { button } from './locators';
 declare const device: Device;
 
 /** The first picture may have to wait for a sample film to be made. */
-const PATIENCE = { timeout: 40_000 };
+const TIMEOUT = { timeout: 40_000 };
 
 /** For whoever is signed in, or for the guest. Ends on Home. */
 export async function chooseEngine(page: Page, engine: string, profileId = 'guest'): Promise<void> {
@@ -64,7 +64,7 @@ export async function expectPlaying(page: Page): Promise<void> {
     const moved = frames > before;
     before = frames;
     expect({ moved, paused, hasSound }).toEqual({ moved: true, paused: false, hasSound: true });
-  }).toPass({ ...PATIENCE, intervals: [150] });
+  }).toPass({ ...TIMEOUT, intervals: [150] });
   await expect(page.getByRole('progressbar', { name: 'Opening stream' })).toBeHidden();
 }
 
@@ -78,7 +78,7 @@ export async function pressControl(page: Page, name: string | RegExp): Promise<v
   await expect(async () => {
     await showControls(page);
     await button(page, name).click({ trial: true, timeout: 3000 });
-  }).toPass(PATIENCE);
+  }).toPass(TIMEOUT);
   // The press itself is not tried again: on a busy machine it may have been heard all the same.
   await showControls(page);
   await button(page, name).click();

@@ -4,7 +4,7 @@ import { ODD_FILM_S } from '../hosts/videoOddFilms';
 import { expect } from '../kinzo';
 import { open, reported, seek, setProps } from './videoPage';
 
-const PATIENCE_MS = 20_000;
+const TIMEOUT_MS = 20_000;
 /** So little is read ahead that a seek forwards leaves the buffer too. */
 const bufferConfig = { maxBufferMs: 6000 };
 
@@ -16,8 +16,8 @@ export class ViewFailed extends Error {}
  */
 async function expectBetween(page: Page, from: number, to: number, withSound = false): Promise<void> {
   const seen = await page.getByRole('log').evaluate(
-    async (log, { from, to, withSound, patience }) => {
-      const end = performance.now() + patience;
+    async (log, { from, to, withSound, patience: timeout }) => {
+      const end = performance.now() + timeout;
       for (;;) {
         const lines = [...log.querySelectorAll('div[dir=auto]')].map((line) => line.textContent);
         const last = (event: string) =>
@@ -35,7 +35,7 @@ async function expectBetween(page: Page, from: number, to: number, withSound = f
         await new Promise((resolve) => setTimeout(resolve, 30));
       }
     },
-    { from, to, withSound, patience: PATIENCE_MS },
+    { from, to, withSound, patience: TIMEOUT_MS },
   );
   if (seen.error) throw new ViewFailed(JSON.stringify(seen.error));
   expect(seen.isRight, `between ${from} and ${to}: ${JSON.stringify(seen, null, 1)}`).toBe(true);

@@ -54,18 +54,18 @@ export const hasPictureSubtitle = (page: Page) =>
     return canvas.getImageData(140, 126, 1, 1).data[2]! > 200;
   });
 
-const PATIENCE_MS = 20_000;
+const TIMEOUT_MS = 20_000;
 
 /** Waits until the film shows a moment later than `time`. */
 export async function plays(page: Page, time = 0): Promise<void> {
   await reported(page, 'onLoad');
   const shown = await page.evaluate(
-    async ([from, patience]) => {
-      const end = performance.now() + patience;
+    async ([from, timeout]) => {
+      const end = performance.now() + timeout;
       while (drawnTime() <= from && performance.now() < end) await new Promise(requestAnimationFrame);
       return drawnTime();
     },
-    [time, PATIENCE_MS] as const,
+    [time, TIMEOUT_MS] as const,
   );
   expect(shown).toBeGreaterThan(time);
 }
@@ -73,8 +73,8 @@ export async function plays(page: Page, time = 0): Promise<void> {
 /** What the view last reported under a name, as soon as it holds the words. */
 export async function reported(page: Page, event: string, words = '') {
   const text = await page.getByRole('log').evaluate(
-    async (log, { event, words, patience }) => {
-      const end = performance.now() + patience;
+    async (log, { event, words, patience: timeout }) => {
+      const end = performance.now() + timeout;
       for (;;) {
         const lines = [...log.querySelectorAll('div[dir=auto]')].map((line) => line.textContent);
         const text = lines.find((line) => line.startsWith(`${event} `))?.slice(event.length + 1);
@@ -82,7 +82,7 @@ export async function reported(page: Page, event: string, words = '') {
         await new Promise(requestAnimationFrame);
       }
     },
-    { event, words, patience: PATIENCE_MS },
+    { event, words, patience: TIMEOUT_MS },
   );
   expect(text, event).toContain(words || '{');
   return { payload: JSON.parse(text) };
@@ -92,9 +92,9 @@ export async function reported(page: Page, event: string, words = '') {
 export async function expectPitch(page: Page, pitch: number): Promise<void> {
   const listen = () =>
     page.evaluate(
-      async ([wanted, patience]) => {
+      async ([wanted, timeout]) => {
         const video = document.querySelector('video') as HTMLVideoElement & { captureStream(): MediaStream };
-        const end = performance.now() + patience;
+        const end = performance.now() + timeout;
         const sound = video.captureStream();
         while (sound.getAudioTracks().length === 0 && performance.now() < end) await new Promise(requestAnimationFrame);
         const context = new AudioContext();
@@ -111,7 +111,7 @@ export async function expectPitch(page: Page, pitch: number): Promise<void> {
         await context.close();
         return Math.round(heard / 20) * 20;
       },
-      [pitch, PATIENCE_MS] as const,
+      [pitch, TIMEOUT_MS] as const,
     );
   const heard = await listen();
   if (heard === pitch) return;

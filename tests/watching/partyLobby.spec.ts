@@ -23,7 +23,7 @@ import { befriend, test } from '../twoPeople';
 test.setTimeout(240_000);
 
 const FILM = 'The Last Lamplighter';
-const PATIENCE = { timeout: 40_000 };
+const TIMEOUT = { timeout: 40_000 };
 
 const shown = (page: Page, words: string | RegExp) => page.getByText(words).filter({ visible: true });
 const tab = (page: Page, name: string | RegExp) => page.getByRole('tab', { name });
@@ -71,9 +71,9 @@ test('two become friends by code, find each other’s party, and watch the very 
   await button(anna, 'Go back').click();
   await hostParty(anna);
   // By itself the lobby passes by what cannot be reached.
-  await expect(sourceRow(anna, 'First')).toContainText('Ready', PATIENCE);
+  await expect(sourceRow(anna, 'First')).toContainText('Ready', TIMEOUT);
   await sourceRow(anna, 'Gone').click();
-  await expect(shown(anna, 'That source could not be reached.')).toBeVisible(PATIENCE);
+  await expect(shown(anna, 'That source could not be reached.')).toBeVisible(TIMEOUT);
   await expect(button(anna, 'Start party')).toBeDisabled();
   await expect(ben.getByRole('heading', { name: 'Watching now' })).toBeVisible();
   await expectAccessible(ben);
@@ -81,7 +81,7 @@ test('two become friends by code, find each other’s party, and watch the very 
 
   await sourceRow(anna, 'Second').click();
   for (const page of [anna, ben]) {
-    await expect(sourceRow(page, 'Second')).toContainText(/Same as host · perfect sync.*Ready/, PATIENCE);
+    await expect(sourceRow(page, 'Second')).toContainText(/Same as host · perfect sync.*Ready/, TIMEOUT);
     await expect(sourceRow(page, 'First')).toContainText('Different file');
   }
   await expectAccessible(ben);
@@ -89,7 +89,7 @@ test('two become friends by code, find each other’s party, and watch the very 
   await button(ben, 'Ready').dblclick();
   await expect(shown(anna, 'Everyone is ready.')).toBeVisible();
   await expect(button(ben, 'Not ready')).toBeVisible();
-  const asked = [anna, ben].map((page) => page.waitForRequest(/second/, PATIENCE));
+  const asked = [anna, ben].map((page) => page.waitForRequest(/second/, TIMEOUT));
   await button(anna, 'Start party').click();
   await Promise.all(asked);
   await Promise.all([anna, ben].map((page) => expectPlaying(page)));
@@ -97,8 +97,8 @@ test('two become friends by code, find each other’s party, and watch the very 
   // The film ends in the lobby, and beneath that lies what lay there before.
   await pauseAt(anna, 116);
   await pressControl(anna, 'Play');
-  await expect(button(anna, 'Start party')).toBeVisible(PATIENCE);
-  await expect(button(ben, 'Ready')).toBeVisible(PATIENCE);
+  await expect(button(anna, 'Start party')).toBeVisible(TIMEOUT);
+  await expect(button(ben, 'Ready')).toBeVisible(TIMEOUT);
   await expect(dialog(anna, /./)).toHaveCount(0);
   await button(ben, 'Leave the party').click();
   await expect(ben.getByRole('heading', { name: 'Friends', level: 1 })).toBeVisible();
@@ -109,10 +109,10 @@ test('two become friends by code, find each other’s party, and watch the very 
   await button(anna, 'End party').click();
   line.mend();
   await ben.evaluate(() => dispatchEvent(new Event('online')));
-  await expect(shown(ben, 'Watch party ended')).toBeVisible(PATIENCE);
+  await expect(shown(ben, 'Watch party ended')).toBeVisible(TIMEOUT);
   await expect(button(ben, 'Rejoin')).toHaveCount(0);
   await ben.goto(`/add/${(await shown(ben, /^Code: /).innerText()).slice(6)}`);
-  await expect(dialog(ben, 'This is your own friend link')).toBeVisible(PATIENCE);
+  await expect(dialog(ben, 'This is your own friend link')).toBeVisible(TIMEOUT);
   expect([...errors, ...bensErrors]).toEqual([]);
 });
 
@@ -126,7 +126,7 @@ test('a guest knocks, is admitted and chats; an invite reaches them in a film; t
   const code = await hostParty(anna, ['Anyone with the code', 'I approve each']);
 
   await ben.goto(`/party/${code}`);
-  await dialog(ben, /Join/).getByRole('button', { name: /^Join/ }).click(PATIENCE);
+  await dialog(ben, /Join/).getByRole('button', { name: /^Join/ }).click(TIMEOUT);
   await expect(shown(ben, 'Waiting for the host to let you in...')).toBeVisible();
   // Back withdraws the request, as the screen's own arrow does, also while the dialog is still leaving.
   await ben.goBack();
@@ -210,13 +210,13 @@ test('a guest knocks, is admitted and chats; an invite reaches them in a film; t
   await button(anna, 'Start party').click();
   const nextCode = await anna.getByTestId('room-code').innerText();
   await expect(dialog(anna, 'Host a Watch Party')).toHaveCount(0);
-  await button(anna, 'Start party').click(PATIENCE);
+  await button(anna, 'Start party').click(TIMEOUT);
   await expectPlaying(anna);
   // Whoever comes late is answered over the film.
   await ben.goto(`/party/${nextCode}`);
-  await dialog(ben, /Join/).getByRole('button', { name: /^Join/ }).click(PATIENCE);
+  await dialog(ben, /Join/).getByRole('button', { name: /^Join/ }).click(TIMEOUT);
   const request = anna.getByRole('alert').filter({ hasText: 'ben wants to join your party' });
-  await button(request, 'Deny').click(PATIENCE);
+  await button(request, 'Deny').click(TIMEOUT);
   await expect(anna.getByRole('status').filter({ hasText: 'ben was not admitted' })).toBeAttached();
   await dialog(ben, 'Not admitted').getByRole('button', { name: 'OK' }).click();
   await button(ben, 'Join').click();
@@ -250,7 +250,7 @@ test('a host who comes back from another tab is led into the room, also a full o
   await expect(other.getByRole('tab', { name: 'Home' })).toBeVisible();
   // Which loads the page anew.
   await button(page, 'Go on here').click();
-  await dialog(page, `Join party ${code}?`).getByRole('button', { name: 'Join' }).click(PATIENCE);
+  await dialog(page, `Join party ${code}?`).getByRole('button', { name: 'Join' }).click(TIMEOUT);
   await button(page, 'End the party').click();
   await button(page, 'End party').click();
   await expect(page.getByTestId('room-code')).toHaveCount(0);
@@ -269,12 +269,12 @@ test('a lobby without sources asks again, and says why a film from the own serve
   await linkServer(page, await sampleServer(world, 'jellyfin'));
   await planStreams(world, 'cinemeta', { status: 503, times: 100 });
   await hostParty(page);
-  await expect(shown(page, 'Your media server has this title,')).toBeVisible(PATIENCE);
+  await expect(shown(page, 'Your media server has this title,')).toBeVisible(TIMEOUT);
   await expectAccessible(page);
   await resetSamples(world);
   await offerSources(world, { 'Test card': '/films/test-card/card.mp4' });
   await button(page, 'Retry').click();
-  await expect(sourceRow(page, 'Test card')).toContainText('Ready', PATIENCE);
+  await expect(sourceRow(page, 'Test card')).toContainText('Ready', TIMEOUT);
 });
 
 test('a party’s code can be typed with an input method, or pasted with the message around it', async ({
@@ -360,14 +360,14 @@ test('a child can’t end the party on another device of the family, and a grown
     await button(device, 'Start a Watch Party').click();
     await button(device, 'Start party').click();
   }
-  await expect(dialog(page, 'Could not start party')).toContainText('in a watch party on another device', PATIENCE);
+  await expect(dialog(page, 'Could not start party')).toContainText('in a watch party on another device', TIMEOUT);
   await expect(tab(television!, 'Room (1)')).toBeVisible();
   const question = dialog(phone!, 'Go on here?');
-  await question.getByRole('button', { name: 'Cancel' }).click(PATIENCE);
+  await question.getByRole('button', { name: 'Cancel' }).click(TIMEOUT);
   await expect(question).toBeHidden();
   await button(phone!, 'Start party').click();
-  await button(phone!, 'Go on here').click(PATIENCE);
-  await expect(tab(phone!, 'Room (1)')).toBeVisible(PATIENCE);
-  await expect(dialog(television!, 'Watch party ended')).toBeVisible(PATIENCE);
+  await button(phone!, 'Go on here').click(TIMEOUT);
+  await expect(tab(phone!, 'Room (1)')).toBeVisible(TIMEOUT);
+  await expect(dialog(television!, 'Watch party ended')).toBeVisible(TIMEOUT);
   await Promise.all([television!.close(), phone!.close()]);
 });

@@ -19,20 +19,20 @@ import { befriend, type People, type Person, test } from '../twoPeople';
 test.use({ viewport: { width: 915, height: 412 } });
 test.setTimeout(300_000);
 
-const PATIENCE = { timeout: 45_000 };
+const TIMEOUT = { timeout: 45_000 };
 
 async function watchTogether(people: People, world: World, title: string, { onBothEngines = false } = {}) {
   await offerSources(world, { 'Test card': '/films/test-card/card.mp4' });
   const [anna, ben] = await Promise.all([people.arrive('anna'), people.arrive('ben', { clockAheadMs: 60_000 })]);
   if (onBothEngines) await chooseSecondEngine(ben);
   await startParty(anna, ben, title);
-  await Promise.all([anna, ben].map(({ page }) => expect(page.getByText('Starting together…')).toBeVisible(PATIENCE)));
+  await Promise.all([anna, ben].map(({ page }) => expect(page.getByText('Starting together…')).toBeVisible(TIMEOUT)));
   await bothPlay(anna, ben);
   return { anna, ben };
 }
 
 const expectInStep = (one: Person, other: Person) =>
-  expect.poll(() => distanceMs(one, other), PATIENCE).toBeLessThan(250);
+  expect.poll(() => distanceMs(one, other), TIMEOUT).toBeLessThan(250);
 
 async function pickEpisode({ page }: Person, episode: number): Promise<void> {
   await pressControl(page, 'Episodes');
@@ -95,7 +95,7 @@ test('two people on different engines start, pause, seek and chat together, and 
     await planStreams(world, 'cinemeta', { body: { streams }, times });
   }
   await pickEpisode(anna, 2);
-  await expect(ben.page.getByText('Starting together…')).toBeVisible(PATIENCE);
+  await expect(ben.page.getByText('Starting together…')).toBeVisible(TIMEOUT);
   await bothPlay(anna, ben);
   await expectInStep(anna, ben);
   await pressControl(ben.page, 'Pause');
@@ -103,7 +103,7 @@ test('two people on different engines start, pause, seek and chat together, and 
 
   // Only the host takes the room on to the next one.
   await pauseAt(anna.page, 100);
-  for (const { page } of [anna, ben]) await expect(page.getByText('Up Next')).toBeVisible(PATIENCE);
+  for (const { page } of [anna, ben]) await expect(page.getByText('Up Next')).toBeVisible(TIMEOUT);
   await expect(button(anna.page, 'Play Now')).toBeVisible();
   await expect(button(ben.page, 'Play Now')).toHaveCount(0);
 
@@ -123,7 +123,7 @@ test('a guest who has gone back to Home is told of the start, and joins in step 
   await meetInLobby(anna, ben, 'The Quiet Machine');
   await ben.page.goBack();
   await expect(ben.page.getByRole('tab', { name: 'Home' })).toBeVisible();
-  await expect(anna.page.getByText('away')).toBeVisible(PATIENCE);
+  await expect(anna.page.getByText('away')).toBeVisible(TIMEOUT);
   await expect(anna.page.getByText('1 of 2 ready')).toBeVisible();
   // What ben has open is not taken from them.
   await openTitle(ben.page, 'Static Bloom');
@@ -134,12 +134,12 @@ test('a guest who has gone back to Home is told of the start, and joins in step 
   await expect(started).toHaveCount(0);
   await ben.page.keyboard.press('Escape');
   await expect(started).toBeVisible();
-  await button(ben.page, 'Not now').click(PATIENCE);
+  await button(ben.page, 'Not now').click(TIMEOUT);
   await ben.page.goBack();
-  await expect.poll(async () => (await film(anna.page)).time, PATIENCE).toBeGreaterThan(8);
+  await expect.poll(async () => (await film(anna.page)).time, TIMEOUT).toBeGreaterThan(8);
   await button(ben.page, 'Friends').click();
   await button(ben.page, 'Open').click();
-  await button(ben.page, 'Join now').click(PATIENCE);
+  await button(ben.page, 'Join now').click(TIMEOUT);
   await bothPlay(anna, ben);
   await expectInStep(anna, ben);
   await pressControl(ben.page, 'Watch party chat');
@@ -162,19 +162,19 @@ test('a host who slips out of the sources is asked, and a guest’s own film out
   await planSample(world, { path: '/cinemeta/stream/', delayMs: 120_000, times: 1 });
   await button(anna.page, 'Start party').click();
   const question = anna.page.getByRole('dialog', { name: /^End the watch party/ });
-  await expect(anna.page.getByRole('progressbar', { name: 'Resuming' })).toBeVisible(PATIENCE);
+  await expect(anna.page.getByRole('progressbar', { name: 'Resuming' })).toBeVisible(TIMEOUT);
   await anna.page.goBack();
-  await question.getByRole('button', { name: 'Keep it open' }).click(PATIENCE);
+  await question.getByRole('button', { name: 'Keep it open' }).click(TIMEOUT);
   // In the lobby they pick anew, and start when they like.
-  await button(anna.page, 'Start party').click(PATIENCE);
+  await button(anna.page, 'Start party').click(TIMEOUT);
   await bothPlay(anna);
   await anna.page.goBack();
-  await question.getByRole('button', { name: 'End party' }).click(PATIENCE);
-  await expect(ben.page.getByRole('dialog', { name: /^The host has started/ })).toBeHidden(PATIENCE);
+  await question.getByRole('button', { name: 'End party' }).click(TIMEOUT);
+  await expect(ben.page.getByRole('dialog', { name: /^The host has started/ })).toBeHidden(TIMEOUT);
   await bothPlay(ben);
   await expect(ben.page.getByText('Watch party ended')).toHaveCount(0);
   await ben.page.keyboard.press('Escape');
-  await ben.page.getByRole('dialog', { name: 'Watch party ended' }).getByRole('button', { name: 'OK' }).click(PATIENCE);
+  await ben.page.getByRole('dialog', { name: 'Watch party ended' }).getByRole('button', { name: 'OK' }).click(TIMEOUT);
   await expect(sourceRow(ben.page, 'Test card')).toBeVisible();
   expect([...anna.errors, ...ben.errors]).toEqual([]);
 });
@@ -190,11 +190,11 @@ test('a party goes on where its host was, with the files that are chosen for it,
   const [anna, ben] = await Promise.all([people.arrive('anna'), people.arrive('ben')]);
   const place = anna.page.getByTestId('title-play-button');
   const startWith = async (name: string) => {
-    const asked = [anna, ben].map(({ page }) => page.waitForRequest(new RegExp(`card.mp4.*${name}`, 'i'), PATIENCE));
+    const asked = [anna, ben].map(({ page }) => page.waitForRequest(new RegExp(`card.mp4.*${name}`, 'i'), TIMEOUT));
     for (const { page } of [anna, ben]) {
       await page.getByRole('tab', { name: /source/i }).click();
       await sourceRow(page, name).click();
-      await expect(sourceRow(page, name)).toContainText('Ready', PATIENCE);
+      await expect(sourceRow(page, name)).toContainText('Ready', TIMEOUT);
     }
     await button(ben.page, 'Ready').click();
     await button(anna.page, 'Start party').click();
@@ -206,7 +206,7 @@ test('a party goes on where its host was, with the files that are chosen for it,
     await expect.poll(async () => Math.abs((await film(ben.page)).time - second)).toBeLessThan(1);
     await pressControl(anna.page, 'Close player');
     await button(anna.page, 'End party').click();
-    await button(ben.page, 'Back to home').click(PATIENCE);
+    await button(ben.page, 'Back to home').click(TIMEOUT);
   };
   const [title] = await sampleTitles(world, 'The Quiet Machine');
   await watchPartOf(anna.account, title!, 60);
@@ -236,7 +236,7 @@ test('a guest who was away for 20 s is back in step, and a restart of the backen
   await expect(ben.page.getByText('Connection lost. Reconnecting...')).toBeVisible();
   const { time } = await film(ben.page);
   await pressControl(anna.page, /10/);
-  await expect.poll(async () => (await film(ben.page)).time, PATIENCE).toBeGreaterThan(time + 20);
+  await expect.poll(async () => (await film(ben.page)).time, TIMEOUT).toBeGreaterThan(time + 20);
   expect(await distanceMs(anna, ben)).toBeGreaterThan(1000);
   ben.line.mend();
   // As a computer does when its network is back.
@@ -250,7 +250,7 @@ test('a guest who was away for 20 s is back in step, and a restart of the backen
   await people.restartBackend();
   for (const { page } of [anna, ben]) {
     const notice = page.getByRole('alertdialog', { name: 'Watch party ended' });
-    await expect(notice).toContainText('This party is no longer running.', PATIENCE);
+    await expect(notice).toContainText('This party is no longer running.', TIMEOUT);
   }
   await expectAccessible(ben.page);
   await button(ben.page, 'Back to home').click();
@@ -276,18 +276,18 @@ test('the start and the next episode wait for a slow guest, and take along whoev
   await expect(ben.page.getByRole('tab', { name: 'Home' })).toBeVisible();
   const releases = await Promise.all([anna, ben].map(holdFilm));
   await button(anna.page, 'Start party').click();
-  await button(ben.page, 'Join').click(PATIENCE);
-  await expect(waitsForBen).toBeVisible(PATIENCE);
+  await button(ben.page, 'Join').click(TIMEOUT);
+  await expect(waitsForBen).toBeVisible(TIMEOUT);
   await button(cleo.page, 'Friends').click();
-  await button(cleo.page, /WATCH PARTY · LIVE/).click(PATIENCE);
-  await expect(cleo.page.getByText('Getting everyone ready…')).toBeVisible(PATIENCE);
+  await button(cleo.page, /WATCH PARTY · LIVE/).click(TIMEOUT);
+  await expect(cleo.page.getByText('Getting everyone ready…')).toBeVisible(TIMEOUT);
   for (const release of releases) await release();
   await bothPlay(anna, ben, cleo);
   for (const guest of [ben, cleo]) await expectInStep(anna, guest);
 
   const release = await holdFilm(ben);
   await pickEpisode(anna, 2);
-  await expect(waitsForBen).toBeVisible(PATIENCE);
+  await expect(waitsForBen).toBeVisible(TIMEOUT);
   expect((await film(anna.page)).time).toBeLessThan(0.5);
   await release();
   await bothPlay(anna, ben, cleo);
@@ -305,12 +305,12 @@ test('guests whose film has failed go along when the host starts anew, or picks 
   await meetInLobby(anna, ben, 'Static Bloom');
   await befriend(anna, cleo);
   await button(cleo.page, 'Friends').click();
-  await button(cleo.page, /WATCH PARTY · LIVE/).click(PATIENCE);
-  await button(cleo.page, 'Ready').click(PATIENCE);
+  await button(cleo.page, /WATCH PARTY · LIVE/).click(TIMEOUT);
+  await button(cleo.page, 'Ready').click(TIMEOUT);
   await planSample(world, { path: '/films/test-card/', status: 403, times: 1000 });
   await button(anna.page, 'Start party').click();
   const chooseAnother = ({ page }: Person) => button(page, 'Choose another source');
-  for (const person of [anna, ben, cleo]) await expect(chooseAnother(person)).toBeVisible(PATIENCE);
+  for (const person of [anna, ben, cleo]) await expect(chooseAnother(person)).toBeVisible(TIMEOUT);
   await resetSamples(world);
   await offer();
 
@@ -319,10 +319,10 @@ test('guests whose film has failed go along when the host starts anew, or picks 
     await sourceRow(person.page, 'Test card').waitFor();
   }
   await anna.page.goBack();
-  await button(anna.page, 'Keep it open').click(PATIENCE);
-  await expect(anna.page.getByText('1 of 3 ready')).toBeVisible(PATIENCE);
+  await button(anna.page, 'Keep it open').click(TIMEOUT);
+  await expect(anna.page.getByText('1 of 3 ready')).toBeVisible(TIMEOUT);
   await button(anna.page, 'Start party').click();
-  await expect(anna.page.getByText('Waiting for cleo to finish loading…')).toBeVisible(PATIENCE);
+  await expect(anna.page.getByText('Waiting for cleo to finish loading…')).toBeVisible(TIMEOUT);
 
   await pickEpisode(anna, 2);
   await bothPlay(anna, ben, cleo);

@@ -24,7 +24,7 @@ const FILM = 'The Last Lamplighter';
 const CARD = '/films/test-card/card.mp4';
 const NO_STREAMS = { status: 404, times: 100 };
 /** A sample film is made when it is first asked for. */
-const PATIENCE = { timeout: 40_000 };
+const TIMEOUT = { timeout: 40_000 };
 
 const rows = (page: Page) => page.getByTestId('source-row').filter({ visible: true });
 const dialog = (page: Page, words: string) => page.getByRole('dialog', { name: words });
@@ -116,7 +116,7 @@ test('a link that failed with the whole network is no dead one', async ({ page, 
   const loginPage = { body: '<!doctype html>Sign in', headers: { 'content-type': 'text/html' }, times: 100 };
   for (const path of [CARD, '/cinemeta/']) await planSample(world, { path, ...loginPage });
   await sourceRow(page, 'Card 1080p').click();
-  await expect(page.getByText('One source did not respond.')).toBeVisible(PATIENCE);
+  await expect(page.getByText('One source did not respond.')).toBeVisible(TIMEOUT);
   await resetSamples(world);
   await offer();
   await button(page, 'Retry').click();
@@ -151,7 +151,7 @@ test('a torrent asks for consent, plays from the list, and goes on to the next e
   await planStreams(world, 'cinemeta', NO_STREAMS);
   await enterWith(page, world, ['cinemeta', 'hive'], { autoPlay: true });
   await pressPlay(page, 'Static Bloom');
-  await sourceRow(page, 'P2P').click(PATIENCE);
+  await sourceRow(page, 'P2P').click(TIMEOUT);
   await expect(dialog(page, 'Your IP address is visible')).toBeVisible();
   await page.keyboard.press('Escape');
   await expect(dialog(page, 'Your IP address is visible')).toBeHidden();
@@ -170,7 +170,7 @@ test('a torrent asks for consent, plays from the list, and goes on to the next e
   await showControls(page);
   await pauseAt(page, Number(await seekTrack(page).getAttribute('aria-valuemax')) - 15);
   await pressControl(page, 'Play');
-  await expect(page.getByText(/E2\b/).filter({ visible: true })).toBeVisible(PATIENCE);
+  await expect(page.getByText(/E2\b/).filter({ visible: true })).toBeVisible(TIMEOUT);
   await expectPlaying(page);
 });
 
@@ -189,12 +189,12 @@ test('without an engine torrents play through a streaming server, and without th
   await enterWith(page, world, ['cinemeta', 'hive']);
   await keepServers([`${world.samples}/streaming-server`]);
   await pressPlay(page, FILM);
-  await sourceRow(page, 'P2P').click(PATIENCE);
+  await sourceRow(page, 'P2P').click(TIMEOUT);
   await expectPlaying(page);
 
   await keepServers([]);
   await pressPlay(page, FILM);
-  await expect(page.getByText('Nothing to play')).toBeVisible(PATIENCE);
+  await expect(page.getByText('Nothing to play')).toBeVisible(TIMEOUT);
   await expect(rows(page)).toHaveCount(0);
 });
 

@@ -9,7 +9,7 @@ import { readAttributes } from './hls';
 /** They are numbered far behind the streams that ffmpeg knows. */
 const FIRST_STREAM = 10_000;
 const MAX_BYTES = 4 * 1024 * 1024;
-const PATIENCE_MS = 15_000;
+const TIMEOUT_MS = 15_000;
 const MAX_RENDITIONS = 200;
 const AT_ONCE = 6;
 
@@ -18,7 +18,7 @@ async function read(film: Film, address: string, base: string): Promise<{ url: s
   try {
     const url = new URL(address, base).href;
     const headers = film.headersFor(url);
-    const answer = await fetchExternal({ url, headers, signal: film.ended, timeoutMs: PATIENCE_MS });
+    const answer = await fetchExternal({ url, headers, signal: film.ended, timeoutMs: TIMEOUT_MS });
     const silence = watchSilence(answer.body);
     silence.wait();
     const text = await readText(answer.body, MAX_BYTES, silence.wait).finally(silence.end);

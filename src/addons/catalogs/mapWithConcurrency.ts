@@ -1,7 +1,7 @@
 /** After this long without data, an owner's task gives its place to others. On a slow line, too, data comes sooner. */
-const PATIENCE_MS = 1000;
+const TIMEOUT_MS = 1000;
 /** The same while data is coming in, for then it is mostly the line that is slow. */
-const PATIENCE_WHILE_SENDING_MS = 10_000;
+const SENDING_TIMEOUT_MS = 10_000;
 /** Many together would all be late. */
 const ON_A_SLOW_LINE = 2;
 
@@ -76,19 +76,19 @@ export function mapWithConcurrency<Item>(
       const look = () => {
         const hadAllPlaces = line === 'fast';
         line = [...underWay.keys()].some(isSending) ? 'slow' : 'fast';
-        if (isSending(owner) && Date.now() - began < PATIENCE_WHILE_SENDING_MS) return holdPlace(true);
+        if (isSending(owner) && Date.now() - began < SENDING_TIMEOUT_MS) return holdPlace(true);
         if (line === 'slow' || hadAllPlaces) silent.add(owner);
         holdPlace(false);
         void startMore();
       };
-      const clock = setInterval(look, PATIENCE_MS);
+      const clock = setInterval(look, TIMEOUT_MS);
       try {
         await task(item);
       } catch {
         failed += 1;
       }
       clearInterval(clock);
-      if (Date.now() - began < PATIENCE_MS) line = 'fast';
+      if (Date.now() - began < TIMEOUT_MS) line = 'fast';
       silent.delete(owner);
       underWay.set(owner, underWay.get(owner)! - 1);
       left -= 1;

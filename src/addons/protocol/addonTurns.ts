@@ -6,7 +6,7 @@ const LIMIT_IN_A_CROWD = 1;
 /** So many requests to all add-ons together. */
 const CROWD = 16;
 /** An add-on that answers nothing for so long may never do. */
-const PATIENCE_MS = 2000;
+const TIMEOUT_MS = 2000;
 
 interface Line {
   underWay: number;
@@ -20,7 +20,7 @@ interface Line {
   comingIn: number;
 }
 
-interface Patience {
+interface Timeouts {
   /** The longest silence. */
   timeoutMs: number;
   signal?: AbortSignal | undefined;
@@ -28,7 +28,7 @@ interface Patience {
 
 function limitOf({ unheardSince }: Line, underWayInAll: number): number {
   if (underWayInAll >= CROWD) return LIMIT_IN_A_CROWD;
-  const isSilent = unheardSince !== null && Date.now() - unheardSince > PATIENCE_MS;
+  const isSilent = unheardSince !== null && Date.now() - unheardSince > TIMEOUT_MS;
   return isSilent ? LIMIT_IN_SILENCE : USUAL_LIMIT;
 }
 
@@ -36,7 +36,7 @@ function limitOf({ unheardSince }: Line, underWayInAll: number): number {
 const leftOf = (line: Line, timeoutMs: number, asked: number) =>
   timeoutMs - (Date.now() - Math.max(asked, line.heardAt));
 
-function untilTurn(line: Line, { timeoutMs, signal }: Patience): Promise<void> {
+function untilTurn(line: Line, { timeoutMs, signal }: Timeouts): Promise<void> {
   return new Promise((resolve, reject) => {
     const asked = Date.now();
     const start = () => {
@@ -81,14 +81,14 @@ export function createAddonTurns() {
 
   async function inTurn<Answer>(
     name: string,
-    patience: Patience,
+    timeout: Timeouts,
     send: (timeoutMs: number, onProgress: () => void) => Promise<Answer>,
   ): Promise<Answer> {
     const line = lines.get(name) ?? { underWay: 0, waiting: [], unheardSince: null, heardAt: 0, comingIn: 0 };
     lines.set(name, line);
     const asked = Date.now();
     if (hasRoom(line)) count(line, 1);
-    else await untilTurn(line, patience);
+    else await untilTurn(line, timeout);
     line.unheardSince ??= Date.now();
     const hear = () => {
       line.heardAt = Date.now();
@@ -101,7 +101,7 @@ export function createAddonTurns() {
       hear();
     };
     try {
-      return await send(leftOf(line, patience.timeoutMs, asked), onProgress);
+      return await send(leftOf(line, timeout.timeoutMs, asked), onProgress);
     } catch (error) {
       isTimeout = error instanceof HttpFailure && error.kind === 'timeout';
       throw error;
@@ -125,7 +125,7 @@ export function createAddonTurns() {
     /** Whether an answer is coming in. One that has ended says nothing of the next. */
     isAnswering(name: string): boolean {
       const line = lines.get(name);
-      return line !== undefined && line.comingIn > 0 && Date.now() - line.heardAt < PATIENCE_MS;
+      return line !== undefined && line.comingIn > 0 && Date.now() - line.heardAt < TIMEOUT_MS;
     },
   };
 }

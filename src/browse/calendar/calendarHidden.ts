@@ -18,7 +18,7 @@ interface Held extends CalendarHiddenState {
   profileId: string | null;
 }
 
-const PATIENCE_MS = 1500;
+const TIMEOUT_MS = 1500;
 const calendarHiddenKey = (profileId: string) => `calendar_hidden_${profileId}`;
 const idsIn = (list: unknown): string[] =>
   Array.isArray(list) ? list.filter((id) => typeof id === 'string' && id !== '') : [];
@@ -47,7 +47,7 @@ export function useCalendarHidden(refreshKey = 0): CalendarHiddenState {
         return last.ready ? last : { ...last, ready: true };
       });
     };
-    const timer = setTimeout(() => settle(), PATIENCE_MS);
+    const timer = setTimeout(() => settle(), TIMEOUT_MS);
     syncService.pullCalendarHidden(profileId).then(
       (hidden) => {
         const ids = idsIn(hidden);

@@ -28,7 +28,7 @@ interface CalendarMetasServices {
 
 const AT_A_TIME = 6;
 /** With nothing to show for so long, the agenda grows answer by answer. */
-const PATIENCE_MS = 2500;
+const TIMEOUT_MS = 2500;
 /** A series that joins the others must not make the add-ons tell of all of them again. */
 const KEPT = { ttl: 30 * 60, staleRevalidate: 0, staleError: 0 };
 /** Without episodes it may be an add-on's slip. */
@@ -80,7 +80,7 @@ export function createCalendarMetasStore({ profileId, storage, getMetadata, now 
         if (!meta) continue;
         const videos = meta.videos?.length ? meta.videos : held[id]?.videos;
         fetched[id] = { id, name: meta.name ?? '', poster: meta.poster, videos };
-        if (!hasEarlier && now() - startedAt > PATIENCE_MS) store.setState({ metas: { ...fetched }, loading: false });
+        if (!hasEarlier && now() - startedAt > TIMEOUT_MS) store.setState({ metas: { ...fetched }, loading: false });
       }
     }
 

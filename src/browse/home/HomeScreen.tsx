@@ -14,7 +14,7 @@ import { useConnectionBanner } from './useConnectionBanner';
 import { useHomeData } from './useHomeData';
 
 /** An add-on that takes longer keeps nobody from what there is already. */
-const PATIENCE_MS = 3000;
+const TIMEOUT_MS = 3000;
 
 /** The first tab: what to watch now. */
 export function HomeScreen() {
@@ -46,7 +46,7 @@ function HomeContent() {
   const hasNothingToShow =
     feed.featuredItems.length === 0 && continueFeed.entries.length === 0 && !hasRows(feed.listData);
 
-  const isLate = useDelayedFlag(feed.isLoading, PATIENCE_MS);
+  const isLate = useDelayedFlag(feed.isLoading, TIMEOUT_MS);
   if (feed.isLoading && (hasNothingToShow || !isLate)) return <HomeSkeleton />;
   if (hasNothingToShow && feed.loadFailed) return <HomeFailure onRetry={feed.retryCatalogs} />;
   if (hasNothingToShow && feed.hasNoCatalogs) return <HomeWithoutAddons />;

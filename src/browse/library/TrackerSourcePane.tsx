@@ -19,7 +19,7 @@ import { InProgressRow, LibraryRowsSkeleton, PaneHeading, PaneRow, PaneScroll } 
 import type { KinzoLibrary } from './useKinzoLibraryRows';
 import { hasLiveTrackerConnection, useTrackerRows } from './useTrackerRows';
 
-const PLAYBACKS_PATIENCE_MS = 2500;
+const PLAYBACKS_TIMEOUT_MS = 2500;
 
 /**
  * Loads anew whenever the pane comes into sight. The rows wait a moment for what is in progress, which would push them
@@ -39,7 +39,7 @@ function useTrackerLoads(tracker: TrackerState, active: boolean, name: string) {
   useEffect(() => {
     if (active) void load();
   }, [active]);
-  const isLate = useDelayedFlag(active && !isSettled, PLAYBACKS_PATIENCE_MS);
+  const isLate = useDelayedFlag(active && !isSettled, PLAYBACKS_TIMEOUT_MS);
 
   const [lastError, setLastError] = useState(error);
   if (error && error !== lastError) setLastError(error);

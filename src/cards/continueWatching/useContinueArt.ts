@@ -3,7 +3,7 @@ import { isImdbTitleId } from '#/library/items/libraryRowRules';
 import { type ContinueArt, cardArtCache } from './cardArt';
 
 /** A row does not wait longer for the art of its cards. What comes later is there for the title's next card. */
-const PATIENCE_MS = 600;
+const TIMEOUT_MS = 600;
 
 function artAtHand(imdbId: string | undefined): ContinueArt {
   if (!imdbId) return null;
@@ -24,7 +24,7 @@ export function useContinueArt(imdbId: string | null | undefined): ContinueArt {
       if (isCurrent) setShown({ id, art });
       isCurrent = false;
     };
-    const timer = setTimeout(() => settle(null), PATIENCE_MS);
+    const timer = setTimeout(() => settle(null), TIMEOUT_MS);
     cardArtCache.load(id).then(settle);
     return () => {
       isCurrent = false;

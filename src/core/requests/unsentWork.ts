@@ -11,7 +11,7 @@ export interface UnsentWork {
 }
 
 /** Whoever leaves waits this long at most. */
-const PATIENCE_MS = 5000;
+const TIMEOUT_MS = 5000;
 
 /** Knows all who keep something for the account, so that it can have everything before somebody leaves. */
 export function createUnsentWork(clock: Clock) {
@@ -26,7 +26,7 @@ export function createUnsentWork(clock: Clock) {
     async sendUnsent(): Promise<UnsentWork['name'][]> {
       const waiting = () => [...kinds].filter((work) => work.isThere());
       const sent = waiting().map((work) => work.send());
-      if (sent.length > 0) await withinBudget(Promise.all(sent), PATIENCE_MS, clock);
+      if (sent.length > 0) await withinBudget(Promise.all(sent), TIMEOUT_MS, clock);
       // Also what was done during the wait.
       return waiting().map(({ name }) => name);
     },

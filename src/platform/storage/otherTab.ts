@@ -1,7 +1,7 @@
 import { currentAppState, onAppStateChange } from '#/platform/device/appState';
 
 const LOCK = 'kinzo-store';
-const PATIENCE_MS = 3000;
+const TIMEOUT_MS = 3000;
 
 /**
  * What pages tell each other: one wants the app, and the one that has it hands it over as soon as all is saved. While it
@@ -92,7 +92,7 @@ export async function becomeOnlyPage(finish: () => Promise<void>): Promise<void>
       label: 'Go on here',
       run() {
         closeNotice();
-        timer = setTimeout(explainWait, PATIENCE_MS);
+        timer = setTimeout(explainWait, TIMEOUT_MS);
         tell('insisted');
       },
     });
@@ -105,7 +105,7 @@ export async function becomeOnlyPage(finish: () => Promise<void>): Promise<void>
           'Kinzo is open in another tab that does not answer. Close that tab, and Kinzo starts here.',
     );
   };
-  let timer = setTimeout(explainWait, PATIENCE_MS);
+  let timer = setTimeout(explainWait, TIMEOUT_MS);
   try {
     await new Promise<void>((resolve, reject) => {
       const held = navigator.locks.request(LOCK, async () => {

@@ -1,7 +1,7 @@
 import { bufferedUntil } from './bufferedUntil';
 
 const CHECK_MS = 1000;
-const PATIENCE_MS = 4000;
+const TIMEOUT_MS = 4000;
 
 interface DecodingFacts {
   /** Chromium and Safari. */
@@ -20,7 +20,7 @@ const decodedBy = ({ webkitVideoDecodedByteCount, mozDecodedFrames }: HTMLMediaE
  */
 export function watchLostSeeks(element: HTMLMediaElement, signal: AbortSignal, seekAgain: () => void): void {
   let clock: ReturnType<typeof setInterval> | undefined;
-  let patienceMs = PATIENCE_MS;
+  let timeoutMs = TIMEOUT_MS;
   const stop = () => clearInterval(clock);
   const on = (name: string, listener: () => void) => element.addEventListener(name, listener, { signal });
 
@@ -35,14 +35,14 @@ export function watchLostSeeks(element: HTMLMediaElement, signal: AbortSignal, s
       const decodedBefore = decoded;
       decoded = decodedBy(element);
       readyMs = hasMedia && decoded === decodedBefore ? readyMs + CHECK_MS : 0;
-      if (readyMs < patienceMs) return;
+      if (readyMs < timeoutMs) return;
       // Not every browser tells what it decodes.
-      patienceMs *= 2;
+      timeoutMs *= 2;
       seekAgain();
     }, CHECK_MS);
   });
   on('seeked', () => {
-    patienceMs = PATIENCE_MS;
+    timeoutMs = TIMEOUT_MS;
   });
   signal.addEventListener('abort', stop);
 }

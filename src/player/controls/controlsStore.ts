@@ -8,7 +8,7 @@ export const CONTROLS_FADE_IN_MS = 200;
 export const CONTROLS_FADE_OUT_MS = 300;
 const ASPECT_NOTICE_MS = 1500;
 /** Whoever steers by keyboard may need long from one key to the next. */
-const KEYBOARD_PATIENCE = 10;
+const KEYBOARD_TIMEOUT_FACTOR = 10;
 
 export type PlayerPanel = 'speed' | 'audio' | 'subtitles' | 'episodes' | 'sources';
 
@@ -72,7 +72,7 @@ export function createControlsStore(clock: Clock): ControlsStore {
       const { visibility, panel } = get();
       if (visibility !== 'shown') return;
       if (keptBy.still || keptBy.drag || keptBy.cover || panel) hideTimer.cancel();
-      else hideTimer.start(CONTROLS_TIMEOUT * (isFocused ? KEYBOARD_PATIENCE : 1), hideControls);
+      else hideTimer.start(CONTROLS_TIMEOUT * (isFocused ? KEYBOARD_TIMEOUT_FACTOR : 1), hideControls);
     }
 
     function showControls() {

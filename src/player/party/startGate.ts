@@ -18,7 +18,7 @@ import { reportedEngine } from '#/playback/engine/engineContext';
 import { rounded, type SyncCore } from './syncCore';
 
 const READY_DEADLINE_MS = 180_000;
-const ARM_SEEK_PATIENCE_MS = 1500;
+const ARM_SEEK_TIMEOUT_MS = 1500;
 const RECHECK_MS = 250;
 const LONGEST_WAIT_MS = 8000;
 const START_REPORT_AFTER_MS = 10_000;
@@ -126,7 +126,7 @@ export function keepStartGate(core: SyncCore): Unsubscribe {
     if (!isPartyReady(probe)) return;
     // Until the view reports again, what is known of the buffer is from before the seek.
     const { seekAt = Number.NEGATIVE_INFINITY } = arming;
-    if (playback.getProgressTick().at <= seekAt + 1 && monotonicNow() - seekAt < ARM_SEEK_PATIENCE_MS) {
+    if (playback.getProgressTick().at <= seekAt + 1 && monotonicNow() - seekAt < ARM_SEEK_TIMEOUT_MS) {
       timers.recheck.start(RECHECK_MS, checkArming);
       return;
     }

@@ -16,12 +16,12 @@ export function useOverlayPhase(visible: boolean, variant: OverlayVariant) {
 
   // Neither a layout nor the end of a movement that nobody reports may leave an overlay unseen or in the way.
   const timings = overlayTimings(variant);
-  const patience = phase === 'placing' ? timings.in + 400 : phase === 'leaving' ? timings.out + 250 : undefined;
+  const timeout = phase === 'placing' ? timings.in + 400 : phase === 'leaving' ? timings.out + 250 : undefined;
   useEffect(() => {
-    if (patience === undefined) return;
-    const timer = setTimeout(() => setPhase((now) => (isOpenPhase(now) ? 'open' : 'closed')), patience);
+    if (timeout === undefined) return;
+    const timer = setTimeout(() => setPhase((now) => (isOpenPhase(now) ? 'open' : 'closed')), timeout);
     return () => clearTimeout(timer);
-  }, [patience]);
+  }, [timeout]);
 
   return {
     phase,
