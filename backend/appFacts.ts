@@ -1,6 +1,6 @@
 import { Hono } from 'hono';
 import { isoTime } from './clock';
-import { answer } from './http/answer';
+import { respond } from './http/respond';
 
 /** What the app asks about the world it runs in. This backend knows of no country and no newer version. */
 export interface AppFacts {
@@ -21,10 +21,10 @@ export function seasonAt(now: number) {
 
 export function appFactsRoutes(facts: () => AppFacts) {
   const routes = new Hono();
-  routes.get('/config/season', (context) => answer(context, facts().season));
-  routes.get('/config/geo', (context) => answer(context, facts().geo));
+  routes.get('/config/season', (context) => respond(context, facts().season));
+  routes.get('/config/geo', (context) => respond(context, facts().geo));
   routes.get('/updates/check', (context) =>
-    answer(context, {
+    respond(context, {
       latestVersion: context.req.query('version') ?? '',
       hasUpdate: false,
       forceUpdate: false,

@@ -86,8 +86,12 @@ test('an account neither sees nor changes what another one has, whatever the cal
         name: 'Mine',
         pin: '1234',
       };
-      const answer = await stranger.call(method, `${path}?profileId=${profileId}`, method === 'GET' ? undefined : body);
-      expect(JSON.stringify(answer.body), `${method} ${path}`).not.toContain('Hidden');
+      const respond = await stranger.call(
+        method,
+        `${path}?profileId=${profileId}`,
+        method === 'GET' ? undefined : body,
+      );
+      expect(JSON.stringify(respond.body), `${method} ${path}`).not.toContain('Hidden');
     }
   }
   expect(await snapshotOf(owner)).toEqual(before);
@@ -134,8 +138,8 @@ test('each refusal names its reason', async () => {
     [main, 'GET', '/user/history/export?format=doc', undefined, 400, 'unsupportedExportFormatUseCsvJson'],
   ];
   for (const [device, method, path, body, status, key] of cases) {
-    const answer = await device.call(method, path, body);
-    expect([path, answer.status, answer.body.messageKey]).toEqual([path, status, `api.errors.${key}`]);
+    const respond = await device.call(method, path, body);
+    expect([path, respond.status, respond.body.messageKey]).toEqual([path, status, `api.errors.${key}`]);
   }
   const reset = await kid.call('POST', '/profiles/pin', { pin: '5678', accountPassword: password });
   expect(reset.status).toBe(200);
@@ -189,7 +193,7 @@ test('an e-mail code confirms once, in time, and is not sent twice in a minute',
   await client.reset();
 });
 
-test('a refresh token is good for one refresh, but a lost answer signs nobody out', async () => {
+test('a refresh token is good for one refresh, but a lost respond signs nobody out', async () => {
   const device = await client.createAccount();
   const refresh = (refreshToken: string) => client.call('POST', '/auth/refresh', { refreshToken });
   const first = device.tokens.refreshToken;
@@ -527,10 +531,10 @@ test('a socket with an outdated token comes back by itself with the fresh one', 
   expect(retries).toBe(1);
 });
 
-test('the testControls plan an answer once, and show what was asked', async () => {
+test('the testControls plan an respond once, and show what was asked', async () => {
   const phone = await client.createAccount();
   await client.reset();
-  await client.planAnswer({ path: '/sync/*', method: 'GET', status: 429, retryAfter: 2 });
+  await client.planResponse({ path: '/sync/*', method: 'GET', status: 429, retryAfter: 2 });
   const refused = await phone.call('GET', '/sync/settings');
   expect([refused.status, refused.headers.get('retry-after')]).toEqual([429, '2']);
   await phone.ask('GET', '/sync/settings');

@@ -139,9 +139,9 @@ export function createBackend({
   );
   app.use(packed);
   app.use(async (context, next) => {
-    // Devices measure what is new to them by this time, so it must not lie after any change that the answer lacks.
+    // Devices measure what is new to them by this time, so it must not lie after any change that the respond lacks.
     context.header('Date', new Date(clock.now()).toUTCString());
-    // Tells the app that the answer comes from the backend itself and not from something in between.
+    // Tells the app that the respond comes from the backend itself and not from something in between.
     context.header('x-dns-prefetch-control', 'off');
     await store.keep(next).catch((error) => {
       console.error('The accounts cannot be written:', error);
@@ -196,8 +196,8 @@ export function createBackend({
   app.route('/', appFactsRoutes(testControls?.facts ?? (() => ({ ...plainFacts, season: seasonAt(clock.now()) }))));
   if (testControls) app.route('/test', testControls.routes({ feedback, accounts, sessions, sockets }));
 
-  const answerRefusal = ({ body, status, headers }: Refusal) => Response.json(body, { status, headers });
-  app.notFound(() => answerRefusal(refusal(404, 'notFound')));
+  const respondRefusal = ({ body, status, headers }: Refusal) => Response.json(body, { status, headers });
+  app.notFound(() => respondRefusal(refusal(404, 'notFound')));
   app.onError((error, context) => {
     if (!(error instanceof Refusal)) console.error(`${context.req.method} ${context.req.path}:`, error);
     const { body, status, headers } = error instanceof Refusal ? error : refusal(500, 'internalServerError');

@@ -164,8 +164,8 @@ test('two secrets of a refresh are no access token', async () => {
   const [, sessionId, secret] = tokens.refreshToken.split('.');
   const next = (await client.call('POST', '/auth/refresh', { refreshToken: tokens.refreshToken })).body.data.tokens;
   const forged = [sessionId, secret, next.refreshToken.split('.')[2]].join('.');
-  const answer = await client.call('GET', '/profiles', undefined, { Authorization: `Bearer ${forged}` });
-  expect(answer.status).toBe(401);
+  const respond = await client.call('GET', '/profiles', undefined, { Authorization: `Bearer ${forged}` });
+  expect(respond.status).toBe(401);
 });
 
 test('no body, however broken, is answered with 500 or spoils the export', async () => {
@@ -207,9 +207,9 @@ test('strangers fill no more than their share, and keep nobody from making an ac
     return stranger.call('POST', '/sync/library', { profileId: stranger.profileId, library: [title] });
   };
   expect((await save('tt0', 30_000)).status).toBe(413);
-  let answer = await save('tt1', 20_000);
-  for (let saved = 2; saved < 40 && answer.status === 200; saved++) answer = await save(`tt${saved}`, 20_000);
-  expect([answer.status, answer.body.messageKey]).toEqual([507, 'api.errors.theServerCouldNotSaveThis']);
+  let respond = await save('tt1', 20_000);
+  for (let saved = 2; saved < 40 && respond.status === 200; saved++) respond = await save(`tt${saved}`, 20_000);
+  expect([respond.status, respond.body.messageKey]).toEqual([507, 'api.errors.theServerCouldNotSaveThis']);
   await stranger.ask('DELETE', '/user/library/tt1');
 
   const { email, password } = await client.createAccount({ confirmed: false });

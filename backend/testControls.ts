@@ -6,9 +6,9 @@ import type { Sessions } from './accounts/sessions';
 import { type AppFacts, plainFacts } from './appFacts';
 import type { Clock } from './clock';
 import { Decision, type Reports } from './feedback/reports';
-import { answer } from './http/answer';
 import { AnyObject, readBody, Text } from './http/body';
 import { invalid } from './http/refusal';
+import { respond } from './http/respond';
 import type { LiveSockets } from './sync/liveSockets';
 import type { TelemetryReport } from './telemetry';
 
@@ -23,7 +23,7 @@ import type { TelemetryReport } from './telemetry';
  *   POST /test/sockets/emit {email, event, payload}    sends any event to all devices of an account
  *   POST /test/sessions/end {email}                    signs an account out everywhere
  *   POST /test/clock        {advanceMs}                moves the backend's clock
- *   POST /test/facts        {season?, geo?, update?}   what /config/season, /config/geo and /updates/check answer under data
+ *   POST /test/facts        {season?, geo?, update?}   what /config/season, /config/geo and /updates/check respond under data
  *   GET  /test/emails?to=   the codes sent to an address, oldest first
  *   GET  /test/telemetry    the reports that came in: [{kind, body}]
  *   GET  /test/feedback     the feedback that people sent, newest first
@@ -46,7 +46,7 @@ interface TestControlServices {
   sockets: LiveSockets;
 }
 
-const PlannedAnswer = v.object({
+const PlannedResponse = v.object({
   path: v.string(),
   method: v.pipe(Text, v.toUpperCase()),
   holding: Text,
@@ -56,20 +56,20 @@ const PlannedAnswer = v.object({
   retryAfter: v.optional(v.pipe(v.union([v.string(), v.number()]), v.transform(String))),
   delayMs: v.optional(v.number(), 0),
 });
-type PlannedAnswer = v.InferOutput<typeof PlannedAnswer>;
+type PlannedResponse = v.InferOutput<typeof PlannedResponse>;
 const OfAccount = v.object({ email: Text });
 const SocketEvent = v.object({ email: Text, event: v.string(), payload: v.optional(v.unknown()) });
 const Facts = v.partial(v.object({ season: v.unknown(), geo: v.unknown(), update: AnyObject }));
 
 export function createTestControls(): TestControls {
-  let planned: PlannedAnswer[] = [];
+  let planned: PlannedResponse[] = [];
   let requests: object[] = [];
   let emails: { to: string; code: string }[] = [];
   let reports: TelemetryReport[] = [];
   let facts = plainFacts;
   let ahead = 0;
 
-  function takePlanned(method: string, path: string, body: string): PlannedAnswer | undefined {
+  function takePlanned(method: string, path: string, body: string): PlannedResponse | undefined {
     const plan = planned.find(
       (one) =>
         (one.method === '' || one.method === method) &&
@@ -118,47 +118,47 @@ export function createTestControls(): TestControls {
       };
 
       routes.post('/answers', async (context) => {
-        const plan = await readBody(context, PlannedAnswer);
+        const plan = await readBody(context, PlannedResponse);
         planned = planned.filter((one) => one.path !== plan.path || one.method !== plan.method);
         if (plan.times > 0) planned.push(plan);
-        return answer(context);
+        return respond(context);
       });
-      routes.get('/requests', (context) => answer(context, requests));
+      routes.get('/requests', (context) => respond(context, requests));
 
       routes.post('/sockets/emit', async (context) => {
         const { email, event, payload } = await readBody(context, SocketEvent);
         sockets.send(accountOf(email), event, payload);
-        return answer(context);
+        return respond(context);
       });
 
       routes.post('/sessions/end', async (context) => {
         sessions.endAll(accountOf((await readBody(context, OfAccount)).email));
-        return answer(context);
+        return respond(context);
       });
 
       routes.post('/clock', async (context) => {
         const { advanceMs } = await readBody(context, v.object({ advanceMs: v.number() }));
         ahead += advanceMs;
-        return answer(context, { now: Date.now() + ahead });
+        return respond(context, { now: Date.now() + ahead });
       });
       routes.post('/facts', async (context) => {
         const { season = facts.season, geo = facts.geo, update = facts.update } = await readBody(context, Facts);
         facts = { season, geo, update };
-        return answer(context);
+        return respond(context);
       });
 
       routes.get('/emails', (context) =>
-        answer(
+        respond(
           context,
           emails.filter(({ to }) => to === context.req.query('to')),
         ),
       );
-      routes.get('/telemetry', (context) => answer(context, reports));
+      routes.get('/telemetry', (context) => respond(context, reports));
 
-      routes.get('/feedback', (context) => answer(context, feedback.all()));
+      routes.get('/feedback', (context) => respond(context, feedback.all()));
       routes.post('/feedback/:id', async (context) => {
         feedback.decide(context.req.param('id'), await readBody(context, Decision));
-        return answer(context);
+        return respond(context);
       });
 
       routes.post('/reset', (context) => {
@@ -168,7 +168,7 @@ export function createTestControls(): TestControls {
         reports = [];
         facts = plainFacts;
         ahead = 0;
-        return answer(context);
+        return respond(context);
       });
       return routes;
     },

@@ -11,9 +11,9 @@ const { device, companion, ask, startHost, stop } = await startTestDevice();
 afterAll(stop);
 
 async function relay(wanted: object, init: RequestInit = {}) {
-  const answer = await ask('/http', { body: JSON.stringify(wanted), ...init });
-  const facts = answer.headers.get('x-relay');
-  return { answer, facts: facts ? JSON.parse(decodeURIComponent(facts)) : null };
+  const response = await ask('/http', { body: JSON.stringify(wanted), ...init });
+  const facts = response.headers.get('x-relay');
+  return { answer: response, facts: facts ? JSON.parse(decodeURIComponent(facts)) : null };
 }
 
 const own = { host: '127.0.0.1:4100' };
@@ -45,20 +45,20 @@ test.each(['/%', '/dev.html'])('%s has no file, so it is the app itself', async 
 });
 
 test('without the secret of this start nothing is asked', async () => {
-  const answer = await fetch(`${companion}/device/guess/http`, { method: 'POST', body: '{}' });
-  expect([answer.status, answer.headers.get('x-device')]).toEqual([403, 'other-start']);
+  const response = await fetch(`${companion}/device/guess/http`, { method: 'POST', body: '{}' });
+  expect([response.status, response.headers.get('x-device')]).toEqual([403, 'other-start']);
   const code = await fetch(`${companion}/device/films/wire.ts`);
   expect(code.headers.get('x-device'), 'a file that the page is made of').toBeNull();
 });
 
 test('a request goes out with its own headers and body, and a packed answer comes back unpacked', async () => {
-  const host = await startHost((request, answer) => {
-    answer.writeHead(418, { 'content-encoding': 'gzip', 'x-mark': 'yes' });
-    request.on('data', (body) => answer.end(gzipSync(`${request.headers['user-agent']} ${request.method} ${body}`)));
+  const host = await startHost((request, response) => {
+    response.writeHead(418, { 'content-encoding': 'gzip', 'x-mark': 'yes' });
+    request.on('data', (body) => response.end(gzipSync(`${request.headers['user-agent']} ${request.method} ${body}`)));
   });
   const wanted = { url: host, method: 'PUT', headers: { 'User-Agent': 'Phone' } };
-  const { answer, facts } = await relay({}, { body: `${JSON.stringify(wanted)}\nfirst\nsecond` });
-  expect(await answer.text()).toBe('Phone PUT first\nsecond');
+  const { answer: response, facts } = await relay({}, { body: `${JSON.stringify(wanted)}\nfirst\nsecond` });
+  expect(await response.text()).toBe('Phone PUT first\nsecond');
   expect(facts).toMatchObject({ status: 418, headers: { 'x-mark': 'yes' } });
   expect(facts.headers).not.toHaveProperty('content-encoding');
   const nameless = await relay(
@@ -69,11 +69,11 @@ test('a request goes out with its own headers and body, and a packed answer come
 });
 
 test('a redirect to another host is refused when asked, and never carries who the user is', async () => {
-  const target = await startHost((request, answer) =>
-    answer.end(`${request.headers.authorization} ${request.headers.referer}`),
+  const target = await startHost((request, response) =>
+    response.end(`${request.headers.authorization} ${request.headers.referer}`),
   );
-  const host = await startHost((request, answer) => {
-    answer.writeHead(302, { location: request.url === '/near' ? '/far' : target }).end();
+  const host = await startHost((request, response) => {
+    response.writeHead(302, { location: request.url === '/near' ? '/far' : target }).end();
   });
   const headers = { authorization: 'Bearer 1', referer: 'r' };
   expect(await (await relay({ url: `${host}/near`, headers })).answer.text()).toBe('undefined r');
@@ -82,7 +82,7 @@ test('a redirect to another host is refused when asked, and never carries who th
 });
 
 test('a header that can not be sent is left out, and the others go', async () => {
-  const host = await startHost(({ headers }, answer) => answer.end(JSON.stringify(headers)));
+  const host = await startHost(({ headers }, response) => response.end(JSON.stringify(headers)));
   const headers = { 'X Title': 'a', 'x-film': '🎬', 'x-line': 'a\nb', referer: 'r' };
   const { body } = await fetchExternal({ url: host, headers });
   const sent = JSON.parse(Buffer.concat(await body.toArray()).toString());
@@ -93,17 +93,17 @@ test('giving a request up closes the connection to the outside host', async () =
   let closed = () => {};
   const seen = new Promise<void>((resolve) => (closed = resolve));
   const early = new AbortController();
-  const host = await startHost((request, answer) => {
-    answer.on('close', closed);
-    if (request.url === '/begun') answer.write('begun');
+  const host = await startHost((request, response) => {
+    response.on('close', closed);
+    if (request.url === '/begun') response.write('begun');
     else early.abort();
   });
   await expect(relay({ url: host }, { signal: early.signal })).rejects.toThrow();
   await seen;
 
   const begun = new Promise<void>((resolve) => (closed = resolve));
-  const { answer } = await relay({ url: `${host}/begun` });
-  await answer.body?.cancel();
+  const { answer: response } = await relay({ url: `${host}/begun` });
+  await response.body?.cancel();
   await begun;
 });
 
@@ -112,7 +112,7 @@ test('giving a request up just as its last byte is read leaves no failure that w
   const hear = (error: unknown) => unheard.push(error);
   const leaving = new AbortController();
   const { body } = await fetchExternal({
-    url: await startHost((_, answer) => answer.end('all')),
+    url: await startHost((_, response) => response.end('all')),
     signal: leaving.signal,
   });
   await once(body, 'readable');
@@ -131,12 +131,12 @@ test.each([
 ])('a %s whose answer is lost on a kept connection is %s', async (method, _, expected, times) => {
   const connections: Socket[] = [];
   let asked = 0;
-  const url = await startHost(({ socket, url: path }, answer) => {
+  const url = await startHost(({ socket, url: path }, response) => {
     if (path !== '/first') asked += 1;
     // Only the connection that was kept breaks.
     if (connections.includes(socket)) return void socket.destroy();
     connections.push(socket);
-    answer.end('done');
+    response.end('done');
   });
   const ask = async (path: string) => {
     const { status, body } = await fetchExternal({ url: url + path, method });
@@ -150,9 +150,9 @@ test.each([
 
 test('a connection for POSTs is closed before its host would close it on the next one', async () => {
   let line: Socket | undefined;
-  const url = await startHost(({ socket }, answer) => {
+  const url = await startHost(({ socket }, response) => {
     line = socket;
-    answer.end('done');
+    response.end('done');
   });
   for await (const _chunk of (await fetchExternal({ url, method: 'POST' })).body);
   // A host that closes it hears no end.
@@ -161,13 +161,13 @@ test('a connection for POSTs is closed before its host would close it on the nex
 
 test('an answer that breaks off is a failure, not a short answer', async () => {
   let breakOff = () => {};
-  const host = await startHost((_request, answer) => {
-    answer.writeHead(200, { 'content-length': 100 }).write('half');
-    breakOff = () => answer.destroy();
+  const host = await startHost((_request, response) => {
+    response.writeHead(200, { 'content-length': 100 }).write('half');
+    breakOff = () => response.destroy();
   });
-  const { answer } = await relay({ url: host });
+  const { answer: response } = await relay({ url: host });
   breakOff();
-  await expect(answer.text()).rejects.toThrow();
+  await expect(response.text()).rejects.toThrow();
 });
 
 test.each(['101 Switching\r\nconnection: upgrade\r\nupgrade: other', '099 Odd'])('%j is no answer', async (head) => {
@@ -180,6 +180,6 @@ test.each([
   ['http://127.0.0.1:1/', 'refused'],
   ['http://no-such-host.invalid/', 'dns'],
 ])('%s is not reached: %s', async (url, cause) => {
-  const { answer } = await relay({ url });
-  expect(await answer.json()).toMatchObject({ cause });
+  const { answer: response } = await relay({ url });
+  expect(await response.json()).toMatchObject({ cause });
 });

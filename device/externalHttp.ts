@@ -142,15 +142,21 @@ export async function fetchExternal(request: ExternalRequest): Promise<ExternalR
   }
   for (let hops = 0; ; hops++) {
     const target = parseAddress(url);
-    const answer = await send(target, method, headers, body, request);
-    const status = answer.statusCode ?? 0;
-    const next = REDIRECTS.has(status) && answer.headers.location ? resolveAddress(answer.headers.location, url) : null;
+    const response = await send(target, method, headers, body, request);
+    const status = response.statusCode ?? 0;
+    const next =
+      REDIRECTS.has(status) && response.headers.location ? resolveAddress(response.headers.location, url) : null;
     const elsewhere = next !== null && hostAndPort(next) !== hostAndPort(target);
-    if (status === 206 || (status === 200 && request.plain)) noteFile(target.host, answer);
+    if (status === 206 || (status === 200 && request.plain)) noteFile(target.host, response);
     if (!next || request.redirect === 'manual' || (request.redirect === 'same-host' && elsewhere)) {
-      return { status, url: target.href, headers: plainHeaders(answer, unpack), body: bodyOf(answer, method, unpack) };
+      return {
+        status,
+        url: target.href,
+        headers: plainHeaders(response, unpack),
+        body: bodyOf(response, method, unpack),
+      };
     }
-    answer.destroy();
+    response.destroy();
     if (hops === MAX_REDIRECTS) throw new ExternalFailure('redirects', 'Too many redirects');
     if (elsewhere) headers = headersForOtherHost(headers);
     if (status === 303 || (status < 303 && method === 'POST')) {
@@ -211,10 +217,10 @@ function send(
       sent.on('timeout', () => {
         if (timeoutMs && underWay === sent) sent.destroy(new ExternalFailure('timeout', `Nothing for ${timeoutMs} ms`));
       });
-      sent.once('response', (answer) => {
-        if ((answer.statusCode ?? 0) < 200) return void answer.destroy();
-        underWay = answer.once('close', forget);
-        resolve(answer);
+      sent.once('response', (response) => {
+        if ((response.statusCode ?? 0) < 200) return void response.destroy();
+        underWay = response.once('close', forget);
+        resolve(response);
       });
       sent.once('close', () => {
         if (underWay !== sent) return;
@@ -238,10 +244,10 @@ class StaleConnection extends Error {}
 /** Headers that belong to one connection and are made anew for the next one. */
 const CONNECTION_HEADERS = new Set(['connection', 'keep-alive', 'transfer-encoding', 'upgrade', 'proxy-authenticate']);
 
-function plainHeaders(answer: IncomingMessage, unpack: boolean): Record<string, string> {
-  const packed = unpack && answer.headers['content-encoding'];
+function plainHeaders(response: IncomingMessage, unpack: boolean): Record<string, string> {
+  const packed = unpack && response.headers['content-encoding'];
   const headers: Record<string, string> = {};
-  for (const [name, value] of Object.entries(answer.headers)) {
+  for (const [name, value] of Object.entries(response.headers)) {
     if (value === undefined || CONNECTION_HEADERS.has(name)) continue;
     if (packed && (name === 'content-encoding' || name === 'content-length')) continue;
     headers[name] = Array.isArray(value) ? value.join(', ') : value;
@@ -249,8 +255,8 @@ function plainHeaders(answer: IncomingMessage, unpack: boolean): Record<string, 
   return headers;
 }
 
-function bodyOf(answer: IncomingMessage, method: string, unpack: boolean): Readable {
-  const encoding = unpack ? (answer.headers['content-encoding'] ?? '').trim().toLowerCase() : '';
+function bodyOf(response: IncomingMessage, method: string, unpack: boolean): Readable {
+  const encoding = unpack ? (response.headers['content-encoding'] ?? '').trim().toLowerCase() : '';
   const decoder =
     encoding === 'gzip' || encoding === 'x-gzip'
       ? createGunzip()
@@ -259,8 +265,9 @@ function bodyOf(answer: IncomingMessage, method: string, unpack: boolean): Reada
         : encoding === 'br'
           ? createBrotliDecompress()
           : null;
-  if (!decoder || method === 'HEAD') return answer;
+  if (!decoder || method === 'HEAD') return response;
   // An answer without a body still names its encoding at times; that is an empty body, not a broken one.
-  if (answer.statusCode === 204 || answer.statusCode === 304 || answer.headers['content-length'] === '0') return answer;
-  return pipeline(answer, decoder, new PassThrough(), () => {});
+  if (response.statusCode === 204 || response.statusCode === 304 || response.headers['content-length'] === '0')
+    return response;
+  return pipeline(response, decoder, new PassThrough(), () => {});
 }

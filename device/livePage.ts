@@ -5,7 +5,7 @@ import type { HttpBindings } from '@hono/node-server';
 import { RESPONSE_ALREADY_SENT } from '@hono/node-server/utils/response';
 import type { Handler } from 'hono';
 import { createServer, type ViteDevServer } from 'vite';
-import { answerPage, pageFileOf } from './page';
+import { pageFileOf, respondWithPage } from './page';
 
 /** Serves the page from its sources, for `npm run dev`: an open page follows the files as they change. */
 export function serveLivePage(launch: () => unknown): Handler {
@@ -27,6 +27,6 @@ export function serveLivePage(launch: () => unknown): Handler {
     if (isAnswered) return RESPONSE_ALREADY_SENT;
     const file = pageFileOf(context.req.path);
     const html = await vite.transformIndexHtml(`/${file}`, await readFile(file, 'utf8'));
-    return answerPage(context, html, launch(), `'self' 'nonce-${cspNonce}'`);
+    return respondWithPage(context, html, launch(), `'self' 'nonce-${cspNonce}'`);
   };
 }

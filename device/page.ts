@@ -21,7 +21,7 @@ const TYPES: Record<string, string> = {
 export const pageFileOf = (path: string) => (path === '/dev.html' ? 'dev.html' : 'index.html');
 
 /** Answers with the page, told how to reach the companion: that is for the companion's owner alone. */
-export async function answerPage(
+export async function respondWithPage(
   context: Context,
   html: string,
   launch: unknown,
@@ -62,6 +62,6 @@ export function servePage(dist: string, launch: () => unknown): Handler {
     const html = (name: string) => readFile(resolve(root, name), 'utf8');
     // Most builds are without the developers' page.
     const page = await html(pageFileOf(context.req.path)).catch(() => html('index.html'));
-    return answerPage(context, page, launch());
+    return respondWithPage(context, page, launch());
   };
 }

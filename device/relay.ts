@@ -23,15 +23,15 @@ export function relay(): Hono {
     const browser = context.req.header('user-agent');
     const headers = { ...(browser && { 'user-agent': browser }), ...wanted.headers };
     try {
-      const answer = await fetchExternal({
+      const response = await fetchExternal({
         ...wanted,
         headers,
         signal: context.req.raw.signal,
         ...(body ? { body } : {}),
       });
-      const facts = { status: answer.status, url: answer.url, headers: answer.headers };
+      const facts = { status: response.status, url: response.url, headers: response.headers };
       const told = { 'x-relay': encodeURIComponent(JSON.stringify(facts)), 'cache-control': 'no-store' };
-      return sendStream(context, answer.body, told);
+      return sendStream(context, response.body, told);
     } catch (error) {
       const { message, reason } = externalFailure(error);
       return context.json({ message, cause: reason });

@@ -23,8 +23,8 @@ export async function startTestDevice() {
     companion: served.address,
     /** Asks as the page does, with the secret. */
     ask: (path: string, init: RequestInit) => fetch(served.address + secret + path, { method: 'POST', ...init }),
-    async startHost(answer: RequestListener): Promise<string> {
-      const server = createServer(answer);
+    async startHost(respond: RequestListener): Promise<string> {
+      const server = createServer(respond);
       await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
       servers.push(server);
       return `http://127.0.0.1:${(server.address() as AddressInfo).port}`;

@@ -16,9 +16,9 @@ const films: FilmStore = { film: async () => file, testCard: async () => file };
 const app = createSamples({ hasTestControls: true, films });
 
 async function json(path: string) {
-  const answer = await app.request(path);
-  expect(answer.status, path).toBe(200);
-  return answer.json();
+  const response = await app.request(path);
+  expect(response.status, path).toBe(200);
+  return response.json();
 }
 
 const post = (path: string, body: object) => app.request(path, { method: 'POST', body: JSON.stringify(body) });
@@ -65,8 +65,8 @@ test.each([
   ['bytes=8-99', 206, '89', 'bytes 8-9/10'],
   ['bytes=10-', 416, '', 'bytes */10'],
 ])('a film asked for %s answers %i', async (range, status, body, contentRange) => {
-  const answer = await app.request('/films/tt9910001/any.mp4', { headers: { range } });
-  expect([answer.status, await answer.text(), answer.headers.get('content-range')]).toEqual([
+  const response = await app.request('/films/tt9910001/any.mp4', { headers: { range } });
+  expect([response.status, await response.text(), response.headers.get('content-range')]).toEqual([
     status,
     body,
     contentRange,
@@ -83,8 +83,8 @@ test('without ffmpeg a film says what is missing', async () => {
   vi.stubEnv('FFMPEG', '/nowhere/ffmpeg');
   const folder = mkdtempSync(join(home, 'films-'));
   const poor = createSamples({ hasTestControls: false, films: createFilmStore({ folder, pictures: folder }) });
-  const answer = await poor.request('/films/tt9910001/any.mp4');
-  expect([answer.status, await answer.text()]).toEqual([501, expect.stringContaining('ffmpeg')]);
+  const response = await poor.request('/films/tt9910001/any.mp4');
+  expect([response.status, await response.text()]).toEqual([501, expect.stringContaining('ffmpeg')]);
   vi.unstubAllEnvs();
 });
 

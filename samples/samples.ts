@@ -11,7 +11,7 @@ import type { FilmStore } from './films/filmStore';
 import { mishapRoutes } from './films/mishaps';
 import { filmRoutes, liveRoutes } from './films/routes';
 import { frontPage } from './frontPage';
-import { libraryAnswer } from './libraryAnswer';
+import { libraryResponse } from './libraryResponse';
 import { pictures } from './pictures';
 import type { SampleServers } from './servers/servers';
 import { aniSkip, introDb } from './skipTimes';
@@ -64,6 +64,6 @@ export function createSamples({ hasTestControls, films, servers }: SamplesOption
     context.html(frontPage(new URL(context.req.url).origin, { lantern, reel, attic, hive }, servers?.addresses)),
   );
   app.get('/servers.json', (context) => context.json(servers?.addresses ?? {}));
-  app.get('/library.json', (context) => context.json(libraryAnswer(new URL(context.req.url).origin, Date.now())));
+  app.get('/library.json', (context) => context.json(libraryResponse(new URL(context.req.url).origin, Date.now())));
   return app;
 }

@@ -10,7 +10,7 @@ import { Hono, type MiddlewareHandler } from 'hono';
  *   /test/reset     {}                everything as it was at the start
  *   GET /test/requests                the paths asked for since the last reset, oldest first
  */
-export interface NextAnswer {
+export interface PlannedResponse {
   path: string;
   status?: number;
   body?: unknown;
@@ -26,13 +26,13 @@ export function createTestControls(onReset?: () => void): {
   intercept: MiddlewareHandler;
   reset(): void;
 } {
-  let planned: (NextAnswer & { times: number })[] = [];
+  let planned: (PlannedResponse & { times: number })[] = [];
   let requests: string[] = [];
   let hasPictures = true;
 
   const routes = new Hono();
   routes.post('/next', async (context) => {
-    const next = await context.req.json<NextAnswer>();
+    const next = await context.req.json<PlannedResponse>();
     planned.push({ ...next, times: next.times ?? 1 });
     return context.json({});
   });
@@ -57,17 +57,17 @@ export function createTestControls(onReset?: () => void): {
     if (pathname.startsWith('/test/') || context.req.method === 'OPTIONS') return next();
     requests.push(pathname);
     if (!hasPictures && PICTURES.test(pathname)) return context.notFound();
-    const answer = planned.find((candidate) => pathname.startsWith(candidate.path));
-    if (!answer) return next();
-    answer.times--;
+    const response = planned.find((candidate) => pathname.startsWith(candidate.path));
+    if (!response) return next();
+    response.times--;
     planned = planned.filter((candidate) => candidate.times > 0);
-    if (answer.delayMs) await new Promise((resolve) => setTimeout(resolve, answer.delayMs));
-    if (answer.status === undefined && answer.body === undefined) return next();
-    const isText = typeof answer.body === 'string';
+    if (response.delayMs) await new Promise((resolve) => setTimeout(resolve, response.delayMs));
+    if (response.status === undefined && response.body === undefined) return next();
+    const isText = typeof response.body === 'string';
     const type = isText ? 'text/plain; charset=utf-8' : 'application/json';
-    return new Response(isText ? (answer.body as string) : JSON.stringify(answer.body ?? {}), {
-      status: answer.status ?? 200,
-      headers: { 'content-type': type, ...answer.headers },
+    return new Response(isText ? (response.body as string) : JSON.stringify(response.body ?? {}), {
+      status: response.status ?? 200,
+      headers: { 'content-type': type, ...response.headers },
     });
   };
   return { routes, intercept, reset };

@@ -28,8 +28,8 @@ function fingerprint() {
 
 /** The addresses of the files of a served page, by the names that the bundler had for them. */
 export async function builtFiles(app) {
-  const answer = await fetch(`${app}/.vite/manifest.json`);
-  return new Map(Object.values(await answer.json()).map(({ name, file }) => [name, `${app}/${file}`]));
+  const response = await fetch(`${app}/.vite/manifest.json`);
+  return new Map(Object.values(await response.json()).map(({ name, file }) => [name, `${app}/${file}`]));
 }
 
 /** Only a whole build takes the place of the one before: a full disk or a power cut leaves that to whoever goes back. */

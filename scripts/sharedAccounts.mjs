@@ -16,9 +16,9 @@ const isCertificateFault = (code) => /CERT|SIGNATURE/.test(code);
  */
 export async function findSharedAccounts(given) {
   const address = given.replace(/\/+$/, '');
-  let answer;
+  let response;
   try {
-    answer = await fetch(address + ROUTE, { redirect: 'manual', signal: AbortSignal.timeout(TIMEOUT_MS) });
+    response = await fetch(address + ROUTE, { redirect: 'manual', signal: AbortSignal.timeout(TIMEOUT_MS) });
   } catch (error) {
     const code = error.cause?.code ?? error.name;
     const problem = isCertificateFault(code)
@@ -26,12 +26,12 @@ export async function findSharedAccounts(given) {
       : `${address} does not answer (${code}). Kinzo goes on without the accounts, and tries again.`;
     return { address, problem };
   }
-  const next = new URL(answer.headers.get('location') ?? '/', address);
+  const next = new URL(response.headers.get('location') ?? '/', address);
   // The proxy takes only https. What is sent there by http would get lost on the way.
   if (next.hostname === new URL(address).hostname && next.protocol === 'https:' && address.startsWith('http:')) {
     return findSharedAccounts(next.href.replace(ROUTE, ''));
   }
-  if (answer.headers.has('x-dns-prefetch-control')) return { address };
-  const problem = `${address} answers ${answer.status}, but not as Kinzo's accounts do. See to its proxy and KINZO_PUBLIC_URL.`;
+  if (response.headers.has('x-dns-prefetch-control')) return { address };
+  const problem = `${address} answers ${response.status}, but not as Kinzo's accounts do. See to its proxy and KINZO_PUBLIC_URL.`;
   return { address, problem };
 }

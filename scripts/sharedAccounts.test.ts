@@ -6,23 +6,23 @@ import { findSharedAccounts } from './sharedAccounts.mjs';
 
 const SECURE = 'https://127.0.0.1:2/kinzo';
 
-test.each<[string, (answer: ServerResponse) => unknown, string | null, RegExp | undefined]>([
-  ['are there', (answer) => answer.setHeader('x-dns-prefetch-control', 'off').end('{}'), null, undefined],
-  ['are not known to the proxy', (answer) => answer.writeHead(403).end(), null, / answers 403, but not as Kinzo's/],
+test.each<[string, (response: ServerResponse) => unknown, string | null, RegExp | undefined]>([
+  ['are there', (response) => response.setHeader('x-dns-prefetch-control', 'off').end('{}'), null, undefined],
+  ['are not known to the proxy', (response) => response.writeHead(403).end(), null, / answers 403, but not as Kinzo's/],
   [
     'are reached by https alone',
-    (answer) => answer.writeHead(301, { Location: `${SECURE}/config/season` }).end(),
+    (response) => response.writeHead(301, { Location: `${SECURE}/config/season` }).end(),
     SECURE,
     / does not answer \(ECONNREFUSED\)/,
   ],
   [
     'lie behind a login page',
-    (answer) => answer.writeHead(302, { Location: 'https://login.example' }).end(),
+    (response) => response.writeHead(302, { Location: 'https://login.example' }).end(),
     null,
     / answers 302, but not as Kinzo's/,
   ],
 ])('a start says whether the shared accounts %s', async (_what, reply, address, problem) => {
-  const server = createServer((_request, answer) => void reply(answer)).listen(0, '127.0.0.1');
+  const server = createServer((_request, response) => void reply(response)).listen(0, '127.0.0.1');
   await once(server, 'listening');
   const given = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
   const found = await findSharedAccounts(`${given}/`);

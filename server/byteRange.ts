@@ -10,7 +10,7 @@ const TYPES: Record<string, string> = {
   '.webp': 'image/webp',
 };
 
-interface RangeAnswer {
+interface RangeResponse {
   status: 200 | 206 | 416;
   headers: Record<string, string>;
   /** The first and the last byte to send; null when there is none. */
@@ -18,7 +18,7 @@ interface RangeAnswer {
 }
 
 /** How a file is answered for, whole or the range of it that is asked for. */
-export function answerRange(name: string, size: number, range: string | undefined): RangeAnswer {
+export function serveRange(name: string, size: number, range: string | undefined): RangeResponse {
   const headers: Record<string, string> = {
     'accept-ranges': 'bytes',
     'content-type': TYPES[extname(name).toLowerCase()] ?? 'application/octet-stream',

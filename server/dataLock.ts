@@ -117,9 +117,9 @@ function ask(path: string): Promise<Other | null> {
     const socket = connect(path);
     const gone = new Promise<void>((end) => socket.once('close', () => end()));
     const want = () =>
-      new Promise<boolean>((answer) => {
-        socket.once('data', () => answer(false));
-        gone.then(() => answer(true));
+      new Promise<boolean>((resolve) => {
+        socket.once('data', () => resolve(false));
+        gone.then(() => resolve(true));
         socket.write('wanted');
       });
     socket.once('data', (address) => resolve({ address: String(address), gone, want }));

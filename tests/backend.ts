@@ -46,19 +46,19 @@ export type BackendClient = ReturnType<typeof backendClient>;
 /** The account backend for whoever writes tests: accounts in one line, and its testControls (described in backend/testControls.ts). */
 export function backendClient(address: string) {
   async function call(method: string, path: string, body?: unknown, headers: Record<string, string> = {}) {
-    const answer = await fetch(address + path, {
+    const response = await fetch(address + path, {
       method,
       headers: { 'Content-Type': 'application/json', ...headers },
       ...(body !== undefined && { body: JSON.stringify(body) }),
     });
-    const text = await answer.text();
+    const text = await response.text();
     let parsed: Fields;
     try {
       parsed = JSON.parse(text || '{}');
     } catch {
       parsed = { text };
     }
-    return { status: answer.status, headers: answer.headers, body: parsed };
+    return { status: response.status, headers: response.headers, body: parsed };
   }
 
   function checked(what: string, { status, body }: Answer): Fields {
@@ -105,8 +105,8 @@ export function backendClient(address: string) {
   }
 
   async function signIn(email: string, password: string): Promise<AccountDevice> {
-    const answer = await call('POST', '/auth/login', { email, password });
-    return device(email, password, checked('Signing in', answer).data);
+    const response = await call('POST', '/auth/login', { email, password });
+    return device(email, password, checked('Signing in', response).data);
   }
 
   /** A new account with one profile and a confirmed address, unless told otherwise. */
@@ -117,8 +117,8 @@ export function backendClient(address: string) {
     const { email = `${name}@example.org`, username = name, password = 'Password1', confirmed = true } = wanted;
     const { profileName = 'Main' } = wanted;
     const details = { email, username, password, profileName, uiLanguage: 'en' };
-    const answer = await call('POST', '/auth/register', details);
-    const made = await device(email, password, checked('Registering', answer).data);
+    const response = await call('POST', '/auth/register', details);
+    const made = await device(email, password, checked('Registering', response).data);
     if (confirmed) await made.ask('POST', '/auth/verify-email', { code: await lastCode(email) });
     return made;
   }
@@ -135,7 +135,7 @@ export function backendClient(address: string) {
     signIn,
     /** The newest code that was sent to an address. */
     lastCode,
-    planAnswer: (plan: {
+    planResponse: (plan: {
       path: string;
       method?: string;
       holding?: string;

@@ -7,11 +7,11 @@ export type SampleServer = Awaited<ReturnType<typeof sampleServer>>;
 export async function sampleServer(world: { samples: string }, flavor: Flavor) {
   const all: Record<Flavor, string[]> = await (await fetch(`${world.samples}/servers.json`)).json();
   const [address = '', learnedAddress] = all[flavor];
-  async function post<Answer>(path: string, body: object = {}, headers = {}): Promise<Answer> {
+  async function post<Result>(path: string, body: object = {}, headers = {}): Promise<Result> {
     const request = { headers: { 'content-type': 'application/json', ...headers }, body: JSON.stringify(body) };
-    const answer = await fetch(address + path, { method: 'POST', ...request });
-    if (!answer.ok) throw new Error(`${path} answered ${answer.status}`);
-    return answer.json();
+    const response = await fetch(address + path, { method: 'POST', ...request });
+    if (!response.ok) throw new Error(`${path} answered ${response.status}`);
+    return response.json();
   }
   return {
     flavor,
@@ -23,8 +23,8 @@ export async function sampleServer(world: { samples: string }, flavor: Flavor) {
     password: SAMPLE_PASSWORD,
     set: (switches: Partial<Switches>) => post('/test/set', switches),
     /** Plans answers by the beginning of their path, as the samples' own control does. */
-    next: (answer: { path: string; status?: number; body?: unknown; delayMs?: number; times?: number }) =>
-      post('/test/next', answer),
+    next: (response: { path: string; status?: number; body?: unknown; delayMs?: number; times?: number }) =>
+      post('/test/next', response),
     log: () => post<LoggedRequest[]>('/test/log'),
     revokeTokens: () => post('/test/revoke'),
     approveCode: (code: string) => post('/test/approve', { code }),
@@ -35,8 +35,8 @@ export async function sampleServer(world: { samples: string }, flavor: Flavor) {
       const authorization = `MediaBrowser Client="Test", Device="Test", DeviceId="${deviceId}", Version="1"`;
       type Answer = { AccessToken: string; ServerId: string; User: { Id: string } };
       const body = { Username: 'Ada', Pw: SAMPLE_PASSWORD };
-      const answer = await post<Answer>('/Users/AuthenticateByName', body, { authorization });
-      return { token: answer.AccessToken, userId: answer.User.Id, serverId: answer.ServerId, deviceId };
+      const result = await post<Answer>('/Users/AuthenticateByName', body, { authorization });
+      return { token: result.AccessToken, userId: result.User.Id, serverId: result.ServerId, deviceId };
     },
   };
 }

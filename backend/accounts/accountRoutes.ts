@@ -2,10 +2,10 @@ import { Hono } from 'hono';
 import * as v from 'valibot';
 import { MAX_PROFILE_NAME_LENGTH } from '../../src/account/profileLimits';
 import type { Clock } from '../clock';
-import { answer } from '../http/answer';
 import { readBody, Text } from '../http/body';
 import { type CallerAddress, THIS_COMPUTER } from '../http/callerAddress';
 import { refusal } from '../http/refusal';
+import { respond } from '../http/respond';
 import type { RequireAccount, SignedIn } from '../http/signedIn';
 import { createThrottle } from '../http/throttle';
 import type { Profiles } from '../profiles/profiles';
@@ -63,29 +63,29 @@ export function authRoutes(services: AccountServices) {
     const profileName = body.profileName.trim().slice(0, MAX_PROFILE_NAME_LENGTH);
     if (profileName) profiles.createFirst(account.id, profileName);
     emailCodes.send(account.id, account.email);
-    return answer(context, await signedIn(account));
+    return respond(context, await signedIn(account));
   });
 
   routes.post('/login', async (context) => {
     const { email, password } = await readBody(context, Credentials);
     const account = await accounts.signIn(email, password, addressOf(context), context.req.raw.signal);
-    return answer(context, await signedIn(account));
+    return respond(context, await signedIn(account));
   });
 
   routes.post('/refresh', async (context) => {
     const token = (await readBody(context, WithRefreshToken)).refreshToken;
     if (!token) throw refusal(400, 'invalidRefreshToken');
-    return answer(context, { tokens: await sessions.refresh(token) });
+    return respond(context, { tokens: await sessions.refresh(token) });
   });
 
   routes.post('/logout', async (context) => {
     sessions.endByToken((await readBody(context, WithRefreshToken)).refreshToken);
-    return answer(context);
+    return respond(context);
   });
 
   routes.post('/logout-all', requireSession, (context) => {
     sessions.endAll(context.var.caller.accountId);
-    return answer(context);
+    return respond(context);
   });
 
   routes.post('/verify-email', requireSession, async (context) => {
@@ -95,7 +95,7 @@ export function authRoutes(services: AccountServices) {
       emailCodes.use(accountId, code);
       accounts.confirmEmail(accountId);
     }
-    return answer(context);
+    return respond(context);
   });
 
   routes.post('/resend-verification', requireSession, (context) => {
@@ -114,7 +114,7 @@ export function authRoutes(services: AccountServices) {
     if (!password) throw refusal(400, 'passwordIsRequiredToDeleteYour');
     if (!(await accounts.isPassword(accountId, password))) throw refusal(403, 'incorrectPassword');
     remove(accountId);
-    return answer(context);
+    return respond(context);
   });
 
   return routes;

@@ -68,7 +68,7 @@ export function passwordSite({ clock, accounts, emailCodes, sessions, emptyAccou
     }
   }
 
-  /** A button that is pressed twice sends its form twice, and the browser shows the second answer alone. */
+  /** A button that is pressed twice sends its form twice, and the browser shows the second respond alone. */
   async function isMade(accountId: string, code: string, password: string): Promise<boolean> {
     const latest = changes.get(accountId);
     if (latest?.code !== code) return false;

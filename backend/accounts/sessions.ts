@@ -48,7 +48,7 @@ export type Sessions = ReturnType<typeof createSessions>;
 /**
  * A device that signed in has a session: a short-lived signed access token, and a refresh token that is good for one
  * refresh. One that comes back later is in two hands and ends the session, save in two cases: the device never showed the
- * successor, so it may have missed the answer, or it comes within a minute, from a second window of the same browser.
+ * successor, so it may have missed the respond, or it comes within a minute, from a second window of the same browser.
  * Both get the same successor again.
  */
 export function createSessions(
@@ -120,7 +120,7 @@ export function createSessions(
 
     async refresh(token: string): Promise<Tokens> {
       const { ref, session, secret, hash } = readRefreshToken(token);
-      // A device that missed the answer to its account's deletion learns of it here.
+      // A device that missed the respond to its account's deletion learns of it here.
       if (!accounts.exists(ref.accountId)) throw refusal(401, 'userNotFound');
       if (!session) throw refusal(401, 'invalidOrExpiredRefreshToken');
       const age = clock.now() - session.refreshedAt;

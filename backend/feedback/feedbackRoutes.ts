@@ -2,9 +2,9 @@ import { type Context, Hono } from 'hono';
 import * as v from 'valibot';
 import type { Accounts } from '../accounts/accounts';
 import type { Clock } from '../clock';
-import { answer } from '../http/answer';
 import { readBody } from '../http/body';
 import type { CallerAddress } from '../http/callerAddress';
+import { respond } from '../http/respond';
 import { accountOf, allowGuests, type Caller, type RequireAccount, type SignedIn } from '../http/signedIn';
 import { createThrottle } from '../http/throttle';
 import { REPORT_BYTES, type Reports, type Sender, SentReport } from './reports';
@@ -37,16 +37,16 @@ export function feedbackRoutes({ reports, clock, accounts, addressOf, requireSes
     const sender = senderOf(context);
     ofOne.take(sender.accountId ?? `device ${sender.deviceId}`);
     if (sender.isStranger) ofStrangers.take(addressOf(context));
-    return answer(context, reports.add(await readBody(context, SentReport, REPORT_BYTES), sender));
+    return respond(context, reports.add(await readBody(context, SentReport, REPORT_BYTES), sender));
   });
   routes.post('/status', async (context) => {
     const { receipts } = await readBody(context, v.object({ receipts: Texts }));
-    return answer(context, { items: reports.statusFor(senderOf(context), receipts) });
+    return respond(context, { items: reports.statusFor(senderOf(context), receipts) });
   });
   routes.post('/ack', async (context) => {
     const { receipts, ids, status } = await readBody(context, Acknowledgement);
     reports.acknowledge(senderOf(context), receipts, ids, status);
-    return answer(context);
+    return respond(context);
   });
   return routes;
 }
@@ -61,14 +61,14 @@ export function boardRoutes(reports: Reports, clock: Clock, requireAccount: Requ
   }
 
   routes.get('/', allowGuests(requireAccount), (context) =>
-    answer(context, { items: reports.board(context.req.query('q') ?? '', accountOf(context)) }),
+    respond(context, { items: reports.board(context.req.query('q') ?? '', accountOf(context)) }),
   );
   routes.post('/:id/vote', requireAccount, async (context) => {
     const { value } = await readBody(context, v.object({ value: v.picklist([1, -1]) }));
-    return answer(context, vote(context.req.param('id'), context.var.caller, value));
+    return respond(context, vote(context.req.param('id'), context.var.caller, value));
   });
   routes.delete('/:id/vote', requireAccount, (context) =>
-    answer(context, vote(context.req.param('id'), context.var.caller, 0)),
+    respond(context, vote(context.req.param('id'), context.var.caller, 0)),
   );
   return routes;
 }

@@ -2,9 +2,9 @@ import { Hono } from 'hono';
 import * as v from 'valibot';
 import type { Accounts } from '../accounts/accounts';
 import { type Clock, isoTime } from '../clock';
-import { answer } from '../http/answer';
 import { readBody, Text } from '../http/body';
 import { refusal } from '../http/refusal';
+import { respond } from '../http/respond';
 import type { RequireAccount, SignedIn } from '../http/signedIn';
 import { createThrottle } from '../http/throttle';
 import type { Friends } from './friends';
@@ -36,7 +36,7 @@ export function friendRoutes({ clock, accounts, friends, isFindableByName, requi
 
   const routes = new Hono<SignedIn>();
   const read = (path: string, of: (accountId: string) => unknown) =>
-    routes.get(path, requireAccount, (context) => answer(context, of(context.var.caller.accountId)));
+    routes.get(path, requireAccount, (context) => respond(context, of(context.var.caller.accountId)));
 
   read('/', (accountId) =>
     friends.list(accountId, 'friends').map(({ id, userId, since }) => {
@@ -77,17 +77,17 @@ export function friendRoutes({ clock, accounts, friends, isFindableByName, requi
     requests.take(accountId);
     const other = addressee(body, accountId);
     if (!other) throw refusal(404, 'userNotFound');
-    return answer(context, { status: friends.request(accountId, other) });
+    return respond(context, { status: friends.request(accountId, other) });
   });
   for (const action of ['accept', 'decline', 'cancel', 'block', 'unblock'] as const) {
     routes.post(`/${action}/:id`, requireAccount, (context) => {
       friends[action](context.var.caller.accountId, context.req.param('id'));
-      return answer(context);
+      return respond(context);
     });
   }
   routes.delete('/:id', requireAccount, (context) => {
     friends.remove(context.var.caller.accountId, context.req.param('id'));
-    return answer(context);
+    return respond(context);
   });
   return routes;
 }

@@ -65,8 +65,8 @@ test('a request that arrives after the end of its account leaves nothing with th
   await once(late, 'continue');
   await ann.ask('POST', '/auth/account/delete', { password: ann.password, confirmation: 'DELETE' });
   late.end(JSON.stringify({ username: ben.user.username }));
-  const [answer] = await once(late, 'response');
-  expect([answer.statusCode, await read(ben, '/requests')]).toEqual([401, []]);
+  const [respond] = await once(late, 'response');
+  expect([respond.statusCode, await read(ben, '/requests')]).toEqual([401, []]);
 });
 
 test('what an earlier version left of an account that is gone spoils no list', async () => {

@@ -6,13 +6,13 @@ export type RefusalKey = keyof typeof texts extends `api.errors.${infer Key}` ? 
 
 export const isRefusalKey = (key: string): key is RefusalKey => `api.errors.${key}` in texts;
 
-/** What an answer says, also one over a socket. */
+/** What an respond says, also one over a socket. */
 export const wordsOf = (key: RefusalKey) => ({
   error: texts[`api.errors.${key}`].replaceAll("''", "'"),
   messageKey: `api.errors.${key}`,
 });
 
-/** Thrown by a route; the caller gets it as the answer. */
+/** Thrown by a route; the caller gets it as the respond. */
 export class Refusal extends Error {
   constructor(
     readonly status: ContentfulStatusCode,

@@ -1,8 +1,8 @@
 import { Hono } from 'hono';
 import * as v from 'valibot';
 import type { Clock } from '../clock';
-import { answer } from '../http/answer';
 import { Count, checked, readBody } from '../http/body';
+import { respond } from '../http/respond';
 import type { RequireAccount, SignedIn } from '../http/signedIn';
 import type { Titles } from '../metadata/titles';
 import type { ProfileOfCall } from '../profiles/profileOfCall';
@@ -62,7 +62,7 @@ export function insightsRoutes({ clock, viewings, history, getTitles, profileOf,
       () => [],
     );
     const watched = { viewings: viewings.list(profileId), history: history.list(profileId) };
-    return answer(context, insightsReport({ range, timeZone, now: clock.now(), titles, ...watched }));
+    return respond(context, insightsReport({ range, timeZone, now: clock.now(), titles, ...watched }));
   });
 
   routes.post('/sessions', async (context) => {
@@ -74,7 +74,7 @@ export function insightsRoutes({ clock, viewings, history, getTitles, profileOf,
       { mediaId, mediaType, title, season, episode, platform },
       { startedAt: body.startedAt, activeSeconds: body.activeSeconds },
     );
-    return answer(context, { activeSeconds });
+    return respond(context, { activeSeconds });
   });
 
   return routes;

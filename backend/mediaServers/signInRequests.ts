@@ -2,9 +2,9 @@ import { randomUUID } from 'node:crypto';
 import { Hono } from 'hono';
 import * as v from 'valibot';
 import { type Clock, isoTime } from '../clock';
-import { answer } from '../http/answer';
 import { readBody } from '../http/body';
 import { refusal } from '../http/refusal';
+import { respond } from '../http/respond';
 import type { Caller, RequireAccount, SignedIn } from '../http/signedIn';
 import { createThrottle } from '../http/throttle';
 import type { LiveSockets } from '../sync/liveSockets';
@@ -71,32 +71,32 @@ export function signInRequestRoutes(clock: Clock, sockets: LiveSockets, requireA
     const { requestId, expiresAt } = onWire(request);
     requests.set(requestId, request);
     sockets.send(asker.accountId, 'media_server_signin_request', { requestId }, { except: asker.deviceId });
-    return answer(context, { requestId, expiresAt });
+    return respond(context, { requestId, expiresAt });
   });
 
   routes.get('/', (context) => {
     const pending = requestsOf(context.var.caller).filter(({ status }) => status === 'pending');
-    return answer(context, { requests: pending.map(onWire) });
+    return respond(context, { requests: pending.map(onWire) });
   });
 
-  routes.get('/:id', (context) => answer(context, onWire(find(context.var.caller, context.req.param('id')))));
+  routes.get('/:id', (context) => respond(context, onWire(find(context.var.caller, context.req.param('id')))));
 
   routes.post('/:id/approve', async (context) => {
     const request = find(context.var.caller, context.req.param('id'));
     settle(request, 'approved', request.wish.flavor === 'emby' ? await readBody(context, SealedBody) : undefined);
-    return answer(context);
+    return respond(context);
   });
 
   routes.post('/:id/deny', (context) => {
     settle(find(context.var.caller, context.req.param('id')), 'denied');
-    return answer(context);
+    return respond(context);
   });
 
   routes.delete('/:id', (context) => {
     const request = find(context.var.caller, context.req.param('id'));
     if (request.status === 'pending') settle(request, 'cancelled');
     requests.delete(request.requestId);
-    return answer(context);
+    return respond(context);
   });
 
   return routes;

@@ -1,29 +1,29 @@
 import { Hono } from 'hono';
 import { afterAll, expect, test } from 'vitest';
-import { libraryAnswer } from '../../samples/libraryAnswer';
+import { libraryResponse } from '../../samples/libraryResponse';
 import { serve } from '../../server/serve';
 import { createBackend } from '../backend';
 
 let samplesAnswer = true;
 const samples = await serve(
   new Hono().get('/library.json', (context) =>
-    samplesAnswer ? context.json(libraryAnswer('http://samples', Date.now())) : context.text('', 500),
+    samplesAnswer ? context.json(libraryResponse('http://samples', Date.now())) : context.text('', 500),
   ),
   0,
 );
 const { app } = createBackend({ sendMail: () => {}, samplesUrl: samples.address });
 afterAll(() => samples.server.close());
 
-const { titles } = libraryAnswer('http://samples', Date.now());
+const { titles } = libraryResponse('http://samples', Date.now());
 const film = titles.find(({ type }) => type === 'movie')!;
 const running = titles.find(({ status }) => status === 'Returning Series')!;
 const anime = titles.find(({ kitsuId }) => kitsuId !== undefined)!;
 const today = new Date().toISOString().slice(0, 10);
 
 async function look(path: string, body?: object) {
-  const answer = await app.request(path, { method: body ? 'POST' : 'GET', body: body ? JSON.stringify(body) : null });
-  const { success, data } = (await answer.json()) as { success: boolean; data: unknown };
-  return { status: answer.status, success, data };
+  const respond = await app.request(path, { method: body ? 'POST' : 'GET', body: body ? JSON.stringify(body) : null });
+  const { success, data } = (await respond.json()) as { success: boolean; data: unknown };
+  return { status: respond.status, success, data };
 }
 
 test('while the samples are down a look-up fails, and is not taken for "nothing known"', async () => {
@@ -47,10 +47,10 @@ test.each<[string, string, object | undefined, unknown]>([
   ],
   ['an unknown title', '/metadata/details-extra/movie/tt5', undefined, null],
 ])('look-ups give %s', async (_what, path, body, data) => {
-  const answer = await look(path, body);
-  expect(answer).toMatchObject({ status: 200, success: true });
-  if (data === null) expect(answer.data).toBeNull();
-  else expect(answer.data).toMatchObject(data as object);
+  const respond = await look(path, body);
+  expect(respond).toMatchObject({ status: 200, success: true });
+  if (data === null) expect(respond.data).toBeNull();
+  else expect(respond.data).toMatchObject(data as object);
 });
 
 test('a running series has its last and next episode on either side of today', async () => {

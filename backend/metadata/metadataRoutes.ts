@@ -1,10 +1,10 @@
 import { Hono } from 'hono';
 import * as v from 'valibot';
 import type { Clock } from '../clock';
-import { answer } from '../http/answer';
 import { readBody, Text } from '../http/body';
 import { countOf } from '../http/query';
 import { refusal } from '../http/refusal';
+import { respond } from '../http/respond';
 import type { RequireAccount, SignedIn } from '../http/signedIn';
 import {
   art,
@@ -43,7 +43,7 @@ export function metadataRoutes(getTitles: Titles, clock: Clock, requireAccount: 
     const metadata = await getTitles();
     const ids = (await readBody(context, Enrich)).ids.slice(0, 50);
     const found = metadata.titles.filter(({ id }) => ids.includes(id));
-    return answer(context, Object.fromEntries(found.map((title) => [title.id, enrichment(title, metadata)])));
+    return respond(context, Object.fromEntries(found.map((title) => [title.id, enrichment(title, metadata)])));
   });
 
   routes.post('/resolve-imdb', requireAccount, async (context) => {
@@ -54,69 +54,69 @@ export function metadataRoutes(getTitles: Titles, clock: Clock, requireAccount: 
       const imdbId = findById(metadata, id)?.id;
       return imdbId ? { id, type, status: 'resolved', imdbId } : { id, type, status: 'unresolvable', imdbId: null };
     });
-    return answer(context, { results });
+    return respond(context, { results });
   });
 
   routes.get('/resolve-id/:kind/:id', async (context) => {
     const id = context.req.param('id');
     const hint = context.req.query('imdbHint') ?? '';
     const givenImdbId = [id, hint].find((one) => IMDB_ID.test(one));
-    return answer(context, { imdbId: givenImdbId ?? findById(await getTitles(), id)?.id ?? null });
+    return respond(context, { imdbId: givenImdbId ?? findById(await getTitles(), id)?.id ?? null });
   });
 
   routes.get('/episode-map/:id', async (context) => {
     const id = context.req.param('id');
     const title = id.startsWith('kitsu:') ? findById(await getTitles(), id) : undefined;
-    return answer(context, title ? episodeMap(title) : { status: 'unmapped' });
+    return respond(context, title ? episodeMap(title) : { status: 'unmapped' });
   });
 
   routes.get('/art/:imdbId', async (context) => {
     const title = findById(await getTitles(), context.req.param('imdbId'));
-    return answer(context, title ? art(title) : null);
+    return respond(context, title ? art(title) : null);
   });
 
   routes.get('/person/:personId', async (context) => {
     const person = personPage(countOf(context.req.param('personId')) ?? 0, await getTitles());
     if (!person) throw refusal(404, 'personNotFound');
-    return answer(context, person);
+    return respond(context, person);
   });
 
   routes.get('/cast/:type/:imdbId', async (context) => {
     const metadata = await getTitles();
     const title = findById(metadata, context.req.param('imdbId'));
-    return answer(context, title ? castOf(title, metadata) : []);
+    return respond(context, title ? castOf(title, metadata) : []);
   });
 
   routes.get('/details-extra/:type/:imdbId', async (context) => {
     const metadata = await getTitles();
     const title = findById(metadata, context.req.param('imdbId'));
-    return answer(context, title ? detailsExtra(title, metadata, clock.now()) : null);
+    return respond(context, title ? detailsExtra(title, metadata, clock.now()) : null);
   });
 
   routes.get('/series/:imdbId/episode-ratings', async (context) => {
     const title = findById(await getTitles(), context.req.param('imdbId'));
-    return answer(context, title ? episodeRatings(title) : { seasons: [] });
+    return respond(context, title ? episodeRatings(title) : { seasons: [] });
   });
 
   routes.get('/tmdb/find/:imdbId', async (context) => {
     const title = findById(await getTitles(), context.req.param('imdbId'));
     const of = (type: string) => (title?.type === type ? [{ id: title.tmdbId }] : []);
-    return answer(context, { movie_results: of('movie'), tv_results: of('series') });
+    return respond(context, { movie_results: of('movie'), tv_results: of('series') });
   });
   routes.get('/tmdb/:kind/:tmdbId/images', async (context) => {
     const title = findById(await getTitles(), `tmdb:${context.req.param('tmdbId')}`);
     const poster = { file_path: title?.portraitPath, iso_639_1: null, vote_count: 12, vote_average: 7 };
-    return answer(context, { posters: title ? [poster] : [] });
+    return respond(context, { posters: title ? [poster] : [] });
   });
   routes.get('/tmdb/tv/:tmdbId/season/:season', async (context) => {
     const title = findById(await getTitles(), `tmdb:${context.req.param('tmdbId')}`);
-    return answer(context, seasonFacts(title, countOf(context.req.param('season')) ?? -1));
+    return respond(context, seasonFacts(title, countOf(context.req.param('season')) ?? -1));
   });
 
   routes.get('/:type/:imdbId/similar', async (context) => {
     const { titles } = await getTitles();
     const similar = titles.find(({ id }) => id === context.req.param('imdbId'))?.similar ?? [];
-    return answer(context, similar.flatMap((id) => titles.filter((title) => title.id === id)).map(preview));
+    return respond(context, similar.flatMap((id) => titles.filter((title) => title.id === id)).map(preview));
   });
 
   return routes;

@@ -1,7 +1,7 @@
-import type { libraryAnswer } from '../../samples/libraryAnswer';
+import type { libraryResponse } from '../../samples/libraryResponse';
 import { refusal } from '../http/refusal';
 
-export type KnownTitles = ReturnType<typeof libraryAnswer>;
+export type KnownTitles = ReturnType<typeof libraryResponse>;
 export type KnownTitle = KnownTitles['titles'][number];
 
 const FRESH_FOR = 60_000;
@@ -13,9 +13,9 @@ export function createTitles(samplesUrl: string | undefined) {
   let askedAt = 0;
 
   async function ask(): Promise<KnownTitles> {
-    const answer = await fetch(`${samplesUrl}/library.json`, { signal: AbortSignal.timeout(10_000) });
-    if (!answer.ok) throw new Error(`The samples answered ${answer.status}`);
-    return (await answer.json()) as KnownTitles;
+    const respond = await fetch(`${samplesUrl}/library.json`, { signal: AbortSignal.timeout(10_000) });
+    if (!respond.ok) throw new Error(`The samples answered ${respond.status}`);
+    return (await respond.json()) as KnownTitles;
   }
 
   return async (): Promise<KnownTitles> => {

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import * as v from 'valibot';
-import type { CreatedRoom, HostedParty, InviteAnswer, RoomJoinAnswer } from '../../src/party/partyProtocol';
+import type { CreatedRoom, HostedParty, InviteResponse, RoomJoinResponse } from '../../src/party/partyProtocol';
 import { randomCode } from '../friends/friendCodes';
 import { Refusal, type RefusalKey, refusal, wordsOf } from '../http/refusal';
 import type { Caller } from '../http/signedIn';
@@ -16,7 +16,7 @@ const isSeatElsewhere = true;
 
 type EventName = keyof typeof MESSAGES;
 type Seat = { room: Room; member: NonNullable<ReturnType<Room['member']>> };
-type Reply = (answer: unknown) => void;
+type Reply = (response: unknown) => void;
 type Handlers = { [Event in EventName]: (from: Connection, message: Message<Event>, reply: Reply) => void };
 
 /** All rooms, and the party socket's events. Rooms live in memory: they end with the process. */
@@ -104,15 +104,15 @@ export function createParties(clock: TimerClock, people: People) {
     const room = rooms.get(code);
     if (knockingAt.get(userId) !== code) withdrawKnock(userId);
     const objection = takesSeat ? undefined : objectionToMove(from, code);
-    const answer: RoomJoinAnswer =
+    const response: RoomJoinResponse =
       room?.join(from, objection && { ...wordsOf(objection), isSeatElsewhere }) ?? wordsOf('roomNotFoundOrExpired');
-    reply(answer);
-    if ('error' in answer) {
+    reply(response);
+    if ('error' in response) {
       // A device that joins again by itself after a lost connection does not look at a refusal, only at this event. Its
       // room may be gone, for example because the backend was restarted.
-      const lost = answer.isSeatElsewhere ? 'youAreInAPartyOnAnother' : 'youAreNoLongerInThisParty';
+      const lost = response.isSeatElsewhere ? 'youAreInAPartyOnAnother' : 'youAreNoLongerInThisParty';
       from.tell('room:closed', closedWords(code, room ? lost : 'thisPartyIsNoLongerRunning', room !== undefined));
-    } else if ('room' in answer) {
+    } else if ('room' in response) {
       if (seatedAt.get(userId) !== code) leaveSeat(userId, from);
       seatedAt.set(userId, code);
       room?.catchUp(from);
@@ -126,7 +126,7 @@ export function createParties(clock: TimerClock, people: People) {
     return { roomCode: room.code, fromUserId, fromUsername, fromAvatar, ...media };
   }
 
-  function invite({ userId }: Connection, { targetUserId, roomCode }: Message<'watchparty:invite'>): InviteAnswer {
+  function invite({ userId }: Connection, { targetUserId, roomCode }: Message<'watchparty:invite'>): InviteResponse {
     limits.invites.take(userId);
     const refuse = (key: RefusalKey) => ({ success: false, ...wordsOf(key) });
     const { room, member } = seatOf(userId) ?? {};

@@ -90,15 +90,15 @@ test("a stranger's socket learns nothing of a room and does nothing to it, whate
   const stranger = await arrive();
   const valid = forEveryEvent(code, guest.id);
   const all = (value: unknown) => Object.fromEntries(Object.keys(valid).map((name) => [name, value]));
-  const answers: unknown[] = [];
+  const responses: unknown[] = [];
   for (const payload of [valid, null, 7, [code], all({ a: [] }), all(-1), all('x'.repeat(1000))]) {
     for (const event of [...Object.keys(MESSAGES), 'constructor', '__proto__']) {
-      stranger.socket.emit(event, payload, (answer: unknown) => answers.push(answer));
+      stranger.socket.emit(event, payload, (response: unknown) => responses.push(response));
     }
   }
   const heard = await stranger.news();
-  expect(answers).toContainEqual(expect.objectContaining({ messageKey: 'api.errors.thisPartyIsFriendsOnly' }));
-  expect(JSON.stringify([heard, answers])).not.toMatch(new RegExp(`Secret|matchKey|${host.id}|${guest.id}`));
+  expect(responses).toContainEqual(expect.objectContaining({ messageKey: 'api.errors.thisPartyIsFriendsOnly' }));
+  expect(JSON.stringify([heard, responses])).not.toMatch(new RegExp(`Secret|matchKey|${host.id}|${guest.id}`));
 
   const dropped = new Promise((resolve) => stranger.socket.once('disconnect', resolve));
   stranger.socket.emit('room:chat', { ...valid, text: 'x'.repeat(2 ** 17) });

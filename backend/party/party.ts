@@ -1,8 +1,8 @@
 import { Hono } from 'hono';
 import type { Clock } from '../clock';
 import type { Friends } from '../friends/friends';
-import { answer } from '../http/answer';
 import { readBody } from '../http/body';
+import { respond } from '../http/respond';
 import type { RequireAccount, SignedIn } from '../http/signedIn';
 import type { Privacy } from '../privacy/privacy';
 import type { Profiles } from '../profiles/profiles';
@@ -82,7 +82,7 @@ export function createParty(needs: Needs) {
 
   const routes = new Hono<SignedIn>();
   routes.post('/rooms', requireAccount, async (context) =>
-    answer(context, parties.open(context.var.caller, await readBody(context, NewRoom))),
+    respond(context, parties.open(context.var.caller, await readBody(context, NewRoom))),
   );
 
   return {

@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto';
-import type { PartyMember, RoomJoinAnswer, RoomRefusal, WatchPartyRoom } from '../../src/party/partyProtocol';
+import type { PartyMember, RoomJoinResponse, RoomRefusal, WatchPartyRoom } from '../../src/party/partyProtocol';
 import { type RefusalKey, wordsOf } from '../http/refusal';
 import type { Message, NewRoom } from './partyMessages';
 import type { Connection, People, Tell, TimerClock } from './partyTypes';
@@ -200,7 +200,7 @@ export function createRoom(code: string, hostId: string, wanted: NewRoom, { cloc
     close,
 
     /** The objection comes last: who may not come in anyway need not be asked about a party on another device. */
-    join(connection: Connection, objection?: RoomRefusal): RoomJoinAnswer {
+    join(connection: Connection, objection?: RoomRefusal): RoomJoinResponse {
       const { userId } = connection;
       const refused = admission.refuseRemoved(connection) ?? objectionTo(userId);
       if (refused) return refused;

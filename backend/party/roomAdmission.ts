@@ -1,4 +1,4 @@
-import type { RoomJoinAnswer, RoomRefusal } from '../../src/party/partyProtocol';
+import type { RoomJoinResponse, RoomRefusal } from '../../src/party/partyProtocol';
 import { wordsOf } from '../http/refusal';
 import { createThrottle } from '../http/throttle';
 import type { Message } from './partyMessages';
@@ -50,7 +50,7 @@ export function createRoomAdmission(code: string, hostId: string, { clock, peopl
     /** They ask the host like anybody else. */
     withdrawAdmission: (userId: string) => admitted.delete(userId),
 
-    knock(connection: Connection): RoomJoinAnswer {
+    knock(connection: Connection): RoomJoinResponse {
       const { userId } = connection;
       denials.check(userId);
       endKnock(userId);

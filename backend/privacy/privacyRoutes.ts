@@ -1,8 +1,8 @@
 import { type Context, Hono } from 'hono';
 import * as v from 'valibot';
-import { answer } from '../http/answer';
 import { readBody } from '../http/body';
 import { refusal } from '../http/refusal';
+import { respond } from '../http/respond';
 import type { RequireAccount, SignedIn } from '../http/signedIn';
 import type { ProfileOfCall } from '../profiles/profileOfCall';
 import type { Profiles } from '../profiles/profiles';
@@ -25,31 +25,31 @@ export function privacyRoutes({ privacy, profiles, profileOf, requireAccount }: 
   }
 
   routes.get('/friends/activity-visibility', requireAccount, (context) =>
-    answer(context, { activityVisible: privacy.isActivityVisible(profileOf(context)) }),
+    respond(context, { activityVisible: privacy.isActivityVisible(profileOf(context)) }),
   );
   routes.patch('/friends/activity-visibility', requireAccount, async (context) => {
     const { visible } = await readBody(context, v.object({ visible: v.boolean() }));
     privacy.setActivityVisible(context.var.caller.accountId, profileOf(context), visible);
-    return answer(context, { activityVisible: visible });
+    return respond(context, { activityVisible: visible });
   });
 
   routes.get('/friends/discoverability', requireAccount, (context) =>
-    answer(context, { findableByName: privacy.isFindableByName(context.var.caller.accountId) }),
+    respond(context, { findableByName: privacy.isFindableByName(context.var.caller.accountId) }),
   );
   routes.patch('/friends/discoverability', requireAccount, async (context) => {
     const { findableByName } = await readBody(context, v.object({ findableByName: v.boolean() }));
     privacy.setFindableByName(context.var.caller.accountId, findableByName);
-    return answer(context, { findableByName });
+    return respond(context, { findableByName });
   });
 
   routes.get('/user/kids-activity', requireAccount, (context) =>
-    answer(context, { shareKidsActivity: privacy.sharesKidsActivity(accountOfMainProfile(context)) }),
+    respond(context, { shareKidsActivity: privacy.sharesKidsActivity(accountOfMainProfile(context)) }),
   );
   routes.patch('/user/kids-activity', requireAccount, async (context) => {
     const accountId = accountOfMainProfile(context);
     const { shareKidsActivity } = await readBody(context, v.object({ shareKidsActivity: v.boolean() }));
     privacy.setSharesKidsActivity(accountId, shareKidsActivity);
-    return answer(context, { shareKidsActivity });
+    return respond(context, { shareKidsActivity });
   });
 
   return routes;

@@ -1,8 +1,8 @@
 import { Hono } from 'hono';
 import * as v from 'valibot';
 import { THEME_CATALOG_VERSION, THEME_IDS } from '../../src/ui/theme/themeIds';
-import { answer } from '../http/answer';
 import { readBody, Text } from '../http/body';
+import { respond } from '../http/respond';
 import type { RequireAccount, SignedIn } from '../http/signedIn';
 import { NewPin, type ParentalPin, PinProof } from './parentalPin';
 import { type Profile, ProfileFields, type Profiles, publicProfile } from './profiles';
@@ -35,32 +35,32 @@ export function profileRoutes(
 
   routes.get('/theme', (context) => {
     const { accountId, profileId } = context.var.caller;
-    return answer(context, themeOf(profiles.get(accountId, profileId)));
+    return respond(context, themeOf(profiles.get(accountId, profileId)));
   });
   routes.patch('/theme', async (context) => {
     const { caller } = context.var;
     const { themeId } = await readBody(context, v.object({ themeId: v.picklist(THEME_IDS) }));
     const profile = profiles.get(caller.accountId, caller.profileId);
-    if (profile.theme.themeId === themeId) return answer(context, themeOf(profile));
+    if (profile.theme.themeId === themeId) return respond(context, themeOf(profile));
     const changed = { ...profile, theme: { themeId, revision: profile.theme.revision + 1 } };
     profiles.save(caller, changed);
-    return answer(context, themeOf(changed));
+    return respond(context, themeOf(changed));
   });
 
-  routes.get('/pin', (context) => answer(context, { hasPin: pin.isSet(context.var.caller.accountId) }));
+  routes.get('/pin', (context) => respond(context, { hasPin: pin.isSet(context.var.caller.accountId) }));
   routes.post('/pin/verify', async (context) => {
     const { accountId } = context.var.caller;
     const body = await readBody(context, v.object({ pin: Text }));
     const valid = await pin.isRight(accountId, body.pin);
-    return answer(context, { valid, hasPin: pin.isSet(accountId) });
+    return respond(context, { valid, hasPin: pin.isSet(accountId) });
   });
   routes.post('/pin', async (context) => {
     await pin.set(context.var.caller, await readBody(context, NewPin));
-    return answer(context);
+    return respond(context);
   });
   routes.delete('/pin', async (context) => {
     await pin.remove(context.var.caller, await readBody(context, PinProof));
-    return answer(context);
+    return respond(context);
   });
 
   routes.patch('/:id', async (context) => {
@@ -75,7 +75,7 @@ export function profileRoutes(
   routes.delete('/:id', (context) => {
     pin.checkMayManageProfiles(context.var.caller);
     profiles.remove(context.var.caller, context.req.param('id'));
-    return answer(context);
+    return respond(context);
   });
 
   return routes;

@@ -1,8 +1,8 @@
 import { Hono } from 'hono';
 import type { Clock } from '../clock';
 import type { Friends } from '../friends/friends';
-import { answer } from '../http/answer';
 import type { CallerAddress } from '../http/callerAddress';
+import { respond } from '../http/respond';
 import { accountOf, allowGuests, type RequireAccount, type SignedIn } from '../http/signedIn';
 import { createThrottle } from '../http/throttle';
 
@@ -21,11 +21,11 @@ export function shareRoutes(
     return next();
   });
   routes.get('/party/:code', allowGuests(requireSession), (context) =>
-    answer(context, previewParty(context.req.param('code'), accountOf(context)) ?? { status: 'unknown' }),
+    respond(context, previewParty(context.req.param('code'), accountOf(context)) ?? { status: 'unknown' }),
   );
   routes.get('/friend/:code', (context) => {
     const owner = friends.codes.ownerOf(context.req.param('code').toUpperCase());
-    return answer(
+    return respond(
       context,
       owner ? { status: 'ok', displayName: friends.appearanceOf(owner).username } : { status: 'unknown' },
     );

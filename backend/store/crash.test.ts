@@ -51,7 +51,7 @@ test('killed in the middle of a thousand writes, the backend comes back with eve
     await phone.ask('POST', '/sync/library', { profileId, library });
     if (answered.push(imdbId) === 400) first.child.kill('SIGKILL');
   };
-  // Each writer waits for its answer before it goes on: sent all at once, every write could be answered before the kill.
+  // Each writer waits for its respond before it goes on: sent all at once, every write could be answered before the kill.
   const writer = async (from: number) => {
     for (let number = from; number < from + 20; number++) await write(number);
   };

@@ -37,7 +37,7 @@ export function createAddons(store: Store, clock: Clock, changes: Changes, profi
     list,
     get: (accountId: string, id: string) => addons.get(accountId, id) ?? null,
 
-    /** The list as a device reads it. With the time of the answer it tells what it knew when it sends its own, as `readAt`. */
+    /** The list as a device reads it. With the time of the respond it tells what it knew when it sends its own, as `readAt`. */
     read(accountId: string) {
       const state = states.get(accountId, 'list');
       return {

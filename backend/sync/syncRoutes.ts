@@ -1,8 +1,8 @@
 import { Hono } from 'hono';
 import * as v from 'valibot';
-import { answer, answerFlat } from '../http/answer';
 import { readBody } from '../http/body';
 import { countOf } from '../http/query';
+import { respond, respondFlat } from '../http/respond';
 import type { RequireAccount, SignedIn } from '../http/signedIn';
 import type { ProfileOfCall } from '../profiles/profileOfCall';
 import { AddonList, LibraryPush, SettingsPush } from './syncBodies';
@@ -41,31 +41,31 @@ export function syncRoutes(services: SyncServices) {
     return context.json({ success: true });
   });
 
-  routes.get('/settings', (context) => answerFlat(context, { settings: settings.get(profileOf(context)) }));
+  routes.get('/settings', (context) => respondFlat(context, { settings: settings.get(profileOf(context)) }));
   routes.post('/settings', async (context) => {
     const body = await readBody(context, SettingsPush, SETTINGS_BYTES);
     settings.push(context.var.caller, profileOf(context, body.profileId), body);
-    return answer(context);
+    return respond(context);
   });
 
   // Manifests make this list long, so it stands in the body once: where apps look for it.
   routes.get('/addons', (context) => context.json({ success: true, ...addons.read(context.var.caller.accountId) }));
   routes.put('/addons', async (context) => {
     const body = await readBody(context, AddonList, LIST_BYTES);
-    return answer(context, { applied: addons.replace(context.var.caller, body.addons, body.readAt) });
+    return respond(context, { applied: addons.replace(context.var.caller, body.addons, body.readAt) });
   });
   routes.delete('/addons', async (context) => {
     const { readAt } = await readBody(context, AddonList);
-    return answer(context, { applied: addons.replace(context.var.caller, [], readAt) });
+    return respond(context, { applied: addons.replace(context.var.caller, [], readAt) });
   });
 
   routes.get('/addons/tracking-consent', (context) =>
-    answer(context, { addonIds: addons.consents(profileOf(context)) }),
+    respond(context, { addonIds: addons.consents(profileOf(context)) }),
   );
   routes.put('/addons/tracking-consent/:addonId', async (context) => {
     const { consent } = await readBody(context, v.object({ consent: v.boolean() }));
     addons.setConsent(profileOf(context), context.req.param('addonId'), consent);
-    return answer(context, { consent });
+    return respond(context, { consent });
   });
 
   return routes;

@@ -1,10 +1,10 @@
 import { Hono } from 'hono';
 import { type Accounts, publicAccount } from '../accounts/accounts';
 import { type Clock, clientTime, timeOf } from '../clock';
-import { answer } from '../http/answer';
 import { checked, readBody } from '../http/body';
 import { countOf } from '../http/query';
 import { refusal } from '../http/refusal';
+import { respond } from '../http/respond';
 import type { RequireAccount, SignedIn } from '../http/signedIn';
 import type { Viewings } from '../insights/viewings';
 import type { ProfileOfCall } from '../profiles/profileOfCall';
@@ -43,17 +43,17 @@ export function userRoutes(services: UserServices) {
   const routes = new Hono<SignedIn>();
   routes.use(requireAccount);
 
-  routes.get('/profile', (context) => answer(context, publicAccount(accounts.get(context.var.caller.accountId))));
+  routes.get('/profile', (context) => respond(context, publicAccount(accounts.get(context.var.caller.accountId))));
 
   // Nothing puts a title on this list: the app only reads it.
   routes.get('/library/calendar-hidden', (context) => {
     profileOf(context);
-    return answer(context, { imdbIds: [] });
+    return respond(context, { imdbIds: [] });
   });
   routes.delete('/library/:imdbId', async (context) => {
     const madeAt = timeOf((await readBody(context, Dated)).clientUpdatedAt);
     library.remove(context.var.caller, profileOf(context), context.req.param('imdbId'), madeAt);
-    return answer(context);
+    return respond(context);
   });
   routes.patch('/library/:imdbId/watchlist', async (context) => {
     const { value, clientUpdatedAt } = await readBody(context, WatchlistChange);
@@ -62,7 +62,7 @@ export function userRoutes(services: UserServices) {
     const imdbId = context.req.param('imdbId');
     if (!library.get(profileId, imdbId)) throw refusal(404, 'itemNotInLibrary');
     library.setMark(caller, profileId, imdbId, 'watchlist', value, timeOf(clientUpdatedAt));
-    return answer(context);
+    return respond(context);
   });
   routes.patch('/library/:imdbId/watched', async (context) => {
     const { watched, mediaType, clientUpdatedAt } = await readBody(context, WatchedChange);
@@ -72,7 +72,7 @@ export function userRoutes(services: UserServices) {
     library.setMark(caller, profileId, imdbId, 'watched', watched, timeOf(clientUpdatedAt));
     const madeAt = clientTime(clock, clientUpdatedAt);
     if (!watched && mediaType === 'movie') history.unwatchMovie(caller, profileId, imdbId, madeAt);
-    return answer(context);
+    return respond(context);
   });
 
   routes.post('/history', async (context) => {
@@ -87,12 +87,12 @@ export function userRoutes(services: UserServices) {
   // What a profile watches at this moment. Nobody asks for it here.
   routes.post('/history/playing', async (context) => {
     profileOf(context, (await readBody(context, NowPlaying)).profileId);
-    return answer(context);
+    return respond(context);
   });
   routes.post('/history/mark', async (context) => {
     const body = await readBody(context, EpisodeMarks, MARKS_BYTES);
     history.mark(context.var.caller, profileOf(context), body, clientTime(clock, body.clientUpdatedAt));
-    return answer(context);
+    return respond(context);
   });
   routes.get('/history/export', (context) => {
     const name = context.req.query('format') ?? '';
@@ -107,7 +107,7 @@ export function userRoutes(services: UserServices) {
     const profileId = profileOf(context);
     history.clear(context.var.caller, profileId, madeAt);
     viewings.clear(profileId);
-    return answer(context);
+    return respond(context);
   });
   // An empty id must never read as "the whole history".
   routes.delete('/history/', () => {
@@ -123,11 +123,11 @@ export function userRoutes(services: UserServices) {
       isMark,
       at: clientTime(clock, clientUpdatedAt),
     });
-    return answer(context);
+    return respond(context);
   });
 
   routes.get('/continue-watching/dismissals', (context) =>
-    answer(context, { dismissals: dismissals.list(profileOf(context)) }),
+    respond(context, { dismissals: dismissals.list(profileOf(context)) }),
   );
 
   return routes;

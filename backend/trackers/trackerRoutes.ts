@@ -1,8 +1,8 @@
 import { type Context, Hono } from 'hono';
 import * as v from 'valibot';
 import { isoTime } from '../clock';
-import { answer } from '../http/answer';
 import { readBody, Text } from '../http/body';
+import { respond } from '../http/respond';
 import type { RequireAccount, SignedIn } from '../http/signedIn';
 import type { ProfileOfCall } from '../profiles/profileOfCall';
 import type { Tracker } from './tracker';
@@ -61,7 +61,7 @@ export function trackerRoutes(
     const count = (type: string, isSeen: boolean) =>
       entries.filter((entry) => entry.type === type && (entry.lastWatchedAt !== null) === isSeen).length;
     const seen = tracker.watched(profileId);
-    return answer(context, {
+    return respond(context, {
       configured: true,
       clientId: null,
       browserOAuthAvailable: true,
@@ -93,7 +93,7 @@ export function trackerRoutes(
   routes.get('/status', status);
   routes.post('/oauth/start', (context) => {
     const token = tracker.askByPage(profileOf(context));
-    return answer(context, { authorizationUrl: `${siteFor(context)}authorize?request=${token}` });
+    return respond(context, { authorizationUrl: `${siteFor(context)}authorize?request=${token}` });
   });
   routes.post('/enable', (context) => {
     tracker.change(profileOf(context), { enabled: true });
@@ -105,20 +105,20 @@ export function trackerRoutes(
   });
   routes.post('/settings', async (context) => {
     const settings = await readBody(context, TrackerSettings);
-    return answer(context, { settings: tracker.change(profileOf(context), { settings }) });
+    return respond(context, { settings: tracker.change(profileOf(context), { settings }) });
   });
   routes.post('/sync', async (context) => {
     const profileId = profileOf(context);
     tracker.linked(profileId);
     await tracker.sync(context.var.caller, profileId);
-    return answer(context);
+    return respond(context);
   });
   routes.get('/library', async (context) => {
     const profileId = profileOf(context);
     await tracker.keepUp(context.var.caller, profileId);
     const link = tracker.link(profileId);
     const site = siteFor(context);
-    return answer(context, {
+    return respond(context, {
       connected: link !== undefined,
       enabled: link?.enabled ?? false,
       refreshedAt: timeOrNull(link?.lastSyncAt ?? link?.connectedAt),
@@ -130,7 +130,7 @@ export function trackerRoutes(
     });
   });
   routes.get(isSimkl ? '/playback' : '/playing', (context) =>
-    answer(context, {
+    respond(context, {
       playbacks: tracker.playbacks(profileOf(context)).map(({ at, ...playback }) => ({
         season: null,
         episode: null,
@@ -142,18 +142,18 @@ export function trackerRoutes(
   );
   routes.post(isSimkl ? '/playback/remove' : '/playing/remove', async (context) => {
     tracker.removePlayback(profileOf(context), (await readBody(context, Title)).imdbId);
-    return answer(context);
+    return respond(context);
   });
   routes.post('/disconnect', (context) => {
     tracker.disconnect(context.var.caller, profileOf(context));
-    return answer(context);
+    return respond(context);
   });
 
   routes.get('/catch-up', (context) => {
     const profileId = profileOf(context);
-    if (!tracker.link(profileId)) return answer(context, null);
+    if (!tracker.link(profileId)) return respond(context, null);
     const { watched, saved } = tracker.onlyHere(profileId);
-    return answer(context, {
+    return respond(context, {
       available: true,
       episodes: watched.filter(({ type }) => type === 'series').length,
       movies: watched.filter(({ type }) => type === 'movie').length,
@@ -163,33 +163,33 @@ export function trackerRoutes(
   });
   routes.post('/catch-up', async (context) => {
     await tracker.sendOnlyHere(profileOf(context));
-    return answer(context);
+    return respond(context);
   });
 
   if (!isSimkl) return routes;
 
   routes.post('/pin/start', (context) => {
     const userCode = tracker.askByCode(profileOf(context));
-    return answer(context, { userCode, verificationUrl: `${siteFor(context)}pin`, interval: 5, expiresIn: 900 });
+    return respond(context, { userCode, verificationUrl: `${siteFor(context)}pin`, interval: 5, expiresIn: 900 });
   });
   routes.post('/pin/poll', async (context) => {
     const { userCode } = await readBody(context, v.object({ userCode: Text }));
-    return answer(context, { status: tracker.stateOf(userCode, profileOf(context)) });
+    return respond(context, { status: tracker.stateOf(userCode, profileOf(context)) });
   });
   routes.post('/watchlist/sync', async (context) => {
     const { items, remove } = await readBody(context, WatchlistChange);
     const profileId = profileOf(context);
-    if (!tracker.linked(profileId).enabled) return answer(context);
+    if (!tracker.linked(profileId).enabled) return respond(context);
     for (const { imdbId } of items) if (imdbId) await tracker.setPlanned(profileId, imdbId, !remove);
-    return answer(context);
+    return respond(context);
   });
   routes.post('/mark-watched', async (context) => {
     const { imdbId, watched } = await readBody(context, WatchedMark);
     const profileId = profileOf(context);
-    if (!tracker.linked(profileId).enabled || !imdbId) return answer(context);
+    if (!tracker.linked(profileId).enabled || !imdbId) return respond(context);
     if (watched) await tracker.setStatus(profileId, imdbId, 'watched');
     else await tracker.takeBackWatched(profileId, imdbId);
-    return answer(context);
+    return respond(context);
   });
   return routes;
 }

@@ -1,12 +1,12 @@
 import { Hono } from 'hono';
 import { afterAll, expect, test } from 'vitest';
-import { libraryAnswer } from '../../samples/libraryAnswer';
+import { libraryResponse } from '../../samples/libraryResponse';
 import { serve } from '../../server/serve';
 import { type AccountDevice, backendClient } from '../../tests/backend';
 import { createBackend } from '../backend';
 
 const samples = await serve(
-  new Hono().get('/library.json', (context) => context.json(libraryAnswer('http://samples', Date.now()))),
+  new Hono().get('/library.json', (context) => context.json(libraryResponse('http://samples', Date.now()))),
   0,
 );
 const { app } = createBackend({ sendMail: () => {}, samplesUrl: samples.address, withTestControls: true });

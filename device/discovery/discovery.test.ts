@@ -19,11 +19,11 @@ test('servers on the network are asked in their own words and answer in their or
     setTimeout(() => setImmediate(time.end), 100);
   });
   const probes = [{ message: 'Who is slow?' }, { message: 'who is quick?' }];
-  const answer = await discovery().request('/', {
+  const response = await discovery().request('/', {
     method: 'POST',
     body: JSON.stringify({ probes, port: server.address().port, timeMs: 500 }),
   });
-  const replies = ((await answer.json()) as { text: string }[]).map(({ text }) => text);
+  const replies = ((await response.json()) as { text: string }[]).map(({ text }) => text);
   expect(replies).toEqual(['{"Name":"who is quick?"}', '{"Name":"Who is slow?"}']);
   server.close();
 });

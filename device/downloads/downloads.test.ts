@@ -21,13 +21,13 @@ afterAll(async () => {
   for (const end of ends.reverse()) await end();
 });
 
-type Answer = (request: IncomingMessage, answer: ServerResponse, count: number) => void;
+type Answer = (request: IncomingMessage, response: ServerResponse, count: number) => void;
 
 async function startHost(respond: Answer): Promise<{ url: string; ranges: (string | undefined)[] }> {
   const ranges: (string | undefined)[] = [];
-  const server = createServer((request, answer) => {
+  const server = createServer((request, response) => {
     ranges.push(request.headers.range);
-    respond(request, answer, ranges.length);
+    respond(request, response, ranges.length);
   });
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
   ends.push(() => server.close().closeAllConnections());
@@ -35,11 +35,11 @@ async function startHost(respond: Answer): Promise<{ url: string; ranges: (strin
 }
 
 /** Sends a file as hosts do: whole, or from where it is asked for. */
-function send(request: IncomingMessage, answer: ServerResponse, file: Buffer, etag: string): void {
+function send(request: IncomingMessage, response: ServerResponse, file: Buffer, etag: string): void {
   const from = Number(/^bytes=(\d+)-/.exec(request.headers.range ?? '')?.[1] ?? 0);
   const headers = { etag, 'content-length': file.length - from };
   const range = { 'content-range': `bytes ${from}-${file.length - 1}/${file.length}` };
-  answer.writeHead(from ? 206 : 200, from ? { ...headers, ...range } : headers).end(file.subarray(from));
+  response.writeHead(from ? 206 : 200, from ? { ...headers, ...range } : headers).end(file.subarray(from));
 }
 
 function makeOrder(id: string, url: string): TransferOrder {
@@ -68,34 +68,34 @@ const newer = Buffer.alloc(250_000, 'newer ');
 const other = Buffer.alloc(300_000, 'other ');
 
 test.each<[string, Answer, Buffer, string[]]>([
-  ['goes on', (request, answer) => send(request, answer, older, '"1"'), older, []],
+  ['goes on', (request, response) => send(request, response, older, '"1"'), older, []],
   [
     'outlasts a login page in the place of its host',
-    (request, answer, count) =>
-      count === 2 ? answer.end('<html>Welcome to our Wi-Fi') : send(request, answer, older, '"1"'),
+    (request, response, count) =>
+      count === 2 ? response.end('<html>Welcome to our Wi-Fi') : send(request, response, older, '"1"'),
     older,
     ['bytes=100000-'],
   ],
-  ['starts afresh when the host knows no ranges', (_request, answer) => answer.end(newer), newer, []],
+  ['starts afresh when the host knows no ranges', (_request, response) => response.end(newer), newer, []],
   [
     'starts afresh when the file has changed, though the host gives the range',
-    (request, answer) => send(request, answer, newer, '"2"'),
+    (request, response) => send(request, response, newer, '"2"'),
     newer,
     ['none'],
   ],
   [
     'starts afresh when another file of the same length has taken its place',
-    (request, answer) => send(request, answer, other, '"2"'),
+    (request, response) => send(request, response, other, '"2"'),
     other,
     ['bytes=34464-', 'none'],
   ],
 ])('a download that broke off %s', async (name, second, expected, further) => {
   let breakOff = () => {};
-  const { url, ranges } = await startHost((request, answer, count) => {
-    if (count > 1) return second(request, answer, count);
-    answer.writeHead(200, { etag: '"1"', 'content-length': older.length });
-    answer.write(older.subarray(0, 100_000));
-    breakOff = () => answer.destroy();
+  const { url, ranges } = await startHost((request, response, count) => {
+    if (count > 1) return second(request, response, count);
+    response.writeHead(200, { etag: '"1"', 'content-length': older.length });
+    response.write(older.subarray(0, 100_000));
+    breakOff = () => response.destroy();
   });
   const { transfers } = await open();
   const id = name.replaceAll(/\W/g, '');
@@ -113,14 +113,14 @@ test.each([
 ])(
   'a film is saved whole from a host that names it anew with every answer, cuts each one and %s',
   async (name, length) => {
-    const { url } = await startHost((request, answer, count) => {
+    const { url } = await startHost((request, response, count) => {
       // Where that is not the version that was asked for, all of it comes.
       const range = request.headers['if-range'] ? undefined : request.headers.range;
       const from = Number(/^bytes=(\d+)-/.exec(range ?? '')?.[1] ?? 0);
       const ofPart = { 'content-range': `bytes ${from}-${older.length - 1}/${older.length}` };
-      answer.useChunkedEncodingByDefault = false;
-      answer.writeHead(range ? 206 : 200, { etag: `"${count}"`, ...(range ? ofPart : length) });
-      answer.write(older.subarray(from, from + 150_000), () => answer.socket?.end());
+      response.useChunkedEncodingByDefault = false;
+      response.writeHead(range ? 206 : 200, { etag: `"${count}"`, ...(range ? ofPart : length) });
+      response.write(older.subarray(from, from + 150_000), () => response.socket?.end());
     });
     const { transfers } = await open();
     const id = name.replaceAll(' ', '');
@@ -131,14 +131,14 @@ test.each([
 );
 
 test('a film whose host names neither its version nor its length is not pieced together from two', async () => {
-  const { url } = await startHost((request, answer, count) => {
+  const { url } = await startHost((request, response, count) => {
     const file = count === 1 ? older : other;
     const from = Number(/^bytes=(\d+)-/.exec(request.headers.range ?? '')?.[1] ?? 0);
     const range = { 'content-range': `bytes ${from}-${file.length - 1}/${file.length}` };
-    answer.useChunkedEncodingByDefault = false;
-    answer.writeHead(from ? 206 : 200, from ? range : {});
-    if (count === 1) answer.write(file.subarray(0, 100_000), () => answer.destroy());
-    else answer.end(file.subarray(from));
+    response.useChunkedEncodingByDefault = false;
+    response.writeHead(from ? 206 : 200, from ? range : {});
+    if (count === 1) response.write(file.subarray(0, 100_000), () => response.destroy());
+    else response.end(file.subarray(from));
   });
   const { transfers } = await open();
   await transfers.order(makeOrder('nameless', url));
@@ -158,18 +158,18 @@ test.each<[string, OutgoingHttpHeaders, number, total?: string]>([
   ['packs it unasked', { 'content-encoding': 'gzip' }, 0],
 ])('a film whose host %s is saved whole', async (name, headers, sent, total = `${older.length}`) => {
   let breakOff = () => {};
-  const { url } = await startHost((request, answer) => {
+  const { url } = await startHost((request, response) => {
     const from = Number(/^bytes=(\d+)-/.exec(request.headers.range ?? '')?.[1] ?? 0);
-    if (from >= older.length) answer.writeHead(416, { 'content-range': `bytes */${older.length}` }).end();
+    if (from >= older.length) response.writeHead(416, { 'content-range': `bytes */${older.length}` }).end();
     else if (from > 0) {
-      answer
+      response
         .writeHead(206, { 'content-range': `bytes ${from}-${older.length - 1}/${total}` })
         .end(older.subarray(from));
-    } else if (sent === 0) answer.writeHead(200, headers).end(gzipSync(older));
+    } else if (sent === 0) response.writeHead(200, headers).end(gzipSync(older));
     else {
-      answer.useChunkedEncodingByDefault = false;
-      answer.writeHead(200, headers).write(older.subarray(0, sent));
-      breakOff = () => answer.destroy();
+      response.useChunkedEncodingByDefault = false;
+      response.writeHead(200, headers).write(older.subarray(0, sent));
+      breakOff = () => response.destroy();
     }
   });
   const { transfers } = await open();
@@ -182,10 +182,10 @@ test.each<[string, OutgoingHttpHeaders, number, total?: string]>([
 });
 
 test('a paused download is still paused after a restart, goes on when told to, and a stopped one leaves nothing', async () => {
-  const { url, ranges } = await startHost((request, answer, count) => {
-    if (count === 2) return send(request, answer, older, '"1"');
-    answer.writeHead(200, { etag: '"1"', 'content-length': older.length });
-    answer.write(older.subarray(0, 100_000));
+  const { url, ranges } = await startHost((request, response, count) => {
+    if (count === 2) return send(request, response, older, '"1"');
+    response.writeHead(200, { etag: '"1"', 'content-length': older.length });
+    response.write(older.subarray(0, 100_000));
   });
   const first = await open();
   await first.transfers.order(makeOrder('paused', url));
@@ -218,10 +218,10 @@ test.each<[string, string, string, string | undefined]>([
   ['goes on at the same address, though nothing else names the file', '', '', 'bytes=299000-'],
   ['begins anew where a fresh address may lead to any file', '', '?token=2', undefined],
 ])('a film given up just before its end, when tried again, %s', async (name, etag, query, range) => {
-  const { url, ranges } = await startHost((request, answer, count) => {
-    if (count > 1) return send(request, answer, older, etag);
+  const { url, ranges } = await startHost((request, response, count) => {
+    if (count > 1) return send(request, response, older, etag);
     // Then it falls silent.
-    answer.writeHead(200, { etag, 'content-length': older.length }).write(older.subarray(0, 299_000));
+    response.writeHead(200, { etag, 'content-length': older.length }).write(older.subarray(0, 299_000));
   });
   const { transfers, records } = await open();
   const id = name.replaceAll(/\W/g, '');
@@ -239,15 +239,19 @@ test.each<[string, string, string, string | undefined]>([
 });
 
 test.each<[string, Answer | string, object]>([
-  ['expired', (_request, answer) => answer.writeHead(403).end(), { text: 'HTTP 403', code: 403 }],
+  ['expired', (_request, response) => response.writeHead(403).end(), { text: 'HTTP 403', code: 403 }],
   [
     'larger than the disk',
-    (_request, answer) => answer.writeHead(200, { 'content-length': 1e15 }).write('x'),
+    (_request, response) => response.writeHead(200, { 'content-length': 1e15 }).write('x'),
     { text: 'No space left', code: 1006 },
   ],
   ['away', NOBODY, { text: 'Connection refused' }],
-  ['a page', (_request, answer) => answer.end('\ufeff\n<!DOCTYPE html><p>Sign in'), { text: 'The host sent no film' }],
-  ['empty', (_request, answer) => answer.end(), { text: 'The host sent no film' }],
+  [
+    'a page',
+    (_request, response) => response.end('\ufeff\n<!DOCTYPE html><p>Sign in'),
+    { text: 'The host sent no film' },
+  ],
+  ['empty', (_request, response) => response.end(), { text: 'The host sent no film' }],
 ])('a source that is %s fails and leaves nothing', async (name, host, failure) => {
   const url = typeof host === 'string' ? host : (await startHost(host)).url;
   const { transfers } = await open();
@@ -259,13 +263,13 @@ test.each<[string, Answer | string, object]>([
 
 test.each([
   ['a film that has begun', 'a dead line', 100_000, () => NOBODY],
-  ['a link', 'a login page', 0, async () => (await startHost((_request, answer) => answer.end('<p>Sign in'))).url],
+  ['a link', 'a login page', 0, async () => (await startHost((_request, response) => response.end('<p>Sign in'))).url],
 ])('%s waits behind %s', async (name, _, begun, startCheck) => {
   let breakOff = () => {};
-  const { url } = await startHost((request, answer, count) => {
+  const { url } = await startHost((request, response, count) => {
     if (count > 1 || begun === 0) return request.socket.destroy();
-    answer.writeHead(200, { etag: '"1"', 'content-length': older.length }).write(older.subarray(0, begun));
-    breakOff = () => answer.destroy();
+    response.writeHead(200, { etag: '"1"', 'content-length': older.length }).write(older.subarray(0, begun));
+    breakOff = () => response.destroy();
   });
   const { transfers } = await open();
   const id = name.replaceAll(' ', '');
@@ -276,7 +280,7 @@ test.each([
 });
 
 test('a disk that refuses the file, and its removal too, fails that download alone', async () => {
-  const { url } = await startHost((_request, answer) => answer.end(newer));
+  const { url } = await startHost((_request, response) => response.end(newer));
   const { transfers } = await open();
   await mkdir(join(downloads, 'refused.mp4.part'), { recursive: true });
   await transfers.order(makeOrder('refused', url));
@@ -286,7 +290,7 @@ test('a disk that refuses the file, and its removal too, fails that download alo
 });
 
 test('a download does not go to the disk below when its own is taken out', async () => {
-  const { url } = await startHost((_request, answer) => answer.end(newer));
+  const { url } = await startHost((_request, response) => response.end(newer));
   const { transfers } = await open();
   const order = makeOrder('out', url);
   await transfers.order({ ...order, path: '/downloads/disk/out.mp4', isHeld: true });
@@ -297,10 +301,10 @@ test('a download does not go to the disk below when its own is taken out', async
 });
 
 test('what a disk had taken and then lost is fetched again', async () => {
-  const { url } = await startHost((request, answer, count) => {
-    if (count > 1) return send(request, answer, older, '"1"');
-    answer.writeHead(200, { etag: '"1"', 'content-length': older.length }).write(older.subarray(0, 100_000));
-    breakOff = () => answer.destroy();
+  const { url } = await startHost((request, response, count) => {
+    if (count > 1) return send(request, response, older, '"1"');
+    response.writeHead(200, { etag: '"1"', 'content-length': older.length }).write(older.subarray(0, 100_000));
+    breakOff = () => response.destroy();
   });
   let breakOff = () => {};
   const { transfers } = await open();
@@ -322,7 +326,7 @@ test('what a disk had taken and then lost is fetched again', async () => {
 test.skipIf(!existsSync('/dev/shm')).each(['while Kinzo runs', 'before it starts'])(
   'what bears the name of a disk that is taken out %s is not taken for it, unless Kinzo starts after a refusal',
   async (when) => {
-    const { url } = await startHost((_request, answer) => answer.end(newer));
+    const { url } = await startHost((_request, response) => response.end(newer));
     const [own, disk] = [await mkdtemp(join(home, 'own-')), await mkdtemp('/dev/shm/kinzo-')];
     ends.push(() => rm(disk, { recursive: true }));
     const folder = join(own, 'disk');
@@ -380,7 +384,7 @@ test('a download does not go where a link in the place of its beginning leads', 
   await mkdir(downloads, { recursive: true });
   await symlink(join(home, 'elsewhere'), join(downloads, 'linked.mp4.part'));
   const { transfers } = await open();
-  await transfers.order(makeOrder('linked', (await startHost((_request, answer) => answer.end(newer))).url));
+  await transfers.order(makeOrder('linked', (await startHost((_request, response) => response.end(newer))).url));
   await waitFor(transfers, 'linked', 'FAILED');
   expect(await readdir(home)).not.toContain('elsewhere');
 });
@@ -418,23 +422,23 @@ test('where nothing can be written down, that is what the page hears, and not of
   await writeFile(join(folder, 'transfers'), '');
   const { control, stop } = createDownloads(folder, downloads);
   ends.push(stop);
-  const answer = await control.request('/order', { method: 'POST', body: JSON.stringify(makeOrder('a', NOBODY)) });
-  expect(await answer.json()).toEqual({ text: 'Could not write the file', code: 1001 });
+  const response = await control.request('/order', { method: 'POST', body: JSON.stringify(makeOrder('a', NOBODY)) });
+  expect(await response.json()).toEqual({ text: 'Could not write the file', code: 1001 });
 });
 
 test('a download of 200 MB survives the killing of the companion halfway, byte for byte', async () => {
   const whole = createHash('sha256');
   for (const block of blocks(0, LARGE)) whole.update(block);
-  const { url, ranges } = await startHost((request, answer, count) => {
+  const { url, ranges } = await startHost((request, response, count) => {
     const from = Number(/^bytes=(\d+)-/.exec(request.headers.range ?? '')?.[1] ?? 0);
-    answer.writeHead(from ? 206 : 200, {
+    response.writeHead(from ? 206 : 200, {
       'last-modified': 'Tue, 01 Dec 2026 10:00:00 GMT',
       'content-length': LARGE - from,
       ...(from && { 'content-range': `bytes ${from}-${LARGE - 1}/${LARGE}` }),
     });
     // The first answer falls silent in the middle.
     const isFirst = count === 1;
-    Readable.from(blocks(from, isFirst ? LARGE / 2 : LARGE)).pipe(answer, { end: !isFirst });
+    Readable.from(blocks(from, isFirst ? LARGE / 2 : LARGE)).pipe(response, { end: !isFirst });
   });
   const own = join(home, 'killed');
   const first = await startDownloads(own);
@@ -452,10 +456,10 @@ test('a download of 200 MB survives the killing of the companion halfway, byte f
 });
 
 test('a failed download that is deleted leaves nothing and does not come back, though no record can be written', async () => {
-  const { url, ranges } = await startHost((_request, answer, count) => {
-    if (count > 1) return answer.writeHead(403).end();
-    answer.writeHead(200, { etag: '"1"', 'content-length': older.length }).write(older.subarray(0, 100_000));
-    breakOff = () => answer.destroy();
+  const { url, ranges } = await startHost((_request, response, count) => {
+    if (count > 1) return response.writeHead(403).end();
+    response.writeHead(200, { etag: '"1"', 'content-length': older.length }).write(older.subarray(0, 100_000));
+    breakOff = () => response.destroy();
   });
   let breakOff = () => {};
   const own = join(home, 'full');

@@ -56,7 +56,7 @@ const TRIES_TO_BEGIN = 3;
 const OFFLINE_WAIT_MS = 5000;
 const SAVE_EVERY_MS = 2000;
 /** A host that has not begun to answer by then is asked anew. */
-const ANSWER_MS = 30_000;
+const RESPONSE_MS = 30_000;
 const NOTHING_BEHIND = 416;
 /** Of the end of what is there. Compressed films do not agree in so much by chance. */
 const COMPARED_BYTES = 64 * 1024;
@@ -173,12 +173,12 @@ async function tryOnce(record: TransferRecord, options: FetchOptions): Promise<v
     // What came after the last record may not have reached the disk when the computer went down.
     record.received = Math.min(record.received, (await file.stat()).size);
     if (record.total === 0 || record.received < record.total) {
-      const answer = await ask(record, signal);
+      const response = await ask(record, signal);
       try {
-        if (answer.status === NOTHING_BEHIND) record.total = record.received;
-        else await take(record, answer, file, options);
+        if (response.status === NOTHING_BEHIND) record.total = record.received;
+        else await take(record, response, file, options);
       } finally {
-        answer.body.destroy();
+        response.body.destroy();
       }
     }
   } finally {
@@ -198,25 +198,25 @@ async function tryOnce(record: TransferRecord, options: FetchOptions): Promise<v
 
 async function take(
   record: TransferRecord,
-  answer: ExternalResponse,
+  response: ExternalResponse,
   file: FileHandle,
   { path, save, begun }: FetchOptions,
 ): Promise<void> {
   // A network that wants a login says so in the host's place, and what there is of the film must outlast that.
-  if (await isPageAnswer(answer)) {
+  if (await isPageResponse(response)) {
     if (record.received > 0) throw new Hindrance(NO_FILM, false, true);
     // The page compares this length with the film's: a far shorter answer is what a caching service sends while it is
     // still fetching the film.
-    record.total = Number(answer.headers['content-length']) || 0;
+    record.total = Number(response.headers['content-length']) || 0;
     throw new TransferFailed(NO_FILM, true);
   }
   const receivedBefore = record.received;
-  await begin(record, answer, path);
+  await begin(record, response, path);
   const kept = record.received > 0 ? receivedBefore : 0;
   await onDisk(file.truncate(kept));
   await save(record.received);
   begun();
-  await receive(record, answer, file, kept, save);
+  await receive(record, response, file, kept, save);
 }
 
 /**
@@ -248,7 +248,7 @@ const isPageOrEmpty = (beginning: Buffer): boolean =>
   beginning.length === 0 || /^\s*(<[!?a-z]|\{\s*")/i.test(beginning.toString('utf8', 0, 512));
 
 /** Also an empty answer. */
-export const isPageAnswer = async ({ status, body }: ExternalResponse): Promise<boolean> =>
+export const isPageResponse = async ({ status, body }: ExternalResponse): Promise<boolean> =>
   status === 200 && isPageOrEmpty(await peek(body));
 
 async function beginningOf(path: string): Promise<Buffer> {
@@ -290,7 +290,7 @@ async function request(record: TransferRecord, signal: AbortSignal): Promise<Ext
     if (version) headers['if-range'] = version;
   }
   const timeout = new AbortController();
-  const timer = setTimeout(() => timeout.abort(), ANSWER_MS);
+  const timer = setTimeout(() => timeout.abort(), RESPONSE_MS);
   const asked = { url: record.url, headers, plain: true, signal: AbortSignal.any([signal, timeout.signal]) };
   return fetchExternal(asked)
     .catch((error) => {
@@ -301,13 +301,13 @@ async function request(record: TransferRecord, signal: AbortSignal): Promise<Ext
 
 /** Answers with the film, or with `NOTHING_BEHIND` where all of it is there. */
 async function ask(record: TransferRecord, signal: AbortSignal): Promise<ExternalResponse> {
-  const answer = await request(record, signal);
-  const { status, headers } = answer;
-  if (status === 200 || status === 206) return answer;
-  answer.body.destroy();
+  const response = await request(record, signal);
+  const { status, headers } = response;
+  if (status === 200 || status === 206) return response;
+  response.body.destroy();
   if (status === NOTHING_BEHIND && record.received > 0) {
     // Some hosts state a length that their film does not have.
-    if (headers['content-range'] === `bytes */${record.received}`) return answer;
+    if (headers['content-range'] === `bytes */${record.received}`) return response;
     forgetFile(record);
     throw new Hindrance(CHANGED);
   }

@@ -8,11 +8,11 @@ const { home, ask, startHost, stop } = await startTestDevice();
 afterAll(stop);
 
 test('a login page and a small answer that unpacks to a huge one leave no file', async () => {
-  const host = await startHost(({ url = '' }, answer) => {
+  const host = await startHost(({ url = '' }, response) => {
     // A host may name a picture so too.
-    answer.setHeader('content-type', 'text/html; charset=utf-8');
-    if (url === '/0') return answer.end('<p>Sign in');
-    answer.writeHead(200, { 'content-encoding': 'gzip' }).end(gzipSync(Buffer.alloc(Number(url.slice(1)) * 2 ** 20)));
+    response.setHeader('content-type', 'text/html; charset=utf-8');
+    if (url === '/0') return response.end('<p>Sign in');
+    response.writeHead(200, { 'content-encoding': 'gzip' }).end(gzipSync(Buffer.alloc(Number(url.slice(1)) * 2 ** 20)));
   });
   const fetchTo = (path: string, megabytes: number) =>
     ask('/downloads/files/fetch', { body: JSON.stringify({ path, url: `${host}/${megabytes}` }) });

@@ -3,10 +3,10 @@ import { mkdir, rename, rm, stat, statfs, writeFile } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import { Hono } from 'hono';
-import { answerRange } from '../../server/byteRange';
+import { serveRange } from '../../server/byteRange';
 import { fetchExternal } from '../externalHttp';
 import { sendStream } from '../sendStream';
-import { isPageAnswer, partOf } from './fetchFile';
+import { isPageResponse, partOf } from './fetchFile';
 import { type DiskWatch, OutsideDownloads, pathInDownloads } from './folder';
 
 interface FileRequest {
@@ -48,24 +48,24 @@ export function downloadedFiles(
     },
     /** The status of the answer; its body becomes the file, whatever the status. */
     async fetch(path, { url = '' }) {
-      const answer = await fetchExternal({ url });
+      const response = await fetchExternal({ url });
       // A network that wants a login sends its page in every file's place, mostly as a success. Some hosts call their
       // pictures "text/html" too, and the text of an SVG begins as a page does: only both together tell.
-      if (/^text\/html\b/i.test(answer.headers['content-type'] ?? '') && (await isPageAnswer(answer))) {
-        answer.body.destroy();
+      if (/^text\/html\b/i.test(response.headers['content-type'] ?? '') && (await isPageResponse(response))) {
+        response.body.destroy();
         throw Object.assign(new Error('A page came in the place of the file'), { code: 'PAGE' });
       }
       const fresh = `${path}.new`;
       try {
         // One that is there already may be a link that leads elsewhere.
         await rm(fresh, { force: true });
-        await pipeline(answer.body, capped, createWriteStream(fresh, { flags: 'wx' }));
+        await pipeline(response.body, capped, createWriteStream(fresh, { flags: 'wx' }));
         await rename(fresh, path);
       } catch (error) {
         await rm(fresh, { force: true });
         throw error;
       }
-      return answer.status;
+      return response.status;
     },
   };
 
@@ -92,7 +92,7 @@ export function downloadedFiles(
     const path = await pathInDownloads(folder, `/${context.req.param('name')}`);
     const facts = await stat(path).catch(ignoreMissing);
     if (!facts?.isFile()) return context.notFound();
-    const { status, headers, part } = answerRange(path, facts.size, context.req.header('range'));
+    const { status, headers, part } = serveRange(path, facts.size, context.req.header('range'));
     if (!part) return new Response(null, { status, headers });
     return sendStream(context, createReadStream(path, part), headers, status);
   });

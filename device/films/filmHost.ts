@@ -46,9 +46,9 @@ export async function askHost(film: Film, request: RangeRequest): Promise<Extern
   if (mark || !film.isOwn(address)) return ask(film, request, mark ? undefined : range);
   if (film.wholeFile) return askWholeFile(film, request, range);
   const began = performance.now();
-  const answer = withWholeLength(request, await askOnceFree(film, request, range));
-  if (method !== 'GET' || range !== 'bytes=0-') return answer;
-  const first = await asFirstPart(film, request, answer, Math.round(performance.now() - began));
+  const response = withWholeLength(request, await askOnceFree(film, request, range));
+  if (method !== 'GET' || range !== 'bytes=0-') return response;
+  const first = await asFirstPart(film, request, response, Math.round(performance.now() - began));
   return withIndexInReach(film, request, first);
 }
 
@@ -64,9 +64,9 @@ export async function ask(film: Film, request: RangeRequest, range: string | und
   const onProcessing = () => film.traffic.add(PROCESSING_BYTES);
   const clock = setInterval(() => film.closeIdle(), KEPT_WAITING_MS);
   const asked = fetchExternal({ url: address, method, headers, plain: true, redirect: 'manual', signal, onProcessing });
-  const answer = await asked.finally(() => clearInterval(clock));
-  if (TOO_MANY.has(answer.status)) film.closeIdle();
-  return answer;
+  const response = await asked.finally(() => clearInterval(clock));
+  if (TOO_MANY.has(response.status)) film.closeIdle();
+  return response;
 }
 
 /** Asks again while a host may still count a connection that has ended. */
@@ -76,9 +76,9 @@ async function askOnceFree(film: Film, request: RangeRequest, range: string | un
   // Otherwise only the search for subtitles may have asked for the file, just before.
   const hasSent = film.hasBegun || hasJustSentFile(request.address);
   for (const ms of hasSent ? UNTIL_FREE_MS : UNTIL_FREE_MS.slice(0, 2)) {
-    const answer = await ask(film, request, range);
-    if (!refusals.has(answer.status)) return answer;
-    answer.body.destroy();
+    const response = await ask(film, request, range);
+    if (!refusals.has(response.status)) return response;
+    response.body.destroy();
     await wait(ms, undefined, { signal: request.signal });
   }
   return ask(film, request, range);
@@ -96,17 +96,17 @@ async function askWholeFile(film: Film, request: RangeRequest, range: string | u
 async function asFirstPart(
   film: Film,
   request: RangeRequest,
-  answer: ExternalResponse,
+  response: ExternalResponse,
   tookMs: number,
 ): Promise<ExternalResponse> {
-  const { status, headers } = answer;
+  const { status, headers } = response;
   const length = Number(headers['content-length']);
   const isSilent = status === 200 && headers['accept-ranges'] === undefined && length > 1;
-  if (!isSilent) return answer;
+  if (!isSilent) return response;
   film.supportsRanges ??= tryPart(film, request, Math.min(TRY_PART_MS + TRY_PART_FACTOR * tookMs, TRY_PART_AT_MOST_MS));
-  if (!(await film.supportsRanges)) return answer;
+  if (!(await film.supportsRanges)) return response;
   const range = { 'accept-ranges': 'bytes', 'content-range': `bytes 0-${length - 1}/${length}` };
-  return { ...answer, status: 206, headers: { ...headers, ...range } };
+  return { ...response, status: 206, headers: { ...headers, ...range } };
 }
 
 /** Undefined when the host does not say: it may allow no second connection, or be too far away to answer in time. */
@@ -126,12 +126,12 @@ async function tryPart(
 async function withIndexInReach(
   film: Film,
   request: RangeRequest,
-  answer: ExternalResponse,
+  response: ExternalResponse,
 ): Promise<ExternalResponse> {
-  const { status, headers, body } = answer;
-  if (status !== 200 || !headers['content-length']) return answer;
-  if (headers['accept-ranges'] !== 'none' && !film.supportsRanges) return answer;
-  if (!hasIndexLast(await peek(body, MP4_HEAD_BYTES, request.signal))) return answer;
+  const { status, headers, body } = response;
+  if (status !== 200 || !headers['content-length']) return response;
+  if (headers['accept-ranges'] !== 'none' && !film.supportsRanges) return response;
+  if (!hasIndexLast(await peek(body, MP4_HEAD_BYTES, request.signal))) return response;
   body.destroy();
   // A host that has not said whether it gives parts may do so once no other connection is open.
   if (film.supportsRanges && (await film.supportsRanges) === undefined) {
@@ -144,10 +144,10 @@ async function withIndexInReach(
 }
 
 /** Browsers take no part of a film whose length its host leaves open, though one without an end reaches to the film's. */
-function withWholeLength({ range = '' }: RangeRequest, answer: ExternalResponse): ExternalResponse {
-  const [, part, end] = /^(bytes \d+-(\d+))\/\*$/.exec(answer.headers['content-range'] ?? '') ?? [];
-  if (!part || !/^bytes=\d+-$/.test(range)) return answer;
-  return { ...answer, headers: { ...answer.headers, 'content-range': `${part}/${Number(end) + 1}` } };
+function withWholeLength({ range = '' }: RangeRequest, response: ExternalResponse): ExternalResponse {
+  const [, part, end] = /^(bytes \d+-(\d+))\/\*$/.exec(response.headers['content-range'] ?? '') ?? [];
+  if (!part || !/^bytes=\d+-$/.test(range)) return response;
+  return { ...response, headers: { ...response.headers, 'content-range': `${part}/${Number(end) + 1}` } };
 }
 
 /**

@@ -36,24 +36,24 @@ test('a film whose connection breaks off goes on where it stood, and takes nothi
   let breakOff = () => {};
   const film = Buffer.from(Array.from({ length: 300_000 }, (_, index) => index % 251));
   const ranges: (string | undefined)[] = [];
-  const host = await startHost((request, answer) => {
+  const host = await startHost((request, response) => {
     const [, from = '0', to = film.length - 1] = /bytes=(\d+)-(\d+)?/.exec(request.headers.range ?? '') ?? [];
     const turn = ranges.push(request.headers.range);
     const start = turn === 2 ? Number(from) - 1 : Number(from);
     const rest = film.subarray(start, Number(to) + (turn === 2 ? 0 : 1));
     const part = turn === 3 ? Buffer.concat([rest, Buffer.from('HTTP/1.1 200 OK\r\n\r\nforged')]) : rest;
-    answer.writeHead(206, {
+    response.writeHead(206, {
       'content-length': part.length,
       'content-range': `bytes ${start}-${start + rest.length - 1}/${film.length}`,
     });
-    breakOff = () => answer.destroy();
-    if (turn === 1) answer.write(part.subarray(0, 100_000));
-    else answer.end(part);
+    breakOff = () => response.destroy();
+    if (turn === 1) response.write(part.subarray(0, 100_000));
+    else response.end(part);
   });
-  const answer = await fetch(await openFilm(`${host}/film.mp4`), { headers: { range: 'bytes=1000-' } });
-  expect(answer.headers.get('content-range')).toBe('bytes 1000-299999/300000');
+  const response = await fetch(await openFilm(`${host}/film.mp4`), { headers: { range: 'bytes=1000-' } });
+  expect(response.headers.get('content-range')).toBe('bytes 1000-299999/300000');
   let received = Buffer.alloc(0);
-  for await (const chunk of answer.body!) {
+  for await (const chunk of response.body!) {
     received = Buffer.concat([received, chunk]);
     if (received.length === 100_000) breakOff();
   }
@@ -67,14 +67,14 @@ test.each([
   ['gives parts, but is far away', 206, 'bytes 0-9/10', 1500, 3500],
   ['hands out whole files only', 200, null, 0, 0],
 ])('a host that %s is known for it from the first answer on', async (_, status, range, filmMs, partMs) => {
-  const host = await startHost(async ({ headers }, answer) => {
+  const host = await startHost(async ({ headers }, response) => {
     const isPart = status === 206 && headers.range === 'bytes=1-1';
     await wait(isPart ? partMs : filmMs);
-    if (isPart) answer.writeHead(206, { 'content-range': 'bytes 1-1/10', 'content-length': 1 }).end('1');
-    else answer.writeHead(200, { 'content-length': 10 }).end('0123456789');
+    if (isPart) response.writeHead(206, { 'content-range': 'bytes 1-1/10', 'content-length': 1 }).end('1');
+    else response.writeHead(200, { 'content-length': 10 }).end('0123456789');
   });
-  const answer = await fetch(await openFilm(`${host}/film.mp4`), { headers: { range: 'bytes=0-' } });
-  expect([answer.status, answer.headers.get('content-range'), await answer.text()]).toEqual([
+  const response = await fetch(await openFilm(`${host}/film.mp4`), { headers: { range: 'bytes=0-' } });
+  expect([response.status, response.headers.get('content-range'), await response.text()]).toEqual([
     status,
     range,
     '0123456789',
@@ -87,16 +87,16 @@ const RECORDING = Buffer.concat([Buffer.from([0, 0, 0, 16]), Buffer.from('ftypis
 test('a recording from a host that sends whole files only is asked for once, and given in parts', async () => {
   const film = Buffer.concat([RECORDING, Buffer.from('mdat'), Buffer.alloc(9000, 'data'), Buffer.from('moov')]);
   const ranges: (string | undefined)[] = [];
-  const host = await startHost(({ headers }, answer) => {
+  const host = await startHost(({ headers }, response) => {
     const isFirstForAll = headers.range === undefined && !ranges.includes(undefined);
     ranges.push(headers.range);
-    answer.writeHead(200, { 'content-length': film.length });
-    if (isFirstForAll) answer.write(film.subarray(0, 3000), () => answer.destroy());
-    else answer.end(film);
+    response.writeHead(200, { 'content-length': film.length });
+    if (isFirstForAll) response.write(film.subarray(0, 3000), () => response.destroy());
+    else response.end(film);
   });
   const partOf = async (address: string, range: string) => {
-    const answer = await fetch(address, { headers: { range } });
-    return [answer.status, answer.headers.get('content-range'), Buffer.from(await answer.arrayBuffer())];
+    const response = await fetch(address, { headers: { range } });
+    return [response.status, response.headers.get('content-range'), Buffer.from(await response.arrayBuffer())];
   };
   const address = await openFilm(`${host}/phone.mp4`);
   const { length } = film;
@@ -119,19 +119,19 @@ test.each(['refuses', 'keeps waiting'])(
   async (way) => {
     const asked: string[] = [];
     let open = 0;
-    const host = await startHost(async ({ url = '', headers: { range = 'all' } }, answer) => {
+    const host = await startHost(async ({ url = '', headers: { range = 'all' } }, response) => {
       asked.push(`${url} ${range}`);
-      if (open > 0 && way === 'refuses') return void answer.writeHead(503).end();
+      if (open > 0 && way === 'refuses') return void response.writeHead(503).end();
       while (open > 0) await wait(20);
-      if (answer.destroyed) return;
+      if (response.destroyed) return;
       open += 1;
-      answer.on('close', () => {
+      response.on('close', () => {
         open -= 1;
       });
       if (range === 'bytes=1-1')
-        answer.writeHead(206, { 'content-range': 'bytes 1-1/9000', 'content-length': 1 }).end('1');
+        response.writeHead(206, { 'content-range': 'bytes 1-1/9000', 'content-length': 1 }).end('1');
       else
-        answer
+        response
           .writeHead(200, { 'content-length': 9000 })
           .write(url === '/phone.mp4' ? `${RECORDING}mdat${'0'.repeat(2000)}` : '0'.repeat(2000));
     });
@@ -159,17 +159,17 @@ test.each(['refuses', 'keeps waiting'])(
   async (way) => {
     let open = 0;
     const film = Buffer.alloc(40_000_000, Buffer.from([...Array(251).keys()]));
-    const host = await startHost(async ({ headers: { range = '' } }, answer) => {
-      if (open > 0 && way === 'refuses') return void answer.writeHead(503).end();
+    const host = await startHost(async ({ headers: { range = '' } }, response) => {
+      if (open > 0 && way === 'refuses') return void response.writeHead(503).end();
       while (open > 0) await wait(20);
-      if (answer.destroyed) return;
+      if (response.destroyed) return;
       open += 1;
-      answer.on('close', () => {
+      response.on('close', () => {
         open -= 1;
       });
       const [from = 0, to = film.length - 1] = range.match(/\d+/g)?.map(Number) ?? [];
       const headers = { 'content-range': `bytes ${from}-${to}/${film.length}`, 'content-length': to + 1 - from };
-      answer.writeHead(206, headers).end(film.subarray(from, to + 1));
+      response.writeHead(206, headers).end(film.subarray(from, to + 1));
     });
     const address = await openFilm(`${host}/film.mp4`);
     const first = await fetch(address, { headers: { range: 'bytes=0-' } });
@@ -183,11 +183,11 @@ test.each(['refuses', 'keeps waiting'])(
 
 test('a host that allows one connection, and notices late that it has ended, lets the player go on and the next film begin', async () => {
   let isTaken = false;
-  const host = await startHost((_, answer) => {
-    if (isTaken) return void answer.writeHead(503).end();
+  const host = await startHost((_, response) => {
+    if (isTaken) return void response.writeHead(503).end();
     isTaken = true;
-    answer.on('close', () => setTimeout(() => (isTaken = false), 1200));
-    answer.writeHead(206, { 'content-range': 'bytes 0-99999999/100000000', 'content-length': 1e8 }).write(RECORDING);
+    response.on('close', () => setTimeout(() => (isTaken = false), 1200));
+    response.writeHead(206, { 'content-range': 'bytes 0-99999999/100000000', 'content-length': 1e8 }).write(RECORDING);
   });
   const film = await openFilm(`${host}/film.mp4`);
   for (const address of [film, film, await openFilm(`${host}/next.mp4`)]) {
@@ -200,12 +200,12 @@ test('a host that allows one connection, and notices late that it has ended, let
 test('a host that refuses a player at times does not cost another one what could not be asked for again', async () => {
   const film = Buffer.alloc(40_000_000);
   let asked = 0;
-  const host = await startHost((_, answer) => {
+  const host = await startHost((_, response) => {
     asked += 1;
     // Without its length.
-    if (asked === 1) answer.writeHead(200, { 'accept-ranges': 'bytes' }).end(film);
-    else if (asked === 3) answer.writeHead(503).end();
-    else answer.writeHead(206, { 'content-range': 'bytes 8-9/40000000', 'content-length': 2 }).end('ab');
+    if (asked === 1) response.writeHead(200, { 'accept-ranges': 'bytes' }).end(film);
+    else if (asked === 3) response.writeHead(503).end();
+    else response.writeHead(206, { 'content-range': 'bytes 8-9/40000000', 'content-length': 2 }).end('ab');
   });
   const address = await openFilm(`${host}/film.mp4`);
   const first = await fetch(address, { headers: { range: 'bytes=0-' } });
@@ -217,9 +217,9 @@ test('a film without a length that comes in slowly is no live event', async () =
   const picture = ['-f', 'lavfi', '-i', 'testsrc2=s=640x360:d=9', '-c:v', 'mpeg2video', '-f', 'mpegts', '-'];
   const film = execFileSync(findProgram('ffmpeg')!, ['-loglevel', 'error', ...picture], { maxBuffer: 1e8 });
   let missed = 0;
-  const host = await startHost(({ url }, answer) => {
+  const host = await startHost(({ url }, response) => {
     if (url === '/live.ts') missed += 18_800;
-    answer.writeHead(200).write(film.subarray(url === '/live.ts' ? missed : 0));
+    response.writeHead(200).write(film.subarray(url === '/live.ts' ? missed : 0));
   });
   const isLive = async (name: string) => {
     const address = await openFilm(`${host}/${name}.ts`, {}, { isListedAsFilm: true });
@@ -231,13 +231,15 @@ test('a film without a length that comes in slowly is no live event', async () =
 test("a camera's tape, which states no length, is as long as its bytes take", async () => {
   const inputs = ['-f', 'lavfi', '-i', 'testsrc2=d=2', '-f', 'lavfi', '-i', 'sine=d=2', '-target', 'pal-dv', '-'];
   const film = execFileSync(findProgram('ffmpeg')!, ['-loglevel', 'error', ...inputs], { maxBuffer: 1e8 });
-  const host = await startHost((_, answer) => answer.writeHead(200, { 'content-length': film.length }).end(film));
+  const host = await startHost((_, response) => response.writeHead(200, { 'content-length': film.length }).end(film));
   const contents = await askFilm(await openFilm(`${host}/tape.dv`), 'contents');
   expect(await contents.json()).toMatchObject({ container: 'dv', duration: 2 });
 });
 
 test('a part says how long the film is, though its host does not', async () => {
-  const host = await startHost((_, answer) => answer.writeHead(206, { 'content-range': 'bytes 4-9/*' }).end('456789'));
+  const host = await startHost((_, response) =>
+    response.writeHead(206, { 'content-range': 'bytes 4-9/*' }).end('456789'),
+  );
   const address = await openFilm(`${host}/film.mp4`);
   const rangeOf = async (range: string) => (await fetch(address, { headers: { range } })).headers.get('content-range');
   expect([await rangeOf('bytes=4-'), await rangeOf('bytes=4-9')]).toEqual(['bytes 4-9/10', 'bytes 4-9/*']);
@@ -248,26 +250,26 @@ test.each([
   ['a film', { 'content-length': 4 }, [200, 403]],
 ])('%s that is refused right after it was sent', async (_, headers, expected) => {
   let requests = 0;
-  const host = await startHost((_request, answer) => {
+  const host = await startHost((_request, response) => {
     requests += 1;
-    if (requests === 2) answer.writeHead(403).end();
-    else answer.writeHead(200, { 'accept-ranges': 'none', ...headers }).end('film');
+    if (requests === 2) response.writeHead(403).end();
+    else response.writeHead(200, { 'accept-ranges': 'none', ...headers }).end('film');
   });
   const address = await openFilm(`${host}/55`);
   const statuses: number[] = [];
   for (const _turn of expected) {
-    const answer = await fetch(address);
-    statuses.push(answer.status);
-    await answer.text();
+    const response = await fetch(address);
+    statuses.push(response.status);
+    await response.text();
   }
   expect(statuses).toEqual(expected);
 });
 
 test('a host that is still at work on a film is not silent', async () => {
   let answerAll = () => {};
-  const host = await startHost((_, answer) => {
-    answer.writeProcessing();
-    answerAll = () => answer.end('film');
+  const host = await startHost((_, response) => {
+    response.writeProcessing();
+    answerAll = () => response.end('film');
   });
   const address = await openFilm(`${host}/film.mp4`);
   const film = fetch(address);
@@ -281,8 +283,8 @@ test.each([
   ['waits for its host', 100_000, true],
   ['rests with more at hand', 100_000_000, false],
 ])('whether a reader %s is told', async (_what, bytes, isWaiting) => {
-  const host = await startHost((_, answer) => {
-    answer.writeHead(200, { 'content-length': 2 * bytes }).write(Buffer.alloc(bytes));
+  const host = await startHost((_, response) => {
+    response.writeHead(200, { 'content-length': 2 * bytes }).write(Buffer.alloc(bytes));
   });
   const address = await openFilm(`${host}/film.mkv`);
   const reader = (await fetch(address)).body!.getReader();
@@ -308,14 +310,14 @@ test.each([
     const note = ({ url = '', headers }: IncomingMessage) => {
       seen[url] = [headers.authorization, headers['x-api-key'], headers.referer];
     };
-    const other = await startHost((request, answer) => {
+    const other = await startHost((request, response) => {
       note(request);
-      answer.end(request.url === '/moved.m3u8' ? segment('', '/after-moving.ts') : '');
+      response.end(request.url === '/moved.m3u8' ? segment('', '/after-moving.ts') : '');
     });
-    const host = await startHost((request, answer) => {
+    const host = await startHost((request, response) => {
       note(request);
-      if (request.url === '/film.m3u8') answer.end(segment('', `${other}/piece.ts`));
-      else answer.writeHead(302, { location: `${other}/moved.m3u8` }).end();
+      if (request.url === '/film.m3u8') response.end(segment('', `${other}/piece.ts`));
+      else response.writeHead(302, { location: `${other}/moved.m3u8` }).end();
     });
     const headers = { referer: 'r', 'x-api-key': 'key' };
     for (const name of ['moving', 'film']) {
@@ -354,11 +356,11 @@ test.each([
   ['file:///etc/passwd', { failure: { cause: 'address' } }],
   ['http://[', { failure: { cause: 'address' } }],
 ])('what a film turns out to be after its host has sent us on to %s', async (location, expected) => {
-  const host = await startHost((request, answer) => {
-    if (request.url === '/page') answer.setHeader('content-type', 'text/html').end('gone');
-    else if (request.url === '/gone') answer.writeHead(404).end();
-    else if (request.url === '/cut.m3u8') answer.write('#EXTM3U\n', () => answer.destroy());
-    else answer.writeHead(302, { location }).end();
+  const host = await startHost((request, response) => {
+    if (request.url === '/page') response.setHeader('content-type', 'text/html').end('gone');
+    else if (request.url === '/gone') response.writeHead(404).end();
+    else if (request.url === '/cut.m3u8') response.write('#EXTM3U\n', () => response.destroy());
+    else response.writeHead(302, { location }).end();
   });
   const address = await openFilm(`${host}/film`, {}, { isPlaylist: location.endsWith('.m3u8') });
   await (await fetch(address)).text();
@@ -367,8 +369,8 @@ test.each([
 });
 
 test("a playlist in a file's place is not handed to the browser, whatever its host calls it", async () => {
-  const host = await startHost((_request, answer) => {
-    answer.setHeader('content-type', 'video/mp4').end('#EXTM3U\n#EXTINF:4,\n/part.ts\n');
+  const host = await startHost((_request, response) => {
+    response.setHeader('content-type', 'video/mp4').end('#EXTM3U\n#EXTINF:4,\n/part.ts\n');
   });
   expect((await fetch(await openFilm(`${host}/live`))).status).toBe(415);
 });
@@ -384,13 +386,13 @@ test("the proxy of the user's network does not come between ffmpeg and the film"
 });
 
 test('a playlist that has grown by our addresses does not keep the length that its host gave it', async () => {
-  const host = await startHost((_request, answer) => {
-    answer.writeHead(206, { 'content-range': 'bytes 0-16/17' }).end('#EXTM3U\n/part.ts\n');
+  const host = await startHost((_request, response) => {
+    response.writeHead(206, { 'content-range': 'bytes 0-16/17' }).end('#EXTM3U\n/part.ts\n');
   });
-  const answer = await fetch(await openFilm(`${host}/film.m3u8`, {}, { isPlaylist: true }), {
+  const response = await fetch(await openFilm(`${host}/film.m3u8`, {}, { isPlaylist: true }), {
     headers: { range: 'bytes=0-' },
   });
-  expect([answer.status, answer.headers.get('content-range')]).toEqual([200, null]);
+  expect([response.status, response.headers.get('content-range')]).toEqual([200, null]);
 });
 
 const segment = (tags: string, address = 'a.ts') =>
@@ -403,25 +405,25 @@ test.each([
   const huge = gzipSync(`#EXTM3U\n${'#EXTINF:4,\na.ts\n'.repeat(1_000_000)}`);
   const variants = Array.from({ length: 8 }, (_, index) => `#EXT-X-STREAM-INF:BANDWIDTH=1\n${index}.m3u8\n`);
   let sent = 0;
-  const host = await startHost(({ url = '' }, answer) => {
-    if (url === '/film.m3u8') answer.end(`#EXTM3U\n${variants.join('')}`);
-    else if (url === '/a.ts') answer.writeHead(404).end();
-    else if (Number.parseInt(url.slice(1), 10) < first) answer.end(segment(''));
-    else answer.setHeader('content-encoding', 'gzip').end(huge, () => sent++);
+  const host = await startHost(({ url = '' }, response) => {
+    if (url === '/film.m3u8') response.end(`#EXTM3U\n${variants.join('')}`);
+    else if (url === '/a.ts') response.writeHead(404).end();
+    else if (Number.parseInt(url.slice(1), 10) < first) response.end(segment(''));
+    else response.setHeader('content-encoding', 'gzip').end(huge, () => sent++);
   });
-  const answer = await askFilm(await openFilm(`${host}/film.m3u8`, {}, { isPlaylist: true }), 'contents');
-  expect(await answer.json()).toEqual({ reason: 'unreadable', message: 'The playlists are too large' });
+  const response = await askFilm(await openFilm(`${host}/film.m3u8`, {}, { isPlaylist: true }), 'contents');
+  expect(await response.json()).toEqual({ reason: 'unreadable', message: 'The playlists are too large' });
   expect(sent).toBe(1);
 });
 
 test("a film's token opens nothing else on its host, and no other user sees it or the film's address", async () => {
   const asked: string[] = [];
   let processes = '';
-  const host = await startHost(({ url = '' }, answer) => {
+  const host = await startHost(({ url = '' }, response) => {
     asked.push(url);
     // While ffprobe waits for its answer.
     processes = execFileSync('ps', ['-eo', 'args'], { encoding: 'utf8' });
-    answer.end(url.startsWith('/list') ? segment('', '/parts/a%2Bb.ts?key=1') : 'none');
+    response.end(url.startsWith('/list') ? segment('', '/parts/a%2Bb.ts?key=1') : 'none');
   });
   const address = await openFilm(`${host}/list/secret-name.m3u8`, { authorization: 'Bearer 1' }, { isPlaylist: true });
   await askFilm(address, 'contents');
@@ -460,11 +462,11 @@ test.each([
   await once(target.listen(0, '127.0.0.1'), 'listening');
   const text = playlist.replaceAll('RAW', `tcp://127.0.0.1:${(target.address() as AddressInfo).port}`);
   let asked = 0;
-  const host = await startHost((request, answer) => {
-    if (!request.url?.startsWith('/film')) return void answer.writeHead(404).end();
+  const host = await startHost((request, response) => {
+    if (!request.url?.startsWith('/film')) return void response.writeHead(404).end();
     asked++;
     // The first piece is too short to tell what it is.
-    answer.write(text.slice(0, 3), () => setTimeout(() => answer.end(text.slice(3)), 20));
+    response.write(text.slice(0, 3), () => setTimeout(() => response.end(text.slice(3)), 20));
   });
   for (const isPlaylist of [true, false]) {
     const probe = await askFilm(await openFilm(`${host}/film.m3u8`, {}, { isPlaylist }), 'contents');
@@ -489,16 +491,16 @@ test.each([
 ])('a film with a text track %s plays to its end', async (_what, plain, odd) => {
   const film = await makeFilm();
   expect(film).toMatch(plain);
-  const address = await openFilm(await startHost((_, answer) => answer.end(film.replace(plain, odd), 'latin1')));
+  const address = await openFilm(await startHost((_, response) => response.end(film.replace(plain, odd), 'latin1')));
   const feed = await (await askFilm(address, 'feed', { audio: { stream: 0 } })).text();
   expect(feed.slice(feed.lastIndexOf('{'))).toBe('{"kind":"end","failed":false}');
 });
 
 test('a host that answers a look at the index without end is left', async () => {
   const film = await makeFilm();
-  const host = await startHost((request, answer) => {
-    if (request.headers.range === 'bytes=0-') answer.end(film, 'latin1');
-    else answer.writeHead(206).write(Buffer.alloc(1024 * 1024));
+  const host = await startHost((request, response) => {
+    if (request.headers.range === 'bytes=0-') response.end(film, 'latin1');
+    else response.writeHead(206).write(Buffer.alloc(1024 * 1024));
   });
   const address = await openFilm(host);
   expect(await (await askFilm(address, 'cue-times')).json()).toEqual([null]);
@@ -513,8 +515,8 @@ test('of all files only the downloads open', async () => {
     symlink(outside, join(home, 'downloads', 'link.mp4')),
   ]);
   const open = async (address: string, range?: string) => {
-    const answer = await fetch(await openFilm(address), range ? { headers: { range } } : {});
-    return [answer.status, await answer.text()];
+    const response = await fetch(await openFilm(address), range ? { headers: { range } } : {});
+    return [response.status, await response.text()];
   };
   expect(await open('file:///downloads/film one.mp4', 'bytes=2-4')).toEqual([206, '234']);
   expect(await open('file:///downloads/film one.mp4', 'bytes=-3')).toEqual([206, '789']);

@@ -122,14 +122,14 @@ export function createFilms({ home, downloads, ownAddress }: FilmsOptions): Film
     if (!film?.ffmpeg) return context.notFound();
     const read = async (start: number, length: number) => {
       const range = `bytes=${start}-${start + length - 1}`;
-      const answer = await fetch(film.companion + film.path, { headers: { range }, signal: film.ended });
-      if (answer.status !== 206) {
-        await answer.body?.cancel();
+      const response = await fetch(film.companion + film.path, { headers: { range }, signal: film.ended });
+      if (response.status !== 206) {
+        await response.body?.cancel();
         throw new Error('The host gives no parts of the film');
       }
       const chunks: Uint8Array[] = [];
       let size = 0;
-      for await (const chunk of answer.body ?? []) {
+      for await (const chunk of response.body ?? []) {
         size += chunk.length;
         if (size > length) throw new Error('The host gives more than it is asked for');
         chunks.push(chunk);
@@ -169,7 +169,7 @@ export function createFilms({ home, downloads, ownAddress }: FilmsOptions): Film
   });
 
   const bytes = new Hono();
-  const answer = (
+  const respond = (
     context: Context,
     film: Film | undefined,
     address: string,
@@ -208,14 +208,14 @@ export function createFilms({ home, downloads, ownAddress }: FilmsOptions): Film
     }
     const { pathname: marked, search } = new URL(context.req.url);
     const { pathname, mark } = splitMark(marked);
-    return answer(context, film, film.addressForProgram(pathname + search), mark, true);
+    return respond(context, film, film.addressForProgram(pathname + search), mark, true);
   });
   bytes.on(['GET', 'HEAD'], '/:token/:scheme/:host/*', (context) => {
     const { pathname: marked, search } = new URL(context.req.url);
     const { pathname, mark } = splitMark(marked);
     const [, , , scheme = '', host = '', ...path] = pathname.split('/');
     const address = `${scheme}://${scheme === 'file' ? '' : host}/${path.join('/')}${search}`;
-    return answer(context, filmOf(context), address, mark, false);
+    return respond(context, filmOf(context), address, mark, false);
   });
 
   return {

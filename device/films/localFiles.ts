@@ -1,7 +1,7 @@
 import { createReadStream } from 'node:fs';
 import { stat } from 'node:fs/promises';
 import { Readable } from 'node:stream';
-import { answerRange } from '../../server/byteRange';
+import { serveRange } from '../../server/byteRange';
 import { pathInDownloads } from '../downloads/folder';
 import { ExternalFailure, type ExternalResponse } from '../externalHttp';
 
@@ -10,7 +10,7 @@ export async function askFile(address: string, range: string | undefined, folder
   const path = await pathInDownloads(folder, decodeURIComponent(new URL(address).pathname)).catch(() => null);
   const facts = path ? await stat(path).catch(() => null) : null;
   if (!path || !facts?.isFile()) throw new ExternalFailure('address', 'No such file among the downloads');
-  const { status, headers, part } = answerRange(path, facts.size, range);
+  const { status, headers, part } = serveRange(path, facts.size, range);
   const body = part ? createReadStream(path, { ...part, highWaterMark: 256 * 1024 }) : Readable.from([]);
   return { status, url: address, headers, body };
 }

@@ -36,9 +36,9 @@ export async function serveFilmRange(context: Context, film: Film, request: Rang
     if (!request.signal.aborted) note({ cause: reason, message });
     return new Response(null, { status: 502 });
   };
-  const answer = await askHost(film, request).catch(wholeFileFailure);
-  if (answer instanceof Error) return lost(answer);
-  const { status, headers, body: raw } = answer;
+  const response = await askHost(film, request).catch(wholeFileFailure);
+  if (response instanceof Error) return lost(response);
+  const { status, headers, body: raw } = response;
   if (status >= 300 && status < 400 && headers.location) {
     raw.destroy();
     const next = URL.canParse(headers.location, address) ? new URL(headers.location, address) : null;
@@ -56,7 +56,7 @@ export async function serveFilmRange(context: Context, film: Film, request: Rang
   film.redirects = 0;
   if (isFilm && headers['content-type']) film.traffic.contentType = headers['content-type'];
   if (status >= 400) {
-    const refusal = await describeRefusal(answer);
+    const refusal = await describeRefusal(response);
     // Players feel for the end of a film, and there is nothing behind it.
     if (status !== 416 || !request.range || request.range.startsWith('bytes=0-')) note(refusal);
     return new Response(null, { status });
@@ -91,7 +91,7 @@ export async function serveFilmRange(context: Context, film: Film, request: Rang
     const head = await peek(raw, HLS_HEAD_BYTES, withTimeout(request.signal, PEEK_MS));
     if (playlistKind(head.toString('utf8', 0, HLS_HEAD_BYTES)) === 'hls') return wrongKind();
   }
-  const body = Readable.from(carry(film, request, answer, note), { objectMode: false });
+  const body = Readable.from(carry(film, request, response, note), { objectMode: false });
   body.once('close', () => film.traffic.rest(request));
   return sendStream(context, body, passed, status);
 }
@@ -101,9 +101,9 @@ export async function beginsAgain(film: Film): Promise<boolean> {
   const { beginning } = film;
   if (!beginning) return false;
   const signal = withTimeout(film.ended, PEEK_MS);
-  const answer = await fetch(film.companion + film.path, { signal });
+  const response = await fetch(film.companion + film.path, { signal });
   let seen = 0;
-  for await (const chunk of answer.body ?? []) {
+  for await (const chunk of response.body ?? []) {
     const part = Buffer.from(chunk).subarray(0, beginning.length - seen);
     if (!part.equals(beginning.subarray(seen, seen + part.length))) return false;
     seen += part.length;
@@ -133,18 +133,18 @@ async function* carry(
     beginning.push(chunk);
     if (sent >= BEGINNING_BYTES) film.beginning = Buffer.concat(beginning).subarray(0, BEGINNING_BYTES);
   };
-  let answer = first;
+  let response = first;
   let sent = 0;
   let retries = 0;
   for (;;) {
     let failure: ExternalFailure | WholeFileFailure;
-    const silence = watchSilence(answer.body);
-    const connection = { isIdle: false, close: () => void answer.body.destroy() };
+    const silence = watchSilence(response.body);
+    const connection = { isIdle: false, close: () => void response.body.destroy() };
     if (canResume && film.isOwn(request.address)) film.connections.add(connection);
     try {
       silence.wait();
       film.traffic.wait(request);
-      for await (const chunk of answer.body as AsyncIterable<Buffer>) {
+      for await (const chunk of response.body as AsyncIterable<Buffer>) {
         silence.rest();
         film.traffic.rest(request);
         film.traffic.add(chunk.length);
@@ -165,7 +165,7 @@ async function* carry(
     } finally {
       film.connections.delete(connection);
       silence.end();
-      answer.body.destroy();
+      response.body.destroy();
     }
     for (;;) {
       if (request.signal.aborted) return;
@@ -179,7 +179,7 @@ async function* carry(
       const asked = retries === 1 ? askHost(film, { ...request, range }) : ask(film, request, range);
       const next = await asked.catch(externalFailure);
       if (!(next instanceof Error) && isPart(next, begin + sent, length - sent)) {
-        answer = next;
+        response = next;
         break;
       }
       if (next instanceof Error) failure = next;

@@ -16,16 +16,16 @@ afterAll(stop);
 test('a film that has to be kept leaves room on the disk, also when that fills up meanwhile', async () => {
   const head = Buffer.concat([Buffer.from([0, 0, 0, 8]), Buffer.from('ftyp'), Buffer.from([0, 0, 35, 48])]);
   const film = Buffer.concat([head, Buffer.from('mdat'), Buffer.alloc(50_000)]);
-  const host = await startHost((_, answer) => {
-    answer.writeHead(200, { 'content-length': film.length, 'accept-ranges': 'none' }).write(film.subarray(0, 20_000));
+  const host = await startHost((_, response) => {
+    response.writeHead(200, { 'content-length': film.length, 'accept-ranges': 'none' }).write(film.subarray(0, 20_000));
     if (disk.free === 100_000) disk.free = 10_000;
-    answer.end(film.subarray(20_000));
+    response.end(film.subarray(20_000));
   });
   const body = JSON.stringify({ url: `${host}/phone.mp4`, headers: {} });
   const opened = await (await ask('/films', { body })).body!.getReader().read();
   const { address } = JSON.parse(new TextDecoder().decode(opened.value).split('\n')[0]!);
-  const answer = await fetch(companion + address, { headers: { range: 'bytes=0-' } });
-  await answer.arrayBuffer().catch(() => {});
+  const response = await fetch(companion + address, { headers: { range: 'bytes=0-' } });
+  await response.arrayBuffer().catch(() => {});
   const traffic = await ask(`/films/${address.split('/')[2]}/traffic`, {});
   expect(await traffic.json()).toMatchObject({ failure: { cause: 'space' } });
 });

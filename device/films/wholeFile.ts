@@ -4,7 +4,7 @@ import { type FileHandle, open, rm, statfs } from 'node:fs/promises';
 import { join } from 'node:path';
 import { Readable } from 'node:stream';
 import { setTimeout as wait } from 'node:timers/promises';
-import { answerRange } from '../../server/byteRange';
+import { serveRange } from '../../server/byteRange';
 import { isDiskFull } from '../diskFull';
 import { ExternalFailure, type ExternalResponse, externalFailure } from '../externalHttp';
 import { watchSilence } from '../silence';
@@ -97,7 +97,7 @@ export class WholeFile {
   ): Promise<ExternalResponse> {
     if (this.failure instanceof WholeFileFailure) throw this.failure;
     if (this.failure) this.begin();
-    const { status, headers, part } = answerRange('', this.length, range);
+    const { status, headers, part } = serveRange('', this.length, range);
     if (part) await this.reach(part.start, signal, onBytes);
     const bytes = part ? this.read(part.start, part.end, signal) : [];
     const body = Readable.from(bytes, { objectMode: false });
@@ -125,7 +125,7 @@ export class WholeFile {
     const { signal } = this.ending;
     for (let retries = 0; ; retries++) {
       const failure = await this.ask(signal)
-        .then((answer) => this.receiveOnce(answer))
+        .then((response) => this.receiveOnce(response))
         .then(() => null, wholeFileFailure);
       if (!failure) return;
       if (retries === MAX_RETRIES || signal.aborted || failure instanceof WholeFileFailure) throw failure;

@@ -37,8 +37,8 @@ async function meet(hash: string, messages: string[]) {
   const peer = createServer();
   const port = await listen(peer);
   const peerAddress = Buffer.from([127, 0, 0, 1, port >> 8, port & 255]).toString('latin1');
-  const tracker = createHttpServer((_request, answer) =>
-    answer.end(`d8:intervali900e5:peers6:${peerAddress}e`, 'latin1'),
+  const tracker = createHttpServer((_request, response) =>
+    response.end(`d8:intervali900e5:peers6:${peerAddress}e`, 'latin1'),
   );
   const connection = once(peer, 'connection') as Promise<[Socket]>;
   const phase = await open(hash, `http://127.0.0.1:${await listen(tracker)}/announce`);

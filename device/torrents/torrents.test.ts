@@ -27,8 +27,8 @@ const { server: trackerServer, address: tracker } = await serve(
   new Hono().get('/:who', (context) => {
     const peer = Buffer.from([127, 0, 0, 1, sharer.torrentPort >> 8, sharer.torrentPort & 255]);
     const peers = context.req.param('who') === 'sharer' ? peer : Buffer.alloc(0);
-    const answer = Buffer.concat([Buffer.from(`d8:intervali900e5:peers${peers.length}:`), peers, Buffer.from('e')]);
-    return context.body(new Uint8Array(answer));
+    const result = Buffer.concat([Buffer.from(`d8:intervali900e5:peers${peers.length}:`), peers, Buffer.from('e')]);
+    return context.body(new Uint8Array(result));
   }),
   0,
 );

@@ -47,8 +47,8 @@ export function serveAddon(addon: Addon): Hono {
   app.get('*', async (context) => {
     const { resource, request } = readRequest(context);
     const name = RESOURCES.find((one) => one === resource);
-    const answer = name && context.req.path.endsWith('.json') ? await addon[name]?.(request) : null;
-    return answer ? context.json(answer) : context.json({ err: 'not found' }, 404);
+    const result = name && context.req.path.endsWith('.json') ? await addon[name]?.(request) : null;
+    return result ? context.json(result) : context.json({ err: 'not found' }, 404);
   });
   return app;
 }

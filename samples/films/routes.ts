@@ -34,7 +34,7 @@ export function filmRoutes(store: FilmStore): Hono {
     return film ? whileMade(context, store.film(film, format, signal)) : null;
   };
 
-  const answer = async (context: Context, key: string, name: string) => {
+  const respond = async (context: Context, key: string, name: string) => {
     const ending = name.slice(name.lastIndexOf('.') + 1);
     if (ending === 'm3u8' || ending === 'ts') {
       const playlist = await fileOf(context, key, 'hls');
@@ -47,7 +47,7 @@ export function filmRoutes(store: FilmStore): Hono {
     return file && format ? sendFile(context, file, TYPES[format as 'mp4']) : context.notFound();
   };
 
-  app.get('/:key/:name', (context) => answer(context, context.req.param('key'), context.req.param('name')));
+  app.get('/:key/:name', (context) => respond(context, context.req.param('key'), context.req.param('name')));
   return app;
 }
 

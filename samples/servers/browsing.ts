@@ -3,7 +3,7 @@ import { type Context, Hono } from 'hono';
 import { PICTURES } from '../pictures';
 import { sendFile } from '../ranges';
 import type { Item } from './catalog';
-import { itemAnswer, segmentsOf } from './itemAnswers';
+import { itemResponse, segmentsOf } from './itemResponses';
 import { queryOf, refuse, requireItem, requireSession } from './request';
 import type { ServerState } from './state';
 
@@ -45,7 +45,7 @@ export function browsingRoutes(server: ServerState): Hono {
       const start = Number(startindex ?? 0);
       const page = found.slice(start, limit ? start + Number(limit) : undefined);
       return context.json({
-        Items: page.map((item) => itemAnswer(server, userId, item, fields.split(','))),
+        Items: page.map((item) => itemResponse(server, userId, item, fields.split(','))),
         TotalRecordCount: found.length,
         StartIndex: start,
       } satisfies BaseItemDtoQueryResult);
@@ -95,7 +95,7 @@ export function browsingRoutes(server: ServerState): Hono {
 
   // Jellyfin still answers at the path with the user, which its description of the API no longer lists.
   app.on('GET', ['/users/:user/items/:item', ...(isEmby ? [] : ['/items/:item'])], (context) =>
-    context.json(itemAnswer(server, requireSession(context, server).userId, requireItem(context, server), null)),
+    context.json(itemResponse(server, requireSession(context, server).userId, requireItem(context, server), null)),
   );
   app.get('/mediasegments/:item', (context) => {
     if (isEmby || server.switches.version.startsWith('10.9.')) refuse(404);

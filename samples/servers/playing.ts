@@ -16,7 +16,7 @@ import { sendFile } from '../ranges';
 import { toSrt } from '../subtitles/formats';
 import { type Language, narration } from '../subtitles/narration';
 import { type Item, TICKS_PER_SECOND } from './catalog';
-import { filmOf, mediaSourceOf, secondsOf, userDataOf } from './itemAnswers';
+import { filmOf, mediaSourceOf, secondsOf, userDataOf } from './itemResponses';
 import { bifFile, PREVIEW, trickplaySheets } from './previews';
 import { bodyOf, identityOf, queryOf, refuse, requireItem, requireSession } from './request';
 import type { ServerState } from './state';
@@ -101,8 +101,8 @@ export function playingRoutes(server: ServerState, films: FilmStore): Hono {
     const asked = await bodyOf<PlaybackInfoDto>(context);
     const PlaySessionId = randomBytes(16).toString('hex');
     const offer = offerFor(server, item, asked, identityOf(context, server).token, PlaySessionId);
-    const answer: PlaybackInfoResponse = { MediaSources: [offer], PlaySessionId };
-    return context.json(answer);
+    const response: PlaybackInfoResponse = { MediaSources: [offer], PlaySessionId };
+    return context.json(response);
   });
   app.get('/videos/:item/:name{stream\\.\\w+}', async (context) => {
     const isMkv = mediaSourceOf(server, requireVideo(context)).Container === 'mkv';

@@ -85,12 +85,12 @@ test.each([
 ])("%s and Emby's names for the token and the provider filter", async (_, address, status) => {
   const { api, get, userId } = await signIn(address);
   const user = `${address}/Users/${userId}`;
-  const answers = await Promise.all([
+  const responses = await Promise.all([
     fetch(user, { headers: { 'x-emby-authorization': api.authorizationHeader } }),
     fetch(user, { headers: { 'x-emby-token': api.accessToken } }),
     fetch(`${user}?api_key=${api.accessToken}`),
   ]);
-  expect(answers.map((answer) => answer.status)).toEqual([status, status, status]);
+  expect(responses.map((response) => response.status)).toEqual([status, status, status]);
   const items = address === emby ? `/emby/Users/${userId}/Items` : '/Items';
   const filtered = await (await get(`${items}?Recursive=true&AnyProviderIdEquals=imdb.tt9910001`)).json();
   expect(filtered.TotalRecordCount === 1).toBe(address === emby);

@@ -8,7 +8,7 @@ const RUNS = 5;
 
 /** Strangers' add-ons that answer at once, so that the time is the app's own. */
 function startAddons(onCatalog) {
-  return startHost(({ url }, answer) => {
+  return startHost(({ url }, response) => {
     const [, number, resource, , id] = url.split('/');
     if (resource === 'catalog') onCatalog();
     const catalogs = Array.from({ length: CATALOGS }, (_, at) => ({
@@ -21,7 +21,7 @@ function startAddons(onCatalog) {
       type: 'movie',
       name: `Film ${at}`,
     }));
-    answer.end(
+    response.end(
       JSON.stringify(resource === 'manifest.json' ? { id: `bench.${number}`, name: number, catalogs } : { metas }),
     );
   });

@@ -6,15 +6,15 @@ const WATCH_MS = 6000;
 
 /** An add-on whose one source comes in slowly and never ends. */
 function startAddon() {
-  return startHost(({ url, headers }, answer) => {
+  return startHost(({ url, headers }, response) => {
     if (url.endsWith('manifest.json')) {
-      answer.end(JSON.stringify({ id: 'bench.downloads', name: 'Bench', resources: ['stream'], types: ['movie'] }));
+      response.end(JSON.stringify({ id: 'bench.downloads', name: 'Bench', resources: ['stream'], types: ['movie'] }));
     } else if (url.startsWith('/stream/')) {
-      answer.end(JSON.stringify({ streams: [{ name: 'Slow', url: `http://${headers.host}/film.mp4` }] }));
+      response.end(JSON.stringify({ streams: [{ name: 'Slow', url: `http://${headers.host}/film.mp4` }] }));
     } else {
-      answer.writeHead(200, { 'content-length': 100e6 });
-      const sending = setInterval(() => answer.write(Buffer.alloc(100_000)), 100);
-      answer.on('close', () => clearInterval(sending));
+      response.writeHead(200, { 'content-length': 100e6 });
+      const sending = setInterval(() => response.write(Buffer.alloc(100_000)), 100);
+      response.on('close', () => clearInterval(sending));
     }
   });
 }

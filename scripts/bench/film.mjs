@@ -9,8 +9,8 @@ import { startProcess } from '../processes.mjs';
 const RUNS = 7;
 const RELAYED_BYTES = 2 * 1024 ** 3;
 
-async function host(answer) {
-  const server = createServer(answer);
+async function host(response) {
+  const server = createServer(response);
   await new Promise((resolve) => server.listen(0, '127.0.0.1', resolve));
   return { address: `http://127.0.0.1:${server.address().port}`, close: () => server.close().closeAllConnections() };
 }
@@ -49,15 +49,15 @@ async function relayGrowth(dist) {
   const { child, ready, stop } = startProcess('device', { env: { KINZO_PORT: '0', KINZO_DIST: dist } });
   const { address } = await ready;
   const block = Buffer.alloc(1024 * 1024);
-  const source = await host((_request, answer) => {
-    answer.writeHead(200, { 'content-type': 'video/mp4', 'content-length': RELAYED_BYTES });
+  const source = await host((_request, response) => {
+    response.writeHead(200, { 'content-type': 'video/mp4', 'content-length': RELAYED_BYTES });
     let left = RELAYED_BYTES / block.length;
     const more = () => {
       while (left > 0) {
         left--;
-        if (!answer.write(block)) return answer.once('drain', more);
+        if (!response.write(block)) return response.once('drain', more);
       }
-      answer.end();
+      response.end();
     };
     more();
   });
@@ -93,16 +93,16 @@ export default async ({ app, browser, dist }) => {
   const formats = ['-c:v', 'libx264', '-preset', 'ultrafast', '-pix_fmt', 'yuv420p', '-c:a', 'aac'];
   execFileSync(findProgram('ffmpeg'), ['-loglevel', 'error', ...sources, ...formats, '-movflags', '+faststart', film]);
   const { size } = statSync(film);
-  const source = await host((request, answer) => {
+  const source = await host((request, response) => {
     const [, from = '0', to] = /bytes=(\d+)-(\d*)/.exec(request.headers.range ?? '') ?? [];
     const [start, end] = [Number(from), to ? Number(to) : size - 1];
-    answer.writeHead(request.headers.range ? 206 : 200, {
+    response.writeHead(request.headers.range ? 206 : 200, {
       'content-type': 'video/mp4',
       'accept-ranges': 'bytes',
       'content-length': end - start + 1,
       'content-range': `bytes ${start}-${end}/${size}`,
     });
-    createReadStream(film, { start, end }).pipe(answer);
+    createReadStream(film, { start, end }).pipe(response);
   });
   try {
     const own = await firstPicture(app, browser, 'exo', `${source.address}/film.mp4`);

@@ -42,12 +42,12 @@ const visitors = {
 async function createAccount(backend) {
   const account = { email: 'bench@example.org', username: 'bench', password: 'Password1' };
   const post = async (path, body, headers = {}) => {
-    const answer = await fetch(backend + path, {
+    const response = await fetch(backend + path, {
       method: 'POST',
       headers: { 'Content-Type': 'application/json', ...headers },
       body: JSON.stringify(body),
     });
-    return (await answer.json()).data;
+    return (await response.json()).data;
   };
   const { tokens } = await post('/auth/register', { ...account, profileName: 'Main', uiLanguage: 'en' });
   const mails = await (await fetch(`${backend}/test/emails?to=${account.email}`)).json();

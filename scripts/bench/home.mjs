@@ -28,9 +28,9 @@ function startAddon() {
     releaseInfo: '2024',
     imdbRating: '7.1',
   }));
-  return startHost(({ url }, answer) => {
+  return startHost(({ url }, response) => {
     const isManifest = url.endsWith('manifest.json');
-    answer.end(JSON.stringify(isManifest ? { id: 'bench.home', name: 'Bench', catalogs } : { metas }));
+    response.end(JSON.stringify(isManifest ? { id: 'bench.home', name: 'Bench', catalogs } : { metas }));
   });
 }
 

@@ -27,9 +27,9 @@ const streams = (count) => Array.from({ length: count }, (_, at) => stream(at));
 
 /** One add-on with all the streams at once, and one that thinks long and has none. */
 function startAddons() {
-  return startHost(({ url }, answer) => {
+  return startHost(({ url }, response) => {
     const [, name, resource] = url.split('/');
-    const send = (body) => answer.end(JSON.stringify(body));
+    const send = (body) => response.end(JSON.stringify(body));
     if (resource === 'manifest.json') send({ id: `bench.${name}`, name, resources: ['stream'], catalogs: [] });
     else if (name === 'quick') send({ streams: streams(STREAMS) });
     else setTimeout(send, SLOW_MS, { streams: [] });
@@ -37,7 +37,7 @@ function startAddons() {
 }
 
 /** Runs in the page. The listed streams were ranked before; those of the last answer are new each time. */
-function rankingTimes([all, answer]) {
+function rankingTimes([all, response]) {
   const order = {
     streamSorting: 'quality',
     maxFileSizeGb: 10,
@@ -45,10 +45,10 @@ function rankingTimes([all, answer]) {
     addons: [],
     activeBingeGroup: null,
   };
-  const listed = all.slice(0, -answer);
+  const listed = all.slice(0, -response);
   globalThis.ordering.orderStreams(listed, order);
   return Array.from({ length: 9 }, () => {
-    const next = [...listed, ...structuredClone(all.slice(-answer))];
+    const next = [...listed, ...structuredClone(all.slice(-response))];
     const began = performance.now();
     globalThis.ordering.orderStreams(next, order);
     return performance.now() - began;

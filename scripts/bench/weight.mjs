@@ -5,10 +5,10 @@ import { builtFiles } from '../build.mjs';
 export default async ({ app, browser }) => {
   const page = await browser.newPage({ viewport: { width: 412, height: 915 } });
   const sizes = [];
-  page.on('response', (answer) => {
-    if (!answer.url().startsWith(app) || answer.url().includes('/device/')) return;
-    const isText = /javascript|css|html|json|svg/.test(answer.headers()['content-type'] ?? '');
-    sizes.push(answer.body().then((body) => (isText ? gzipSync(body) : body).length));
+  page.on('response', (response) => {
+    if (!response.url().startsWith(app) || response.url().includes('/device/')) return;
+    const isText = /javascript|css|html|json|svg/.test(response.headers()['content-type'] ?? '');
+    sizes.push(response.body().then((body) => (isText ? gzipSync(body) : body).length));
   });
   const home = page.waitForResponse((await builtFiles(app)).get('home'));
   await page.goto(app, { waitUntil: 'networkidle' });

@@ -1,17 +1,17 @@
-import { apiErrorMessage, noAnswerText } from '#/core/requests/apiErrorMessage';
+import { apiErrorMessage, noResponseText } from '#/core/requests/apiErrorMessage';
 import { isAwayStatus } from '#/core/requests/apiFailure';
 import { RequestFailure } from '#/core/requests/requestClient';
 import { asRecord } from '#/core/values/records';
 import { t } from '#/i18n/messages';
 
 /** The body of the backend's answer to a call that failed; empty when nobody answered. */
-export function answerBody(failure: unknown): Readonly<Record<string, unknown>> {
+export function responseBody(failure: unknown): Readonly<Record<string, unknown>> {
   const body = failure instanceof RequestFailure ? failure.response?.data : undefined;
   return asRecord(body);
 }
 
 /** The request went out, or tried to, and nothing came back from the backend. */
-export const isUnanswered = (failure: unknown): boolean =>
+export const hasNoResponse = (failure: unknown): boolean =>
   failure instanceof RequestFailure &&
   (failure.code === 'ERR_NETWORK' || failure.code === 'ECONNABORTED' || isAwayStatus(failure.response?.status ?? 0));
 
@@ -24,10 +24,10 @@ export function accountFailureText(
   fallback: string,
   byStatus: Readonly<Record<number, string>> = {},
 ): string {
-  const { error } = answerBody(failure);
+  const { error } = responseBody(failure);
   if (typeof error === 'string' && error !== '') return error;
   // A time-out is no refusal, which the fallback would suggest.
-  if (isUnanswered(failure)) return noAnswerText(failure);
+  if (hasNoResponse(failure)) return noResponseText(failure);
   const status = failure instanceof RequestFailure ? failure.response?.status : undefined;
   return (status && byStatus[status]) || apiErrorMessage(failure, fallback);
 }

@@ -7,7 +7,7 @@ import { createStorage } from '#/core/storage';
 import type { ProfileSyncEvent } from '#/core/syncBuses';
 import { createMemorySecureStore } from '#/platform/storage/secureStore';
 import { createMemoryStore } from '#/platform/storage/store';
-import { createFakeBackend, FAKE_BASE_URL, type FakeAnswer, later, offline } from '../../tests/support/fakeBackend';
+import { createFakeBackend, FAKE_BASE_URL, type FakeResponse, later, offline } from '../../tests/support/fakeBackend';
 import { createTestBackendOnline } from '../../tests/support/testBackendOnline';
 import { createProfileService, PROFILE_DEFAULTS } from './profileService';
 
@@ -115,9 +115,9 @@ test('an account without profiles gets one with the name of its user', async () 
 });
 
 test('a first profile that another device has just made is taken', async () => {
-  const answers = [lists(), lists(main, second)];
+  const results = [lists(), lists(main, second)];
   const app = await start({
-    'GET /profiles': () => answers.shift()!(),
+    'GET /profiles': () => results.shift()!(),
     'POST /profiles': () => ({ status: 409 }),
   });
   expect(app.activeId()).toBe('main');
@@ -150,11 +150,11 @@ test('without a network the device goes on with the profiles it knows', async ()
 });
 
 test('nobody waits for the account when the device knows the profiles', async () => {
-  const answer = later<FakeAnswer>();
+  const response = later<FakeResponse>();
   const stored = { profiles: [main, second], activeProfileId: 'second' };
-  const app = await start({ 'GET /profiles': () => answer.promise }, { stored });
+  const app = await start({ 'GET /profiles': () => response.promise }, { stored });
   expect(app.state()).toMatchObject({ isReady: true, activeProfile: second });
-  answer.resolve(lists(main, { ...second, name: 'Renamed' })());
+  response.resolve(lists(main, { ...second, name: 'Renamed' })());
   await app.settle();
   expect(app.state().activeProfile?.name).toBe('Renamed');
 });
@@ -216,9 +216,9 @@ test('a profile that the backend no longer knows is dropped and reported once', 
 });
 
 test('what was asked for one account is not shown to the next', async () => {
-  const first = later<FakeAnswer>();
-  const answers = [() => first.promise, lists(main, second)];
-  const app = await start({ 'GET /profiles': () => answers.shift()!() });
+  const first = later<FakeResponse>();
+  const responses = [() => first.promise, lists(main, second)];
+  const app = await start({ 'GET /profiles': () => responses.shift()!() });
   app.signIn(null);
   expect(app.state()).toMatchObject({ isReady: true, profiles: [] });
   app.signIn(ben);
@@ -368,10 +368,10 @@ test('what was changed here still holds after a restart without a network', asyn
 });
 
 test('a change that was made while the list was on its way stays', async () => {
-  const slow = later<FakeAnswer>();
-  const answers = [lists(main), () => slow.promise, lists(main, { ...input, id: 'new' })];
+  const slow = later<FakeResponse>();
+  const responses = [lists(main), () => slow.promise, lists(main, { ...input, id: 'new' })];
   const app = await start({
-    'GET /profiles': () => answers.shift()!(),
+    'GET /profiles': () => responses.shift()!(),
     'POST /profiles': ({ body }) => ({ body: { profile: { id: 'new', ...(body as object) } } }),
     'DELETE /profiles/new': () => ({}),
   });

@@ -16,7 +16,7 @@ import { GUEST_PROFILE_ID } from '#/core/session/guestProfile';
 import type { ProfileSyncEvent } from '#/core/syncBuses';
 import { t } from '#/i18n/messages';
 import type { Unsubscribe } from '#/platform/subscription';
-import { isUnanswered } from './failureText';
+import { hasNoResponse } from './failureText';
 import { MAX_PROFILES } from './profileLimits';
 import {
   PROFILE_DEFAULTS,
@@ -78,7 +78,7 @@ export const GUEST_PROFILE: Profile = {
 };
 
 /** Whoever has pressed a button does not wait longer to hear whether it was done although nobody said so. */
-const ANSWER_MS = 10_000;
+const RESPONSE_MS = 10_000;
 
 const isMissing = (failure: unknown): boolean =>
   failure instanceof RequestFailure && isProfileNotFound(failure.response?.status, failure.response?.data);
@@ -152,8 +152,8 @@ export function createProfileStore(services: ProfileStoreServices) {
   /** An answer that was on its way while the list was changed here would undo the change. */
   async function readList(isCurrent: () => boolean): Promise<ProfileList> {
     const before = edits;
-    const answer = await service.getProfiles(() => isCurrent() && edits === before);
-    return edits === before || !isCurrent() ? answer : readList(isCurrent);
+    const result = await service.getProfiles(() => isCurrent() && edits === before);
+    return edits === before || !isCurrent() ? result : readList(isCurrent);
   }
 
   /** The account's first profile; another device may have made one a moment before. */
@@ -194,12 +194,12 @@ export function createProfileStore(services: ProfileStoreServices) {
   /** For a call that may have done what was asked although its answer got lost. */
   async function askForList(): Promise<readonly Profile[] | null> {
     const own = generation;
-    const answer = await withinBudget(
+    const result = await withinBudget(
       readList(() => own === generation),
-      ANSWER_MS,
+      RESPONSE_MS,
       services.clock,
     );
-    return answer?.isFromAccount ? answer.profiles : null;
+    return result?.isFromAccount ? result.profiles : null;
   }
 
   async function load(): Promise<void> {
@@ -297,7 +297,7 @@ export function createProfileStore(services: ProfileStoreServices) {
     const own = generation;
     const { profiles: before } = store.getState();
     const profile = await service.createProfile(input).catch(async (failure) => {
-      if (isUnanswered(failure)) unheardName = input.name;
+      if (hasNoResponse(failure)) unheardName = input.name;
       const isNew = ({ id, name }: Profile) => name === input.name && !before.some((other) => other.id === id);
       const made = unheardName === input.name && (await askForList())?.find(isNew);
       if (!made) throw failure;
@@ -347,7 +347,7 @@ export function createProfileStore(services: ProfileStoreServices) {
     await service.deleteProfile(id).catch(async (failure) => {
       // It was deleted all the same, now or at an earlier press.
       const isThere = (profile: Profile) => profile.id === id;
-      const left = isUnanswered(failure) && (await askForList());
+      const left = hasNoResponse(failure) && (await askForList());
       if (!isMissing(failure) && (!left || left.some(isThere))) throw failure;
     });
     if (own === generation) {

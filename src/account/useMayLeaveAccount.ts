@@ -17,7 +17,7 @@ export function useMayLeaveAccount(): () => Promise<boolean> {
   const { showDialog } = useDialog();
 
   const mayLose = (unsent: readonly UnsentWork['name'][]) =>
-    new Promise<boolean>((answer) =>
+    new Promise<boolean>((resolve) =>
       showDialog({
         title: t('Sign out and lose changes?'),
         message: t('Your latest changes have not reached your account, and signing out deletes them: {changes}.', {
@@ -26,10 +26,10 @@ export function useMayLeaveAccount(): () => Promise<boolean> {
         icon: CloudOff,
         destructive: true,
         actions: [
-          { label: t('Cancel'), onPress: () => answer(false) },
-          { label: t('Sign out'), destructive: true, onPress: () => answer(true) },
+          { label: t('Cancel'), onPress: () => resolve(false) },
+          { label: t('Sign out'), destructive: true, onPress: () => resolve(true) },
         ],
-        onUnanswered: () => answer(false),
+        onUnanswered: () => resolve(false),
       }),
     );
 

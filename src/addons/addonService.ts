@@ -50,7 +50,7 @@ export function createAddonService({ storage, http, ...reporting }: AddonService
   }
 
   const installed = createInstalledAddons(storage, fetchManifest);
-  const fetchCatalogAnswer = createCatalogRequest(http);
+  const fetchCatalogResponse = createCatalogRequest(http);
   const { resolveMeta, metaCacheHints } = createMetaRequest(http);
 
   return {
@@ -58,14 +58,14 @@ export function createAddonService({ storage, http, ...reporting }: AddonService
     ...createStreamQuery({ http, ...reporting }),
     fetchManifest,
     isNetworkClosed,
-    fetchCatalogAnswer,
+    fetchCatalogResponse,
     async fetchCatalog(
       baseUrl: string,
       type: string,
       catalogId: string,
       extras?: CatalogExtraValues,
     ): Promise<CatalogItem[]> {
-      return (await fetchCatalogAnswer(baseUrl, type, catalogId, extras)).items;
+      return (await fetchCatalogResponse(baseUrl, type, catalogId, extras)).items;
     },
     buildAddonCatalogEntries,
     /** The title as the first add-on in the user's order knows it. */

@@ -15,32 +15,32 @@ import { createAddonHttp } from './protocol/addonHttp';
 // Before the app's modules load: they read where the companion is.
 const httpRequest = await vi.hoisted(async () => (await import('../../tests/support/testCompanion')).startCompanion());
 
-const json = (answer: ServerResponse, body: unknown) => answer.end(JSON.stringify(body));
+const json = (response: ServerResponse, body: unknown) => response.end(JSON.stringify(body));
 const url = 'http://film.test/1.mp4';
 const streams = [{ name: 'Good', url }];
 
 /** Each add-on lives under a path of its own and behaves the same whatever it is asked. */
 const HABITS: Record<string, RequestListener> = {
-  good: ({ url: asked }, answer) =>
-    json(answer, {
+  good: ({ url: asked }, response) =>
+    json(response, {
       id: 'good',
       name: 'Good',
       streams: [{ name: 'Good', url: ` ${url}\n` }],
       metas: [{ id: 'tt1', name: asked }],
       meta: { id: 'tt1', name: 'A' },
     }),
-  endless(_, answer) {
-    const more = () => answer.write('a'.repeat(60_000), () => !answer.destroyed && setImmediate(more));
+  endless(_, response) {
+    const more = () => response.write('a'.repeat(60_000), () => !response.destroyed && setImmediate(more));
     more();
   },
-  tooLarge: (_, answer) => json(answer, { id: 'tooLarge', streams, more: 'a'.repeat(5_242_880) }),
-  page: (_, answer) => answer.setHeader('content-type', 'text/html; charset=utf-8').end('<h1>Hello</h1>'),
-  redirects: ({ url }, answer) => answer.writeHead(302, { location: url }).end(),
+  tooLarge: (_, response) => json(response, { id: 'tooLarge', streams, more: 'a'.repeat(5_242_880) }),
+  page: (_, response) => response.setHeader('content-type', 'text/html; charset=utf-8').end('<h1>Hello</h1>'),
+  redirects: ({ url }, response) => response.writeHead(302, { location: url }).end(),
   silent: () => {},
-  broken: (_, answer) => answer.writeHead(500).end(),
-  unknown: (_, answer) => answer.writeHead(404).end(),
-  nonsense: (_, answer) =>
-    json(answer, {
+  broken: (_, response) => response.writeHead(500).end(),
+  unknown: (_, response) => response.writeHead(404).end(),
+  nonsense: (_, response) =>
+    json(response, {
       id: 'nonsense',
       name: { en: 'No' },
       version: 3,
@@ -97,7 +97,7 @@ async function hasten<Result>(promise: Promise<Result>): Promise<Result> {
 }
 
 beforeAll(async () => {
-  host = await startHost((request, answer) => HABITS[request.url?.split('/')[1] ?? '']?.(request, answer));
+  host = await startHost((request, response) => HABITS[request.url?.split('/')[1] ?? '']?.(request, response));
 });
 afterAll(stopHosts);
 beforeEach(() => {

@@ -1,5 +1,5 @@
 import { type ApiClient, apiClient } from '#/core/requests/apiClient';
-import type { Answer } from '#/core/requests/requestClient';
+import type { ApiResponse } from '#/core/requests/requestClient';
 
 export type InsightsRange = 'month' | 'year';
 type HistoryFormat = 'csv' | 'json' | 'mal';
@@ -14,15 +14,16 @@ function createBackendReads(api: ApiClient) {
   const payload = async (path: string, params: Record<string, string> = {}): Promise<unknown> =>
     (await api.get(path, { params })).data.data;
   /** The status is part of the answer: only without any answer these fail. */
-  const anyAnswer = (path: string): Promise<Answer<Record<string, unknown>>> =>
+  const anyResponse = (path: string): Promise<ApiResponse<Record<string, unknown>>> =>
     api.get(path, { acceptAnyStatus: true });
 
   return {
     findOnTmdb: (imdbId: string) => payload(`/metadata/tmdb/find/${step(imdbId)}`, { external_source: 'imdb_id' }),
     tmdbImages: (kind: 'movie' | 'tv', tmdbId: number) => payload(`/metadata/tmdb/${kind}/${tmdbId}/images`),
     tmdbSeason: (tmdbId: number, season: number) => payload(`/metadata/tmdb/tv/${tmdbId}/season/${season}`),
-    detailsExtra: (type: string, imdbId: string) => anyAnswer(`/metadata/details-extra/${step(type)}/${step(imdbId)}`),
-    episodeRatings: (imdbId: string) => anyAnswer(`/metadata/series/${step(imdbId)}/episode-ratings`),
+    detailsExtra: (type: string, imdbId: string) =>
+      anyResponse(`/metadata/details-extra/${step(type)}/${step(imdbId)}`),
+    episodeRatings: (imdbId: string) => anyResponse(`/metadata/series/${step(imdbId)}/episode-ratings`),
     insights: (range: InsightsRange, timeZone?: string) =>
       payload('/insights', { range, ...(timeZone && { tz: timeZone }) }),
     /** The file's text. */

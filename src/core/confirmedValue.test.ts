@@ -8,10 +8,10 @@ function setUp() {
 
 function heldAnswer() {
   let give: (value: string) => void = () => {};
-  const answer = new Promise<string>((resolve) => {
+  const result = new Promise<string>((resolve) => {
     give = resolve;
   });
-  return { answer, give };
+  return { answer: result, give };
 }
 
 test.each([
@@ -30,10 +30,10 @@ test.each([
 
 test('a read that crosses a move is dropped, a later one counts', async () => {
   const { seen, value } = setUp();
-  const { answer, give } = heldAnswer();
-  const before = value.read(() => answer);
+  const { answer: result, give } = heldAnswer();
+  const before = value.read(() => result);
   const move = value.move('moved', async () => 'moved');
-  const during = value.read(() => answer);
+  const during = value.read(() => result);
   await move;
   give('stale');
   await Promise.all([before, during]);
@@ -43,13 +43,13 @@ test('a read that crosses a move is dropped, a later one counts', async () => {
 
 test('a write waits for the one before, so it cannot overtake it', async () => {
   const { value } = setUp();
-  const { answer, give } = heldAnswer();
+  const { answer: result, give } = heldAnswer();
   const arrived: string[] = [];
   const arrive = (wanted: string) => {
     arrived.push(wanted);
     return wanted;
   };
-  const moves = [value.move('slow', () => answer.then(arrive)), value.move('quick', async () => arrive('quick'))];
+  const moves = [value.move('slow', () => result.then(arrive)), value.move('quick', async () => arrive('quick'))];
   await Promise.resolve();
   give('slow');
   await Promise.all(moves);

@@ -24,9 +24,9 @@ export function createConfirmedValue<Value>(
     async read(load) {
       const own = ++generation;
       const wasSettled = unsettled === 0;
-      const answer = await load();
+      const result = await load();
       if (!wasSettled || own !== generation) return;
-      confirmed = answer;
+      confirmed = result;
       publish();
     },
     async move(wanted, write) {

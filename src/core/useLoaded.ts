@@ -8,7 +8,7 @@ export function useLoaded<Value>(
   key: string | null | undefined | false,
   load: (key: string, isCancelled: () => boolean) => Promise<Value>,
 ): Value | undefined {
-  const [answer, setAnswer] = useState<{ key: string; value: Value }>();
+  const [result, setAnswer] = useState<{ key: string; value: Value }>();
   const start = useEffectEvent(load);
   useEffect(() => {
     if (!key) return;
@@ -21,5 +21,5 @@ export function useLoaded<Value>(
       cancelled = true;
     };
   }, [key]);
-  return answer && answer.key === key ? answer.value : undefined;
+  return result && result.key === key ? result.value : undefined;
 }

@@ -5,7 +5,7 @@ export const failureStatus = (error: unknown): number | undefined =>
   error instanceof RequestFailure ? error.response?.status : undefined;
 
 /** Whether the request may not have arrived, or only its answer did not. */
-export const isUnanswered = (error: unknown): boolean => error instanceof RequestFailure && !error.response;
+export const hasNoResponse = (error: unknown): boolean => error instanceof RequestFailure && !error.response;
 
 /** For queued writes: whether nothing is left to do, because it succeeded or because it never will. */
 export const settledBy =

@@ -94,7 +94,7 @@ export interface RoomRefusal {
   isSeatElsewhere?: boolean;
 }
 
-export type RoomJoinAnswer =
+export type RoomJoinResponse =
   RoomRefusal | { pendingApproval: true; approvalTimeoutMs?: number } | { room: WatchPartyRoom };
 
 export interface FriendActivity {
@@ -165,7 +165,7 @@ export interface CreatedRoom {
   matchKey: string;
 }
 
-export interface InviteAnswer {
+export interface InviteResponse {
   success: boolean;
   approvalRequired?: boolean;
   error?: string;
@@ -185,7 +185,7 @@ export interface PartyClientEvents {
   keepalive(): void;
   'room:join'(
     request: { code: string; caps: ['v3']; takesSeat?: boolean },
-    answer: (answer: RoomJoinAnswer) => void,
+    respond: (response: RoomJoinResponse) => void,
   ): void;
   /** Without a payload it withdraws a request to join. */
   'room:leave'(room?: { code?: string }): void;
@@ -207,12 +207,12 @@ export interface PartyClientEvents {
   'room:reaction'(reaction: { emote: string }): void;
   'room:join_decision'(decision: { userId: string; approve: boolean }): void;
   'room:kick'(member: { userId: string }): void;
-  'time:sync'(deviceTime: number, answer: (answer: { serverTs: number }) => void): void;
+  'time:sync'(deviceTime: number, respond: (result: { serverTs: number }) => void): void;
   'activity:update'(activity: FriendActivity): void;
   'activity:clear'(): void;
   'watchparty:invite'(
     invite: { targetUserId: string; roomCode: string; mediaTitle: string },
-    answer: (answer: InviteAnswer) => void,
+    respond: (response: InviteResponse) => void,
   ): void;
 }
 

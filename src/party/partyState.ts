@@ -184,10 +184,10 @@ export function createWatchPartyStore(services: PartyStoreServices) {
       const asker = user?.id;
       const told = get().friendNotices;
       const heardBefore = heardOfFriends;
-      let answer = await service.loadFriends();
+      let result = await service.loadFriends();
       // The list is older than what was told while it was on its way.
-      if (heardOfFriends !== heardBefore) answer = await service.loadFriends();
-      const { friends, requests, error } = answer;
+      if (heardOfFriends !== heardBefore) result = await service.loadFriends();
+      const { friends, requests, error } = result;
       if (error) return { error };
       if (asker !== user?.id) return {};
       const friendNotices = withoutAnswered(get().friendNotices, told, requests);

@@ -10,9 +10,9 @@ afterEach(() => void vi.useRealTimers());
 afterAll(stopHosts);
 
 test('an answer may take as long as it needs while it comes, and ends when hardly more does', async () => {
-  let answer: ServerResponse | undefined;
+  let response: ServerResponse | undefined;
   const url = await startHost((_, given) => {
-    answer = given;
+    response = given;
     given.write('0');
   });
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
@@ -26,7 +26,7 @@ test('an answer may take as long as it needs while it comes, and ends when hardl
   for (const [piece, bytes] of [512, 512, 1].entries()) {
     await untilHeard(piece + 2);
     vi.advanceTimersByTime(900);
-    answer!.write('0'.repeat(bytes));
+    response!.write('0'.repeat(bytes));
   }
   await untilHeard(5);
   vi.advanceTimersByTime(200);
@@ -35,19 +35,19 @@ test('an answer may take as long as it needs while it comes, and ends when hardl
 
 test('a body may take as long as it needs while it goes up, and ends when there is no answer to it', async () => {
   const timeoutMs = 3000;
-  const url = await startHost(async (request, answer) => {
+  const url = await startHost(async (request, response) => {
     let size = 0;
     for await (const chunk of request) {
       const before = size;
       size += chunk.length;
       if (size >> 22 > before >> 22) await wait(500);
     }
-    if (request.url === '/heard') answer.end(String(size));
+    if (request.url === '/heard') response.end(String(size));
   });
   const body = new Uint8Array(40 * 1024 * 1024);
   const began = performance.now();
   const [taken, silent] = await Promise.allSettled([
-    httpRequest({ url: `${url}/heard`, method: 'POST', body, timeoutMs }).then((answer) => answer.text()),
+    httpRequest({ url: `${url}/heard`, method: 'POST', body, timeoutMs }).then((response) => response.text()),
     httpRequest({ url, method: 'POST', body: 'x', timeoutMs }),
   ]);
   expect(taken).toMatchObject({ value: String(body.length) });

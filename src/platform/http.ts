@@ -34,13 +34,13 @@ export interface HttpHead {
   headers: Record<string, string>;
 }
 
-export interface HttpAnswer extends HttpHead {
+export interface HttpResponse extends HttpHead {
   body: Uint8Array<ArrayBuffer>;
   text(): string;
 }
 
 /** An answer whose body is still coming. It must be read to its end or closed. */
-export interface OpenHttpAnswer extends HttpHead {
+export interface OpenHttpResponse extends HttpHead {
   chunks: AsyncIterable<Uint8Array<ArrayBuffer>>;
   close(): void;
 }
@@ -63,7 +63,7 @@ export class HttpFailure extends Error {
 /** So little tells that a host has as good as fallen silent: on the slowest line an answer brings more. */
 const TRICKLE_BYTES = 512;
 
-export type HttpFunction = (request: HttpRequest) => Promise<HttpAnswer>;
+export type HttpFunction = (request: HttpRequest) => Promise<HttpResponse>;
 
 /** Sends a request to any host, with any headers, and reads the whole answer. */
 export const httpRequest: HttpFunction = async (request) => {
@@ -77,10 +77,15 @@ export const httpRequest: HttpFunction = async (request) => {
     limit.startAgain();
   };
   try {
-    const answer = await open(request, limit.signal);
+    const response = await open(request, limit.signal);
     heard(TRICKLE_BYTES);
-    const body = await readAll(answer, request.maxBytes ?? Number.POSITIVE_INFINITY, request.method === 'HEAD', heard);
-    const { status, url, headers } = answer;
+    const body = await readAll(
+      response,
+      request.maxBytes ?? Number.POSITIVE_INFINITY,
+      request.method === 'HEAD',
+      heard,
+    );
+    const { status, url, headers } = response;
     return { status, url, headers, body, text: () => new TextDecoder().decode(body) };
   } catch (error) {
     throw limit.explain(error);
@@ -90,7 +95,7 @@ export const httpRequest: HttpFunction = async (request) => {
 };
 
 /** Sends a request to any host and hands its answer back as soon as it begins; the body is read at the caller's pace. */
-export async function openHttp(request: HttpRequest): Promise<OpenHttpAnswer> {
+export async function openHttp(request: HttpRequest): Promise<OpenHttpResponse> {
   const limit = limitSilence(request);
   try {
     return await open(request, limit.signal);
@@ -124,7 +129,7 @@ function limitSilence({ timeoutMs, signal, body }: HttpRequest) {
   };
 }
 
-async function open(request: HttpRequest, signal: AbortSignal): Promise<OpenHttpAnswer> {
+async function open(request: HttpRequest, signal: AbortSignal): Promise<OpenHttpResponse> {
   const { url, method = 'GET', headers = {}, redirect = 'follow', body, timeoutMs } = request;
   const wanted = JSON.stringify({ url, method, headers, redirect, ...(body && { timeoutMs }) });
   // A text goes up at half the cost of a blob.
@@ -158,19 +163,19 @@ async function open(request: HttpRequest, signal: AbortSignal): Promise<OpenHttp
 }
 
 async function readAll(
-  answer: OpenHttpAnswer,
+  response: OpenHttpResponse,
   maxBytes: number,
   headOnly: boolean,
   heard: (bytes: number) => void,
 ): Promise<Uint8Array<ArrayBuffer>> {
   const tooLarge = () => new HttpFailure('too_large', `The answer is larger than ${maxBytes} bytes`);
-  if (!headOnly && Number(answer.headers['content-length']) > maxBytes) {
-    answer.close();
+  if (!headOnly && Number(response.headers['content-length']) > maxBytes) {
+    response.close();
     throw tooLarge();
   }
   const chunks: Uint8Array[] = [];
   let size = 0;
-  for await (const chunk of answer.chunks) {
+  for await (const chunk of response.chunks) {
     heard(chunk.length);
     size += chunk.length;
     if (size > maxBytes) throw tooLarge();

@@ -71,7 +71,7 @@ let renewal: Promise<void> | null = null;
 function renewLaunch(): Promise<void> {
   // A path alone may name a host: "//host/".
   renewal ??= fetch(location.origin + location.pathname, { cache: 'no-store' })
-    .then((answer) => answer.text())
+    .then((response) => response.text())
     .then((page) => {
       const served = new DOMParser().parseFromString(page, 'text/html');
       const next = parseLaunch(served.getElementById('launch')?.textContent);
@@ -112,13 +112,13 @@ async function isBlocked(lane: string): Promise<boolean> {
   return blockedLanes.has(lane);
 }
 
-interface DeviceAnswer {
+interface DeviceResponse {
   response: Response;
   /** To be called once the body is read or given up. */
   done(): void;
 }
 
-async function askOnce(path: string, init: RequestInit, lane = leastBusyLane()): Promise<DeviceAnswer> {
+async function askOnce(path: string, init: RequestInit, lane = leastBusyLane()): Promise<DeviceResponse> {
   underWay.set(lane, load(lane) + 1);
   let open = true;
   const done = () => {
@@ -139,19 +139,19 @@ async function askOnce(path: string, init: RequestInit, lane = leastBusyLane()):
  * Asks the companion. A page that outlives a restart of the companion holds an old secret and perhaps old ports.
  * The companion then refuses, or nobody is there, before anything is done: so the request is safe to send again.
  */
-export async function askDevice(path: string, init: RequestInit = {}): Promise<DeviceAnswer> {
+export async function askDevice(path: string, init: RequestInit = {}): Promise<DeviceResponse> {
   const askedDevice = launch.device;
   const lane = leastBusyLane();
-  const answer = await askOnce(path, init, lane).catch((error: unknown) => error as Error);
-  const refused = !(answer instanceof Error) && answer.response.headers.get('x-device') === 'other-start';
-  if (refused || (answer instanceof Error && !init.signal?.aborted)) {
+  const response = await askOnce(path, init, lane).catch((error: unknown) => error as Error);
+  const refused = !(response instanceof Error) && response.response.headers.get('x-device') === 'other-start';
+  if (refused || (response instanceof Error && !init.signal?.aborted)) {
     if (launch.device === askedDevice) await renewLaunch().catch(() => {});
     if (launch.device !== askedDevice) {
-      if (refused) answer.done();
+      if (refused) response.done();
       return askOnce(path, init);
     }
     if (isInReach && !refused && (await isBlocked(lane))) return askOnce(path, init, '');
   }
-  if (answer instanceof Error) throw answer;
-  return answer;
+  if (response instanceof Error) throw response;
+  return response;
 }

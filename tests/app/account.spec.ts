@@ -153,7 +153,7 @@ test('a guest whose new account can’t tell its profiles gets back to all they 
   await fill(page, { Username: 'stranded', Email: email, Password: 'Password1' });
   await press(page, 'Create Account');
   await expect(heading(page, 'Enter your sign-in code')).toBeVisible();
-  await backend.planAnswer({ path: '/profiles', status: 500, times: 1000 });
+  await backend.planResponse({ path: '/profiles', status: 500, times: 1000 });
   await field(page, 'Enter your sign-in code').fill(await backend.lastCode(email));
   await page.keyboard.press('Enter');
   await expect(heading(page, 'Your profiles could not be loaded')).toBeVisible();
@@ -178,7 +178,7 @@ test('signing out first sends what waits, and says what would be lost when it ca
   const saved = async () =>
     (await account.ask('GET', `/sync/snapshot?profileId=${account.profileId}`)).data.library.length;
   await signInToHome(page, account);
-  await backend.planAnswer({ path: '/*', status: 503, times: 1000 });
+  await backend.planResponse({ path: '/*', status: 503, times: 1000 });
   await saveFromHome(page, 'The Quiet Machine');
   await openSettings(page, 'Account', 'Sign out');
   await press(page.getByRole('dialog'), 'Sign out');
@@ -334,7 +334,7 @@ test('whose kid profile was deleted on another device gets to no other one witho
 test('when the account cannot tell its profiles the app says so and tries again by itself', async ({ page, world }) => {
   const backend = backendClient(world.backend);
   const account = await backend.createAccount();
-  await backend.planAnswer({ path: '/profiles', status: 500, times: 1000 });
+  await backend.planResponse({ path: '/profiles', status: 500, times: 1000 });
   await signIn(page, account);
   await expect(heading(page, 'Your profiles could not be loaded')).toBeVisible();
   await backend.reset();
@@ -358,7 +358,7 @@ test('profiles are renamed and deleted, and back leads out of each step', async 
   await expect(page.getByRole('alert')).toHaveText('A profile with that name already exists');
   await expect(page.getByRole('alert')).toBeInViewport();
   await name.fill(' Benjamin ');
-  await backend.planAnswer({ path: '/profiles/*', method: 'PATCH', status: 500, body: {} });
+  await backend.planResponse({ path: '/profiles/*', method: 'PATCH', status: 500, body: {} });
   await press(page, 'Save Changes');
   await expect(page.getByRole('dialog', { name: 'Profile not saved. Please try again.' })).toBeVisible();
   await press(page, 'OK');

@@ -53,7 +53,7 @@ test('with the backend down all of the account is there at once, and its news by
   await restartInLibrary(page);
   await expect(library(page)).toHaveText([/tt0000001/]);
 
-  await backend.planAnswer({ path: '/*', status: 503, times: 1000 });
+  await backend.planResponse({ path: '/*', status: 503, times: 1000 });
   await restartInSettings(page);
   await expect(accountCard(page, account.user.username)).toBeVisible();
   await settingsRow(page, 'Playback').click();
@@ -215,7 +215,7 @@ test('with reports switched off nothing is told whatever fails, and with them on
   const account = await backend.createAccount();
   const refuse = async (times: number) => {
     for (const path of ['/sync/*', '/profiles/*', '/user/*', '/simkl/*']) {
-      await backend.planAnswer({ path, status: 500, times });
+      await backend.planResponse({ path, status: 500, times });
     }
   };
   const crash = (subject: string) =>

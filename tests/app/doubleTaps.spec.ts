@@ -98,14 +98,14 @@ const createAccounts = (world: World, count: number) =>
   Promise.all(Array.from({ length: count }, () => backendClient(world.backend).createAccount()));
 
 /** Two wait for an answer, and a third one comes later. */
-async function oneOfTwo(answers: Locator, addThird: () => Promise<unknown>): Promise<Uncovering> {
-  await expect(answers).toHaveCount(2);
+async function oneOfTwo(results: Locator, addThird: () => Promise<unknown>): Promise<Uncovering> {
+  await expect(results).toHaveCount(2);
   return {
-    pressed: answers.first(),
-    expectPressed: () => expect(answers).toHaveCount(1),
+    pressed: results.first(),
+    expectPressed: () => expect(results).toHaveCount(1),
     async expectNoMore() {
       await addThird();
-      await expect(answers).toHaveCount(2);
+      await expect(results).toHaveCount(2);
     },
   };
 }
@@ -138,9 +138,9 @@ test('a double tap on an answer does not answer the question that follows it', a
   await page.goto('/dev.html?page=gallery&topic=dialogs');
   await button(page, 'One after another').tap();
   const next = page.getByRole('dialog', { name: 'Where to go on?' });
-  const answer = button(page, 'Go on');
-  await answer.tap({ trial: true });
-  await doubleTap(page, await centreOf(answer), () => next.waitFor());
+  const result = button(page, 'Go on');
+  await result.tap({ trial: true });
+  await doubleTap(page, await centreOf(result), () => next.waitFor());
   await button(next, 'From the beginning').tap();
   await expect(page.getByText('Last chosen: From the beginning')).toBeVisible();
 });

@@ -152,9 +152,9 @@ test('an update waits until nothing else is open', async ({ page, world }) => {
   await backend.setFacts({ update: { hasUpdate: true, latestVersion: '9.0.0' } });
   // The check gives up after this long, which a busy machine may need on the way.
   await holdTimers(page, 10_000);
-  let answer = () => {};
+  let respond = () => {};
   const asked = new Promise<void>((resolve) => {
-    answer = resolve;
+    respond = resolve;
   });
   await page.route('**/http', async (route) => {
     if (route.request().postData()?.includes('/updates/check')) await asked;
@@ -162,7 +162,7 @@ test('an update waits until nothing else is open', async ({ page, world }) => {
   });
   await enterAsGuest(page);
   await openSettings(page, 'General', 'Theme');
-  answer();
+  respond();
   await expect.poll(backend.requests).toContainEqual(expect.objectContaining({ path: '/updates/check', status: 200 }));
   await press(page, /^Ember\./);
   await expect(page.getByRole('alert'), 'long after the answer').toBeVisible();
@@ -200,18 +200,18 @@ test('with an installer, a damaged package is refused and a dropped download goe
   const content = Buffer.alloc(2_000_000, 'kinzo-1');
   const ranges: (string | undefined)[] = [];
   let dropLine = () => {};
-  const host = createServer(({ headers }, answer) => {
+  const host = createServer(({ headers }, response) => {
     const turn = ranges.push(headers.range);
     const from = Number(/\d+/.exec(headers.range ?? '0'));
-    answer.writeHead(from ? 206 : 200, {
+    response.writeHead(from ? 206 : 200, {
       'content-length': content.length - from,
       ...(from && { 'content-range': `bytes ${from}-${content.length - 1}/${content.length}` }),
     });
-    if (turn === 1) answer.end(Buffer.alloc(content.length));
+    if (turn === 1) response.end(Buffer.alloc(content.length));
     else if (turn === 2) {
-      answer.write(content.subarray(0, 1_000_000));
-      dropLine = () => answer.socket?.end();
-    } else answer.end(content.subarray(from));
+      response.write(content.subarray(0, 1_000_000));
+      dropLine = () => response.socket?.end();
+    } else response.end(content.subarray(from));
   });
   await new Promise<void>((resolve) => host.listen(0, '127.0.0.1', resolve));
   const downloadUrl = `http://127.0.0.1:${(host.address() as AddressInfo).port}/Kinzo.apk`;

@@ -40,7 +40,7 @@ test('a theme belongs to its profile and is there before the backend answers', a
   await switchProfile(page, 'Main');
   await expect(accent(page)).toHaveCSS('color', EMBER);
 
-  await backend.planAnswer({ path: '/*', status: 503, times: 1000 });
+  await backend.planResponse({ path: '/*', status: 503, times: 1000 });
   await page.reload();
   await expect(accent(page)).toHaveCSS('color', EMBER);
 });

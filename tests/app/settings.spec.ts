@@ -254,7 +254,7 @@ test('a privacy switch that the backend refuses goes back, and one that it takes
   await openSettings(page, 'Social');
   await expect(activity).toBeChecked();
   await expect(row(page, 'Friend code')).toHaveAccessibleName(/, \w{4}-\w{4}$/);
-  await backend.planAnswer({ path, method: 'PATCH', status: 400, delayMs: 5000 });
+  await backend.planResponse({ path, method: 'PATCH', status: 400, delayMs: 5000 });
   await activity.click();
   await expect(activity).not.toBeChecked();
   await expect(activity).toBeChecked();
@@ -267,7 +267,7 @@ test('a privacy switch that the backend refuses goes back, and one that it takes
   await expect
     .poll(() => account.ask('GET', '/friends/discoverability'))
     .toMatchObject({ data: { findableByName: false } });
-  await backend.planAnswer({ path, method: 'GET', status: 400 });
+  await backend.planResponse({ path, method: 'GET', status: 400 });
   await page.reload();
   await openSettings(page, 'Social');
   await expect(activity, 'as it was last confirmed').toBeChecked();
@@ -316,7 +316,7 @@ test('history is cleared for one profile, and a kid changes nothing that is for 
   await press(page, /^Use Main/);
   await openSettings(page, 'Account');
   await chooseSetting(page, 'When Kinzo opens', 'Continue with the last profile');
-  await backend.planAnswer({ path: '/user/history', method: 'DELETE', status: 400 });
+  await backend.planResponse({ path: '/user/history', method: 'DELETE', status: 400 });
   await press(page, 'Clear watch history');
   await confirm(page, 'Clear watch history');
   await expect(page.getByRole('dialog', { name: 'Could not clear your history' })).toBeVisible();
@@ -353,7 +353,7 @@ test('a PIN guards the choice of who Kinzo opens as', async ({ page, world }) =>
 
 test('a failed update check is tried again by a tap, and what it finds is offered', async ({ page, world }) => {
   const backend = backendClient(world.backend);
-  await backend.planAnswer({ path: '/updates/check', status: 500, times: 100 });
+  await backend.planResponse({ path: '/updates/check', status: 500, times: 100 });
   await enterAsGuest(page);
   await openSettings(page, 'About');
   await expect(row(page, 'Version')).toHaveAccessibleName(/Check failed, tap to retry$/);
@@ -370,7 +370,7 @@ test('a failed update check is tried again by a tap, and what it finds is offere
 test('signing out everywhere says so when the backend did not confirm it', async ({ page, world }) => {
   const backend = backendClient(world.backend);
   await signIn(page, await backend.createAccount());
-  await backend.planAnswer({ path: '/auth/logout-all', status: 500, times: 5 });
+  await backend.planResponse({ path: '/auth/logout-all', status: 500, times: 5 });
   await openSettings(page, 'Account', 'Sign out all devices');
   await confirm(page, 'Sign out all devices');
   await expect(page.getByRole('dialog', { name: 'Other devices may still be signed in' })).toBeVisible();

@@ -152,12 +152,12 @@ test('pasted badges show on the sources, and mobile data saves nothing until it 
   await button(page, 'Import Ruleset').click();
   await button(page, 'Close').click();
   await expect(button(page, /^Custom badges, \d+ active/)).toBeVisible();
-  async function download(answer: string): Promise<void> {
+  async function download(result: string): Promise<void> {
     await openHome(page);
     await pressPlay(page, 'The Quiet Machine');
     await expect(sourceRow(page, 'Card')).toContainText('Ultra HD');
     await sourceRow(page, 'Card').locator('..').getByRole('button', { name: 'Download', exact: true }).click();
-    await expect(page.getByRole('heading', { name: answer })).toBeVisible();
+    await expect(page.getByRole('heading', { name: result })).toBeVisible();
     for (const name of ['OK', 'Back', 'Go back']) await button(page, name).click();
   }
   await download('Wi-Fi only');

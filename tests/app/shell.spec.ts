@@ -170,7 +170,7 @@ test('whoever is signed in stands on Home before the account has answered', asyn
   const backend = backendClient(world.backend);
   await signIn(page, await backend.createAccount());
   await isShown(page, 'Home');
-  await backend.planAnswer({ path: '/profiles', method: 'GET', delayMs: 60_000 });
+  await backend.planResponse({ path: '/profiles', method: 'GET', delayMs: 60_000 });
   await page.reload();
   await isShown(page, 'Home');
 });
@@ -210,12 +210,12 @@ test('so does one that is found deleted in the very moment in which Home is firs
     // What the account says to this profile is read ahead, and handed over whole before anything else can run.
     const ask = window.fetch;
     window.fetch = async (address, init) => {
-      const answer = await ask(address, init);
-      if (!String(init?.body).includes('X-Profile-Id')) return answer;
-      const chunks = [new Uint8Array(await answer.arrayBuffer())];
+      const response = await ask(address, init);
+      if (!String(init?.body).includes('X-Profile-Id')) return response;
+      const chunks = [new Uint8Array(await response.arrayBuffer())];
       if (String(init?.body).includes('/profiles"')) console.log('The profiles have come');
       await drawn;
-      return Object.defineProperty(answer, 'body', {
+      return Object.defineProperty(response, 'body', {
         value: new ReadableStream({ pull: (body) => (chunks.length ? body.enqueue(chunks.pop()) : body.close()) }),
       });
     };

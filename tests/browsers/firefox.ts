@@ -27,7 +27,7 @@ type Answer = [kind: number, id: number, error: { message: string } | null, resu
 /** Firefox takes WebDriver's commands by itself, as JSON with its length before it. */
 async function connectTo(port: number): Promise<(name: string, parameters?: object) => Promise<unknown>> {
   const socket = connect(port, '127.0.0.1');
-  const waiting = new Map<number, (answer: Answer) => void>();
+  const waiting = new Map<number, (result: Answer) => void>();
   let received = Buffer.alloc(0);
   socket.on('data', (data) => {
     received = Buffer.concat([received, data]);

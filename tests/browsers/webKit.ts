@@ -37,11 +37,11 @@ export async function startWebKit(program: string, xvfb: string, profile: string
   });
 
   async function call(method: string, path: string, parameters?: object): Promise<unknown> {
-    const answer = await fetch(`http://127.0.0.1:${port}${path}`, {
+    const response = await fetch(`http://127.0.0.1:${port}${path}`, {
       method,
       ...(method === 'POST' && { body: JSON.stringify(parameters ?? {}) }),
     });
-    const { value } = (await answer.json()) as { value: { error?: string; message?: string } | null };
+    const { value } = (await response.json()) as { value: { error?: string; message?: string } | null };
     if (value?.error) throw new Error(`${path}: ${value.error} ${value.message}`);
     return value;
   }

@@ -135,13 +135,13 @@ test('bad links are refused in words that fit, and stay in the field', async ({ 
   const link = `${world.samples}/lantern/manifest.json`;
   await enterAsGuest(page);
   await openAddons(page);
-  for (const [answer, words] of [
+  for (const [result, words] of [
     [{ status: 404 }, 'No addon was found at this link.'],
     [{ status: 503 }, 'The addon could not be loaded right now.'],
     [{ body: '<h1>Welcome</h1>' }, "This link doesn't lead to an addon."],
     [{ status: 302, headers: { location: link }, times: 99 }, 'Could not connect.'],
   ] as const) {
-    await planSample(world, { path: '/lantern', ...answer });
+    await planSample(world, { path: '/lantern', ...result });
     await add(page, link);
     await expect(page.getByRole('dialog', { name: 'Install failed' })).toContainText(words);
     await press(page, 'OK');
@@ -229,7 +229,7 @@ test('the account’s devices have the same add-ons, and one that cannot reach i
   const failureOn = (device: Page) =>
     device.getByText('Could not sync your addons. Showing what is saved on this device.');
   const failure = failureOn(page);
-  await backend.planAnswer({ path: '/sync/addons', method: 'GET', status: 503, times: 1000 });
+  await backend.planResponse({ path: '/sync/addons', method: 'GET', status: 503, times: 1000 });
   await page.getByRole('switch', { name: 'Turn Addon 0 off' }).click();
   await expect(failure).toBeVisible();
   await expect(addonCards(other).last()).toHaveAccessibleDescription(/^Addon 0, position 3\. Catalog, Sources\./);

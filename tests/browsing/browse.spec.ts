@@ -118,7 +118,12 @@ for (const [device, viewport] of Object.entries({
       const backend = backendClient(world.backend);
       const account = await backend.createAccount();
       await linkSimkl(world, account);
-      await backend.planAnswer({ path: '/simkl/library', status: 500, body: { message: 'Simkl is down' }, times: 100 });
+      await backend.planResponse({
+        path: '/simkl/library',
+        status: 500,
+        body: { message: 'Simkl is down' },
+        times: 100,
+      });
       await signIn(page, account);
       await openTab(page, 'Library');
       await pick(page, 'Simkl');
@@ -131,7 +136,7 @@ for (const [device, viewport] of Object.entries({
         addedToWatchlistAt: `2025-01-0${9 - at}`,
         linkback: at === 7 ? 'javascript:opener.close()' : `${world.backend}/sites/simkl/`,
       }));
-      await backend.planAnswer({
+      await backend.planResponse({
         path: '/simkl/library',
         status: 200,
         body: { success: true, data: { connected: true, enabled: true, items } },
@@ -139,7 +144,7 @@ for (const [device, viewport] of Object.entries({
       });
       await button(page, 'Sync Simkl').click();
       await expect(rowCards(page, 'Plan to watch').first()).toContainText('Film H');
-      await backend.planAnswer({ path: '/simkl/sync', status: 500, body: { message: 'The sync failed' } });
+      await backend.planResponse({ path: '/simkl/sync', status: 500, body: { message: 'The sync failed' } });
       await button(page, 'Sync Simkl').click();
       await expect(page.getByRole('alert')).toHaveText('The sync failed');
       await expectAccessible(page);
@@ -281,14 +286,14 @@ test('a tab is seen again after one that stands behind it was open', async ({ pa
 
 test("on a new device that can't get its list of add-ons, Discover says so and comes back", async ({ page, world }) => {
   const backend = backendClient(world.backend);
-  await backend.planAnswer({ path: '/sync/addons', status: 503, times: 100 });
+  await backend.planResponse({ path: '/sync/addons', status: 503, times: 100 });
   await signIn(page, await backend.createAccount());
   await openTab(page, 'Discover');
   await expect(heading(page, "Couldn't reach your addons")).toBeVisible();
   await button(page, /^Search/).click();
   await page.keyboard.type('embers');
   await expect(heading(page, "Couldn't reach your addons")).toHaveCount(1);
-  await backend.planAnswer({ path: '/sync/addons', times: 0 });
+  await backend.planResponse({ path: '/sync/addons', times: 0 });
   // It asks again by itself too, and may have its answer before the press.
   await button(page, 'Try again')
     .click({ timeout: 5000 })

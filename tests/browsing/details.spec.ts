@@ -153,7 +153,7 @@ test('library, favourite and watched reach the account, and a mark that it refus
 
   await button(page, 'Go back').click();
   await open(page, SERIES);
-  await backend.planAnswer({ path: '/user/history/mark', status: 400, times: 10 });
+  await backend.planResponse({ path: '/user/history/mark', status: 400, times: 10 });
   await episodeRows(page).first().click({ button: 'right' });
   await button(page, 'Mark as watched').click();
   await expect(page.getByText('Could not update. Try again.')).toBeVisible();
@@ -173,9 +173,9 @@ test("the menu leads to a tracker's page, and a party that can't be made leaves 
     items: [{ imdbId: FILM.id, type: 'movie', title: FILM.name, linkback }],
   };
   for (const path of ['/simkl/status', '/simkl/library']) {
-    await backend.planAnswer({ path, status: 200, body: { success: true, data }, times: 100 });
+    await backend.planResponse({ path, status: 200, body: { success: true, data }, times: 100 });
   }
-  await backend.planAnswer({ path: '/watchparty/rooms', status: 500 });
+  await backend.planResponse({ path: '/watchparty/rooms', status: 500 });
   await listOnHome(world, FILM);
   await signIn(page, account);
   await open(page, FILM);
@@ -246,7 +246,7 @@ test('from a film to its cast, their titles and back; a trailer opens on the vid
   await expect(site).toHaveTitle(`${FILM.name}: trailer`);
   await site.close();
 
-  await backendClient(world.backend).planAnswer({ path: '/metadata/person/*', status: 404 });
+  await backendClient(world.backend).planResponse({ path: '/metadata/person/*', status: 404 });
   await chip.click();
   await expect(page.getByText('We could not find this person.')).toBeVisible();
 });
@@ -338,7 +338,7 @@ test('a long season grows as it is scrolled, and a rating leads to its episode',
     airDate: '2020-01-01',
   }));
   const body = { data: { seasons: [{ season: 1, episodes }] } };
-  await backendClient(world.backend).planAnswer({
+  await backendClient(world.backend).planResponse({
     path: `/metadata/series/${long.id}/episode-ratings`,
     status: 200,
     body,
@@ -380,7 +380,7 @@ test("an anime catalogue's episode is kept under IMDb's numbers", async ({ page,
   const backend = backendClient(world.backend);
   const account = await backend.createAccount();
   const map = { status: 'mapped', imdbId: 'tt9920007', episodes: [[1, 2, 3]] };
-  await backend.planAnswer({ path: '/metadata/episode-map/*', status: 200, body: { success: true, data: map } });
+  await backend.planResponse({ path: '/metadata/episode-map/*', status: 200, body: { success: true, data: map } });
   await giveMeta(world, { ...anime, name: 'Skybound Academy 2nd Season', videos });
   await listOnHome(world, anime);
   await signIn(page, account);
@@ -416,7 +416,7 @@ for (const [timezoneId, status, next] of [
         firstAired: '2026-01-01',
         nextEpisode: { episode: 2, airDate: '2026-03-10' },
       };
-      await backendClient(world.backend).planAnswer({
+      await backendClient(world.backend).planResponse({
         path: '/metadata/details-extra/*',
         status: 200,
         body: { success: true, data },

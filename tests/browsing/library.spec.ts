@@ -43,7 +43,7 @@ test('what is saved and watched on one device is on the other in seconds, and wh
 
   await openTab(phone, 'Library');
   await expect(card(phone, BEGUN)).toBeVisible();
-  await backend.planAnswer({ path: '/*', status: 503, times: 1000 });
+  await backend.planResponse({ path: '/*', status: 503, times: 1000 });
   await removeByMenu(phone, new RegExp(`^${SAVED}`), 'Remove from Library');
   await removeByMenu(phone, new RegExp(`^${BEGUN}`), 'Remove from Continue Watching');
   await expect(emptyLibrary(phone)).toBeVisible();
@@ -63,7 +63,7 @@ test('while the account still sends the titles, the Library loads, and does not 
   const backend = backendClient(world.backend);
   const account = await backend.createAccount();
   await saveTitles(account, await sampleTitles(world, 'Neon Harbor'));
-  await backend.planAnswer({ path: '/sync/snapshot', delayMs: 12_000, times: 1 });
+  await backend.planResponse({ path: '/sync/snapshot', delayMs: 12_000, times: 1 });
   await signIn(page, account);
   await openTab(page, 'Library');
   await expect(page.getByRole('progressbar', { name: 'Loading' })).toBeVisible();

@@ -90,22 +90,23 @@ test('Pindle is linked on its own page, says when it has to be linked anew, and 
   const { data } = await account.ask('GET', '/pindle/status');
   const importing = { success: true, data: { ...data, lastSyncAt: null } };
   const lists = { success: true, data: { connected: true, enabled: true, items: [] } };
-  await backend.planAnswer({ path: '/pindle/status', status: 200, times: 1000, body: importing });
-  await backend.planAnswer({ path: '/pindle/library', status: 200, times: 1000, body: lists });
-  await backend.planAnswer({ path: '/pindle/playing', status: 200, times: 1000, body: { success: true, data: {} } });
+  await backend.planResponse({ path: '/pindle/status', status: 200, times: 1000, body: importing });
+  await backend.planResponse({ path: '/pindle/library', status: 200, times: 1000, body: lists });
+  await backend.planResponse({ path: '/pindle/playing', status: 200, times: 1000, body: { success: true, data: {} } });
   await page.reload();
   await openLibrary(page, 'Pindle');
   await expect(page.getByRole('heading', { name: 'Loading your Pindle library' })).toBeVisible();
-  for (const path of ['library', 'playing', 'status']) await backend.planAnswer({ path: `/pindle/${path}`, times: 0 });
+  for (const path of ['library', 'playing', 'status'])
+    await backend.planResponse({ path: `/pindle/${path}`, times: 0 });
   await expect(titleRows(page)).not.toHaveCount(0);
 
   const body = { success: true, data: { ...data, needsReauth: true } };
-  await backend.planAnswer({ path: '/pindle/status', status: 200, times: 1000, body });
+  await backend.planResponse({ path: '/pindle/status', status: 200, times: 1000, body });
   await page.reload();
   await openLibrary(page, 'Pindle');
   await expect(page.getByRole('alert')).toHaveText('Reconnect Pindle to keep syncing.');
   await expect(titleRows(page)).not.toHaveCount(0);
-  await backend.planAnswer({ path: '/pindle/status', times: 0 });
+  await backend.planResponse({ path: '/pindle/status', times: 0 });
 
   await openSettings(page, 'Connections', 'Pindle');
   await page.getByRole('switch', { name: 'Sync', exact: true }).click();

@@ -10,9 +10,9 @@ export interface AddonHost {
   stop(): void;
 }
 
-const json = (answer: ServerResponse, body: unknown) => {
-  answer.setHeader('content-type', 'application/json');
-  answer.end(JSON.stringify(body));
+const json = (response: ServerResponse, body: unknown) => {
+  response.setHeader('content-type', 'application/json');
+  response.end(JSON.stringify(body));
 };
 
 /**
@@ -22,7 +22,7 @@ const json = (answer: ServerResponse, body: unknown) => {
 export async function startAddonHost(addons: number, catalogs: number): Promise<AddonHost> {
   let isSilent = (_addon: number) => false;
   const answered: string[] = [];
-  const server = createServer(({ url = '' }, answer) => {
+  const server = createServer(({ url = '' }, response) => {
     const [, number = '', resource, , id = ''] = url.split('/');
     if (isSilent(Number(number))) return;
     answered.push(url);
@@ -34,12 +34,12 @@ export async function startAddonHost(addons: number, catalogs: number): Promise<
         extraSupported: ['search'],
       }));
       const resources = ['catalog', 'stream'];
-      json(answer, { id: `test.${number}`, name: `Addon ${number}`, resources, catalogs: offered });
+      json(response, { id: `test.${number}`, name: `Addon ${number}`, resources, catalogs: offered });
     } else if (resource === 'stream') {
-      json(answer, { streams: [{ name: `Source ${number}`, url: 'http://film.test/1.mp4' }] });
+      json(response, { streams: [{ name: `Source ${number}`, url: 'http://film.test/1.mp4' }] });
     } else if (url.includes('search=lighthouse')) {
       const own = (name: string) => ({ id: `test${number}:${name}`, type: 'movie', name });
-      json(answer, { metas: [own('Lighthouse Keepers'), { ...own('The Lighthouse'), imdb_id: 'tt0000001' }] });
+      json(response, { metas: [own('Lighthouse Keepers'), { ...own('The Lighthouse'), imdb_id: 'tt0000001' }] });
     } else {
       const catalog = id.replace(/\D/g, '');
       const film = (at: number) => ({
@@ -47,7 +47,7 @@ export async function startAddonHost(addons: number, catalogs: number): Promise<
         type: 'movie',
         name: `Film ${number}.${catalog}.${at}`,
       });
-      json(answer, { metas: Array.from({ length: 10 }, (_, at) => film(at)) });
+      json(response, { metas: Array.from({ length: 10 }, (_, at) => film(at)) });
     }
   });
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));

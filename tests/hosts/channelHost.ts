@@ -20,23 +20,23 @@ export async function startChannelHost(world: World) {
   const fetchPiece = async (name: string) =>
     Buffer.from(await (await fetch(`${world.samples}/films/test-card/${name}`)).arrayBuffer());
 
-  const server = createServer(async ({ url = '', headers }, answer) => {
+  const server = createServer(async ({ url = '', headers }, response) => {
     const [, folder, name = ''] = url.split('/');
     const isPiece = folder === 'pieces';
     if (!isPiece) requests.push(url);
     if (isSilent) return;
     if (headers['x-api-key'] !== KEY['x-api-key'] || !(isPiece || folder === `${ticket}`)) {
-      answer.writeHead(403).end();
+      response.writeHead(403).end();
     } else if (isPiece) {
-      answer.end(await fetchPiece(name));
+      response.end(await fetchPiece(name));
     } else if (name.endsWith('.m3u8')) {
       const playlist = await (await fetch(`${world.samples}/live/test/index.m3u8`)).text();
       const pieces = `http://localhost:${port}/pieces`;
-      answer.end(playlist.replaceAll('/films/test-card', pieces) + (isOver ? '#EXT-X-ENDLIST\n' : ''));
+      response.end(playlist.replaceAll('/films/test-card', pieces) + (isOver ? '#EXT-X-ENDLIST\n' : ''));
     } else {
-      answer.setHeader('content-type', 'video/mp2t');
-      for (const piece of FIRST_PIECES) answer.write(await fetchPiece(piece));
-      open.add(answer);
+      response.setHeader('content-type', 'video/mp2t');
+      for (const piece of FIRST_PIECES) response.write(await fetchPiece(piece));
+      open.add(response);
     }
   });
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
@@ -57,7 +57,7 @@ export async function startChannelHost(world: World) {
     },
     /** Ends what is being sent, as a host does that restarts. */
     hangUp() {
-      for (const answer of open) answer.end();
+      for (const response of open) response.end();
       open.clear();
     },
     /** Whether it takes requests and never answers them. */

@@ -20,34 +20,34 @@ export interface DownloadHost {
 
 /** An add-on with one source for every title. It wants a header, and a link only works until a newer one is given out. */
 export async function startDownloadHost(file: Buffer, ending = 'mp4'): Promise<DownloadHost> {
-  const answers = new Map<string, Answer>();
+  const results = new Map<string, Answer>();
   const declared = new Map<string, string>();
   const links = new Map<string, number>();
   const starts: number[] = [];
   const half = Math.floor(file.length / 2);
 
-  function sendFile(id: string, start: number, answer: ServerResponse): void {
+  function sendFile(id: string, start: number, response: ServerResponse): void {
     starts.push(start);
     const range = start > 0 && { 'content-range': `bytes ${start}-${file.length - 1}/${file.length}` };
-    answer.writeHead(range ? 206 : 200, { etag: '"film"', 'content-length': file.length - start, ...range });
+    response.writeHead(range ? 206 : 200, { etag: '"film"', 'content-length': file.length - start, ...range });
     let sent = start;
     const sending = setInterval(() => {
-      if (answers.get(id) !== 'held') {
+      if (results.get(id) !== 'held') {
         clearInterval(sending);
-        answer.end(file.subarray(sent));
+        response.end(file.subarray(sent));
       } else {
         const end = sent < half ? half : sent + TRICKLE_BYTES;
-        answer.write(file.subarray(sent, end));
+        response.write(file.subarray(sent, end));
         sent = end;
       }
     }, 100);
-    answer.on('close', () => clearInterval(sending));
+    response.on('close', () => clearInterval(sending));
   }
 
-  const server = createServer(({ url = '', headers }, answer) => {
+  const server = createServer(({ url = '', headers }, response) => {
     const [, resource, kind = '', name = ''] = decodeURIComponent(url).split('/');
     const id = name.replace(/\.\w+$/, '');
-    const json = (body: object) => answer.end(JSON.stringify(body));
+    const json = (body: object) => response.end(JSON.stringify(body));
     if (resource === 'manifest.json') {
       json({ id: 'test.owner', name: 'LockOwner', resources: ['stream'], types: ['movie', 'series'] });
     } else if (resource === 'stream') {
@@ -57,23 +57,23 @@ export async function startDownloadHost(file: Buffer, ending = 'mp4'): Promise<D
       json({
         streams: [{ ...source, behaviorHints, url: `http://${headers.host}/file/${links.get(id)}/${id}.${ending}` }],
       });
-    } else if (answers.get(id) === 'expired' || Number(kind) !== links.get(id) || headers['x-key'] !== 'open') {
+    } else if (results.get(id) === 'expired' || Number(kind) !== links.get(id) || headers['x-key'] !== 'open') {
       // The next link is a good one.
-      if (answers.get(id) === 'expired') links.set(id, Number(kind) + 1);
-      answers.delete(id);
-      answer.writeHead(403).end();
-    } else if (answers.get(id) === 'page') answer.end('<!doctype html><p>Please sign in to watch.');
-    else if (answers.get(id) === 'larger than the disk') answer.writeHead(200, { 'content-length': 1e15 }).write('x');
-    else sendFile(id, Number(/^bytes=(\d+)/.exec(headers.range ?? '')?.[1] ?? 0), answer);
+      if (results.get(id) === 'expired') links.set(id, Number(kind) + 1);
+      results.delete(id);
+      response.writeHead(403).end();
+    } else if (results.get(id) === 'page') response.end('<!doctype html><p>Please sign in to watch.');
+    else if (results.get(id) === 'larger than the disk') response.writeHead(200, { 'content-length': 1e15 }).write('x');
+    else sendFile(id, Number(/^bytes=(\d+)/.exec(headers.range ?? '')?.[1] ?? 0), response);
   });
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
 
   return {
-    answers,
+    answers: results,
     declared,
     starts,
     manifestUrl: `http://127.0.0.1:${(server.address() as AddressInfo).port}/manifest.json`,
-    release: (id) => void answers.delete(id),
+    release: (id) => void results.delete(id),
     stop: () => server.close().closeAllConnections(),
   };
 }

@@ -60,22 +60,22 @@ export async function startFilmHost(size = '320x180') {
   });
   const state = atRest();
 
-  const server = createServer((request, answer) => {
+  const server = createServer((request, response) => {
     if (state.isDown) return void request.socket.destroy();
-    if (state.wantsLogin) return void answer.setHeader('content-type', 'text/html').end('<!doctype html>Sign in');
+    if (state.wantsLogin) return void response.setHeader('content-type', 'text/html').end('<!doctype html>Sign in');
     const { pathname, searchParams } = new URL(request.url ?? '/', 'http://x');
     const name = pathname.slice(1);
-    if (name === 'manifest.json') return void answer.end(JSON.stringify(manifest));
+    if (name === 'manifest.json') return void response.end(JSON.stringify(manifest));
     if (name.startsWith('stream/')) {
       state.streamRequests += 1;
       const streams = state.files.map((title) => ({ name: 'Film Host', title, url: linkOf(title) }));
-      return void answer.end(JSON.stringify({ streams }));
+      return void response.end(JSON.stringify({ streams }));
     }
     state.fileRequests.push(name);
-    if (state.gone.includes(name) || Number(searchParams.get('ticket')) !== state.ticket) answer.writeHead(404).end();
+    if (state.gone.includes(name) || Number(searchParams.get('ticket')) !== state.ticket) response.writeHead(404).end();
     else {
       const stopAt = Math.floor(state.silentFrom * mp4Bytes);
-      void sendFilm(join(folder, `film${extname(name)}`), request, answer, { stopAt });
+      void sendFilm(join(folder, `film${extname(name)}`), request, response, { stopAt });
     }
   });
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));

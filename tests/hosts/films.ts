@@ -247,7 +247,7 @@ interface SendOptions {
 export async function sendFilm(
   path: string,
   request: IncomingMessage,
-  answer: ServerResponse,
+  response: ServerResponse,
   {
     startAt = 0,
     stopAt = Number.POSITIVE_INFINITY,
@@ -258,13 +258,13 @@ export async function sendFilm(
   }: SendOptions = {},
 ): Promise<void> {
   const { size } = await stat(path).catch(() => ({ size: -1 }));
-  if (size === -1) return void answer.writeHead(404).end();
+  if (size === -1) return void response.writeHead(404).end();
   const { range } = request.headers;
   const isWhole = whole || (shy && (range === undefined || range === 'bytes=0-'));
   const [, from, to] = /bytes=(\d+)-(\d*)/.exec(isWhole ? '' : (range ?? '')) ?? [];
   const start = Number(from ?? startAt);
   const end = to ? Number(to) : size - 1;
-  answer.writeHead(from === undefined ? 200 : 206, {
+  response.writeHead(from === undefined ? 200 : 206, {
     'content-type': TYPES[extname(path)] ?? 'application/octet-stream',
     ...(isWhole ? {} : { 'accept-ranges': 'bytes' }),
     ...(endless ? {} : { 'content-length': end - start + 1 }),
@@ -272,7 +272,7 @@ export async function sendFilm(
   });
   if (start > stopAt) return;
   const silent = end > stopAt;
-  createReadStream(path, { start, end: Math.min(end, stopAt, cut ? size / 2 : size) }).pipe(answer, { end: !silent });
+  createReadStream(path, { start, end: Math.min(end, stopAt, cut ? size / 2 : size) }).pipe(response, { end: !silent });
 }
 
 export interface Films {
@@ -285,29 +285,29 @@ export interface Films {
 export async function hostFilms(folder: string, use: (films: Films) => Promise<void>): Promise<void> {
   let requests = 0;
   let isTaken = false;
-  const server = createServer((request, answer) => {
+  const server = createServer((request, response) => {
     requests += 1;
     const [, way = '', name = ''] = new URL(request.url ?? '/', 'http://x').pathname.split('/');
     const path = join(folder, name);
     if (way === 'status')
-      answer.writeHead(Number(name), { 'content-type': 'text/plain', 'retry-after': '7' }).end('No');
-    else if (way === 'locked' && request.headers['x-key'] !== 'open') answer.writeHead(401).end();
-    else if (way === 'silent') sendFilm(path, request, answer, { stopAt: 150_000 });
-    else if (way === 'mute') sendFilm(path, request, answer, { stopAt: -1 });
-    else if (way === 'endless') sendFilm(path, request, answer, { endless: true });
+      response.writeHead(Number(name), { 'content-type': 'text/plain', 'retry-after': '7' }).end('No');
+    else if (way === 'locked' && request.headers['x-key'] !== 'open') response.writeHead(401).end();
+    else if (way === 'silent') sendFilm(path, request, response, { stopAt: 150_000 });
+    else if (way === 'mute') sendFilm(path, request, response, { stopAt: -1 });
+    else if (way === 'endless') sendFilm(path, request, response, { endless: true });
     // What a live host has in store: a little later each time, and without the rest that is yet to happen.
     else if (way === 'live')
-      sendFilm(path, request, answer, { endless: true, startAt: (requests % 8) * 18_800, stopAt: 400_000 });
-    else if (way === 'cut') sendFilm(path, request, answer, { cut: true });
-    else if (way === 'whole') sendFilm(path, request, answer, { whole: true });
-    else if (way === 'shy') sendFilm(path, request, answer, { shy: true });
-    else if (way === 'single' && isTaken) answer.writeHead(503).end();
+      sendFilm(path, request, response, { endless: true, startAt: (requests % 8) * 18_800, stopAt: 400_000 });
+    else if (way === 'cut') sendFilm(path, request, response, { cut: true });
+    else if (way === 'whole') sendFilm(path, request, response, { whole: true });
+    else if (way === 'shy') sendFilm(path, request, response, { shy: true });
+    else if (way === 'single' && isTaken) response.writeHead(503).end();
     else {
       isTaken = true;
-      answer.on('close', () => {
+      response.on('close', () => {
         isTaken = false;
       });
-      sendFilm(path, request, answer);
+      sendFilm(path, request, response);
     }
   });
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));

@@ -39,16 +39,16 @@ export async function startHeavyAddon(rows: number) {
     catalogs: Array.from({ length: rows }, (_, row) => ({ type: 'series', id: `row${row}`, name: `Row ${row}` })),
   };
   const posters = { asked: 0, open: 0 };
-  const server = createServer(({ url = '', headers }, answer) => {
-    const json = (body: unknown) => answer.setHeader('content-type', 'application/json').end(JSON.stringify(body));
+  const server = createServer(({ url = '', headers }, response) => {
+    const json = (body: unknown) => response.setHeader('content-type', 'application/json').end(JSON.stringify(body));
     const id = decodeURIComponent(/series\/([^/.]*)/.exec(url)?.[1] ?? '');
     if (url.startsWith('/poster')) {
       posters.asked += 1;
       posters.open += 1;
-      answer.on('close', () => {
+      response.on('close', () => {
         posters.open -= 1;
       });
-      answer.writeHead(200, { 'content-type': 'image/bmp', 'content-length': 120_054 }).write(halfPicture());
+      response.writeHead(200, { 'content-type': 'image/bmp', 'content-length': 120_054 }).write(halfPicture());
     } else if (url.startsWith('/catalog')) {
       const title = (_: unknown, at: number) => ({
         id: `heavy:${id}:${at}`,

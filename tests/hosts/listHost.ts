@@ -10,12 +10,12 @@ interface ListAddon {
 
 /** Add-ons by their names. Each has one list of titles, and can tell no more about any of them. */
 export async function startListHost(addons: Record<string, ListAddon>) {
-  const server = createServer(({ url = '' }, answer) => {
+  const server = createServer(({ url = '' }, response) => {
     const [, name = '', resource] = url.split('/');
     const { catalogs, titles } = addons[name]!;
     const manifest = { id: `test.${name}`, name, resources: ['catalog'], catalogs };
-    answer.setHeader('content-type', 'application/json');
-    answer.end(JSON.stringify(resource === 'manifest.json' ? manifest : { metas: titles }));
+    response.setHeader('content-type', 'application/json');
+    response.end(JSON.stringify(resource === 'manifest.json' ? manifest : { metas: titles }));
   });
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
   const { port } = server.address() as AddressInfo;

@@ -11,10 +11,10 @@ export async function startPublicProxy(port: () => number) {
     const passedOn: IncomingHttpHeaders = { ...headers, host: ADDRESS, 'x-forwarded-for': socket.remoteAddress };
     return request({ host: '127.0.0.1', port: port(), method, path: url, headers: passedOn });
   };
-  const server = createServer((received, answer) => {
+  const server = createServer((received, response) => {
     const asked = received.pipe(ask(received));
-    asked.on('response', (given) => given.pipe(answer.writeHead(given.statusCode ?? 502, given.headers)));
-    asked.on('error', () => answer.writeHead(502).end());
+    asked.on('response', (given) => given.pipe(response.writeHead(given.statusCode ?? 502, given.headers)));
+    asked.on('error', () => response.writeHead(502).end());
   });
   server.on('upgrade', (received, near) => {
     const asked = ask(received).end();

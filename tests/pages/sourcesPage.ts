@@ -20,6 +20,6 @@ export async function enterWith(
 }
 
 /** What a sample add-on answers to the next searches for sources. */
-export async function planStreams(world: World, addon: string, answer: object): Promise<void> {
-  await planSample(world, { path: `/${addon}/stream/`, ...answer });
+export async function planStreams(world: World, addon: string, result: object): Promise<void> {
+  await planSample(world, { path: `/${addon}/stream/`, ...result });
 }

@@ -9,25 +9,25 @@ import { expect, test } from '../kinzo';
 
 declare const device: Device;
 
-async function startHost(answer: RequestListener): Promise<{ server: Server; address: string }> {
-  const server = createServer(answer);
+async function startHost(respond: RequestListener): Promise<{ server: Server; address: string }> {
+  const server = createServer(respond);
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
   return { server, address: `http://127.0.0.1:${(server.address() as AddressInfo).port}` };
 }
 
 test('a foreign page in the same browser gets nothing from the companion', async ({ page, world }) => {
-  const { server, address } = await startHost((_request, answer) => {
-    answer.setHeader('content-type', 'text/html').end('<iframe name="inner"></iframe><form method="post"></form>');
+  const { server, address } = await startHost((_request, response) => {
+    response.setHeader('content-type', 'text/html').end('<iframe name="inner"></iframe><form method="post"></form>');
   });
   await page.goto(address);
   const seen = await page.evaluate(async (app) => {
     const settled = <T>(wait: (yes: (value: T) => void) => void) => new Promise<T>(wait);
     const read = await fetch(app).then(
-      (answer) => answer.text(),
+      (response) => response.text(),
       () => 'refused',
     );
     const sent = await fetch(`${app}/device/x/http`, { method: 'POST', mode: 'no-cors', body: '{}' }).then(
-      (answer) => answer.type,
+      (response) => response.type,
       () => 'refused',
     );
     const load = (tag: 'img' | 'script', path: string) =>
@@ -48,7 +48,7 @@ test('a foreign page in the same browser gets nothing from the companion', async
   // An opaque answer can't be read, and the companion has refused it besides.
   expect(seen).toEqual({ read: 'refused', sent: 'opaque', image: 'refused', script: 'refused', socket: 'refused' });
 
-  const posted = page.waitForResponse((answer) => answer.url().startsWith(world.app));
+  const posted = page.waitForResponse((response) => response.url().startsWith(world.app));
   await page.evaluate((app) => {
     const form = document.forms[0]!;
     form.action = `${app}/device/x/http`;
@@ -67,8 +67,8 @@ test('a link that names a host in its path does not lead the app there', async (
 });
 
 test('many slow hosts hold nothing else up', async ({ page }) => {
-  const { server, address } = await startHost((request, answer) => {
-    if (request.url === '/quick') answer.end('quick');
+  const { server, address } = await startHost((request, response) => {
+    if (request.url === '/quick') response.end('quick');
   });
   await page.goto('/dev.html?page=requests');
   const slow = Array.from({ length: 12 }, (_, index) => `${address}/slow${index}`);
@@ -80,7 +80,7 @@ test('many slow hosts hold nothing else up', async ({ page }) => {
 });
 
 test('a page that may reach its own address alone goes on with that', async ({ page, world }) => {
-  const { server, address } = await startHost((_request, answer) => answer.end('there'));
+  const { server, address } = await startHost((_request, response) => response.end('there'));
   await page.route(
     ({ hostname }) => hostname === '127.0.0.1',
     (route) => route.abort(),
@@ -96,7 +96,7 @@ test('a page that may reach its own address alone goes on with that', async ({ p
 
 test('a page that outlives a restart of the companion goes on', async ({ page }, info) => {
   const home = info.outputPath('home');
-  const { server, address } = await startHost((_request, answer) => answer.end('there'));
+  const { server, address } = await startHost((_request, response) => response.end('there'));
   const first = await startCompanion({ KINZO_HOME: home, KINZO_PORT: '0' });
   await page.goto(`${first.address}/dev.html?page=requests`);
   await page.getByLabel('Addresses').fill(address);

@@ -44,11 +44,11 @@ test('a picked picture fits what a report may hold, and one that is none is refu
 
 test('a file is saved where there is no share sheet', async ({ page }) => {
   const saving = page.waitForEvent('download');
-  const answer = page.evaluate(() =>
+  const result = page.evaluate(() =>
     device.shareFile({ name: 'library.csv', mime: 'text/csv', content: 'title\nAmélie' }, 'Export'),
   );
   const download = await saving;
-  expect([await answer, download.suggestedFilename()]).toEqual(['saved', 'library.csv']);
+  expect([await result, download.suggestedFilename()]).toEqual(['saved', 'library.csv']);
   const content = await download.createReadStream();
   expect(Buffer.concat(await content.toArray()).toString()).toBe('title\nAmélie');
 });
@@ -132,8 +132,8 @@ test('media servers learn what this browser decodes, and a redirect tells where 
   page,
 }) => {
   const location = 'https://elsewhere.example/System/Info/Public';
-  const server = createServer((request, answer) => {
-    answer.writeHead(request.url === '/moved' ? 302 : 200, { location }).end();
+  const server = createServer((request, response) => {
+    response.writeHead(request.url === '/moved' ? 302 : 200, { location }).end();
   });
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
   const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;

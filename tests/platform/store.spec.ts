@@ -48,7 +48,7 @@ test('what is written in the last moment of a page is there after it', async ({ 
   expect(found).toEqual({ keys: ['flag', 'large', 'shrinks'], isWhole: true, shrinks: '', flag: true });
 });
 
-for (const [reason, answer] of [
+for (const [reason, result] of [
   ['UnknownError', 'The browser can’t open what Kinzo has saved.'],
   ['SecurityError', 'This browser does not let Kinzo keep anything'],
 ] as const) {
@@ -59,7 +59,7 @@ for (const [reason, answer] of [
       };
     }, reason);
     await page.goto('/');
-    await expect(page.getByRole('status').filter({ hasText: answer })).toBeVisible();
+    await expect(page.getByRole('status').filter({ hasText: result })).toBeVisible();
     await expect(page.getByRole('button', { name: 'Continue without account' })).toBeVisible();
   });
 }

@@ -23,9 +23,9 @@ test('a torrent plays while it loads, from wherever one seeks, and ends with its
   );
   // Nobody shares the film's eighth second: it is never complete, and its end is only reached by fetching from there.
   bitfield.set(Math.floor(pieces.length * 0.38), false);
-  const tracker = createServer((_request, answer) => {
+  const tracker = createServer((_request, response) => {
     const peer = Buffer.from([127, 0, 0, 1, sharer.torrentPort >> 8, sharer.torrentPort & 255]);
-    answer.end(Buffer.concat([Buffer.from('d8:intervali900e5:peers6:'), peer, Buffer.from('e')]));
+    response.end(Buffer.concat([Buffer.from('d8:intervali900e5:peers6:'), peer, Buffer.from('e')]));
   });
   await new Promise<void>((resolve) => tracker.listen(0, '127.0.0.1', resolve));
   const trackers = [`http://127.0.0.1:${(tracker.address() as AddressInfo).port}/announce`];

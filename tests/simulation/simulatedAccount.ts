@@ -27,7 +27,7 @@ interface Call {
 
 /** What the app asks, and what there is on the account then. */
 export interface SimulatedAccount {
-  answer(deviceId: string, request: SimulatedRequest): SimulatedAnswer;
+  answer(deviceId: string, request: SimulatedRequest): SimulatedResponse;
   library: Pick<Library, 'list' | 'get'>;
   history: Pick<History, 'list' | 'get'>;
   dismissals: Pick<Dismissals, 'list'>;
@@ -99,7 +99,7 @@ export function createSimulatedAccount(clock: Clock, tell: LiveSockets['send']):
   };
 
   /** Answers at once. Refusals are thrown. */
-  function answer(deviceId: string, { method, path, body, options }: SimulatedRequest): SimulatedAnswer {
+  function respond(deviceId: string, { method, path, body, options }: SimulatedRequest): SimulatedResponse {
     const [, family = '', id = '', rest = ''] = /^(\/user\/\w+\/)(tt\d+)\/?(\w*)$/.exec(path) ?? [];
     const call = calls[`${method} ${id ? family + rest : path}`];
     if (!call) throw new Error(`The simulated account has no ${method} ${path}`);
@@ -110,7 +110,7 @@ export function createSimulatedAccount(clock: Clock, tell: LiveSockets['send']):
     return { date: new Date(clock.now()).toUTCString(), data: { success: true, ...(result as object) } };
   }
 
-  return { answer, library, history, dismissals, settings, addons };
+  return { answer: respond, library, history, dismissals, settings, addons };
 }
 
 export interface SimulatedRequest {
@@ -120,13 +120,13 @@ export interface SimulatedRequest {
   options: ApiRequestOptions;
 }
 
-export interface SimulatedAnswer {
+export interface SimulatedResponse {
   date: string;
   data: ApiEnvelope;
 }
 
 /** A client as the app has it, over whatever carries its requests. */
-export function createSimulatedClient(send: (request: SimulatedRequest) => Promise<SimulatedAnswer>): ApiClient {
+export function createSimulatedClient(send: (request: SimulatedRequest) => Promise<SimulatedResponse>): ApiClient {
   const ask = async (method: string, path: string, body: unknown, options: ApiRequestOptions = {}) => {
     const { date, data } = await send({ method, path, body, options });
     return { status: 200, headers: { date }, data };

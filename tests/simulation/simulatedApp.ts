@@ -18,7 +18,7 @@ import { createSyncService } from '#/library/sync/syncService';
 import type { OpenSyncSocket, SocketListeners } from '#/library/sync/syncSocket';
 import type { AppStateValue } from '#/platform/device/appState';
 import { Refusal } from '../../backend/http/refusal';
-import { createSimulatedClient, failureOf, type SimulatedAnswer, type SimulatedRequest } from './simulatedAccount';
+import { createSimulatedClient, failureOf, type SimulatedRequest, type SimulatedResponse } from './simulatedAccount';
 
 interface Surroundings {
   storage: KeyValueStorage;
@@ -27,7 +27,7 @@ interface Surroundings {
   guest: GuestSession;
   isOnline(): boolean;
   /** Takes as long as the network does. */
-  send(request: SimulatedRequest): Promise<SimulatedAnswer>;
+  send(request: SimulatedRequest): Promise<SimulatedResponse>;
   /** Whether the account can be had for a live line, after a while. */
   connect(onAnswer: (isThere: boolean) => void): void;
   historyLimit?: number | undefined;
@@ -75,9 +75,9 @@ export function startSimulatedApp(surroundings: Surroundings, firstProfileId: st
   });
   const api = createSimulatedClient(async (request) => {
     try {
-      const answer = await surroundings.send(request);
+      const response = await surroundings.send(request);
       reach.noteRequest(true);
-      return answer;
+      return response;
     } catch (error) {
       reach.noteRequest(error instanceof Refusal);
       throw failureOf(error);

@@ -80,7 +80,7 @@ export function createSimulatedParty(seed = 1) {
     function send(event: unknown, ...values: unknown[]) {
       if (!line) return void queue.push([event, ...values]);
       const sent = values.map((value) =>
-        typeof value === 'function' ? (answer: unknown) => carry('down', () => value(wire(answer))) : wire(value),
+        typeof value === 'function' ? (response: unknown) => carry('down', () => value(wire(response))) : wire(value),
       );
       carry('up', () => line?.receive(event, ...sent));
     }
@@ -263,7 +263,7 @@ export function createSimulatedParty(seed = 1) {
   }
 
   /** Lets a second pass for what is asked. */
-  async function answered<Answer>(asked: Promise<Answer>): Promise<Answer> {
+  async function answered<Result>(asked: Promise<Result>): Promise<Result> {
     asked.catch(() => {});
     await pass(1000);
     return asked;

@@ -5,7 +5,7 @@ import { createStorage } from '#/core/storage';
 import type { AppStateValue } from '#/platform/device/appState';
 import { createMemoryStore } from '#/platform/storage/store';
 import { Refusal } from '../../backend/http/refusal';
-import { createSimulatedAccount, type SimulatedAnswer, type SimulatedRequest } from './simulatedAccount';
+import { createSimulatedAccount, type SimulatedRequest, type SimulatedResponse } from './simulatedAccount';
 import { startSimulatedApp } from './simulatedApp';
 import { createSimulatedTime, type Random } from './simulatedTime';
 
@@ -73,7 +73,7 @@ export function createSimulatedWorld(random: Random, createAccount = createSimul
 
     /** `after` is the app's, which waits for nothing once it has ended. */
     const send = (request: SimulatedRequest, after: Clock['after']) =>
-      new Promise<SimulatedAnswer>((resolve, reject) => {
+      new Promise<SimulatedResponse>((resolve, reject) => {
         const back = (settle: () => void, ms = delay()) => void after(ms, settle);
         if (!isOnline) return back(() => reject('offline'), 5);
         if (random.happens(network.intercepted)) return back(() => reject('answered by something else'));
@@ -83,8 +83,8 @@ export function createSimulatedWorld(random: Random, createAccount = createSimul
           try {
             const status = random.happens(network.refused) ? 503 : refuse(request);
             if (status) throw new Refusal(status as 500, {});
-            const answer = account.answer(name, request);
-            if (isOnline && arrives()) back(() => resolve(answer));
+            const response = account.answer(name, request);
+            if (isOnline && arrives()) back(() => resolve(response));
             else back(() => reject('lost'), 30_000);
           } catch (error) {
             if (error instanceof TypeError) console.error(error);

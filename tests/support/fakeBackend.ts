@@ -1,4 +1,4 @@
-import { type HttpAnswer, HttpFailure, type HttpFunction } from '#/platform/http';
+import { HttpFailure, type HttpFunction, type HttpResponse } from '#/platform/http';
 
 export interface SentRequest {
   method: string;
@@ -9,7 +9,7 @@ export interface SentRequest {
   body: unknown;
 }
 
-export interface FakeAnswer {
+export interface FakeResponse {
   status?: number;
   headers?: Record<string, string>;
   body?: unknown;
@@ -17,7 +17,7 @@ export interface FakeAnswer {
   isFromBetween?: boolean;
 }
 
-type Handler = (request: SentRequest) => FakeAnswer | HttpFailure | Promise<FakeAnswer | HttpFailure>;
+type Handler = (request: SentRequest) => FakeResponse | HttpFailure | Promise<FakeResponse | HttpFailure>;
 
 export const FAKE_BASE_URL = 'http://backend.test';
 
@@ -28,14 +28,14 @@ export function createFakeBackend(handlers: Record<string, Handler>) {
     const { pathname: path, searchParams: query } = new URL(url);
     const request = { method, path, query, headers, body: body ? JSON.parse(String(body)) : undefined };
     requests.push(request);
-    const answer = (await handlers[`${method} ${path}`]?.(request)) ?? { status: 404 };
-    if (answer instanceof HttpFailure) throw answer;
-    const text = answer.body === undefined ? '' : JSON.stringify(answer.body);
+    const response = (await handlers[`${method} ${path}`]?.(request)) ?? { status: 404 };
+    if (response instanceof HttpFailure) throw response;
+    const text = response.body === undefined ? '' : JSON.stringify(response.body);
     const bytes = new TextEncoder().encode(text);
-    const received: HttpAnswer = {
-      status: answer.status ?? 200,
+    const received: HttpResponse = {
+      status: response.status ?? 200,
       url,
-      headers: { ...(!answer.isFromBetween && { 'x-dns-prefetch-control': 'off' }), ...answer.headers },
+      headers: { ...(!response.isFromBetween && { 'x-dns-prefetch-control': 'off' }), ...response.headers },
       body: bytes,
       text: () => text,
     };

@@ -171,14 +171,14 @@ export function scriptedPlayback(
       emit('onBuffer', { isBuffering: true });
     }
     if (view.isOver) return;
-    const answer = world.host({ uri: source.uri, engine });
-    if (typeof answer === 'object') {
+    const result = world.host({ uri: source.uri, engine });
+    if (typeof result === 'object') {
       view.isOver = true;
-      emit('onError', { error: answer });
+      emit('onError', { error: result });
       return;
     }
     const { duration } = world;
-    if (view.isWaiting !== (answer === 'silent')) {
+    if (view.isWaiting !== (result === 'silent')) {
       view.isWaiting = !view.isWaiting;
       emit('onBuffer', { isBuffering: view.isWaiting });
     }

@@ -1,4 +1,4 @@
-import type { OpenHttpAnswer } from '#/platform/http';
+import type { OpenHttpResponse } from '#/platform/http';
 import type { SubtitleCue } from '#/subtitles/cues/subtitleCues';
 import type { Work } from '#/subtitles/slicedWork';
 import { createRandom } from '../simulation/simulatedTime';
@@ -30,7 +30,7 @@ export const cueTimesOf = (cues: SubtitleCue[]) => ({
 });
 
 /** An answer that counts what was taken from it, and breaks off when it is closed. */
-export function openAnswer(status: number, body: Iterable<Uint8Array> | AsyncIterable<Uint8Array>, headers = {}) {
+export function openResponse(status: number, body: Iterable<Uint8Array> | AsyncIterable<Uint8Array>, headers = {}) {
   const seen = { bytes: 0, isClosed: false };
   async function* chunks() {
     for await (const chunk of body) {
@@ -42,6 +42,6 @@ export function openAnswer(status: number, body: Iterable<Uint8Array> | AsyncIte
   const close = () => {
     seen.isClosed = true;
   };
-  const answer: OpenHttpAnswer = { status, url: '', headers, chunks: chunks(), close };
-  return { answer, seen };
+  const response: OpenHttpResponse = { status, url: '', headers, chunks: chunks(), close };
+  return { answer: response, seen };
 }

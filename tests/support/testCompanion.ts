@@ -21,8 +21,8 @@ export async function startCompanion() {
   return httpRequest;
 }
 
-export async function startHost(answer: RequestListener): Promise<string> {
-  const server = createServer(answer);
+export async function startHost(respond: RequestListener): Promise<string> {
+  const server = createServer(respond);
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
   closing.push(() => server.close().closeAllConnections());
   const bound = server.address();

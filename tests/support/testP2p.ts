@@ -1,7 +1,7 @@
 import { vi } from 'vitest';
 import { storage } from '#/core/storage';
 import type { Fields } from '#/core/values/records';
-import type { HttpAnswer } from '#/platform/http';
+import type { HttpResponse } from '#/platform/http';
 import { createP2pService } from '#/sources/p2p/p2pService';
 
 /** The service over an engine that answers each torrent with the status that a test gives it, and else keeps searching. */
@@ -12,7 +12,7 @@ export function createTestP2p({ hasEngine = true, enabled = true } = {}) {
     isWifi: true,
     online: [] as string[],
     /** By address, in place of what a server says when it is online. */
-    answers: {} as Record<string, Partial<HttpAnswer>>,
+    answers: {} as Record<string, Partial<HttpResponse>>,
   };
   const engine = {
     available: async () => true,

@@ -13,7 +13,7 @@ import { type DownloadHost, startDownloadHost } from '../hosts/downloadHost';
 import { FILM_S } from '../hosts/films';
 import { startCompanion } from '../hosts/ownCompanion';
 import { test as base, expect } from '../kinzo';
-import { loseNextAnswer } from '../lostAnswers';
+import { loseNextResponse } from '../lostResponses';
 import { expectAccessible } from '../pages/accessibility';
 import { addAddons } from '../pages/addonsPage';
 import { enterAsGuest, signIn } from '../pages/enter';
@@ -85,19 +85,19 @@ const test = base.extend<{ companion: Omit<Computer, 'enterWith'>; computer: Com
 const rowOf = (page: Page, label: string) => page.getByRole('group', { name: label });
 const source = (page: Page) => page.getByTestId('source-row').filter({ hasText: 'Release' }).locator('..');
 
-async function saveSource(page: Page, answer = 'Saving offline'): Promise<void> {
+async function saveSource(page: Page, result = 'Saving offline'): Promise<void> {
   await source(page).getByRole('button', { name: 'Download', exact: true }).click();
-  await expect(page.getByRole('heading', { name: answer })).toBeVisible();
+  await expect(page.getByRole('heading', { name: result })).toBeVisible();
   await press(page, 'OK');
 }
 
 /** From Home to the series' page, to its sources and on to the next without a new start of the app. */
-async function saveEpisodes(page: Page, answers: (string | undefined)[]): Promise<void> {
+async function saveEpisodes(page: Page, results: (string | undefined)[]): Promise<void> {
   await openTitle(page, SERIES.title);
-  for (const [place, answer] of answers.entries()) {
+  for (const [place, result] of results.entries()) {
     if (place > 0) await press(page, 'Back');
     await press(page, new RegExp(`^S1 · E${place + 1} `));
-    await saveSource(page, answer);
+    await saveSource(page, result);
   }
 }
 
@@ -213,7 +213,7 @@ const ways: Record<string, (page: Page, account: AccountDevice, profileId: strin
     account.ask('DELETE', `/profiles/${profileId}`),
   'an account that is deleted here': deleteAccount,
   async 'an account that is deleted here, whose answer is lost,'(page, account) {
-    await loseNextAnswer(page, 'POST', '/auth/account/delete');
+    await loseNextResponse(page, 'POST', '/auth/account/delete');
     await deleteAccount(page, account);
   },
 };
@@ -282,7 +282,7 @@ test('a profile whose deletion is not heard of goes alone, and what the others s
   await press(page, 'Use This Profile');
   await page.goBack();
   await press(page, 'Edit Cleo');
-  await loseNextAnswer(page, 'DELETE', '/profiles/');
+  await loseNextResponse(page, 'DELETE', '/profiles/');
   await press(page, 'Delete Profile');
   await press(page, 'Delete');
   await expect(heading(page, 'Manage profiles')).toBeVisible();

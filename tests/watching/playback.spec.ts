@@ -290,7 +290,7 @@ test('a favourite that is watched to its end is marked on the account, with its 
   await account.ask('POST', '/sync/library', { profileId: account.profileId, library: [favourite] });
   await leaveElsewhereAt(account, 840);
   const backend = backendClient(world.backend);
-  await backend.planAnswer({ method: 'DELETE', path: '/user/history', delayMs: 1000 });
+  await backend.planResponse({ method: 'DELETE', path: '/user/history', delayMs: 1000 });
   await signIn(page, account);
   await continueCard(page).click();
   await expectPlayingFrom(page, 840);

@@ -65,10 +65,10 @@ test('a tap opens nothing while a late answer has only just moved the rows under
   page,
   world,
 }) => {
-  const answer = (name: string) => ({ body: { streams: [{ name, url: `${world.samples}${CARD}?${name}` }] } });
+  const respond = (name: string) => ({ body: { streams: [{ name, url: `${world.samples}${CARD}?${name}` }] } });
   await enterWith(page, world, ['cinemeta', 'attic']);
-  await planStreams(world, 'cinemeta', answer('Early 720p'));
-  await planStreams(world, 'attic', { ...answer('Late 2160p'), delayMs: 5000 });
+  await planStreams(world, 'cinemeta', respond('Early 720p'));
+  await planStreams(world, 'attic', { ...respond('Late 2160p'), delayMs: 5000 });
   await pressPlay(page, FILM);
   const place = await centreOf(sourceRow(page, 'Early'));
   const aimed = Date.now();

@@ -289,7 +289,7 @@ test('a zip bomb leaves the film playing, markup in a cue stays text, and a long
     '/Bomb': zipSync({ 'film.srt': new Uint8Array(6_000_000) }),
     '/Markup': `00:00,0 --> 59:00,0\n<img src=x><b>Bold</b> &lt;img src=x&gt;${'\nmore'.repeat(15)}\n\n00:00,0 --> 59:00,0\n{\\an8}هل المفتاح معك؟`,
   };
-  const host = createServer(({ url = '' }, answer) => answer.end(files[url])).listen(0, '127.0.0.1');
+  const host = createServer(({ url = '' }, response) => response.end(files[url])).listen(0, '127.0.0.1');
   await once(host, 'listening');
   const origin = `http://127.0.0.1:${(host.address() as AddressInfo).port}`;
   const subtitles = Object.keys(files).map((path) => ({ url: origin + path, lang: 'eng', label: path.slice(1) }));

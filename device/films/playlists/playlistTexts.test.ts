@@ -28,8 +28,8 @@ test("subtitles come with the film's headers, from where the viewer is, and past
     '/de/two': cue('Two'),
     '/de/four': cue('Four'),
   };
-  const host = await startHost(({ url = '', headers }, answer) => {
-    answer.writeHead(files[url] && headers['x-key'] === 'open' ? 200 : 404).end(files[url]);
+  const host = await startHost(({ url = '', headers }, response) => {
+    response.writeHead(files[url] && headers['x-key'] === 'open' ? 200 : 404).end(files[url]);
   });
   const film = new Film({ url: `${host}/film.m3u8`, headers: { 'x-key': 'open' } }, '');
   const tracks = await listPlaylistTexts(film);

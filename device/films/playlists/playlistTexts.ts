@@ -18,11 +18,11 @@ async function read(film: Film, address: string, base: string): Promise<{ url: s
   try {
     const url = new URL(address, base).href;
     const headers = film.headersFor(url);
-    const answer = await fetchExternal({ url, headers, signal: film.ended, timeoutMs: TIMEOUT_MS });
-    const silence = watchSilence(answer.body);
+    const response = await fetchExternal({ url, headers, signal: film.ended, timeoutMs: TIMEOUT_MS });
+    const silence = watchSilence(response.body);
     silence.wait();
-    const text = await readText(answer.body, MAX_BYTES, silence.wait).finally(silence.end);
-    return answer.status === 200 ? { url: answer.url, text } : null;
+    const text = await readText(response.body, MAX_BYTES, silence.wait).finally(silence.end);
+    return response.status === 200 ? { url: response.url, text } : null;
   } catch {
     return null;
   }

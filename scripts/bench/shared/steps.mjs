@@ -14,8 +14,8 @@ export const { openSettings } = await import('../../../tests/pages/settingsPage.
 export const median = (numbers) => numbers.toSorted((a, b) => a - b)[numbers.length >> 1];
 
 /** A stranger's host on a free port. */
-export async function startHost(answer) {
-  const server = createServer(answer);
+export async function startHost(response) {
+  const server = createServer(response);
   await new Promise((resolve) => server.listen(0, '127.0.0.1', resolve));
   return { address: `http://127.0.0.1:${server.address().port}`, stop: () => server.close().closeAllConnections() };
 }

@@ -1,18 +1,18 @@
 import { t } from '#/i18n/messages';
-import { answerBody } from '../failureText';
+import { responseBody } from '../failureText';
 
 /** The backend's refusal when a kid's profile tries to change the PIN. */
 const KID_PROFILE_PIN_LOCKED_CODE = 'KID_PROFILE_PIN_LOCKED';
 export const kidPinLockedText = (): string => t('Only a grown-up profile can set or change the parental PIN.');
 
 export const isKidPinLockedError = (failure: unknown): boolean =>
-  answerBody(failure).code === KID_PROFILE_PIN_LOCKED_CODE;
+  responseBody(failure).code === KID_PROFILE_PIN_LOCKED_CODE;
 
 /** The backend's words for a PIN that is missing, which it also has for one that is wrong. */
 const PIN_REQUIRED_KEY = 'api.errors.currentPinOrAccountPasswordIs';
 
 export function pinErrorText(failure: unknown, fallback: string, sentPin?: string): string {
-  const { error, message, messageKey } = answerBody(failure);
+  const { error, message, messageKey } = responseBody(failure);
   if (sentPin && messageKey === PIN_REQUIRED_KEY) return t('Incorrect PIN. Try again.');
   const said = [error, message].find((text) => typeof text === 'string' && text.trim() !== '');
   if (typeof said === 'string') return said;

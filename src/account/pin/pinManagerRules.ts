@@ -1,6 +1,6 @@
-import { noAnswerText } from '#/core/requests/apiErrorMessage';
+import { noResponseText } from '#/core/requests/apiErrorMessage';
 import { type Message, message, t } from '#/i18n/messages';
-import { isUnanswered } from '../failureText';
+import { hasNoResponse } from '../failureText';
 import { isKidPinLockedError, kidPinLockedText, pinErrorText } from './pinErrors';
 import { formatPinResetWait } from './pinResetThrottle';
 import type { PinProof } from './pinService';
@@ -115,16 +115,16 @@ export function callFailed(manager: PinManager, failure: unknown): PinManager {
   const isLocked = isKidPinLockedError(failure);
   const stopped = { ...manager, call: null, entry: '', newPin: '' };
   // What was typed may well be right when nobody was there to check it.
-  const orUnanswered = (text: Message) => (isUnanswered(failure) ? noAnswerText(failure) : t(text));
+  const orNoResponse = (text: Message) => (hasNoResponse(failure) ? noResponseText(failure) : t(text));
   if (call?.accountPassword) {
     const step = isLocked && call.newPin ? 'menu' : 'forgot';
-    return { ...stopped, step, password: '', error: pinErrorText(failure, orUnanswered(WRONG_PASSWORD)) };
+    return { ...stopped, step, password: '', error: pinErrorText(failure, orNoResponse(WRONG_PASSWORD)) };
   }
   if (!call?.newPin) {
     return {
       ...stopped,
       step: isLocked ? 'menu' : 'remove',
-      error: pinErrorText(failure, orUnanswered(UNREMOVED), call?.currentPin),
+      error: pinErrorText(failure, orNoResponse(UNREMOVED), call?.currentPin),
     };
   }
   if (isLocked) return { ...stopped, step: 'menu', password: '', error: pinErrorText(failure, kidPinLockedText()) };
@@ -133,6 +133,6 @@ export function callFailed(manager: PinManager, failure: unknown): PinManager {
     ...stopped,
     step: isChange ? 'current' : 'new',
     ...(isChange && { currentPin: '' }),
-    error: pinErrorText(failure, orUnanswered(UNSAVED), call.currentPin),
+    error: pinErrorText(failure, orNoResponse(UNSAVED), call.currentPin),
   };
 }

@@ -21,7 +21,7 @@ export function createPinQuestion(verifyPin: PinService['verifyPin']) {
   const store = createStore<PinQuestion>(() => ({ ...blank, isAsked: false }));
   let settle: ((mayGoOn: boolean) => void) | null = null;
 
-  function answer(mayGoOn: boolean): void {
+  function respond(mayGoOn: boolean): void {
     const waiting = settle;
     settle = null;
     store.setState({ isAsked: false });
@@ -29,7 +29,7 @@ export function createPinQuestion(verifyPin: PinService['verifyPin']) {
   }
 
   function ask(reason?: string): Promise<boolean> {
-    answer(false);
+    respond(false);
     store.setState({ ...blank, isAsked: true, reason });
     return new Promise((resolve) => {
       settle = resolve;
@@ -43,7 +43,7 @@ export function createPinQuestion(verifyPin: PinService['verifyPin']) {
     try {
       if (await verifyPin(pin)) {
         // A question that was closed meanwhile lets nobody through: a kid may have the device by now, and be asked anew.
-        if (asked === settle) answer(true);
+        if (asked === settle) respond(true);
         return;
       }
     } catch (failure) {
@@ -59,7 +59,7 @@ export function createPinQuestion(verifyPin: PinService['verifyPin']) {
   return {
     store,
     ask,
-    answer,
+    answer: respond,
     typeDigit(digit: string): void {
       const { isAsked, entry, isChecking } = store.getState();
       if (!isAsked || isChecking || entry.length >= PIN_LENGTH) return;

@@ -1,5 +1,5 @@
-import { requireAnswer } from '#/core/requests/accountAnswer';
 import { type ApiClient, apiClient } from '#/core/requests/apiClient';
+import { requireField } from '#/core/requests/backendResponse';
 import { asRecord } from '#/core/values/records';
 
 /** What shows that someone may change the PIN: the PIN itself, or the account's password. */
@@ -21,12 +21,12 @@ export function createPinService(api: ApiClient) {
   return {
     async hasPin(): Promise<boolean> {
       const { hasPin } = asRecord((await api.get('/profiles/pin')).data.data);
-      requireAnswer(typeof hasPin === 'boolean', 'the state of the PIN');
+      requireField(typeof hasPin === 'boolean', 'the state of the PIN');
       return hasPin;
     },
     async verifyPin(pin: string): Promise<boolean> {
       const { valid } = asRecord((await api.post('/profiles/pin/verify', { pin })).data.data);
-      requireAnswer(typeof valid === 'boolean', 'a word on the PIN');
+      requireField(typeof valid === 'boolean', 'a word on the PIN');
       return valid;
     },
     async setPin(pin: string, proof: PinProof = {}, profileId?: string): Promise<void> {

@@ -7,7 +7,13 @@ import { clearUserScopedStorage } from '#/core/session/userScopedKeys';
 import { createStorage, type KeyValueStorage } from '#/core/storage';
 import { createMemorySecureStore } from '#/platform/storage/secureStore';
 import { createMemoryStore } from '#/platform/storage/store';
-import { createFakeBackend, FAKE_BASE_URL, type FakeAnswer, later, offline } from '../../../tests/support/fakeBackend';
+import {
+  createFakeBackend,
+  FAKE_BASE_URL,
+  type FakeResponse,
+  later,
+  offline,
+} from '../../../tests/support/fakeBackend';
 import { createTestBackendOnline } from '../../../tests/support/testBackendOnline';
 import { GUEST_PROFILE } from '../profileStore';
 import { createPinResetThrottle, formatPinResetWait } from './pinResetThrottle';
@@ -128,7 +134,7 @@ test('without a PIN everything may go ahead; with one only who types it', async 
 
 test('a PIN that is found right after its question was closed does not answer the next one', async () => {
   const { state, reply, question, backend, settle } = await start({ pin: '2468', active: kid });
-  const late = later<FakeAnswer>();
+  const late = later<FakeResponse>();
   backend.handlers['POST /profiles/pin/verify'] = () => late.promise;
   void state().requirePin();
   await settle();
@@ -151,7 +157,7 @@ test.each([
   'with %s, what is not known is asked for when it is needed, and nothing goes ahead unchecked',
   async (_, silence) => {
     const { state, user, backend, tell, settle, question } = await start({ pin: '2468' });
-    const answer = backend.handlers['GET /profiles/pin']!;
+    const respond = backend.handlers['GET /profiles/pin']!;
     backend.handlers['GET /profiles/pin'] = silence;
     user.setState({ user: { ...anna, id: 'b' } });
     await settle();
@@ -160,7 +166,7 @@ test.each([
     expect(tell).toHaveBeenCalledExactlyOnceWith(
       "Couldn't check the parental PIN. Check your connection and try again.",
     );
-    backend.handlers['GET /profiles/pin'] = answer;
+    backend.handlers['GET /profiles/pin'] = respond;
     void state().requirePin();
     await settle();
     expect(question.store.getState().isAsked).toBe(true);
@@ -218,7 +224,7 @@ test('a PIN that is removed elsewhere while it is asked for is no longer needed'
 });
 
 test('an answer about the PIN that is older than a change of it is dropped', async () => {
-  const late = later<FakeAnswer>();
+  const late = later<FakeResponse>();
   const { state, user, backend, manage, settle } = await start();
   backend.handlers['GET /profiles/pin'] = () => late.promise;
   user.setState({ user: { ...anna, id: 'b' } });
@@ -261,8 +267,8 @@ test('a change of the PIN whose answer is lost counts, at once or with the next 
   const change = backend.handlers['POST /profiles/pin']!;
   const verify = backend.handlers['POST /profiles/pin/verify']!;
   backend.handlers['POST /profiles/pin'] = async (request) => {
-    const answer = await change(request);
-    return 'status' in answer ? answer : offline();
+    const response = await change(request);
+    return 'status' in response ? response : offline();
   };
   state().openPinManager();
   await manage('12341234');
@@ -348,7 +354,7 @@ test('from the third wrong password on, a reset has to wait', async () => {
 
 test('a save that ends after the manager was closed still counts, and disturbs no later one', async () => {
   const { state, manage, shown, manager, backend, settle } = await start();
-  const late = later<FakeAnswer>();
+  const late = later<FakeResponse>();
   backend.handlers['POST /profiles/pin'] = () => late.promise;
   state().openPinManager();
   await manage('12341234');

@@ -6,7 +6,7 @@ import { HAS_NO_PIN_KEY } from '#/core/session/userScopedKeys';
 import type { KeyValueStorage } from '#/core/storage';
 import { t } from '#/i18n/messages';
 import type { Unsubscribe } from '#/platform/subscription';
-import { isUnanswered } from '../failureText';
+import { hasNoResponse } from '../failureText';
 import type { ProfilesState } from '../profileStore';
 import { isKidPinLockedError, kidPinLockedText, mayManageParentalPin } from './pinErrors';
 import {
@@ -42,7 +42,7 @@ interface Readable<State> {
 }
 
 /** Whoever wants to leave a kid's profile does not wait longer for an account that keeps silent. */
-const ANSWER_MS = 10_000;
+const RESPONSE_MS = 10_000;
 
 interface PinStoreServices extends AccountTaskServices {
   storage: KeyValueStorage;
@@ -124,9 +124,9 @@ export function createPinStore(services: PinStoreServices) {
     // Only an account has a PIN.
     if (!user) return true;
     // Always anew: another device may have set one since.
-    const answer = await withinBudget(askAccount(), ANSWER_MS, services.clock);
+    const result = await withinBudget(askAccount(), RESPONSE_MS, services.clock);
     if (account.getState().user?.id !== user.id) return false;
-    if (answer) return question.ask(reason);
+    if (result) return question.ask(reason);
     // Without an answer the last one counts, lest a family without a PIN be locked in a kid's profile.
     if (store.getState().hasPin === false) return true;
     tell(t("Couldn't check the parental PIN. Check your connection and try again."));
@@ -145,9 +145,9 @@ export function createPinStore(services: PinStoreServices) {
       if (call.newPin) await service.setPin(call.newPin, call, profileId);
       else await service.removePin(call, profileId);
     } catch (failure) {
-      if (isUnanswered(failure)) unheard = call;
-      if (unheard && (await withinBudget(isDone(call), ANSWER_MS, services.clock))) return succeed(call);
-      if (!isUnanswered(failure)) unheard = null;
+      if (hasNoResponse(failure)) unheard = call;
+      if (unheard && (await withinBudget(isDone(call), RESPONSE_MS, services.clock))) return succeed(call);
+      if (!hasNoResponse(failure)) unheard = null;
       if (call.accountPassword && !isKidPinLockedError(failure)) throttle.recordPinResetFailure();
       if (isShown(call)) update((manager) => callFailed(manager, failure));
       // Whoever was not asked for the last PIN does not know of it.

@@ -9,7 +9,7 @@ import { BackButton } from '#/ui/navigation/BackButton';
 import { withAlpha } from '#/ui/theme/colors';
 import { radius, spacing } from '#/ui/theme/layoutTokens';
 import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
-import { accountFailureText, answerBody } from '../failureText';
+import { accountFailureText, responseBody } from '../failureText';
 
 const CONFIRMATION = 'DELETE';
 
@@ -35,7 +35,7 @@ export function DeleteAccountScreen() {
       // The app's shell leads on from here.
       await deleteAccount(password);
     } catch (failure) {
-      const isUnconfirmed = answerBody(failure).code === 'CONFIRMATION_REQUIRED';
+      const isUnconfirmed = responseBody(failure).code === 'CONFIRMATION_REQUIRED';
       setError(
         isUnconfirmed
           ? t('Type DELETE to confirm you really want to delete your account')

@@ -2,7 +2,7 @@ import { RequestFailure } from '#/core/requests/requestClient';
 import { asRecord } from '#/core/values/records';
 import { t } from '#/i18n/messages';
 import type { Unsubscribe } from '#/platform/subscription';
-import { answerBody } from '../failureText';
+import { responseBody } from '../failureText';
 
 const RESEND_COOLDOWN_CODE = 'VERIFICATION_RESEND_COOLDOWN';
 /** For when the backend names no time. */
@@ -23,7 +23,7 @@ function retryAfterSecondsFrom(value: unknown): number | undefined {
   const sources = [
     retryAfterSeconds,
     typeof retryAfterMs === 'number' ? retryAfterMs / 1000 : undefined,
-    answerBody(value).retryAfterSeconds,
+    responseBody(value).retryAfterSeconds,
     response?.headers['retry-after'],
     asRecord(data).retryAfterSeconds,
   ];
@@ -32,7 +32,7 @@ function retryAfterSecondsFrom(value: unknown): number | undefined {
 
 function isResendCooldownError(failure: unknown): boolean {
   if (!(failure instanceof RequestFailure)) return false;
-  const { code, error } = answerBody(failure);
+  const { code, error } = responseBody(failure);
   if (code === RESEND_COOLDOWN_CODE || failure.response?.status === 429) return true;
   const text = typeof error === 'string' ? error : failure.message;
   return /wait before requesting another code/i.test(text);

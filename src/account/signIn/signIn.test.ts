@@ -1,12 +1,12 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
-import { type Answer, RequestFailure } from '#/core/requests/requestClient';
+import { type ApiResponse, RequestFailure } from '#/core/requests/requestClient';
 import { accountFailureText, authErrorMessage } from '../failureText';
 import { type AuthForm, describeFormProblem } from './authFieldRules';
 import { cleanVerificationCode } from './emailVerification';
 import { cooldownAfterSend, cooldownFromError, createResendCooldown } from './resendCooldown';
 
 const request = { method: 'POST', baseURL: '', url: '/auth/login' };
-function refused(status: number, data: unknown = {}, headers: Answer['headers'] = {}) {
+function refused(status: number, data: unknown = {}, headers: ApiResponse['headers'] = {}) {
   const failure = new RequestFailure('ERR_BAD_STATUS', `Request failed with status code ${status}`, request);
   return Object.assign(failure, { response: { status, data, headers } });
 }

@@ -47,7 +47,7 @@ interface Fitting {
 }
 
 interface CatalogRowServices {
-  addons: Pick<AddonService, 'fetchCatalogAnswer' | 'fetchCatalog' | 'getActiveAddons'>;
+  addons: Pick<AddonService, 'fetchCatalogResponse' | 'fetchCatalog' | 'getActiveAddons'>;
   profiles: Pick<ProfileService, 'getActiveProfileIsKid'>;
   titles: Pick<CatalogService, 'findKidBlockOnce'>;
   /** Whether a part of a catalogue has just come from the add-on at this address. */
@@ -107,32 +107,32 @@ export function createCatalogRowService({ addons, profiles, titles, isSendingCat
     const { baseUrl, type, catalogId } = row;
     const kidGenres = isKid && !genre ? kidGenresOf(row) : null;
     if (kidGenres?.length === 0) return { value: NOTHING_READ, policy: NOT_KEPT };
-    const ask = (extras: CatalogExtraValues) => addons.fetchCatalogAnswer(baseUrl, type, catalogId, extras);
+    const ask = (extras: CatalogExtraValues) => addons.fetchCatalogResponse(baseUrl, type, catalogId, extras);
     const lists = kidGenres
       ? kidGenres.map((kidGenre) => async (skip: number) => {
-          const answer = await ask({ genre: kidGenre, ...(skip > 0 && { skip }) });
-          const items = answer.items.map((item) =>
+          const response = await ask({ genre: kidGenre, ...(skip > 0 && { skip }) });
+          const items = response.items.map((item) =>
             genresOf(item).length > 0 ? item : { ...item, genres: [kidGenre] },
           );
-          return { ...answer, items };
+          return { ...response, items };
         })
       : [(skip: number) => ask({ genre, skip })];
     const positions = from ?? lists.map(() => 0);
     const read = await Promise.all(
       lists.flatMap((list, place) => {
         const skip = positions[place] ?? null;
-        return skip === null ? [] : [list(skip).then((answer) => ({ place, skip, answer }))];
+        return skip === null ? [] : [list(skip).then((result) => ({ place, skip, answer: result }))];
       }),
     );
-    const answers = read.map(({ answer }) => answer);
+    const results = read.map(({ answer: result }) => result);
     const next = lists.map((_, place) => {
       const list = read.find((one) => one.place === place);
       return list && list.answer.items.length > 0 ? list.skip + list.answer.items.length : null;
     });
-    const policies = answers.map(({ hints }) => cachePolicy(hints, DEFAULT_TTL));
+    const policies = results.map(({ hints }) => cachePolicy(hints, DEFAULT_TTL));
     const shortest = policies.reduce((best, policy) => (policy.ttl < best.ttl ? policy : best));
     const items = withType(
-      answers.flatMap((answer) => answer.items),
+      results.flatMap((result) => result.items),
       type,
     );
     const fitting = await forAudience(uniqueById(items), isKid);

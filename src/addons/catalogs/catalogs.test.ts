@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { CatalogItem, CatalogRow, InstalledAddon, ManifestCatalog } from '../addonTypes';
-import type { CatalogAnswer } from '../protocol/catalogRequest';
+import type { CatalogResponse } from '../protocol/catalogRequest';
 import type { KidBlock } from '../titles/catalogService';
 import {
   availableCatalogTypes,
@@ -207,7 +207,7 @@ test('better matches come first, and a film that two add-ons know comes once', (
   expect(rankSearchResults('鬼滅', [seasons])).toEqual(seasons);
 });
 
-const answer = (ids: string[], hints = {}, more: object = {}): CatalogAnswer => ({
+const respond = (ids: string[], hints = {}, more: object = {}): CatalogResponse => ({
   items: ids.map((id) => ({ id, name: id, ...more })),
   hints,
 });
@@ -215,12 +215,12 @@ const answer = (ids: string[], hints = {}, more: object = {}): CatalogAnswer => 
 /** The row service over answers that the test gives by catalogue id and extras. */
 function startRows(
   addons: InstalledAddon[],
-  give: (id: string, extras: Record<string, unknown>) => Promise<CatalogAnswer> | CatalogAnswer,
+  give: (id: string, extras: Record<string, unknown>) => Promise<CatalogResponse> | CatalogResponse,
 ) {
   const asked: string[] = [];
   /** Nobody knows a title that is not among `blocks`. */
   const world = { isKid: false, isSending: false, blocks: {} as Record<string, KidBlock> };
-  const fetchCatalogAnswer = async (_: string, __: string, id: string, extras: object = {}) => {
+  const fetchCatalogResponse = async (_: string, __: string, id: string, extras: object = {}) => {
     asked.push(
       [id, ...Object.entries(extras).flatMap(([name, value]) => (value === undefined ? [] : `${name}=${value}`))].join(
         ' ',
@@ -230,8 +230,8 @@ function startRows(
   };
   const service = createCatalogRowService({
     addons: {
-      fetchCatalogAnswer,
-      fetchCatalog: async (...query) => (await fetchCatalogAnswer(...query)).items,
+      fetchCatalogResponse,
+      fetchCatalog: async (...query) => (await fetchCatalogResponse(...query)).items,
       getActiveAddons: () => addons,
     },
     profiles: { getActiveProfileIsKid: () => world.isKid },
@@ -253,8 +253,8 @@ afterEach(() => {
 });
 
 test('a page is kept as long as its add-on says, and stands in while there is no better one', async () => {
-  let next: () => Promise<CatalogAnswer> | CatalogAnswer = () =>
-    answer(['1', '1', ''], { cacheMaxAge: 100, staleRevalidate: 50, staleError: 200 });
+  let next: () => Promise<CatalogResponse> | CatalogResponse = () =>
+    respond(['1', '1', ''], { cacheMaxAge: 100, staleRevalidate: 50, staleError: 200 });
   const { fetchCatalogPage, clearCatalogCache, asked } = startRows([], () => next());
   const ids = async (read = 0) => (await fetchCatalogPage(row, { from: [read] })).items.map(({ id }) => id);
   expect(await Promise.all([ids(), ids()])).toEqual([['1'], ['1']]);
@@ -266,22 +266,22 @@ test('a page is kept as long as its add-on says, and stands in while there is no
   expect(await ids()).toEqual(['1']);
   await vi.advanceTimersByTimeAsync(130_000);
   await expect(ids()).rejects.toThrow('away');
-  next = () => answer(['2']);
+  next = () => respond(['2']);
   expect([await ids(20), asked.at(-1)]).toEqual([['2'], 'top skip=20']);
   const setUpAnew = await fetchCatalogPage({ ...row, baseUrl: 'https://a.test/other-settings' }, { from: [20] });
   expect([setUpAnew.items.length, asked.length]).toEqual([1, 6]);
 
   // A refresh while an old request is still on its way.
-  let finish: (late: CatalogAnswer) => void = () => {};
+  let finish: (late: CatalogResponse) => void = () => {};
   next = () =>
     new Promise((resolve) => {
       finish = resolve;
     });
   const late = ids();
   clearCatalogCache();
-  next = () => answer(['new']);
+  next = () => respond(['new']);
   expect(await ids()).toEqual(['new']);
-  finish(answer(['old']));
+  finish(respond(['old']));
   expect([await late, await ids()]).toEqual([['old'], ['new']]);
 });
 
@@ -290,8 +290,8 @@ test('a kid gets what is for kids, whoever is watching when the answer comes', a
     await new Promise((resolve) => setTimeout(resolve, 100));
     const own = genre === 'Family' ? ['both', 'family'] : ['both', 'cartoon'];
     return {
-      ...answer(own, { cacheMaxAge: genre === 'Family' ? 3600 : 120 }),
-      items: [...answer(own).items, { id: 'bad', name: 'Bad', genre: ['Horror'] }],
+      ...respond(own, { cacheMaxAge: genre === 'Family' ? 3600 : 120 }),
+      items: [...respond(own).items, { id: 'bad', name: 'Bad', genre: ['Horror'] }],
     };
   };
   const { fetchCatalogPage, asked, world } = startRows([], give);
@@ -318,7 +318,7 @@ test('a title of which a list tells too little is shown to a kid once it was fou
   const addon = installed('a', [{ type: 'movie', id: 'top', extraSupported: ['search'] }]);
   const genres = { fine: '', horror: '', nobody: '', later: '', bad: 'Terror', cartoon: 'Animation', ufo: 'Sci-Fi' };
   const items = Object.entries(genres).map(([id, genre]) => ({ id, name: id, genres: genre ? [genre] : [] }));
-  const give = () => ({ ...answer([]), items });
+  const give = () => ({ ...respond([]), items });
   const { fetchCatalogPage, searchCatalogs, asked, world } = startRows([addon], give);
   world.isKid = true;
   world.blocks = { fine: false, horror: true, bad: true, later: undefined };
@@ -352,7 +352,7 @@ test('for a kid each list goes on from where it was read to, and a row of Home b
       name: '',
       genres: [(at + place) % 10 === 0 ? 'Family' : 'Horror'],
     }));
-    return { ...answer([]), items };
+    return { ...respond([]), items };
   };
   const { fetchCatalogPage, fetchCatalogRowsProgressive, asked, world } = startRows([], give);
   world.isKid = true;
@@ -388,7 +388,7 @@ test('rows load six at a time, and add-ons that never answer hold up nobody', as
     const thinksMs = Number(/^after (\d+)/.exec(id)?.[1] ?? 100);
     await new Promise((resolve) => setTimeout(resolve, id === 'dead' ? 15_000 : thinksMs));
     underWay -= 1;
-    return id === 'dead' ? away() : answer([id]);
+    return id === 'dead' ? away() : respond([id]);
   };
   const { fetchCatalogRowsProgressive } = startRows([], give);
   const run = async (rows: CatalogRow[]) => {
@@ -428,7 +428,7 @@ test('on a slow line a few rows come at a time, and the next ones wait until Hom
     world.isSending = true;
     await new Promise((resolve) => setTimeout(resolve, 4000));
     underWay -= 1;
-    return answer([id]);
+    return respond([id]);
   };
   const { fetchCatalogRowsProgressive, world } = startRows([], give);
   let see = () => {};
@@ -459,9 +459,9 @@ test('a search tells what it has so far, does without those who fail, and is rem
   ];
   let isBroken = true;
   const give = async (id: string) => {
-    if (id === 'broken') return isBroken ? away() : answer(['Matrix 2']);
+    if (id === 'broken') return isBroken ? away() : respond(['Matrix 2']);
     await new Promise((resolve) => setTimeout(resolve, id === 'films' ? 200 : 100));
-    return answer(id === 'films' ? ['Other', 'Matrix'] : ['News', 'Matrix 24']);
+    return respond(id === 'films' ? ['Other', 'Matrix'] : ['News', 'Matrix 24']);
   };
   const { searchCatalogs, asked } = startRows(addons, give);
   const partials: string[][] = [];
@@ -490,7 +490,7 @@ test('a search is asked anew once there is another add-on, and after one that no
   const searchable = (id: string) => installed(id, [{ type: 'movie', id, extraSupported: ['search'] }]);
   const addons = [searchable('a')];
   let isOffline = true;
-  const { searchCatalogs } = startRows(addons, async (id) => (isOffline ? away() : answer([id])));
+  const { searchCatalogs } = startRows(addons, async (id) => (isOffline ? away() : respond([id])));
   const ids = async () => (await searchCatalogs('matrix')).map(({ id }) => id);
   await expect(ids()).rejects.toThrow('No add-on answered');
   isOffline = false;
@@ -501,12 +501,12 @@ test('a search is asked anew once there is another add-on, and after one that no
 
 test('an anime that is listed by its other name is found', async () => {
   const addons = ['anime', 'tv'].map((type) => installed(type, [{ type, id: type, extraSupported: ['search'] }]));
-  const { searchCatalogs } = startRows(addons, (id) => answer([`進撃の巨人 ${id}`]));
+  const { searchCatalogs } = startRows(addons, (id) => respond([`進撃の巨人 ${id}`]));
   expect((await searchCatalogs('attack on titan')).map(({ id }) => id)).toEqual(['進撃の巨人 anime']);
 });
 
 test('a search that finds nothing tells when somebody who might know has not answered', async () => {
   const addons = ['a', 'b'].map((id) => installed(id, [{ type: 'movie', id, extraSupported: ['search'] }]));
-  const { searchCatalogs } = startRows(addons, async (id) => (id === 'a' ? away() : answer([])));
+  const { searchCatalogs } = startRows(addons, async (id) => (id === 'a' ? away() : respond([])));
   await expect(searchCatalogs('matrix')).rejects.toMatchObject({ hasAnswers: true });
 });

@@ -1,5 +1,5 @@
-import { requireAnswer } from '#/core/requests/accountAnswer';
 import { type ApiClient, apiClient } from '#/core/requests/apiClient';
+import { requireField } from '#/core/requests/backendResponse';
 import { asRecord, textsIn } from '#/core/values/records';
 
 const TIMEOUT_MS = 10_000;
@@ -13,7 +13,7 @@ function createTrackingConsent(api: ApiClient) {
     async fetchTrackingConsents(): Promise<Set<string>> {
       const { data } = await api.get('/sync/addons/tracking-consent', { timeout: TIMEOUT_MS });
       const { addonIds } = asRecord(data.data);
-      requireAnswer(Array.isArray(addonIds), 'a list of consents');
+      requireField(Array.isArray(addonIds), 'a list of consents');
       return new Set(textsIn(addonIds));
     },
     async setTrackingConsent(syncId: string, consent: boolean): Promise<void> {

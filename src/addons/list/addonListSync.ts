@@ -1,6 +1,6 @@
 import { type Clock, systemClock } from '#/core/clock';
-import { requireAnswer } from '#/core/requests/accountAnswer';
 import { type ApiClient, type ApiEnvelope, apiClient } from '#/core/requests/apiClient';
+import { requireField } from '#/core/requests/backendResponse';
 import { isoTime, timeOf } from '#/core/values/times';
 
 /** What the account keeps of an installed add-on. */
@@ -66,7 +66,7 @@ export function createAddonListSync(api: ApiClient, clock: Clock = systemClock) 
     async pullAddons(): Promise<PulledAddons> {
       const { data, headers } = await api.get('/sync/addons');
       const { addons, addonsSeededAt, removedDefaultAddonIds, serverTime } = data;
-      requireAnswer(Array.isArray(addons), 'a list of add-ons');
+      requireField(Array.isArray(addons), 'a list of add-ons');
       // The header, for an account that does not say it itself, has no fractions of a second.
       const answeredAt = timeOf(serverTime) ?? Date.parse(headers.date ?? '') + 1000;
       return {

@@ -88,9 +88,9 @@ function start({ user = anna, isGuest = false, stored = {}, account = {} }: Star
         // The list is that of the moment in which the account reads it.
         await pause(world.latency());
         if (world.isAccountAway) throw new Error('away');
-        const answer = { ...structuredClone(world.account), readAt: new Date().toISOString() };
+        const result = { ...structuredClone(world.account), readAt: new Date().toISOString() };
         await pause(world.latency());
-        return answer;
+        return result;
       },
       async pushAddons(list, changedAt) {
         await pause(world.latency());

@@ -1,4 +1,4 @@
-import { type HttpAnswer, HttpFailure, type HttpFunction, httpRequest } from '#/platform/http';
+import { HttpFailure, type HttpFunction, type HttpResponse, httpRequest } from '#/platform/http';
 import { createAddonTurns } from './addonTurns';
 
 const TRANSIENT_STATUSES = [429, 500, 502, 503, 504, 520, 521, 522, 523, 524];
@@ -43,13 +43,13 @@ interface AddonRequest {
   line?: string;
 }
 
-export interface AddonAnswer {
+export interface AddonResponse {
   /** The JSON value; the text when it is none. */
   data: unknown;
   headers: Readonly<Record<string, string>>;
 }
 
-export type AddonHttp = (url: string, request: AddonRequest) => Promise<AddonAnswer>;
+export type AddonHttp = (url: string, request: AddonRequest) => Promise<AddonResponse>;
 
 const DETAILS: Readonly<Record<string, string>> = {
   dns: 'dns',
@@ -72,8 +72,8 @@ function requestFailure(error: unknown): AddonRequestFailure {
   );
 }
 
-function readBody(answer: HttpAnswer): unknown {
-  const text = answer.text();
+function readBody(response: HttpResponse): unknown {
+  const text = response.text();
   try {
     return JSON.parse(text);
   } catch {
@@ -90,18 +90,18 @@ export function createAddonHttp(http: HttpFunction = httpRequest): AddonHttp & {
   async function ask(
     url: string,
     { timeoutMs, maxBytes, headers = {}, signal, line = url }: AddonRequest,
-  ): Promise<AddonAnswer> {
-    let answer: HttpAnswer;
+  ): Promise<AddonResponse> {
+    let response: HttpResponse;
     try {
-      answer = await inTurn(line, { timeoutMs, signal }, (leftMs, onProgress) =>
+      response = await inTurn(line, { timeoutMs, signal }, (leftMs, onProgress) =>
         http({ url, headers, maxBytes, timeoutMs: leftMs, onProgress, ...(signal && { signal }) }),
       );
     } catch (error) {
       throw requestFailure(error);
     }
-    const { status } = answer;
+    const { status } = response;
     if (status < 200 || status > 299) throw new AddonRequestFailure(String(status), status);
-    return { data: readBody(answer), headers: answer.headers };
+    return { data: readBody(response), headers: response.headers };
   }
   return Object.assign(ask, { isAnswering });
 }

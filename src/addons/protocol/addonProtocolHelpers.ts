@@ -1,8 +1,8 @@
 import { isRecord } from '#/core/values/records';
 import { message, t } from '#/i18n/messages';
 import type { AddonManifest, AddonMeta, AddonStream, CacheHints, CatalogItem } from '../addonTypes';
-import { readItems } from './addonAnswers';
 import { resourceName } from './addonResources';
+import { readItems } from './addonResponses';
 import type { GeoCountry } from './geoCountry';
 
 /** Seconds. */

@@ -79,11 +79,11 @@ export function createAddonTurns() {
     underWayInAll += change;
   };
 
-  async function inTurn<Answer>(
+  async function inTurn<Result>(
     name: string,
     timeout: Timeouts,
-    send: (timeoutMs: number, onProgress: () => void) => Promise<Answer>,
-  ): Promise<Answer> {
+    send: (timeoutMs: number, onProgress: () => void) => Promise<Result>,
+  ): Promise<Result> {
     const line = lines.get(name) ?? { underWay: 0, waiting: [], unheardSince: null, heardAt: 0, comingIn: 0 };
     lines.set(name, line);
     const asked = Date.now();

@@ -6,9 +6,9 @@ import { addonAddress, compactAddonUrl, getAddonBaseUrl, pathStep } from './addo
 import { type AddonHttp, AddonRequestFailure, describeAddonFailure } from './addonHttp';
 import { cacheHintsOf, catalogItems } from './addonProtocolHelpers';
 import { declaredResources, servesResource } from './addonResources';
-import { APP_HEADERS, CATALOG_TIMEOUT_MS, MAX_ANSWER_BYTES } from './requestLimits';
+import { APP_HEADERS, CATALOG_TIMEOUT_MS, MAX_RESPONSE_BYTES } from './requestLimits';
 
-export interface CatalogAnswer {
+export interface CatalogResponse {
   items: CatalogItem[];
   hints: CacheHints;
 }
@@ -28,10 +28,10 @@ const FIRST_PAGE = buildExtraSegment({ skip: 0 });
 export const catalogLineOf = (baseUrl: string): string => `${baseUrl} catalog`;
 
 export function createCatalogRequest(http: AddonHttp) {
-  async function ask(baseUrl: string, steps: string[]): Promise<CatalogAnswer> {
+  async function ask(baseUrl: string, steps: string[]): Promise<CatalogResponse> {
     const { data } = await http(addonAddress(baseUrl, `${steps.join('/')}.json`), {
       timeoutMs: CATALOG_TIMEOUT_MS,
-      maxBytes: MAX_ANSWER_BYTES,
+      maxBytes: MAX_RESPONSE_BYTES,
       headers: APP_HEADERS,
       line: catalogLineOf(baseUrl),
     });
@@ -40,12 +40,12 @@ export function createCatalogRequest(http: AddonHttp) {
     return { items: catalogItems(data), hints: cacheHintsOf(data) };
   }
 
-  return async function fetchCatalogAnswer(
+  return async function fetchCatalogResponse(
     baseUrl: string,
     type: string,
     catalogId: string,
     extras?: CatalogExtraValues,
-  ): Promise<CatalogAnswer> {
+  ): Promise<CatalogResponse> {
     try {
       const catalog = ['catalog', pathStep(type), pathStep(catalogId)];
       const extra = buildExtraSegment(extras);

@@ -18,7 +18,7 @@ function countryCode(value: unknown, length: number): string | null {
 
 /** Asks the account's backend once in a run, whatever comes of it. The look-up never fails. */
 export function createGeoCountry(api: Pick<ApiClient, 'get'>): () => Promise<GeoCountry> {
-  let answer: Promise<GeoCountry> | undefined;
+  let result: Promise<GeoCountry> | undefined;
 
   async function ask(): Promise<GeoCountry> {
     let data: unknown;
@@ -32,8 +32,8 @@ export function createGeoCountry(api: Pick<ApiClient, 'get'>): () => Promise<Geo
   }
 
   return () => {
-    answer ??= ask();
-    return answer;
+    result ??= ask();
+    return result;
   };
 }
 

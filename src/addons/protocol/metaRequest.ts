@@ -2,12 +2,12 @@ import { isRecord } from '#/core/values/records';
 import type { AddonMeta, CacheHints, InstalledAddon } from '../addonTypes';
 import { inSortOrder, isCapabilityDisabled } from '../list/addonListOps';
 import { addonAddress, compactAddonUrl, getAddonBaseUrl, pathStep, UnaddressableError } from './addonAddress';
-import { readMeta } from './addonAnswers';
 import { type AddonHttp, AddonRequestFailure, describeAddonFailure } from './addonHttp';
 import { cacheHintsOf } from './addonProtocolHelpers';
 import { declaredResources, resourceName, servesResource } from './addonResources';
+import { readMeta } from './addonResponses';
 import { raceInPriority } from './raceInPriority';
-import { APP_HEADERS, MAX_ANSWER_BYTES, META_GRACE_MS, META_TIMEOUT_MS } from './requestLimits';
+import { APP_HEADERS, MAX_RESPONSE_BYTES, META_GRACE_MS, META_TIMEOUT_MS } from './requestLimits';
 
 const SLOW_MS = 1200;
 
@@ -63,7 +63,7 @@ export function createMetaRequest(http: AddonHttp) {
       const path = `meta/${pathStep(type)}/${pathStep(id)}.json`;
       const { data } = await http(addonAddress(baseUrl, path), {
         timeoutMs: META_TIMEOUT_MS,
-        maxBytes: MAX_ANSWER_BYTES,
+        maxBytes: MAX_RESPONSE_BYTES,
         headers: APP_HEADERS,
         line: `${baseUrl} meta`,
         signal,

@@ -5,7 +5,6 @@ import { createMemoryStore } from '#/platform/storage/store';
 import { createAddonService } from '../addonService';
 import type { AddonStream, InstalledAddon } from '../addonTypes';
 import { addonAddress, compactAddonUrl, getAddonBaseUrl, pathStep } from './addonAddress';
-import { readItems } from './addonAnswers';
 import { createAddonHttp } from './addonHttp';
 import {
   cacheDecision,
@@ -19,6 +18,7 @@ import {
   splitByCountry,
   streamSources,
 } from './addonProtocolHelpers';
+import { readItems } from './addonResponses';
 import { createAddonTurns } from './addonTurns';
 import { createGeoCountry } from './geoCountry';
 import { raceInPriority } from './raceInPriority';
@@ -212,13 +212,13 @@ test('an address keeps to its add-on, whatever the id is made of', () => {
 });
 
 /** The add-on service over answers that the test gives by address. */
-function serviceWith(answer: (url: string) => Promise<number | object> | number | object) {
+function serviceWith(respond: (url: string) => Promise<number | object> | number | object) {
   const asked: [url: string, at: number][] = [];
   const began = Date.now();
   const http: HttpFunction = async ({ url, timeoutMs = 0, signal }) => {
     asked.push([url, Date.now() - began]);
     const given = await Promise.race([
-      answer(url),
+      respond(url),
       new Promise<never>((_, reject) => {
         setTimeout(() => reject(new HttpFailure('timeout', '')), timeoutMs);
         signal?.addEventListener('abort', () => reject(new HttpFailure('aborted', '')));
@@ -316,15 +316,15 @@ test.each([
   ['unknown', 404, null],
   ['broken', 503, '503'],
   ['behind a login page', '<html>', 'no_json'],
-])('a title of an add-on that is %s', async (_, answer, expected) => {
-  const { service } = serviceWith((url) => (url.includes('other') ? {} : answer));
+])('a title of an add-on that is %s', async (_, result, expected) => {
+  const { service } = serviceWith((url) => (url.includes('other') ? {} : result));
   const asked = service.resolveMeta('movie', 'x', [addon('one'), addon('other')]);
   expect(await asked.catch(({ word }) => word)).toBe(expected);
 });
 
 test('while an add-on answers, the requests that wait for their turn lose no time', async () => {
   const { service } = serviceWith(() => after(6000, { metas: [] }));
-  const ask = (_: unknown, at: number) => service.fetchCatalogAnswer('https://a.test', 'movie', `${at}`);
+  const ask = (_: unknown, at: number) => service.fetchCatalogResponse('https://a.test', 'movie', `${at}`);
   const asked = Promise.allSettled(Array.from({ length: 18 }, ask));
   await vi.advanceTimersByTimeAsync(60_000);
   expect((await asked).filter(({ status }) => status === 'rejected')).toEqual([]);
@@ -333,7 +333,7 @@ test('while an add-on answers, the requests that wait for their turn lose no tim
 test('a catalogue is asked by the address that add-ons expect', async () => {
   const { service, asked } = serviceWith((url) => (url.includes('gone') ? 404 : 500));
   const get = (base: string, extras?: object) =>
-    service.fetchCatalogAnswer(base, 'movie', 'top', extras).catch((e) => e);
+    service.fetchCatalogResponse(base, 'movie', 'top', extras).catch((e) => e);
   expect(await get('https://gone.test')).toEqual({ items: [], hints: {} });
   const failure = await get('https://a.test/my-key', { search: ' star wars ', skip: 20.7 });
   expect([failure.name, failure.message]).toEqual([
@@ -393,7 +393,7 @@ test('an add-on counts as sending while an answer comes in, and not while the ne
   const turns = createAddonTurns();
   const line = { timeoutMs: 1000 };
   let end = () => {};
-  const answer = turns.inTurn('a', line, (_left, onProgress) => {
+  const result = turns.inTurn('a', line, (_left, onProgress) => {
     onProgress();
     return new Promise<void>((resolve) => {
       end = resolve;
@@ -402,6 +402,6 @@ test('an add-on counts as sending while an answer comes in, and not while the ne
   void turns.inTurn('a', line, () => new Promise(() => {}));
   expect(turns.isAnswering('a')).toBe(true);
   end();
-  await answer;
+  await result;
   expect(turns.isAnswering('a')).toBe(false);
 });

@@ -1,4 +1,4 @@
-export const MAX_ANSWER_BYTES = 5_242_880;
+export const MAX_RESPONSE_BYTES = 5_242_880;
 export const APP_HEADERS = { 'User-Agent': 'Kinzo/2.0' };
 
 // How long an add-on is waited for, in milliseconds, and when it is asked again.

@@ -9,17 +9,17 @@ import { addonContext } from '../streams/addonReportContext';
 import { addonProvidesStreams } from '../streams/streamAvailability';
 import { isAddonAnsweredReason } from '../streams/streamOutcomeReporting';
 import { addonAddress, getAddonBaseUrl, pathStep } from './addonAddress';
-import { readStreams } from './addonAnswers';
 import {
-  type AddonAnswer,
   type AddonHttp,
   AddonRequestFailure,
+  type AddonResponse,
   addonFailureDetail,
   describeAddonFailure,
 } from './addonHttp';
 import { needsCountry, splitByCountry, streamSources } from './addonProtocolHelpers';
+import { readStreams } from './addonResponses';
 import type { GeoCountry } from './geoCountry';
-import { ADDON_SLOW_MS, MAX_ANSWER_BYTES, STREAMS_RETRY_DELAYS_MS, STREAMS_TIMEOUT_MS } from './requestLimits';
+import { ADDON_SLOW_MS, MAX_RESPONSE_BYTES, STREAMS_RETRY_DELAYS_MS, STREAMS_TIMEOUT_MS } from './requestLimits';
 
 const STAGE = 'stream_query';
 
@@ -53,7 +53,7 @@ function tell(listener: () => void): void {
 }
 
 export function createStreamQuery({ http, getGeoCountry, reportFailure }: StreamQueryServices) {
-  function readAnswer(addon: InstalledAddon, { data, headers }: AddonAnswer, ms: number): AddonStream[] {
+  function readResponse(addon: InstalledAddon, { data, headers }: AddonResponse, ms: number): AddonStream[] {
     if (isUnreadableStreamBody(data)) {
       const facts = { ms, ctype: headers['content-type'], bytes: bodyBytes(data, headers['content-length']) };
       const context = streamQueryContext(addonContext([addon.manifest.id]), facts);
@@ -84,11 +84,11 @@ export function createStreamQuery({ http, getGeoCountry, reportFailure }: Stream
       const began = Date.now();
       try {
         const url = addonAddress(baseUrl, `stream/${pathStep(type)}/${pathStep(id)}.json`);
-        const request = { timeoutMs: STREAMS_TIMEOUT_MS, maxBytes: MAX_ANSWER_BYTES, line: `${baseUrl} stream` };
-        const answer = await http(url, request);
+        const request = { timeoutMs: STREAMS_TIMEOUT_MS, maxBytes: MAX_RESPONSE_BYTES, line: `${baseUrl} stream` };
+        const response = await http(url, request);
         // A page in the add-on's place, as of a network that wants a login, says nothing of what there is.
-        if (typeof answer.data === 'string') onFailure?.('unreadable');
-        return readAnswer(addon, answer, Date.now() - began);
+        if (typeof response.data === 'string') onFailure?.('unreadable');
+        return readResponse(addon, response, Date.now() - began);
       } catch (error) {
         const ms = Date.now() - began;
         const word = describeAddonFailure(error);

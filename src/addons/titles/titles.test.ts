@@ -19,7 +19,7 @@ function start(storage = createStorage(createMemoryStore())) {
     publicAddon: (_path: string): unknown => ({}),
     api: (_path: string, _body?: unknown): unknown => ({ success: true, data: {} }),
   };
-  const answer = async (path: string, give: () => unknown) => {
+  const respond = async (path: string, give: () => unknown) => {
     asked.push(path);
     return { data: give() } as never;
   };
@@ -34,10 +34,10 @@ function start(storage = createStorage(createMemoryStore())) {
       getInstalledAddons: () => world.list,
       getMetaAddons: () => world.list,
     },
-    publicMeta: { get: (path) => answer(path, () => world.publicAddon(path)) },
+    publicMeta: { get: (path) => respond(path, () => world.publicAddon(path)) },
     api: {
-      get: (path: string) => answer(path, () => world.api(path)),
-      post: (path: string, body: unknown) => answer(path, () => world.api(path, body)),
+      get: (path: string) => respond(path, () => world.api(path)),
+      post: (path: string, body: unknown) => respond(path, () => world.api(path, body)),
     } as never,
     profiles: { getActiveProfileIsKid: () => world.isKid },
     storage,

@@ -46,7 +46,7 @@ export function createCalendarMetasStore({ profileId, storage, getMetadata, now 
     failed: false,
   }));
   const runs = createNewestRun();
-  const answers = createHintedCache<AddonMeta>();
+  const results = createHintedCache<AddonMeta>();
 
   function writeCache(fetched: Metas): void {
     const today = localDayKey(new Date(now()));
@@ -75,7 +75,7 @@ export function createCalendarMetasStore({ profileId, storage, getMetadata, now 
     async function work(): Promise<void> {
       for (let id = waiting.shift(); id !== undefined; id = waiting.shift()) {
         // A series that can't be had, or comes without episodes, keeps its earlier ones.
-        const meta = await answers.get(id, () => ask(id)).catch(() => null);
+        const meta = await results.get(id, () => ask(id)).catch(() => null);
         if (!isCurrent()) return;
         if (!meta) continue;
         const videos = meta.videos?.length ? meta.videos : held[id]?.videos;
@@ -98,5 +98,5 @@ export function createCalendarMetasStore({ profileId, storage, getMetadata, now 
   }
 
   /** The next load asks for every series. */
-  return { store, load, askAnew: answers.clear, end: runs.end };
+  return { store, load, askAnew: results.clear, end: runs.end };
 }

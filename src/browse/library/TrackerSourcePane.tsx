@@ -31,9 +31,9 @@ function useTrackerLoads(tracker: TrackerState, active: boolean, name: string) {
   const [isSettled, setSettled] = useState(false);
   const load = useEffectEvent(async () => {
     const playing = hasLiveTrackerConnection(status) ? loadPlaybacks() : null;
-    const answer = await loadLibrary({ background: true });
+    const result = await loadLibrary({ background: true });
     setAnswered(true);
-    await (playing ?? (hasLiveTrackerConnection(answer) && loadPlaybacks()));
+    await (playing ?? (hasLiveTrackerConnection(result) && loadPlaybacks()));
     setSettled(true);
   });
   useEffect(() => {

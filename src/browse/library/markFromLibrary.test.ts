@@ -14,26 +14,26 @@ beforeEach(() => {
 function setUp() {
   const world = createSimulatedWorld(createRandom(1));
   const phone = world.addDevice('phone', 'anna');
-  const answer = later<typeof EPISODES | Error>();
+  const result = later<typeof EPISODES | Error>();
   const services = {
     library: phone.library,
     profileId: phone.profileId,
     knownEpisodes: () => [],
     async loadEpisodes() {
-      const told = await answer.promise;
+      const told = await result.promise;
       if (told instanceof Error) throw told;
       return told;
     },
   };
   const standing = () => [phone.library().library[0]?.watched ?? false, phone.library().watchedIndex.length];
-  return { world, phone, answer, standing, mark: (to: boolean) => markSeriesFromLibrary(services, SERIES, to) };
+  return { world, phone, answer: result, standing, mark: (to: boolean) => markSeriesFromLibrary(services, SERIES, to) };
 }
 
 test('the episodes of a series that is marked follow when an add-on has told of them', async () => {
-  const { world, answer, standing, mark } = setUp();
+  const { world, answer: result, standing, mark } = setUp();
   const marked = mark(true);
   expect(standing()).toEqual([true, 0]);
-  answer.resolve(EPISODES);
+  result.resolve(EPISODES);
   await world.pass(5000);
   await marked;
   expect(standing()).toEqual([true, 3]);
@@ -60,9 +60,9 @@ test('they do not when the mark was taken back, or somebody else watches by then
 });
 
 test('a series that nobody can be asked about is not marked', async () => {
-  const { answer, standing, mark } = setUp();
+  const { answer: result, standing, mark } = setUp();
   const marked = mark(true);
-  answer.resolve(new Error('offline'));
+  result.resolve(new Error('offline'));
   await expect(marked).rejects.toThrow('offline');
   expect(standing()).toEqual([false, 0]);
 });

@@ -19,17 +19,17 @@ const inSight = () => Promise.resolve();
 
 /** An add-on that answers when the test says so. */
 function heldAnswers() {
-  const answers: ((items: CatalogItem[]) => void)[] = [];
-  const ask = vi.fn((..._: unknown[]) => new Promise<CatalogItem[]>((resolve) => void answers.push(resolve)));
-  const answer = async (place: number, ...items: CatalogItem[]) => {
-    answers[place]!(items);
+  const results: ((items: CatalogItem[]) => void)[] = [];
+  const ask = vi.fn((..._: unknown[]) => new Promise<CatalogItem[]>((resolve) => void results.push(resolve)));
+  const respond = async (place: number, ...items: CatalogItem[]) => {
+    results[place]!(items);
     await vi.advanceTimersByTimeAsync(0);
   };
-  return { ask, answer };
+  return { ask, answer: respond };
 }
 
 test('one search follows a pause in typing, and only the newest counts', async () => {
-  const { ask, answer } = heldAnswers();
+  const { ask, answer: respond } = heldAnswers();
   const search = createSearchStore(ask, systemClock);
   for (const [text, pause] of [
     ['h', 500],
@@ -44,13 +44,13 @@ test('one search follows a pause in typing, and only the newest counts', async (
     ['har', null],
     ['har', 'movie'],
   ]);
-  await answer(1, film('new'));
-  await answer(0, film('old'));
+  await respond(1, film('new'));
+  await respond(0, film('old'));
   expect(search.store.getState().results).toEqual([film('new')]);
 
   search.setKind('all');
   search.clear();
-  await answer(2, film('late'));
+  await respond(2, film('late'));
   expect(search.store.getState().results).toEqual([]);
   // The same words again are not "no results" while the pause lasts.
   search.setKind('movie');
@@ -75,21 +75,21 @@ test('a search that not everybody answered is not one without a match', async ()
 });
 
 test('another choice during a load is neither lost nor answered with the old page, and paging ends with a page of nothing new', async () => {
-  const answers: ((page: CatalogPage) => void)[] = [];
-  const ask = vi.fn((..._: unknown[]) => new Promise<CatalogPage>((resolve) => void answers.push(resolve)));
-  const answer = async (place: number, ...items: CatalogItem[]) => {
-    answers[place]!({ items, readIds: new Set(items.map(({ id }) => id)), next: [(place + 1) * 10] });
+  const results: ((page: CatalogPage) => void)[] = [];
+  const ask = vi.fn((..._: unknown[]) => new Promise<CatalogPage>((resolve) => void results.push(resolve)));
+  const respond = async (place: number, ...items: CatalogItem[]) => {
+    results[place]!({ items, readIds: new Set(items.map(({ id }) => id)), next: [(place + 1) * 10] });
     await vi.advanceTimersByTimeAsync(0);
   };
   const pages = createCatalogPagesStore(ask, inSight);
   void pages.show({ row: row('a', 'movie'), genre: '2023', year: '2023' });
   void pages.show({ row: row('a', 'movie'), genre: '2024', year: '2024' });
-  await answer(0, film('old', '2023'));
+  await respond(0, film('old', '2023'));
   expect(pages.store.getState()).toMatchObject({ items: [], loading: 'first' });
-  await answer(1, film('right', '2024'), film('stray', '2020'));
+  await respond(1, film('right', '2024'), film('stray', '2020'));
   void pages.loadMore();
   void pages.loadMore();
-  await answer(2, film('right', '2024'));
+  await respond(2, film('right', '2024'));
   void pages.loadMore();
   expect(pages.store.getState()).toMatchObject({ items: [film('right', '2024')], hasMore: false });
   expect(ask).toHaveBeenCalledTimes(3);

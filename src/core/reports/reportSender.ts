@@ -74,13 +74,13 @@ export function createReportSender(services: TelemetryServices) {
 
   async function post(path: string, body: Record<string, unknown>): Promise<boolean> {
     try {
-      const answer = await http({
+      const response = await http({
         url: `${baseURL}${path}`,
         method: 'POST',
         headers: { 'Content-Type': 'application/json' },
         body: JSON.stringify(body),
       });
-      return answer.status >= 200 && answer.status < 300;
+      return response.status >= 200 && response.status < 300;
     } catch {
       return false;
     }

@@ -84,7 +84,7 @@ test.each<[string, (world: ReturnType<typeof createWorld>) => void]>([
 
 test('the first answer after none is a reason, unless it is the answer to what the signal itself brought about', async () => {
   const { world, reach, pass } = createWorld();
-  const note = (...answers: boolean[]) => answers.forEach(reach.noteRequest);
+  const note = (...results: boolean[]) => results.forEach(reach.noteRequest);
   note(true, false, false, true, true);
   await pass(1000);
   expect(world.told).toEqual([0]);

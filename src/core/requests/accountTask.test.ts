@@ -34,9 +34,9 @@ afterEach(() => void vi.restoreAllMocks());
 
 test('whoever asks during a run gets the one after it, and a burst of changes is one run', async () => {
   const { world, task, pass } = createWorld();
-  const answers = [task.run(), task.run(), task.run()];
+  const results = [task.run(), task.run(), task.run()];
   await pass(5000);
-  expect([await Promise.all(answers), world.starts]).toEqual([
+  expect([await Promise.all(results), world.starts]).toEqual([
     [true, true, true],
     [0, 1000],
   ]);

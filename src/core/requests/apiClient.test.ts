@@ -6,7 +6,7 @@ import { createMemoryStore } from '#/platform/storage/store';
 import {
   createFakeBackend,
   FAKE_BASE_URL,
-  type FakeAnswer,
+  type FakeResponse,
   later,
   offline,
   type SentRequest,
@@ -15,13 +15,13 @@ import { createApiClient } from './apiClient';
 import { RequestFailure } from './requestClient';
 
 const tokens = (name: string) => ({ accessToken: `access-${name}`, refreshToken: `refresh-${name}` });
-const newTokens = (name: string): FakeAnswer => ({ body: { data: { tokens: tokens(name) } } });
+const newTokens = (name: string): FakeResponse => ({ body: { data: { tokens: tokens(name) } } });
 
 /** Answers whoever brings this access token, and 401 everybody else. */
 const onlyFor =
-  (accessToken: string, answer: FakeAnswer = { body: { data: 'yes' } }) =>
-  ({ headers }: SentRequest): FakeAnswer =>
-    headers.Authorization === `Bearer ${accessToken}` ? answer : { status: 401, body: { error: 'expired' } };
+  (accessToken: string, response: FakeResponse = { body: { data: 'yes' } }) =>
+  ({ headers }: SentRequest): FakeResponse =>
+    headers.Authorization === `Bearer ${accessToken}` ? response : { status: 401, body: { error: 'expired' } };
 
 function createWorld(handlers: Parameters<typeof createFakeBackend>[0]) {
   const backend = createFakeBackend(handlers);
@@ -117,9 +117,9 @@ test('a token that runs out is renewed once, however many requests wait or come 
     'POST /auth/refresh': () => newTokens('b'),
     'GET /user/list': onlyFor('access-b'),
     'GET /user/slow': async (request) => {
-      const answer = onlyFor('access-b')(request);
+      const response = onlyFor('access-b')(request);
       await late.promise;
-      return answer;
+      return response;
     },
   });
   await tokenStore.setTokens(tokens('a'));
@@ -161,9 +161,9 @@ test('a revoked session fails every waiting request with the first failure and d
 test.each([
   ['the network fails', () => offline()],
   ['the answer holds no tokens', () => ({ body: { data: {} } })],
-])('when %s, a refresh keeps the session for later', async (_, answer) => {
+])('when %s, a refresh keeps the session for later', async (_, respond) => {
   const { client, secureStore, tokenStore } = createWorld({
-    'POST /auth/refresh': answer,
+    'POST /auth/refresh': respond,
     'GET /user/list': () => ({ status: 401 }),
   });
   await tokenStore.setTokens(tokens('a'));
@@ -175,7 +175,7 @@ test.each([
   ['sign-out', () => null],
   ['another sign-in', () => tokens('other')],
 ])('a refresh that ends after %s changes nothing, and its request is not sent again', async (_, next) => {
-  const answered = later<FakeAnswer>();
+  const answered = later<FakeResponse>();
   const { client, backend, secureStore, tokenStore } = createWorld({
     'POST /auth/refresh': () => answered.promise,
     'POST /user/history': () => ({ status: 401 }),
@@ -206,14 +206,14 @@ test('a GET that met a broken gateway is sent once more, and only the second fai
 });
 
 /** What a network that wants a login, or a proxy, says in the backend's place. */
-const between = (status: number, body?: unknown): FakeAnswer => ({
+const between = (status: number, body?: unknown): FakeResponse => ({
   status,
   isFromBetween: true,
   headers: typeof body === 'string' ? { 'content-type': 'text/html' } : {},
   body,
 });
 
-test.each<[string, FakeAnswer]>([
+test.each<[string, FakeResponse]>([
   ['a page as a success', between(200, '<h1>Welcome to our Wi-Fi</h1>')],
   ['a page that refuses', between(403, '<h1>Blocked</h1>')],
   ['a page for "not found"', between(404, '<h1>Unknown site</h1>')],
@@ -223,10 +223,10 @@ test.each<[string, FakeAnswer]>([
   ['an empty record', between(200, {})],
   ['nothing', between(200)],
   ['a demand to sign in to the network', between(511, '<h1>Welcome to our Wi-Fi</h1>')],
-])("%s in the account's place is no answer, and ends no session", async (_, answer) => {
+])("%s in the account's place is no answer, and ends no session", async (_, response) => {
   const { client, secureStore } = createWorld({
-    'POST /auth/refresh': () => answer,
-    'DELETE /config/season': () => answer,
+    'POST /auth/refresh': () => response,
+    'DELETE /config/season': () => response,
   });
   await expect(client.delete('/config/season')).rejects.toMatchObject({ code: 'ERR_NETWORK', response: undefined });
   await secureStore.set('kinzo.refreshToken', 'refresh-a');

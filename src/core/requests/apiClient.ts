@@ -7,15 +7,15 @@ import { asRecord } from '#/core/values/records';
 import { localizeApiError } from '#/i18n/localizeApiError';
 import { deviceFacts } from '#/platform/device/deviceFacts';
 import type { HttpFunction } from '#/platform/http';
-import { isAccountAnswer } from './accountAnswer';
 import { requiresAccountAuth, unauthenticatedCallDecision } from './accountPaths';
 import { TRANSIENT_RETRY_MS } from './accountWaits';
-import { noAnswerText } from './apiErrorMessage';
+import { noResponseText } from './apiErrorMessage';
 import { isAwayStatus, newRequestId, reportApiFailure, shouldRetryTransient } from './apiFailure';
 import { backendOnline } from './backendOnline';
+import { isBackendResponse } from './backendResponse';
 import { notifyActiveProfileGone, shouldDropActiveProfile } from './profileGone';
 import {
-  type Answer,
+  type ApiResponse,
   createSendRequest,
   HAS_SCHEME,
   type PreparedRequest,
@@ -45,16 +45,16 @@ export interface ApiRequestOptions extends Omit<RequestOptions, 'responseType'> 
 }
 
 export interface ApiClient {
-  get<Payload = unknown>(path: string, options?: ApiRequestOptions): Promise<Answer<ApiEnvelope<Payload>>>;
+  get<Payload = unknown>(path: string, options?: ApiRequestOptions): Promise<ApiResponse<ApiEnvelope<Payload>>>;
   post<Payload = unknown>(path: string, body?: unknown, options?: ApiRequestOptions): ApiAnswer<Payload>;
   put<Payload = unknown>(path: string, body?: unknown, options?: ApiRequestOptions): ApiAnswer<Payload>;
   patch<Payload = unknown>(path: string, body?: unknown, options?: ApiRequestOptions): ApiAnswer<Payload>;
   delete<Payload = unknown>(path: string, options?: ApiRequestOptions): ApiAnswer<Payload>;
   /** The body as it came. */
-  getText(path: string, options?: ApiRequestOptions): Promise<Answer<string>>;
+  getText(path: string, options?: ApiRequestOptions): Promise<ApiResponse<string>>;
 }
 
-type ApiAnswer<Payload> = Promise<Answer<ApiEnvelope<Payload>>>;
+type ApiAnswer<Payload> = Promise<ApiResponse<ApiEnvelope<Payload>>>;
 
 interface ApiClientServices {
   baseURL: string;
@@ -93,7 +93,7 @@ export function createApiClient(services: ApiClientServices): ApiClient {
     baseURL,
     headers: clientHeaders(appVersion),
     timeout: TIMEOUT_MS,
-    isOwnAnswer: isAccountAnswer,
+    isOwnResponse: isBackendResponse,
     ...(http && { http }),
   });
   /** The refresh that a 401 started, with that failure: whoever waits for it shares its end. */
@@ -113,11 +113,11 @@ export function createApiClient(services: ApiClientServices): ApiClient {
     if (restored || !requiresAccountAuth(call.request.url)) return restored;
     // A session that the backend refused is no longer stored: one that still is could not be asked about.
     throw (await tokens.hasStoredSession())
-      ? notSignedIn(call, noAnswerText(tokens.refreshFailure()))
+      ? notSignedIn(call, noResponseText(tokens.refreshFailure()))
       : notSignedIn(call);
   }
 
-  async function sendOnce(call: Call): Promise<Answer> {
+  async function sendOnce(call: Call): Promise<ApiResponse> {
     call.sentToken = await tokenFor(call);
     if (!isCurrent(call)) throw notSignedIn(call);
     const profileId = serverProfileId(storage.getItem('activeProfileId'));
@@ -135,11 +135,11 @@ export function createApiClient(services: ApiClientServices): ApiClient {
     });
   }
 
-  async function attempt(call: Call): Promise<Answer> {
+  async function attempt(call: Call): Promise<ApiResponse> {
     try {
-      const answer = await sendOnce(call);
+      const response = await sendOnce(call);
       onRequestEnd?.(true);
-      return answer;
+      return response;
     } catch (error) {
       if (!(error instanceof RequestFailure)) throw error;
       const { response, code } = error;
@@ -150,7 +150,7 @@ export function createApiClient(services: ApiClientServices): ApiClient {
     }
   }
 
-  async function afterFailure(call: Call, failure: RequestFailure): Promise<Answer> {
+  async function afterFailure(call: Call, failure: RequestFailure): Promise<ApiResponse> {
     const { request } = call;
     const { response, code } = failure;
     if (code === 'ERR_CANCELED' || code === NOT_SIGNED_IN_CODE) throw failure;
@@ -179,7 +179,7 @@ export function createApiClient(services: ApiClientServices): ApiClient {
     return refreshAndRetry(call, failure);
   }
 
-  async function refreshAndRetry(call: Call, failure: RequestFailure): Promise<Answer> {
+  async function refreshAndRetry(call: Call, failure: RequestFailure): Promise<ApiResponse> {
     if (failure.response?.status !== 401 || call.hasRefreshed || !isCurrent(call)) throw failure;
     const held = tokens.getAccessToken();
     // The token was renewed while this request was under way.
@@ -204,11 +204,11 @@ export function createApiClient(services: ApiClientServices): ApiClient {
     url: string,
     body: unknown,
     options: ApiRequestOptions & RequestOptions,
-  ): Promise<Answer<Body>> {
+  ): Promise<ApiResponse<Body>> {
     if (HAS_SCHEME.test(url)) throw new TypeError('The account backend takes paths, not addresses');
     const { idempotentRetry = false, namesProfile = false, data, ...rest } = options;
     const sentBody = body ?? data;
-    const answer = await attempt({
+    const response = await attempt({
       request: { ...rest, method, url, ...(sentBody !== undefined && { body: sentBody }) },
       idempotent: idempotentRetry,
       namesProfile,
@@ -217,7 +217,7 @@ export function createApiClient(services: ApiClientServices): ApiClient {
       wasRetried: false,
       hasRefreshed: false,
     });
-    return answer as Answer<Body>;
+    return response as ApiResponse<Body>;
   }
 
   /** An empty answer reads as one without a payload. */
@@ -227,8 +227,8 @@ export function createApiClient(services: ApiClientServices): ApiClient {
     body: unknown,
     options: ApiRequestOptions = {},
   ): ApiAnswer<Payload> {
-    const answer = await request<ApiEnvelope<Payload> | ''>(method, url, body, options);
-    return { ...answer, data: answer.data || {} };
+    const response = await request<ApiEnvelope<Payload> | ''>(method, url, body, options);
+    return { ...response, data: response.data || {} };
   }
 
   return {

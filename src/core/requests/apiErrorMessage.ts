@@ -1,7 +1,7 @@
 import { t } from '#/i18n/messages';
 import { orNotRunning } from './notRunning';
 
-/** What the HTTP client and `requireAnswer` say of a failure; no sentence for a person. */
+/** What the HTTP client and `requireField` say of a failure; no sentence for a person. */
 const GENERIC_MESSAGE =
   /^(?:request failed with status code \d+|timeout of \d+ms exceeded|the account answered without .+)$/i;
 
@@ -12,7 +12,7 @@ interface FailureLike {
 }
 
 /** What a person reads when nobody has answered. */
-export const noAnswerText = (failure: unknown): string =>
+export const noResponseText = (failure: unknown): string =>
   (failure as FailureLike | null | undefined)?.isUntrusted
     ? t("Kinzo's address can't be trusted: its certificate has run out or is not known here.")
     : orNotRunning(t("Couldn't reach Kinzo. Check your connection and try again."));
@@ -24,6 +24,6 @@ export function apiErrorMessage(failure: unknown, fallback: string): string {
   const said = [body.error, body.message].find((text) => typeof text === 'string' && text.trim() !== '');
   if (typeof said === 'string') return said;
   const own = typeof message === 'string' ? message.trim() : '';
-  if (own.toLowerCase() === 'network error') return noAnswerText(failure);
+  if (own.toLowerCase() === 'network error') return noResponseText(failure);
   return response || !own || GENERIC_MESSAGE.test(own) ? fallback : own;
 }

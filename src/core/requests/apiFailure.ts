@@ -3,8 +3,8 @@ import { fetchNetworkState, type NetworkState } from '#/core/network';
 import { reportError } from '#/core/reports/telemetry';
 import type { TelemetryEvent } from '#/core/reports/telemetryTypes';
 import { randomText } from '#/core/values/randomText';
-import { hasAccountMark } from './accountAnswer';
 import { pathOf } from './accountPaths';
+import { hasAccountMark } from './backendResponse';
 import { type FailedRequest, HAS_SCHEME, RequestFailure } from './requestClient';
 
 const MAX_REPORTS = 10;

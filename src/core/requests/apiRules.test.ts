@@ -4,11 +4,16 @@ import { pathOf, requiresAccountAuth } from './accountPaths';
 import { apiErrorMessage } from './apiErrorMessage';
 import { apiPathTemplate, createApiFailureReporter, networkFailureReason, shouldRetryTransient } from './apiFailure';
 import { profileGoneRoute } from './profileGone';
-import { type Answer, RequestFailure, type RequestFailureCode } from './requestClient';
+import { type ApiResponse, RequestFailure, type RequestFailureCode } from './requestClient';
 
 const BASE = 'http://backend.test';
 
-function failed(url: string, code: RequestFailureCode, response?: Partial<Answer>, nativeText = ''): RequestFailure {
+function failed(
+  url: string,
+  code: RequestFailureCode,
+  response?: Partial<ApiResponse>,
+  nativeText = '',
+): RequestFailure {
   const failure = new RequestFailure(code, code === 'ERR_NETWORK' ? 'Network Error' : 'Request failed', {
     method: 'GET',
     baseURL: BASE,

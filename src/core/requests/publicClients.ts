@@ -1,10 +1,10 @@
 import { CINEMETA_BASE_URL } from '#/core/constants';
-import { type Answer, createSendRequest, type RequestOptions } from './requestClient';
+import { type ApiResponse, createSendRequest, type RequestOptions } from './requestClient';
 
 const TIMEOUT_MS = 15_000;
 
 export interface PublicClient {
-  get(path: string, options?: RequestOptions): Promise<Answer>;
+  get(path: string, options?: RequestOptions): Promise<ApiResponse>;
 }
 
 /** For add-ons: none of the account's headers, no retries and no reports. */

@@ -1,4 +1,4 @@
-import { type HttpAnswer, HttpFailure, type HttpFunction, httpRequest } from '#/platform/http';
+import { HttpFailure, type HttpFunction, type HttpResponse, httpRequest } from '#/platform/http';
 
 export interface RequestOptions {
   /** The query. Absent values are left out. */
@@ -17,7 +17,7 @@ export interface RequestOptions {
   outlivesPage?: boolean;
 }
 
-export interface Answer<Body = unknown> {
+export interface ApiResponse<Body = unknown> {
   status: number;
   /** Names in lower case. */
   headers: Readonly<Record<string, string>>;
@@ -39,7 +39,7 @@ export interface FailedRequest {
 export class RequestFailure extends Error {
   override name = 'RequestFailure';
   /** There when the other side answered. */
-  response?: Answer;
+  response?: ApiResponse;
   /** The device's own words for a request without an answer. */
   nativeText = '';
   /** The address could not show that it is the one that was meant. */
@@ -77,7 +77,7 @@ interface RequestClientSettings {
   timeout: number;
   http?: HttpFunction;
   /** Whether the side that was asked said this itself. What something in between says in its name is no answer. */
-  isOwnAnswer?(answer: Answer, wantsText: boolean): boolean;
+  isOwnResponse?(response: ApiResponse, wantsText: boolean): boolean;
 }
 
 /** A whole address, in place of a path under the base address. */
@@ -92,8 +92,8 @@ function addressOf(baseURL: string, url: string, params: RequestOptions['params'
   return query.size === 0 ? address : `${address}${address.includes('?') ? '&' : '?'}${query}`;
 }
 
-function readBody(answer: HttpAnswer, responseType: RequestOptions['responseType']): unknown {
-  const text = answer.text();
+function readBody(response: HttpResponse, responseType: RequestOptions['responseType']): unknown {
+  const text = response.text();
   if (responseType === 'text') return text;
   try {
     return JSON.parse(text);
@@ -103,7 +103,7 @@ function readBody(answer: HttpAnswer, responseType: RequestOptions['responseType
   }
 }
 
-function failureWithoutAnswer(error: unknown, request: FailedRequest, timeout: number): RequestFailure {
+function failureWithoutResponse(error: unknown, request: FailedRequest, timeout: number): RequestFailure {
   if (!(error instanceof HttpFailure)) return new RequestFailure('ERR_NETWORK', 'Network Error', request);
   if (error.kind === 'aborted') return new RequestFailure('ERR_CANCELED', 'canceled', request);
   const timedOut = error.kind === 'timeout' || error.reason === 'timeout';
@@ -115,11 +115,11 @@ function failureWithoutAnswer(error: unknown, request: FailedRequest, timeout: n
   return failure;
 }
 
-type SendRequest = (request: PreparedRequest) => Promise<Answer>;
+type SendRequest = (request: PreparedRequest) => Promise<ApiResponse>;
 
 /** Sends JSON and reads JSON. A status outside 200 to 299 is a failure, like no answer at all. */
 export function createSendRequest(settings: RequestClientSettings): SendRequest {
-  const { baseURL, headers: ownHeaders, timeout: usualTimeout, http = httpRequest, isOwnAnswer } = settings;
+  const { baseURL, headers: ownHeaders, timeout: usualTimeout, http = httpRequest, isOwnResponse } = settings;
   return async (request) => {
     const { method, url, body, params, headers, responseType, acceptAnyStatus, signal, timeout, outlivesPage } =
       request;
@@ -127,9 +127,9 @@ export function createSendRequest(settings: RequestClientSettings): SendRequest 
     const requestId = sentHeaders['X-Kinzo-Request'];
     const failed: FailedRequest = { method, baseURL, url, ...(requestId && { requestId }) };
     const timeoutMs = timeout ?? usualTimeout;
-    let answer: HttpAnswer;
+    let reply: HttpResponse;
     try {
-      answer = await http({
+      reply = await http({
         url: addressOf(baseURL, url, params),
         method,
         headers: sentHeaders,
@@ -139,11 +139,11 @@ export function createSendRequest(settings: RequestClientSettings): SendRequest 
         ...(outlivesPage && { outlivesPage }),
       });
     } catch (error) {
-      throw failureWithoutAnswer(error, failed, timeoutMs);
+      throw failureWithoutResponse(error, failed, timeoutMs);
     }
-    const { status } = answer;
-    const response: Answer = { status, headers: answer.headers, data: readBody(answer, responseType) };
-    if (isOwnAnswer?.(response, responseType === 'text') === false) {
+    const { status } = reply;
+    const response: ApiResponse = { status, headers: reply.headers, data: readBody(reply, responseType) };
+    if (isOwnResponse?.(response, responseType === 'text') === false) {
       throw new RequestFailure('ERR_NETWORK', 'Network Error', failed);
     }
     if (acceptAnyStatus || (status >= 200 && status < 300)) return response;

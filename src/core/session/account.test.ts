@@ -125,7 +125,7 @@ test('failures are reported without a word about the user, and not at all agains
     telemetry.setPlaybackTelemetryDisabled(!isReporting);
     const secrets = [details.email, tokens.getAccessToken() ?? '', testControls.address, '/home/jo/film.mkv'];
     for (const path of ['/user/profile', '/user/library/tt0111161', `/user/history/${details.email}`]) {
-      await testControls.planAnswer({ path, status: 500 });
+      await testControls.planResponse({ path, status: 500 });
       await expect(api.get(path)).rejects.toMatchObject({ response: { status: 500 } });
     }
     const message = `cannot play ${secrets.join(' ')}`;

@@ -1,6 +1,6 @@
-import { requireAnswer } from '#/core/requests/accountAnswer';
 import { type ApiClient, type ApiEnvelope, apiClient } from '#/core/requests/apiClient';
 import { isRefusal } from '#/core/requests/apiFailure';
+import { requireField } from '#/core/requests/backendResponse';
 import { type KeyValueStorage, storage } from '#/core/storage';
 import { getLocale } from '#/i18n/localeState';
 import { restoreSession } from './tokenRefresh';
@@ -45,7 +45,7 @@ function readSession(envelope: ApiEnvelope): { user: AccountUser; tokens: AuthTo
   const data = envelope.data as { user?: unknown; tokens?: unknown } | null | undefined;
   const user = readUser(data?.user);
   const tokens = readTokens(data?.tokens);
-  requireAnswer(user !== null && tokens !== null, 'a session');
+  requireField(user !== null && tokens !== null, 'a session');
   return { user, tokens };
 }
 
@@ -145,7 +145,7 @@ export function createAuthService({ api, tokens, storage, restore }: AuthService
 
     async getProfile(): Promise<AccountUser> {
       const user = readUser((await api.get('/user/profile')).data.data);
-      requireAnswer(user !== null, 'its name');
+      requireField(user !== null, 'its name');
       return user;
     },
 

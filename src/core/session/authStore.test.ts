@@ -3,7 +3,13 @@ import { createApiClient } from '#/core/requests/apiClient';
 import { createStorage } from '#/core/storage';
 import { createMemorySecureStore } from '#/platform/storage/secureStore';
 import { createMemoryStore } from '#/platform/storage/store';
-import { createFakeBackend, FAKE_BASE_URL, type FakeAnswer, later, offline } from '../../../tests/support/fakeBackend';
+import {
+  createFakeBackend,
+  FAKE_BASE_URL,
+  type FakeResponse,
+  later,
+  offline,
+} from '../../../tests/support/fakeBackend';
 import { createTestBackendOnline } from '../../../tests/support/testBackendOnline';
 import { createAuthService, SignInWithdrawnError } from './authService';
 import { createAuthStore } from './authStore';
@@ -17,7 +23,7 @@ const ben = { ...anna, id: 'b', email: 'ben@kinzo.test', username: 'ben' };
 const credentials = { email: 'ben@kinzo.test', password: 'secret' };
 
 const tokens = (name: string) => ({ accessToken: `access-${name}`, refreshToken: `refresh-${name}` });
-const session = (user: typeof anna) => (): FakeAnswer => ({ body: { data: { user, tokens: tokens(user.id) } } });
+const session = (user: typeof anna) => (): FakeResponse => ({ body: { data: { user, tokens: tokens(user.id) } } });
 const renewed = () => ({ body: { data: { tokens: tokens('renewed') } } });
 
 /** The app as it starts with what the device holds, against a backend in memory. */
@@ -195,7 +201,7 @@ test('a kid whose account was deleted on another device is a guest like any othe
 });
 
 test('whoever signs out does not wait for a backend that keeps silent, and leaves nothing', async () => {
-  const handlers = { 'POST /auth/refresh': renewed, 'POST /auth/logout': () => later<FakeAnswer>().promise };
+  const handlers = { 'POST /auth/refresh': renewed, 'POST /auth/logout': () => later<FakeResponse>().promise };
   const kept = ['media_server_watch_queue_v1_p1', 'library_p1/1', 'simkl.libraryCache.p1'];
   const stored = { ...signedIn, ...Object.fromEntries(kept.map((key) => [key, ['film']])) };
   const { state, storage, backend, secureStore, wipeMediaServerSecrets } = startApp(handlers, stored);
@@ -227,7 +233,7 @@ test.each([
     { body: { messageKey: 'api.errors.userNotFound' } },
     [null, false, true, '["tt1"]'],
   ],
-])('the answer to a deletion is lost, and the backend %s', async (_, isAsked, answer, expected) => {
+])('the answer to a deletion is lost, and the backend %s', async (_, isAsked, result, expected) => {
   const handlers = { 'POST /auth/refresh': renewed, 'GET /user/profile': () => ({ body: { data: anna } }) };
   const stored = { ...signedIn, pending_library_dirty_p1: ['tt1'] };
   const { state, storage, backend, setOnline } = startApp(handlers, stored);
@@ -236,7 +242,7 @@ test.each([
   if (isAsked) await expect(state().deleteAccount('secret')).rejects.toMatchObject({ code: 'ERR_NETWORK' });
   await vi.advanceTimersByTimeAsync(0);
   expect(state().user).toEqual(anna);
-  const refuse = () => ({ status: 401, ...answer });
+  const refuse = () => ({ status: 401, ...result });
   Object.assign(backend.handlers, { 'POST /auth/refresh': refuse, 'GET /user/profile': refuse });
   setOnline(false);
   setOnline(true);
@@ -317,15 +323,15 @@ test.each([
   ['sign-in', 'login', (app: ReturnType<typeof startApp>) => app.state().withdrawSignIn()],
   ['sign-up', 'register', (app: ReturnType<typeof startApp>) => app.state().continueWithoutAccount()],
 ] as const)('a %s that is answered after its user went on as a guest changes nothing', async (_, operation, goOn) => {
-  const answer = later<FakeAnswer>();
+  const response = later<FakeResponse>();
   const app = startApp(
-    { [`POST /auth/${operation}`]: () => answer.promise, 'POST /auth/logout': () => ({}) },
+    { [`POST /auth/${operation}`]: () => response.promise, 'POST /auth/logout': () => ({}) },
     guestStore,
   );
   const { state, storage, secureStore, backend } = app;
   const entering = state()[operation]({ ...credentials, username: 'ben' });
   goOn(app);
-  answer.resolve(session(ben)());
+  response.resolve(session(ben)());
   await expect(entering).rejects.toThrow(SignInWithdrawnError);
   expect(state()).toMatchObject({ user: null, isGuest: true });
   expect([storage.getItem('user'), storage.getJSON('library_guest/1')]).toEqual([null, ['film']]);
@@ -462,7 +468,7 @@ test('an account that was confirmed on another device is known by the answer to 
 });
 
 test('an answer about the former account does not bring it back', async () => {
-  const account = later<FakeAnswer>();
+  const account = later<FakeResponse>();
   const { state, storage } = startApp(
     { 'POST /auth/refresh': renewed, 'GET /user/profile': () => account.promise, 'POST /auth/login': session(ben) },
     signedIn,
@@ -477,7 +483,7 @@ test('an answer about the former account does not bring it back', async () => {
 
 test('an address that is confirmed stays so when the account was read before, and answers late', async () => {
   const unconfirmed = { ...anna, emailVerified: false };
-  const account = later<FakeAnswer>();
+  const account = later<FakeResponse>();
   const { state } = startApp(
     {
       'POST /auth/refresh': renewed,
@@ -496,9 +502,9 @@ test('an address that is confirmed stays so when the account was read before, an
 test.each([
   ['confirmed', () => ({ body: { success: true } }), true],
   ['not heard', offline, false],
-])('signing out everywhere always ends here, and tells when the backend has %s it', async (_, answer, expected) => {
+])('signing out everywhere always ends here, and tells when the backend has %s it', async (_, respond, expected) => {
   const { state, secureStore } = startApp(
-    { 'POST /auth/login': session(ben), 'POST /auth/logout-all': answer },
+    { 'POST /auth/login': session(ben), 'POST /auth/logout-all': respond },
     { guestMode: '1' },
   );
   await state().login(credentials);

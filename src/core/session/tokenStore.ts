@@ -1,6 +1,6 @@
 import { storagePrefix } from '#/core/backendStorage';
 import { API_BASE_URL } from '#/core/constants';
-import { isAccountAnswer } from '#/core/requests/accountAnswer';
+import { isBackendResponse } from '#/core/requests/backendResponse';
 import { createSendRequest, RequestFailure } from '#/core/requests/requestClient';
 import { type KeyValueStorage, storage } from '#/core/storage';
 import { asRecord } from '#/core/values/records';
@@ -59,7 +59,7 @@ export function createTokenStore(services: TokenStoreServices) {
     baseURL,
     headers: clientHeaders(appVersion),
     timeout: REFRESH_TIMEOUT_MS,
-    isOwnAnswer: isAccountAnswer,
+    isOwnResponse: isBackendResponse,
     ...(http && { http }),
   });
   const tokenKey = keyPrefix + REFRESH_TOKEN_KEY;
@@ -132,9 +132,9 @@ export function createTokenStore(services: TokenStoreServices) {
     if (!refreshToken || own !== session) return null;
     refreshFailure = undefined;
     try {
-      const answer = await send({ method: 'POST', url: '/auth/refresh', body: { refreshToken } });
+      const response = await send({ method: 'POST', url: '/auth/refresh', body: { refreshToken } });
       if (own !== session) return null;
-      const tokens = readTokens((answer.data as { data?: { tokens?: unknown } } | null)?.data?.tokens);
+      const tokens = readTokens((response.data as { data?: { tokens?: unknown } } | null)?.data?.tokens);
       if (!tokens) return null;
       await keepTokens(tokens);
       return own === session ? tokens.accessToken : null;

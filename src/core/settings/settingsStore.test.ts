@@ -173,10 +173,10 @@ test('an unsent change outlasts what another device tells meanwhile, also when i
   state().updateSettings({ subtitleLanguage: 'sv' });
   await receive({ subtitleLanguage: 'en', audioLanguage: 'fr' });
   expect(state().settings).toMatchObject({ subtitleLanguage: 'sv', audioLanguage: 'fr' });
-  const answer = later<StoredSettings | null>();
-  pullSettings.mockReturnValueOnce(answer.promise);
+  const response = later<StoredSettings | null>();
+  pullSettings.mockReturnValueOnce(response.promise);
   await vi.advanceTimersByTimeAsync(2000);
-  answer.resolve({ autoPlay: true });
+  response.resolve({ autoPlay: true });
   await null;
   state().updateSettings({ subtitleLanguage: 'nb' });
   await vi.advanceTimersByTimeAsync(2000);
@@ -186,12 +186,12 @@ test('an unsent change outlasts what another device tells meanwhile, also when i
 
 test('an answer from before the last news does not take them back', async () => {
   const { state, connect, receive, world, pullSettings } = createWorld('p1');
-  const answer = later<StoredSettings | null>();
-  pullSettings.mockReturnValueOnce(answer.promise);
+  const response = later<StoredSettings | null>();
+  pullSettings.mockReturnValueOnce(response.promise);
   connect();
   world.account.set('p1', { subtitleLanguage: 'sv' });
   await receive({ subtitleLanguage: 'sv' });
-  answer.resolve({ subtitleLanguage: 'de' });
+  response.resolve({ subtitleLanguage: 'de' });
   await settle();
   expect(state().settings.subtitleLanguage).toBe('sv');
 });
@@ -232,11 +232,11 @@ test.each([
     state().updateSettings({ audioLanguage: 'de' });
     const refusal = new RequestFailure('ERR_BAD_STATUS', '', { method: 'GET', baseURL: '', url: '' });
     refusal.response = { status, headers: {}, data: { messageKey: `api.errors.${key}` } };
-    const answer = pullSettings.getMockImplementation()!;
-    pullSettings.mockImplementation((id) => (id === 'p1' ? Promise.reject(refusal) : answer(id)));
+    const respond = pullSettings.getMockImplementation()!;
+    pullSettings.mockImplementation((id) => (id === 'p1' ? Promise.reject(refusal) : respond(id)));
     setProfile('p2');
     await vi.advanceTimersByTimeAsync(2000);
-    pullSettings.mockImplementation(answer);
+    pullSettings.mockImplementation(respond);
     state().updateSettings({ audioLanguage: 'fr' });
     await vi.advanceTimersByTimeAsync(2000);
     expect(['p1', 'p2'].map((id) => world.account.get(id)?.audioLanguage)).toEqual([kept, 'fr']);
@@ -247,31 +247,31 @@ test('a late answer for the profile that was left begins nothing for the one tha
   const { state, setProfile, connect, pullSettings } = createWorld('p1');
   connect();
   await settle();
-  const answer = later<null>();
-  pullSettings.mockReturnValueOnce(answer.promise);
+  const result = later<null>();
+  pullSettings.mockReturnValueOnce(result.promise);
   setProfile('p2');
   setProfile('p1');
   await settle();
   state().updateSettings({ audioLanguage: 'de' });
   pullSettings.mockClear();
-  answer.resolve(null);
+  result.resolve(null);
   await settle();
   expect(pullSettings).not.toHaveBeenCalled();
 });
 
 test('what the former profile or user asked for reaches nobody else', async () => {
   const { state, connect, setProfile, signOut, pullSettings, world, storage } = createWorld('p1');
-  const answers = [later<StoredSettings | null>(), later<StoredSettings | null>()];
-  for (const { promise } of answers) pullSettings.mockReturnValueOnce(promise);
+  const responses = [later<StoredSettings | null>(), later<StoredSettings | null>()];
+  for (const { promise } of responses) pullSettings.mockReturnValueOnce(promise);
   connect();
   setProfile('p2');
-  answers[0]?.resolve({ audioLanguage: 'of p1' });
+  responses[0]?.resolve({ audioLanguage: 'of p1' });
   await settle();
   expect(state().settings.audioLanguage).toBe('en');
   state().updateSettings({ audioLanguage: 'de' });
   signOut();
   setProfile('p3');
-  answers[1]?.resolve({ audioLanguage: 'of p2' });
+  responses[1]?.resolve({ audioLanguage: 'of p2' });
   await vi.advanceTimersByTimeAsync(3000);
   expect([world.pushed, storage.getJSON('settings_p2'), state().settings.audioLanguage]).toEqual([[], null, 'en']);
 });

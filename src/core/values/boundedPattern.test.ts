@@ -12,16 +12,16 @@ test('finds what the built-in engine finds', () => {
   const madeOf = (pieces: string[], most: number) =>
     Array.from({ length: random(most + 1) }, () => pieces[random(pieces.length)]).join('');
 
-  const answers = { true: 0, false: 0 };
+  const results = { true: 0, false: 0 };
   for (let round = 0; round < 20_000; round++) {
     const [source, flags] = [madeOf(PIECES.split(' '), 8), ['i', 'im', 'is'][random(3)]!];
     const text = madeOf([...'aabA1 .\n{'], 8);
     const found = boundedPattern(source, flags)?.(text);
     if (found === undefined) continue;
     if (found !== new RegExp(source, flags).test(text)) expect.fail(`/${source}/${flags} in ${JSON.stringify(text)}`);
-    answers[`${found}`] += 1;
+    results[`${found}`] += 1;
   }
-  expect(Math.min(answers.true, answers.false)).toBeGreaterThan(1000);
+  expect(Math.min(results.true, results.false)).toBeGreaterThan(1000);
 });
 
 // Each would keep the built-in engine busy for longer than any test may run.

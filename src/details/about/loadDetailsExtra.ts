@@ -11,12 +11,12 @@ export function createDetailsExtraLoader(
   fetch: (type: string, id: string) => Promise<{ status: number; data: unknown }>,
   now: () => number = Date.now,
 ) {
-  const answers = new Map<string, { at: number; outcome: DetailsExtraOutcome }>();
+  const results = new Map<string, { at: number; outcome: DetailsExtraOutcome }>();
   const share = createSingleFlight<DetailsExtraOutcome>();
 
   return async (type: string, id: string): Promise<DetailsExtraOutcome> => {
     const key = `${type}:${id}`;
-    const kept = answers.get(key);
+    const kept = results.get(key);
     if (kept && isFresh(kept.at, DETAILS_EXTRA_TTL_MS, now())) return kept.outcome;
     return share(key, async () => {
       const outcome = await fetch(type, id).then(
@@ -24,7 +24,7 @@ export function createDetailsExtraLoader(
         () => detailsExtraOutcome(null, null),
       );
       if (outcome.kind === 'failed') console.warn(`[details-extra] could not fetch ${key}: ${outcome.reason}`);
-      else setBounded(answers, key, { at: now(), outcome }, DETAILS_EXTRA_CACHE_MAX);
+      else setBounded(results, key, { at: now(), outcome }, DETAILS_EXTRA_CACHE_MAX);
       return outcome;
     });
   };

@@ -5,7 +5,7 @@ import { httpRequest } from '#/platform/http';
 /** Asks the addresses in the field, one a line and all at once, and lists the answers as they come. */
 export default function RequestsPage() {
   const [addresses, setAddresses] = useState('');
-  const [answers, setAnswers] = useState<string[]>([]);
+  const [results, setAnswers] = useState<string[]>([]);
   const ask = () => {
     setAnswers([]);
     for (const url of addresses.split('\n').filter(Boolean)) {
@@ -21,10 +21,10 @@ export default function RequestsPage() {
         <Text>Ask</Text>
       </Pressable>
       <View role="list">
-        {answers.map((answer, index) => (
+        {results.map((result, index) => (
           // biome-ignore lint/suspicious/noArrayIndexKey: lines are only ever added
           <Text key={index} role="listitem">
-            {answer}
+            {result}
           </Text>
         ))}
       </View>

@@ -9,13 +9,13 @@ import { FEEDBACK_PLATFORM } from '../reports/feedbackRules';
 /** Up, down or none. */
 export type Vote = 1 | -1 | 0;
 
-export interface VoteAnswer {
+export interface VoteResponse {
   votes: number;
   downvotes: number;
   myVote: Vote;
 }
 
-export interface BoardItem extends VoteAnswer {
+export interface BoardItem extends VoteResponse {
   id: string;
   title: string;
   details: string;
@@ -50,7 +50,7 @@ export function boardPath(query: string): string {
 
 export const isVote = (value: unknown): value is Vote => value === 1 || value === -1 || value === 0;
 
-function countsOf({ votes, downvotes, myVote, voted }: Fields, whenUntold: Vote): VoteAnswer {
+function countsOf({ votes, downvotes, myVote, voted }: Fields, whenUntold: Vote): VoteResponse {
   const count = (value: unknown) => Math.max(0, Math.floor(numberOf(value) ?? 0));
   const olderForm = typeof voted === 'boolean' ? (Number(voted) as Vote) : whenUntold;
   return { votes: count(votes), downvotes: count(downvotes), myVote: isVote(myVote) ? myVote : olderForm };
@@ -58,11 +58,11 @@ function countsOf({ votes, downvotes, myVote, voted }: Fields, whenUntold: Vote)
 
 /** Null when the answer holds no list. Where the backend does not tell the user's vote, the remembered one stands. */
 export function parseBoardItems(
-  answer: unknown,
+  response: unknown,
   remembered: ReadonlyMap<string, Vote> = new Map(),
 ): BoardItem[] | null {
-  const { items, data } = asRecord(answer);
-  const list = [answer, items, data, asRecord(data).items].find(Array.isArray);
+  const { items, data } = asRecord(response);
+  const list = [response, items, data, asRecord(data).items].find(Array.isArray);
   if (!list) return null;
   return recordsIn(list).flatMap((entry) => {
     const id = textOrNull(entry.id);
@@ -82,8 +82,8 @@ export function parseBoardItems(
   });
 }
 
-export function parseVoteAnswer(answer: unknown): VoteAnswer | null {
-  const payload = asRecord(asRecord(answer).data ?? answer);
+export function parseVoteResponse(response: unknown): VoteResponse | null {
+  const payload = asRecord(asRecord(response).data ?? response);
   return typeof payload.votes === 'number' ? countsOf(payload, 0) : null;
 }
 
@@ -91,7 +91,7 @@ export function parseVoteAnswer(answer: unknown): VoteAnswer | null {
 export const nextVote = (current: Vote, pressed: 1 | -1): Vote => (current === pressed ? 0 : pressed);
 
 /** The counts as they will be once the backend has the vote. */
-export function applyVote({ votes, downvotes, myVote }: VoteAnswer, value: Vote): VoteAnswer {
+export function applyVote({ votes, downvotes, myVote }: VoteResponse, value: Vote): VoteResponse {
   const moved = (count: number, side: Vote) =>
     myVote === value ? count : Math.max(0, count - Number(myVote === side)) + Number(value === side);
   return { votes: moved(votes, 1), downvotes: moved(downvotes, -1), myVote: value };

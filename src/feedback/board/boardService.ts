@@ -7,9 +7,9 @@ import {
   boardPath,
   isVote,
   parseBoardItems,
-  parseVoteAnswer,
+  parseVoteResponse,
   type Vote,
-  type VoteAnswer,
+  type VoteResponse,
 } from './boardModel';
 
 /** A list of ids that were voted up. Only read. */
@@ -17,7 +17,7 @@ const OLDER_VOTES_KEY = 'board_votes_v1';
 const VOTES_KEY = 'board_votes_v2';
 const VOTES_KEPT = 500;
 
-export type VoteResult = { ok: true; answer: VoteAnswer | null } | { ok: false; status: number | null };
+export type VoteResult = { ok: true; answer: VoteResponse | null } | { ok: false; status: number | null };
 
 function createBoardService(api: Pick<ApiClient, 'get' | 'post' | 'delete'>, device: KeyValueStorage) {
   let probe: Promise<boolean> | undefined;
@@ -55,16 +55,16 @@ function createBoardService(api: Pick<ApiClient, 'get' | 'post' | 'delete'>, dev
 
     async setVote(id: string, value: Vote): Promise<VoteResult> {
       const path = `/board/${encodeURIComponent(id)}/vote`;
-      let answer: VoteAnswer | null = null;
+      let response: VoteResponse | null = null;
       try {
-        answer = parseVoteAnswer((await (value === 0 ? api.delete(path) : api.post(path, { value }))).data);
+        response = parseVoteResponse((await (value === 0 ? api.delete(path) : api.post(path, { value }))).data);
       } catch (error) {
         const status = refusalOf(error)?.status ?? null;
         const isAlreadySo = status === (value === 0 ? 404 : 409);
         if (!isAlreadySo) return { ok: false, status };
       }
       rememberVote(id, value);
-      return { ok: true, answer };
+      return { ok: true, answer: response };
     },
   };
 }

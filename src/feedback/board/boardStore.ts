@@ -2,7 +2,7 @@ import { createStore } from 'zustand/vanilla';
 import { type ConfirmedValue, createConfirmedValue } from '#/core/confirmedValue';
 import { createNewestRun } from '#/core/newestRun';
 import { t } from '#/i18n/messages';
-import { applyVote, type BoardItem, nextVote, type VoteAnswer } from './boardModel';
+import { applyVote, type BoardItem, nextVote, type VoteResponse } from './boardModel';
 import type { BoardService } from './boardService';
 
 interface BoardState {
@@ -15,19 +15,19 @@ interface BoardState {
 
 /** An entry with votes on their way to the backend. */
 interface Voting {
-  counts: ConfirmedValue<VoteAnswer>;
-  confirmed: VoteAnswer;
+  counts: ConfirmedValue<VoteResponse>;
+  confirmed: VoteResponse;
   unanswered: number;
 }
 
-const countsOf = ({ votes, downvotes, myVote }: VoteAnswer): VoteAnswer => ({ votes, downvotes, myVote });
+const countsOf = ({ votes, downvotes, myVote }: VoteResponse): VoteResponse => ({ votes, downvotes, myVote });
 
 export function createBoardStore(service: Pick<BoardService, 'fetchBoard' | 'setVote'>) {
   const store = createStore<BoardState>(() => ({ items: null, failed: false, note: null, openId: null }));
   const loads = createNewestRun();
   const votings = new Map<string, Voting>();
   /** Counts that are newer than the list that is being loaded. */
-  const newerCounts = new Map<string, VoteAnswer>();
+  const newerCounts = new Map<string, VoteResponse>();
 
   const withNewerCounts = (items: BoardItem[]) => items.map((item) => ({ ...item, ...newerCounts.get(item.id) }));
 

@@ -24,13 +24,13 @@ export function MyReports({ visible }: { visible: boolean }) {
     let isCurrent = true;
     const local = feedbackReceipts.list();
     setList(local.length > 0 ? { items: local } : {});
-    void fetchFeedbackStatus().then((answer) => {
+    void fetchFeedbackStatus().then((result) => {
       if (!isCurrent) return;
-      if (!answer) return setList({ items: local, failed: true });
+      if (!result) return setList({ items: local, failed: true });
       setList({
-        items: answer.map((item) => ({ ...item, title: item.title || local.find(({ id }) => id === item.id)?.title })),
+        items: result.map((item) => ({ ...item, title: item.title || local.find(({ id }) => id === item.id)?.title })),
       });
-      feedbackUi.markRepliesSeen(answer);
+      feedbackUi.markRepliesSeen(result);
     });
     return () => {
       isCurrent = false;

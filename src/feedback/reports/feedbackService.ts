@@ -34,12 +34,12 @@ function bodyOf(form: FeedbackInput) {
 export async function sendFeedback(form: FeedbackInput, formId: string): Promise<SendResult> {
   try {
     const headers = { 'X-Kinzo-Request': formId };
-    const answer = await apiClient.post('/feedback', bodyOf(form), { timeout: SEND_TIMEOUT_MS, headers });
-    const given = asRecord(asRecord(answer.data).data);
+    const response = await apiClient.post('/feedback', bodyOf(form), { timeout: SEND_TIMEOUT_MS, headers });
+    const given = asRecord(asRecord(response.data).data);
     const [id, token] = [trimmedOrNull(given.id), trimmedOrNull(given.receipt)];
     if (!id || !token) {
       reportOperationFailure('api', 'feedback_send', { type: 'bad_answer', code: 'bad_answer' });
-      return { ok: false, code: 'BAD_RESPONSE', status: answer.status, message: null };
+      return { ok: false, code: 'BAD_RESPONSE', status: response.status, message: null };
     }
     const receipt = {
       id,

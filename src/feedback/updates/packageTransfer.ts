@@ -46,22 +46,22 @@ export async function transferPackage(
   let stopWatching = watch();
   let close = () => {};
   try {
-    const answer = await open({
+    const response = await open({
       url,
       headers: written > 0 ? { Range: `bytes=${written}-` } : {},
       signal: silence.signal,
     });
-    close = answer.close;
+    close = response.close;
     const resumes =
-      written > 0 && answer.status === 206 && answer.headers['content-range']?.startsWith(`bytes ${written}-`);
+      written > 0 && response.status === 206 && response.headers['content-range']?.startsWith(`bytes ${written}-`);
     if (!resumes) {
-      if (answer.status !== 200) throw new Error(`Download failed: HTTP ${answer.status}`);
+      if (response.status !== 200) throw new Error(`Download failed: HTTP ${response.status}`);
       await files.delete(path);
       written = 0;
     }
-    const length = Number(answer.headers['content-length']);
+    const length = Number(response.headers['content-length']);
     const total = length > 0 ? written + length : 0;
-    for await (const chunk of answer.chunks) {
+    for await (const chunk of response.chunks) {
       stopWatching();
       await files.append(path, chunk);
       stopWatching = watch();

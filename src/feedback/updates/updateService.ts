@@ -37,9 +37,9 @@ export function createUpdateService({ http, device, installPackage, downloadPage
   async function checkForUpdate(): Promise<UpdateInfo> {
     const currentVersion = getCurrentVersion();
     const url = `${API_BASE_URL}/updates/check?platform=android&version=${currentVersion}`;
-    const answer = await http({ url, timeoutMs: CHECK_TIMEOUT_MS });
-    if (answer.status < 200 || answer.status > 299) throw new Error(`Update check failed: ${answer.status}`);
-    const reply = asRecord(JSON.parse(answer.text())).data;
+    const response = await http({ url, timeoutMs: CHECK_TIMEOUT_MS });
+    if (response.status < 200 || response.status > 299) throw new Error(`Update check failed: ${response.status}`);
+    const reply = asRecord(JSON.parse(response.text())).data;
     if (!isRecord(reply)) throw new Error('Update check failed: no data');
     return {
       currentVersion,

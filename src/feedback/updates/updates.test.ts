@@ -23,14 +23,14 @@ const clock = {
   },
 };
 
-async function runInstall({ answers, digest, verdict }: Script) {
+async function runInstall({ answers: results, digest, verdict }: Script) {
   const seen = { file: '', installed: false, reports: [] as string[] };
   const install = createPackageInstall({
     clock,
     updateHost: undefined,
     report: ({ errorType }) => seen.reports.push(errorType.replace('update_', '')),
     async open({ url }) {
-      const [status, body] = answers.shift()!;
+      const [status, body] = results.shift()!;
       async function* chunks() {
         yield new TextEncoder().encode(body);
         if (status === 200 && body.length < 4) throw new HttpFailure('network', 'The answer broke off', 'reset');

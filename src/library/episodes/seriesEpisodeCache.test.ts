@@ -22,10 +22,10 @@ function setUp() {
   const storage = createStorage(createMemoryStore());
   let asked = 0;
   let sources = 'one';
-  let answer: () => AddonMeta | null = () => null;
+  let respond: () => AddonMeta | null = () => null;
   const getMetadata = async () => {
     asked += 1;
-    return answer();
+    return respond();
   };
   return {
     pass,
@@ -35,7 +35,7 @@ function setUp() {
       sources = 'another';
     },
     answerWith(next: () => AddonMeta | null) {
-      answer = next;
+      respond = next;
     },
     asked: () => asked,
   };

@@ -5,7 +5,7 @@ import {
   type MarkedEpisode,
   markedHistoryRows,
 } from '../episodes/markedHistoryRows';
-import { isUnanswered } from '../failureStatus';
+import { hasNoResponse } from '../failureStatus';
 import {
   isFinishedForCwRemove,
   isTakenOffSince,
@@ -136,7 +136,7 @@ export function createHistoryEdits(dependencies: LibraryDependencies, delivery: 
         if (episodes.length > 0) await sync.markEpisodes({ ...body, clientUpdatedAt: isoTime(startedAt) }, accountId);
       });
     } catch (error) {
-      if (isUnanswered(error)) return delivery.retryLater();
+      if (hasNoResponse(error)) return delivery.retryLater();
       queues.restoreSaves(accountId, rowKeys, written, queuedBefore);
       queues.historyDeletes.change(accountId, (deletes) =>
         queueHistoryDeletes(settleHistoryDeletes(deletes, removed), overtaken),

@@ -1,7 +1,7 @@
 import { isRefusal } from '#/core/requests/apiFailure';
 import { errorSummary } from '#/core/requests/requestClient';
 import { isoTime, timeOf } from '#/core/values/times';
-import { isUnanswered, settledBy } from '../failureStatus';
+import { hasNoResponse, settledBy } from '../failureStatus';
 import { type HistoryItem, historyItemKey } from '../history/historyItem';
 import { isPushableHistoryItem } from '../history/historyProgressRules';
 import type { LibraryItem } from '../items/libraryItem';
@@ -45,12 +45,12 @@ interface Turn {
  */
 function createTurns() {
   const turns = new Set<Turn>();
-  return function inTurn<Answer>(
+  return function inTurn<Result>(
     profileId: string,
     imdbId: string,
-    work: () => Promise<Answer>,
+    work: () => Promise<Result>,
     isSave = false,
-  ): Promise<Answer> {
+  ): Promise<Result> {
     const isAwaited = (other: Turn) =>
       other.profileId === profileId &&
       (imdbId === other.imdbId || imdbId === EVERY_TITLE || other.imdbId === EVERY_TITLE) &&
@@ -126,7 +126,7 @@ export function createLibraryDelivery(dependencies: LibraryDependencies, retryLa
     try {
       await sendHistoryDeletes(profileId, entries);
     } catch (error) {
-      if (entries.length > 1 && !isUnanswered(error)) {
+      if (entries.length > 1 && !hasNoResponse(error)) {
         for (const single of entries) if (!(await tryHistoryDeletes(profileId, [single]))) return false;
         return true;
       }
@@ -217,7 +217,7 @@ export function createLibraryDelivery(dependencies: LibraryDependencies, retryLa
       queues.settleSaves(profileId, waiting);
       delivery.isAccepted = true;
     } catch (error) {
-      if (!isUnanswered(error)) return [];
+      if (!hasNoResponse(error)) return [];
       retryLater();
       delivery.failure = error;
     }

@@ -28,18 +28,18 @@ export const isHistoryNotAppliedError = (error: unknown): boolean =>
  * as it was sent.
  */
 export function checkHistoryWrite(
-  answer: ApiEnvelope,
+  response: ApiEnvelope,
   row: HistoryItem,
   updateSource: HistoryUpdateSource | undefined,
 ): boolean {
-  if (answer.success !== true) throw new Error(HISTORY_NO_SUCCESS_MESSAGE);
-  if (answer.ignored === true || answer.applied === false) {
-    if (answer.ignoredReason === DELETED_SINCE) return false;
-    throw new HistoryNotAppliedError(answer.ignoredReason);
+  if (response.success !== true) throw new Error(HISTORY_NO_SUCCESS_MESSAGE);
+  if (response.ignored === true || response.applied === false) {
+    if (response.ignoredReason === DELETED_SINCE) return false;
+    throw new HistoryNotAppliedError(response.ignoredReason);
   }
-  if (!updateSource || updateSource === 'autosave' || !answer.data) return true;
+  if (!updateSource || updateSource === 'autosave' || !response.data) return true;
   const sent = Math.round(numberOf(row.currentTime) ?? historyProgressSeconds(row));
-  const { currentTime, progressSeconds } = answer.data as Record<string, unknown>;
+  const { currentTime, progressSeconds } = response.data as Record<string, unknown>;
   const stored = numberOf(currentTime ?? progressSeconds);
   if (stored !== undefined && Math.abs(stored - sent) > POSITION_TOLERANCE_SECONDS) {
     throw new Error(`History update response ${HISTORY_MISMATCH_MESSAGE}`);

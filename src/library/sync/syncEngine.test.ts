@@ -81,8 +81,8 @@ const change = (revision: number, resource: string, more: Partial<SyncRevision> 
 const page = (nextRevision: number, data: SyncRevision[], hasMore = false) => ({ data, nextRevision, hasMore });
 
 test('what one page says of the whole account comes once for each kind, and once for each deletion', async () => {
-  const { engine, events, answer } = createWorld('1');
-  answer(
+  const { engine, events, answer: respond } = createWorld('1');
+  respond(
     page(8, [
       change(2, 'settings'),
       change(3, 'addon', { operation: 'delete' }),
@@ -103,17 +103,17 @@ test('what one page says of the whole account comes once for each kind, and once
 });
 
 test('a page that could not be applied comes again', async () => {
-  const { engine, asked, answer, cursor } = createWorld('1');
+  const { engine, asked, answer: respond, cursor } = createWorld('1');
   let isBroken = true;
   const pages = [page(2, [change(2, 'library')], true), page(3, [change(3, 'library')])];
   engine.subscribe(() => {
     if (isBroken && cursor() === '2') throw new Error('broken');
   });
-  answer(...pages);
+  respond(...pages);
   await expect(engine.pullRevisions()).rejects.toThrow('broken');
   expect(cursor()).toBe('2');
   isBroken = false;
-  answer(pages[1]!);
+  respond(pages[1]!);
   await engine.pullRevisions();
   expect([cursor(), asked]).toEqual(['3', ['revisions 1', 'revisions 2', 'revisions 2']]);
 });
@@ -134,8 +134,8 @@ test.each([
     ['revisions 1', 'revisions 2', 'snapshot'],
   ],
 ])('a device that %s takes everything anew', async (_, start, pages, expected) => {
-  const { engine, asked, answer, events, cursor } = createWorld(start);
-  answer(...pages);
+  const { engine, asked, answer: respond, events, cursor } = createWorld(start);
+  respond(...pages);
   await engine.pullRevisions();
   expect([asked, events.at(-1)?.data, cursor()]).toEqual([expected, NOTHING, '50']);
 });
@@ -144,18 +144,18 @@ test.each<[string, object]>([
   ['nothing', {}],
   ['a record without lists', { data: {}, highWaterRevision: 51 }],
   ['the words of a proxy', { success: false, error: 'login' }],
-])('%s in place of what the account has is not believed', async (_, answer) => {
+])('%s in place of what the account has is not believed', async (_, result) => {
   const { engine, events, cursor, ...account } = createWorld('1');
-  account.answer(answer);
-  account.answerSnapshot(answer);
+  account.answer(result);
+  account.answerSnapshot(result);
   await expect(engine.pullRevisions()).rejects.toThrow('The account answered without');
   await expect(engine.bootstrap()).rejects.toThrow('The account answered without');
   expect([events, cursor()]).toEqual([[], '1']);
 });
 
 test('a run ends after twenty pages, and whoever asks during one shares the next', async () => {
-  const { engine, asked, answer } = createWorld('0');
-  answer(...Array.from({ length: 21 }, (_, at) => page(at + 1, [change(at + 1, 'library')], true)));
+  const { engine, asked, answer: respond } = createWorld('0');
+  respond(...Array.from({ length: 21 }, (_, at) => page(at + 1, [change(at + 1, 'library')], true)));
   await engine.pullRevisions();
   expect(asked).toHaveLength(20);
   const first = engine.pullRevisions();

@@ -1,8 +1,8 @@
 import type { Clock } from '#/core/clock';
 import { getOrCreateSyncDeviceId } from '#/core/deviceId';
-import { requireAnswer } from '#/core/requests/accountAnswer';
 import { CHANGES_POLL_MS, SOCKET_KEEP_ALIVE_MS } from '#/core/requests/accountWaits';
 import type { ApiClient, ApiEnvelope } from '#/core/requests/apiClient';
+import { requireField } from '#/core/requests/backendResponse';
 import type { KeyValueStorage } from '#/core/storage';
 import { createTimer } from '#/core/timer';
 import { asRecord } from '#/core/values/records';
@@ -44,7 +44,7 @@ interface RevisionPage {
   hasMore?: boolean;
 }
 
-interface ChangesAnswer {
+interface ChangesResponse {
   data?: Partial<Record<'library' | 'history' | 'collections', unknown[]>> & {
     settings?: unknown;
     deletions?: { resource: string }[];
@@ -60,15 +60,15 @@ const cursorKey = (profileId: string) => `kinzo.sync.revisionCursor.${profileId}
 const lastSyncKey = (profileId: string) => `kinzo.sync.lastSyncAt.${profileId}`;
 
 /** What a snapshot does not name is taken for deleted, so one without its lists is none. */
-function readSnapshot(answer: ApiEnvelope): SyncSnapshot {
-  const { library, history } = asRecord(answer.data);
-  requireAnswer(Array.isArray(library) && Array.isArray(history), 'the lists of a profile');
-  return answer as unknown as SyncSnapshot;
+function readSnapshot(response: ApiEnvelope): SyncSnapshot {
+  const { library, history } = asRecord(response.data);
+  requireField(Array.isArray(library) && Array.isArray(history), 'the lists of a profile');
+  return response as unknown as SyncSnapshot;
 }
 
-function readRevisions(answer: ApiEnvelope): RevisionPage {
-  requireAnswer(Array.isArray(answer.data), 'a list of changes');
-  return answer as unknown as RevisionPage;
+function readRevisions(response: ApiEnvelope): RevisionPage {
+  requireField(Array.isArray(response.data), 'a list of changes');
+  return response as unknown as RevisionPage;
 }
 
 /** What belongs to the whole account, or to a profile's settings, is told record by record. */
@@ -138,9 +138,9 @@ export function createSyncEngine(services: SyncEngineServices) {
     const profileId = getProfileId();
     if (!profileId) return;
     const askedAt = clock.now();
-    const answer = await api.get('/sync/snapshot', { params: { profileId } });
+    const response = await api.get('/sync/snapshot', { params: { profileId } });
     if (!isCurrent(profileId)) return;
-    const { data, serverTime, highWaterRevision } = readSnapshot(answer.data);
+    const { data, serverTime, highWaterRevision } = readSnapshot(response.data);
     await dispatch([{ resource: 'snapshot', profileId, data: { ...data }, askedAt }]);
     storage.setItem(lastSyncKey(profileId), serverTime);
     storage.setItem(cursorKey(profileId), String(highWaterRevision));
@@ -154,10 +154,10 @@ export function createSyncEngine(services: SyncEngineServices) {
       if (!(cursor >= 0)) return takeSnapshot();
       const askedAt = clock.now();
       const params = { afterRevision: String(cursor), limit: String(PAGE_SIZE), profileId };
-      const { data: answer } = await api.get('/sync/revisions', { params });
+      const { data: response } = await api.get('/sync/revisions', { params });
       if (!isCurrent(profileId)) return;
-      if (answer.code === 'full_snapshot_required') return takeSnapshot();
-      const { data: revisions, nextRevision, hasMore = false } = readRevisions(answer);
+      if (response.code === 'full_snapshot_required') return takeSnapshot();
+      const { data: revisions, nextRevision, hasMore = false } = readRevisions(response);
       const changes = revisions.filter(({ resource }) => LIST_RESOURCES.includes(resource));
       const events = accountEvents(profileId, revisions).map((event) => ({ ...event, askedAt }));
       if (changes.length > 0) events.unshift({ resource: 'revisions', profileId, data: { changes }, askedAt });
@@ -191,9 +191,9 @@ export function createSyncEngine(services: SyncEngineServices) {
     const profileId = getProfileId();
     if (!profileId) return;
     const since = storage.getItem(lastSyncKey(profileId));
-    const answer = (await api.get('/sync/changes', { params: { profileId, since } })).data as ChangesAnswer;
+    const response = (await api.get('/sync/changes', { params: { profileId, since } })).data as ChangesResponse;
     if (!isCurrent(profileId)) return;
-    const { data = {}, serverTime } = answer;
+    const { data = {}, serverTime } = response;
     if (serverTime) storage.setItem(lastSyncKey(profileId), serverTime);
     const deleted = new Set(data.deletions?.map(({ resource }) => resource));
     const isChanged = {

@@ -4,7 +4,7 @@ import { createApiClient } from '#/core/requests/apiClient';
 import { createTokenStore } from '#/core/session/tokenStore';
 import { createStorage } from '#/core/storage';
 import { createMemoryStore } from '#/platform/storage/store';
-import { createFakeBackend, FAKE_BASE_URL, type FakeAnswer } from '../../../tests/support/fakeBackend';
+import { createFakeBackend, FAKE_BASE_URL, type FakeResponse } from '../../../tests/support/fakeBackend';
 import type { HistoryItem } from '../history/historyItem';
 import type { LibraryItem } from '../items/libraryItem';
 import { isHistoryNotAppliedError } from './historyWriteCheck';
@@ -69,12 +69,12 @@ test.each([
   ['what the account asks for, within bounds', ['2', '60'], [2000, 8000], 200],
   ['a date', ['Thu, 01 Jan 1970 00:00:05 GMT', '0'], [5000, 0], 200],
 ])('an account that has too much to do is asked again after %s', async (_, headers, expectedWaits, status) => {
-  const answers: FakeAnswer[] = headers.map((value) => ({
+  const responses: FakeResponse[] = headers.map((value) => ({
     status: 429,
     ...(value && { headers: { 'retry-after': value } }),
   }));
   const { service } = await createService({
-    'POST /user/history': () => answers.shift() ?? { body: { success: true } },
+    'POST /user/history': () => responses.shift() ?? { body: { success: true } },
   });
   const end = await service.pushHistoryItem(row, 'p').then(
     () => 200,

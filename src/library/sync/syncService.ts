@@ -1,8 +1,8 @@
 import { type Clock, systemClock, wait } from '#/core/clock';
-import { requireAnswer } from '#/core/requests/accountAnswer';
 import { LONGEST_RATE_LIMIT_WAIT_MS, RATE_LIMIT_WAIT_MS } from '#/core/requests/accountWaits';
 import { type ApiClient, type ApiEnvelope, type ApiRequestOptions, apiClient } from '#/core/requests/apiClient';
 import { isRefusal } from '#/core/requests/apiFailure';
+import { requireField } from '#/core/requests/backendResponse';
 import { asRecord, textsIn } from '#/core/values/records';
 import { failureStatus } from '../failureStatus';
 import type { HistoryItem, HistoryUpdateSource } from '../history/historyItem';
@@ -60,8 +60,8 @@ export function createSyncService(api: ApiClient, clock: Clock = systemClock) {
     }
   }
 
-  async function requireSuccess(answer: Promise<{ data: ApiEnvelope }>, message: string): Promise<void> {
-    if ((await answer).data.success !== true) throw new Error(message);
+  async function requireSuccess(response: Promise<{ data: ApiEnvelope }>, message: string): Promise<void> {
+    if ((await response).data.success !== true) throw new Error(message);
   }
 
   /**
@@ -73,8 +73,8 @@ export function createSyncService(api: ApiClient, clock: Clock = systemClock) {
     const refused: string[] = [];
     async function push(part: readonly LibraryItem[]): Promise<void> {
       try {
-        const answer = await patientPost('/sync/library', { library: part.map(libraryWireRow), profileId });
-        replies.push(answer as LibraryPushReply);
+        const response = await patientPost('/sync/library', { library: part.map(libraryWireRow), profileId });
+        replies.push(response as LibraryPushReply);
       } catch (error) {
         if (!isRefusal(error)) throw error;
         if (part.length === 1 || (replies.length === 0 && refused.length >= MOST_REFUSED_ALONE)) {
@@ -122,8 +122,8 @@ export function createSyncService(api: ApiClient, clock: Clock = systemClock) {
       if (!profileId || !isPushableHistoryItem(row)) return true;
       const body = historyWriteBody(row, profileId, updateSource ?? null);
       // The film may have been left by closing the tab.
-      const answer = await patientPost('/user/history', body, { outlivesPage: updateSource === 'exit' });
-      return checkHistoryWrite(answer, row, updateSource);
+      const response = await patientPost('/user/history', body, { outlivesPage: updateSource === 'exit' });
+      return checkHistoryWrite(response, row, updateSource);
     },
 
     reportNowPlaying(row: HistoryItem, profileId: string, positionSeconds: number, rewatch = false): Promise<void> {
@@ -168,17 +168,17 @@ export function createSyncService(api: ApiClient, clock: Clock = systemClock) {
     },
 
     async getCwDismissals(profileId: string): Promise<unknown> {
-      const answer = await api.get<{ dismissals?: unknown }>('/user/continue-watching/dismissals', {
+      const response = await api.get<{ dismissals?: unknown }>('/user/continue-watching/dismissals', {
         params: { profileId },
       });
-      return answer.data.data?.dismissals;
+      return response.data.data?.dismissals;
     },
 
     /** The titles that the user took off the calendar. */
     async pullCalendarHidden(profileId: string): Promise<string[]> {
       const { data } = await api.get('/user/library/calendar-hidden', { params: { profileId } });
       const { imdbIds } = asRecord(data.data);
-      requireAnswer(Array.isArray(imdbIds), 'a list of hidden titles');
+      requireField(Array.isArray(imdbIds), 'a list of hidden titles');
       return textsIn(imdbIds);
     },
   };

@@ -49,7 +49,7 @@ interface ImdbResolverServices {
 }
 
 /** What one element of the backend's answer says; nothing when it does not tell. */
-function readAnswer(element: unknown): { key: string; imdbId: string | null } | undefined {
+function readResponse(element: unknown): { key: string; imdbId: string | null } | undefined {
   const { id, type, status, imdbId } = (element ?? {}) as Record<string, unknown>;
   if (typeof id !== 'string') return undefined;
   const key = resolveKey(type, id);
@@ -75,17 +75,17 @@ export function createImdbResolver({ storage, clock, fetchBatch }: ImdbResolverS
     const entries = v === 1 && Array.isArray(e) ? e.filter(Array.isArray) : [];
     const table = new Map<string, Answer>();
     for (const [key, imdbId, at] of entries) {
-      const answer = { imdbId: isFullImdbId(imdbId) ? imdbId : null, at };
-      if (typeof key === 'string' && typeof at === 'number' && isValid(answer)) table.set(key, answer);
+      const result = { imdbId: isFullImdbId(imdbId) ? imdbId : null, at };
+      if (typeof key === 'string' && typeof at === 'number' && isValid(result)) table.set(key, result);
     }
     return table;
   }
   /** The answer set longest ago comes first. */
   const table = readStored();
 
-  function validAnswer(key: string): Answer | undefined {
-    const answer = table.get(key);
-    return answer && isValid(answer) ? answer : undefined;
+  function validResult(key: string): Answer | undefined {
+    const result = table.get(key);
+    return result && isValid(result) ? result : undefined;
   }
 
   function schedule(): void {
@@ -97,9 +97,9 @@ export function createImdbResolver({ storage, clock, fetchBatch }: ImdbResolverS
     });
   }
 
-  function keep(key: string, answer: Answer): void {
+  function keep(key: string, result: Answer): void {
     table.delete(key);
-    table.set(key, answer);
+    table.set(key, result);
     const [oldest] = table.keys();
     if (table.size > MOST_KEPT && oldest !== undefined) table.delete(oldest);
   }
@@ -115,10 +115,10 @@ export function createImdbResolver({ storage, clock, fetchBatch }: ImdbResolverS
 
     const at = clock.now();
     // Whoever still wants to know asks again later.
-    const answers = await fetchBatch(batch.map(([, request]) => request)).catch(() => []);
-    const found = (Array.isArray(answers) ? answers : [])
-      .map(readAnswer)
-      .filter((answer) => answer !== undefined && inFlight.has(answer.key)) as { key: string; imdbId: string | null }[];
+    const responses = await fetchBatch(batch.map(([, request]) => request)).catch(() => []);
+    const found = (Array.isArray(responses) ? responses : [])
+      .map(readResponse)
+      .filter((result) => result !== undefined && inFlight.has(result.key)) as { key: string; imdbId: string | null }[];
     for (const { key, imdbId } of found) keep(key, { imdbId, at });
     const foundKeys = new Set(found.map(({ key }) => key));
     for (const [key] of batch) {
@@ -127,7 +127,7 @@ export function createImdbResolver({ storage, clock, fetchBatch }: ImdbResolverS
       else failedAt.set(key, at);
     }
     if (found.length === 0) return;
-    const stored: StoredForm = { v: 1, e: [...table].map(([key, answer]) => [key, answer.imdbId, answer.at]) };
+    const stored: StoredForm = { v: 1, e: [...table].map(([key, result]) => [key, result.imdbId, result.at]) };
     storage.setJSON(CACHE_KEY, stored);
     answered.emit();
   }
@@ -135,11 +135,11 @@ export function createImdbResolver({ storage, clock, fetchBatch }: ImdbResolverS
   return {
     /** Null for a title that has none, nothing while nobody knows. */
     get(type: unknown, id: string): string | null | undefined {
-      return id.length > RESOLVE_ID_MAX_LENGTH ? null : validAnswer(resolveKey(type, id))?.imdbId;
+      return id.length > RESOLVE_ID_MAX_LENGTH ? null : validResult(resolveKey(type, id))?.imdbId;
     },
     request(type: unknown, id: string): void {
       const key = resolveKey(type, id);
-      const isKnown = !isResolvableId(id) || validAnswer(key) !== undefined || inFlight.has(key) || queue.has(key);
+      const isKnown = !isResolvableId(id) || validResult(key) !== undefined || inFlight.has(key) || queue.has(key);
       if (isKnown || isFresh(failedAt.get(key) ?? Number.NEGATIVE_INFINITY, RETRY_AFTER_MS, clock.now())) return;
       queue.set(key, { type: kindOf(type), id });
       schedule();

@@ -67,17 +67,17 @@ function setUpResolver() {
   const { clock, pass } = createSimulatedTime(1_000_000);
   const storage = createStorage(createMemoryStore());
   const batches: string[][] = [];
-  let answer = (request: ImdbResolveRequest): unknown => ({ ...request, status: 'resolved', imdbId: 'tt1234567' });
+  let respond = (request: ImdbResolveRequest): unknown => ({ ...request, status: 'resolved', imdbId: 'tt1234567' });
   const fetchBatch = async (items: readonly ImdbResolveRequest[]) => {
     batches.push(items.map(({ id }) => id));
-    return items.map(answer);
+    return items.map(respond);
   };
   return {
     pass,
     batches,
     open: () => createImdbResolver({ storage, clock, fetchBatch }),
-    answerWith(next: typeof answer) {
-      answer = next;
+    answerWith(next: typeof respond) {
+      respond = next;
     },
   };
 }

@@ -32,8 +32,8 @@ export function useCardFinished(cards: readonly FinishableCard[]): (card: Finish
     for (const { type, id } of readKeys(keys)) imdbResolver().request(type, id);
   }, [keys]);
   // As one text, so that only another answer is a change.
-  const answers = useSyncExternalStore(keys ? followAnswers : followNothing, () => answersTo(keys));
-  const found = answers.split('\n');
+  const results = useSyncExternalStore(keys ? followAnswers : followNothing, () => answersTo(keys));
+  const found = results.split('\n');
   const resolved = new Map(readKeys(keys).map(({ key }, place) => [key, found[place]]));
   return (card) => isCardFinished(finished, card, resolved.get(resolveKey(card.type, card.id)));
 }

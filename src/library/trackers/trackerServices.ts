@@ -1,5 +1,5 @@
-import { requireAnswer } from '#/core/requests/accountAnswer';
 import { apiClient } from '#/core/requests/apiClient';
+import { requireField } from '#/core/requests/backendResponse';
 import { asRecord } from '#/core/values/records';
 import { failureStatus } from '../failureStatus';
 import type { RawTrackerItem } from './trackerItems';
@@ -80,9 +80,9 @@ async function send<Payload>(path: string, body?: unknown): Promise<Payload> {
 
 /** Lists of a link that is said to be none are forgotten, so what does not speak of the link is no answer. */
 async function ofLink<Payload extends { connected: boolean }>(asked: Promise<Payload>): Promise<Payload> {
-  const answer = await asked;
-  requireAnswer(typeof asRecord(answer).connected === 'boolean', 'the state of the link');
-  return answer;
+  const result = await asked;
+  requireField(typeof asRecord(result).connected === 'boolean', 'the state of the link');
+  return result;
 }
 
 function createTrackerService(

@@ -24,27 +24,27 @@ function setUp() {
   const storage = createStorage(createMemoryStore());
   const asked: string[] = [];
   /** What a call answers with instead of the usual. */
-  const answers: Partial<Record<keyof TrackerService, () => unknown>> = {};
-  const answer = (name: keyof TrackerService, usual: () => unknown) => async () => {
+  const responses: Partial<Record<keyof TrackerService, () => unknown>> = {};
+  const respond = (name: keyof TrackerService, usual: () => unknown) => async () => {
     asked.push(name);
-    return (answers[name] ?? usual)();
+    return (responses[name] ?? usual)();
   };
   const status =
     (more: Partial<TrackerStatus> = {}) =>
     () => ({ configured: true, connected: true, enabled: true, lastSyncAt: isoTime(clock.now()), ...more });
   const service = {
-    getStatus: answer('getStatus', status()),
-    getLibrary: answer('getLibrary', () => ({
+    getStatus: respond('getStatus', status()),
+    getLibrary: respond('getLibrary', () => ({
       connected: true,
       refreshedAt: isoTime(clock.now()),
       items: [{ type: 'movie', imdbId: 'tt1', simklStatus: 'completed' }],
     })),
-    getPlaybacks: answer('getPlaybacks', () => ({ playbacks: [] })),
-    removePlaybackByContent: answer('removePlaybackByContent', () => undefined),
-    syncNow: answer('syncNow', () => 'done'),
-    disable: answer('disable', status({ enabled: false })),
-    disconnect: answer('disconnect', () => undefined),
-    setSettings: answer('setSettings', () => ({ settings: { syncWatchlist: false } })),
+    getPlaybacks: respond('getPlaybacks', () => ({ playbacks: [] })),
+    removePlaybackByContent: respond('removePlaybackByContent', () => undefined),
+    syncNow: respond('syncNow', () => 'done'),
+    disable: respond('disable', status({ enabled: false })),
+    disconnect: respond('disconnect', () => undefined),
+    setSettings: respond('setSettings', () => ({ settings: { syncWatchlist: false } })),
   } as unknown as TrackerService;
   let tellNetwork = (_: { isConnected: boolean }) => {};
   let tellAppState = (_: string) => {};
@@ -69,7 +69,7 @@ function setUp() {
   return {
     open,
     storage,
-    answers,
+    answers: responses,
     status,
     pass,
     /** What was asked since the last look, once all is quiet. */
@@ -280,7 +280,7 @@ test('a paused tracker and one that is no longer linked leave nothing behind', a
     world.watch(tracker, 'p1');
     await syncNow();
     expect(kept()).not.toBeNull();
-    const late: ((answer: unknown) => void)[] = [];
+    const late: ((response: unknown) => void)[] = [];
     world.answers.getLibrary = () => new Promise((resolve) => late.push(resolve));
     const loading = tracker.store.getState().loadLibrary();
     await leave();

@@ -67,10 +67,10 @@ const NO_ITEMS: readonly TrackerItem[] = [];
 const hasLists = (status: TrackerStatus) => status.connected && status.enabled && !awaitingFirstImport(status);
 const NOTHING = { status: null, library: null, items: NO_ITEMS, playbacks: null, error: null };
 
-interface Request<Answer, Result> {
-  ask(): Promise<Answer>;
+interface Request<Loaded, Result> {
+  ask(): Promise<Loaded>;
   /** Only called while the profile that asked is still the active one. */
-  take(answer: Answer): Result;
+  take(result: Loaded): Result;
   /** The message for a failure without words of its own. */
   failure: Message;
   /** The session takes care of a refused sign-in; nobody who only reads has to hear of it. */
@@ -103,17 +103,17 @@ export function createTrackerStore(services: TrackerStoreServices) {
     return typeof said === 'string' && said ? said : apiErrorMessage(error, t(fallback, { name: descriptor.name }));
   }
 
-  async function request<Answer, Result>({
+  async function request<Loaded, Result>({
     ask,
     take,
     failure,
     isReading = false,
-  }: Request<Answer, Result>): Promise<Result | null> {
+  }: Request<Loaded, Result>): Promise<Result | null> {
     const asked = session;
     if (!asked.accountId || (isReading && !canAsk())) return null;
     try {
-      const answer = await ask();
-      return asked === session ? take(answer) : null;
+      const result = await ask();
+      return asked === session ? take(result) : null;
     } catch (error) {
       const isSilent = isReading && failureStatus(error) === 401;
       if (asked === session && !isSilent) store.setState({ error: wordsOf(error, failure) });
@@ -189,19 +189,19 @@ export function createTrackerStore(services: TrackerStoreServices) {
   async function sync(force: boolean): Promise<unknown> {
     if (!session.accountId || !isOnline || !canAsk()) return null;
     store.setState({ error: null });
-    const orNothing = <Answer>(answer: Promise<Answer>) => answer.catch(() => undefined);
+    const orNothing = <Result>(result: Promise<Result>) => result.catch(() => undefined);
     return shown('isSyncing', () =>
       request({
         async ask() {
-          const answer = await service.syncNow({ force });
+          const response = await service.syncNow({ force });
           const [library, status, playing] = await Promise.all([
             orNothing(service.getLibrary()),
             orNothing(service.getStatus()),
             orNothing(service.getPlaybacks()),
           ]);
-          return { answer, library, status, playing };
+          return { answer: response, library, status, playing };
         },
-        take({ answer, library, status, playing }) {
+        take({ answer: response, library, status, playing }) {
           const playbacks = playing && (playing.playbacks ?? []);
           store.setState({
             ...(library && showLibrary(library)),
@@ -212,7 +212,7 @@ export function createTrackerStore(services: TrackerStoreServices) {
             const news = { ...(library && { library }), ...(playbacks && { playbacks }) };
             writeTrackerCache(storage, id, session.profileId, news);
           }
-          return answer;
+          return response;
         },
         failure: message('{name} sync failed'),
         isReading: true,
@@ -221,17 +221,17 @@ export function createTrackerStore(services: TrackerStoreServices) {
   }
 
   /** The link is asked how it stands when the answer to a change got lost. `found` gives the answer if that was made. */
-  async function orFound<Answer>(
-    asked: Promise<Answer>,
-    found: (status: TrackerStatus) => Answer | false,
-  ): Promise<Answer> {
+  async function orFound<Result>(
+    asked: Promise<Result>,
+    found: (status: TrackerStatus) => Result | false,
+  ): Promise<Result> {
     try {
       return await asked;
     } catch (failure) {
       const status = isRefusal(failure) ? null : await service.getStatus().catch(() => null);
-      const answer = status && found(status);
-      if (!answer) throw failure;
-      return answer;
+      const result = status && found(status);
+      if (!result) throw failure;
+      return result;
     }
   }
 

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { MediaServerFlavor } from '#/core/servers/mediaServerTypes';
 import { HttpFailure } from '#/platform/http';
-import { createFakeBackend, type FakeAnswer, offline } from '../../../tests/support/fakeBackend';
+import { createFakeBackend, type FakeResponse, offline } from '../../../tests/support/fakeBackend';
 import { detectServer } from './detectServer';
 import { MediaServerClient } from './mediaServerClient';
 import { embyMarkerSegments, techLine } from './mediaSources';
@@ -18,7 +18,7 @@ const timeout = new HttpFailure('timeout', 'late');
 const page = { headers: { 'content-type': 'text/html; charset=utf-8' }, body: '<html>' };
 const elsewhere = { status: 307, headers: { location: 'http://other' } };
 
-test.each<['GET' | 'POST', (FakeAnswer | HttpFailure)[], string]>([
+test.each<['GET' | 'POST', (FakeResponse | HttpFailure)[], string]>([
   ['GET', [offline(), { status: 503 }, offline(), {}], 'done'],
   ['GET', [offline(), offline()], 'media server OFFLINE'],
   ['GET', [timeout], 'media server OFFLINE'],
@@ -29,13 +29,13 @@ test.each<['GET' | 'POST', (FakeAnswer | HttpFailure)[], string]>([
   ['GET', [new HttpFailure('too_large', 'large')], 'media server ERROR'],
   ['POST', [offline()], 'media server OFFLINE'],
   ['POST', [{ status: 503 }], 'media server STARTING 503'],
-])('a %s is sent exactly as often as it is answered here (%#)', async (method, answers, outcome) => {
-  const { client, requests } = setUp({ [`${method} /x`]: () => answers[requests.length - 1] ?? {} });
+])('a %s is sent exactly as often as it is answered here (%#)', async (method, responses, outcome) => {
+  const { client, requests } = setUp({ [`${method} /x`]: () => responses[requests.length - 1] ?? {} });
   const ended = await client.call(method, '/x').then(
     () => 'done',
     (error) => error.message,
   );
-  expect([ended, requests.length]).toEqual([outcome, answers.length]);
+  expect([ended, requests.length]).toEqual([outcome, responses.length]);
 });
 
 test('no request may follow a redirect to another host, and none goes to an address that only begins like the base', async () => {
@@ -67,8 +67,8 @@ test("a season without a number lists its own episodes, not the whole series'", 
 });
 
 test('a sign-in carries no old token, and the next request the new one', async () => {
-  const answer = { body: { AccessToken: 'new', User: { Id: 7 } } };
-  const { client, requests } = setUp({ 'POST /emby/Users/AuthenticateByName': () => answer }, 'emby');
+  const result = { body: { AccessToken: 'new', User: { Id: 7 } } };
+  const { client, requests } = setUp({ 'POST /emby/Users/AuthenticateByName': () => result }, 'emby');
   await client.authenticateByName('Ada', 'pw');
   await expect(client.logout()).rejects.toThrow('NOT_FOUND');
   const said = 'MediaBrowser Client="Kinzo", Device="A  big   phone", DeviceId="d", Version="1"';
@@ -76,7 +76,7 @@ test('a sign-in carries no old token, and the next request the new one', async (
   await expect(client.views()).rejects.toThrow('AUTH_REQUIRED');
 });
 
-test.each<[FakeAnswer | HttpFailure, FakeAnswer | HttpFailure, object]>([
+test.each<[FakeResponse | HttpFailure, FakeResponse | HttpFailure, object]>([
   [{ body: { ProductName: 'Jellyfin Server', Id: 'i' } }, {}, { flavor: 'jellyfin', serverName: 'Jellyfin' }],
   [{ body: { Id: 'i' } }, { body: { Id: 'i', Version: '4.8' } }, { flavor: 'emby', serverId: 'i', version: '4.8' }],
   [{ body: { ProductName: 'Jellyfin', StartupWizardCompleted: false } }, {}, { error: 'NOT_SET_UP' }],

@@ -20,12 +20,12 @@ export async function detectServer(
   const failures: MediaServerStatus[] = [];
   async function ask(flavor: MediaServerFlavor): Promise<Fields | undefined> {
     const transport = new ServerTransport({ ...options, flavor, identity: IDENTITY, timeoutMs: TIMEOUT_MS });
-    const answer = await transport.call('GET', PUBLIC_INFO_PATH).catch((error) => {
+    const response = await transport.call('GET', PUBLIC_INFO_PATH).catch((error) => {
       // A web site is up, and no media server.
       const isSite = error instanceof MediaServerError && error.http === 200;
       failures.push(isSite ? 'UNSUPPORTED' : statusOf(error));
     });
-    return isRecord(answer) ? answer : undefined;
+    return isRecord(response) ? response : undefined;
   }
 
   const jellyfin = await ask('jellyfin');

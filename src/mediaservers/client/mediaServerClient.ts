@@ -91,8 +91,8 @@ export class MediaServerClient extends ServerLibrary {
       SubtitleStreamIndex: options.subtitleStreamIndex ?? NO_SUBTITLE,
       MediaSourceId: options.mediaSourceId || undefined,
     };
-    const answer = asRecord(await this.call('POST', `/Items/${segment(itemId)}/PlaybackInfo`, { body }));
-    const sources = recordsIn(answer.MediaSources).filter(({ Id }) => serverText(Id));
+    const response = asRecord(await this.call('POST', `/Items/${segment(itemId)}/PlaybackInfo`, { body }));
+    const sources = recordsIn(response.MediaSources).filter(({ Id }) => serverText(Id));
     const unshowable = sources.find(
       (source) =>
         playsDirectly(source) && needsDvConversion(recordsIn(source.MediaStreams).map(pictureOf), dolbyVision),
@@ -102,13 +102,13 @@ export class MediaServerClient extends ServerLibrary {
       return this.playbackInfo(itemId, { ...options, forceTranscode: true, mediaSourceId });
     }
     return {
-      playSessionId: serverText(answer.PlaySessionId) || null,
+      playSessionId: serverText(response.PlaySessionId) || null,
       sources: sources.map((source) => ({
         ...readMediaSource(source, itemId, this),
         // Some servers go on offering the file itself.
         ...(options.forceTranscode && { supportsDirectPlay: false }),
       })),
-      errorCode: serverText(answer.ErrorCode) || null,
+      errorCode: serverText(response.ErrorCode) || null,
     };
   }
 

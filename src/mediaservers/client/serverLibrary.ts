@@ -71,7 +71,7 @@ export class ServerLibrary extends ServerSession {
   }
 
   async items(query: ServerItemQuery): Promise<{ items: ServerItem[]; total: number }> {
-    const answer = await this.getAsUser('/Items', '/Items', {
+    const response = await this.getAsUser('/Items', '/Items', {
       Recursive: true,
       ParentId: query.parentId,
       IncludeItemTypes: query.types?.join(','),
@@ -84,8 +84,8 @@ export class ServerLibrary extends ServerSession {
       Fields: query.fields ?? LIST_FIELDS,
       ...sorting(query),
     });
-    const items = readServerItems(answer);
-    return { items, total: numberOrNull(asRecord(answer).TotalRecordCount) ?? items.length };
+    const items = readServerItems(response);
+    return { items, total: numberOrNull(asRecord(response).TotalRecordCount) ?? items.length };
   }
 
   async resume(limit = 20): Promise<ServerItem[]> {

@@ -36,8 +36,10 @@ export class ServerSession extends ServerTransport {
   /** A server that can't be asked counts as one without it. */
   async quickConnectEnabled(): Promise<boolean> {
     if (this.flavor !== 'jellyfin') return false;
-    const answer = await this.call('GET', '/QuickConnect/Enabled', { timeoutMs: SHORT_TIMEOUT_MS }).catch(() => false);
-    return answer === true;
+    const response = await this.call('GET', '/QuickConnect/Enabled', { timeoutMs: SHORT_TIMEOUT_MS }).catch(
+      () => false,
+    );
+    return response === true;
   }
 
   /** The code is entered on a device that is signed in; the secret stays here. */
@@ -59,8 +61,8 @@ export class ServerSession extends ServerTransport {
   async quickConnectAuthorize(code: string): Promise<boolean> {
     if (this.flavor !== 'jellyfin') throw new MediaServerError('UNSUPPORTED');
     this.requireUser();
-    const answer = await this.call('POST', '/QuickConnect/Authorize', { query: { code: code.trim() } });
-    return answer === true || answer === 'true';
+    const response = await this.call('POST', '/QuickConnect/Authorize', { query: { code: code.trim() } });
+    return response === true || response === 'true';
   }
 
   async currentUser(): Promise<{ id: string; name: string }> {

@@ -1,6 +1,6 @@
 import { isWebPage } from '#/core/requests/webPage';
 import type { MediaServerFlavor } from '#/core/servers/mediaServerTypes';
-import { type HttpAnswer, HttpFailure, type HttpFunction, type HttpRequest } from '#/platform/http';
+import { HttpFailure, type HttpFunction, type HttpRequest, type HttpResponse } from '#/platform/http';
 import { breadcrumbFor, isUnderBase, withoutTrailingSlashes } from '../rules/serverAddresses';
 import { type MediaServerStatus, statusFromResult } from '../rules/serverStatus';
 import { MediaServerError } from './mediaServerError';
@@ -56,8 +56,8 @@ function authHeader(flavor: MediaServerFlavor, identity: MediaServerIdentity): R
 }
 
 /** Nothing for an empty body, and the text itself for one that is not JSON. */
-export function parseBody(answer: HttpAnswer): unknown {
-  const text = answer.text();
+export function parseBody(response: HttpResponse): unknown {
+  const text = response.text();
   try {
     return text === '' ? undefined : JSON.parse(text);
   } catch {
@@ -68,12 +68,12 @@ export function parseBody(answer: HttpAnswer): unknown {
 const failureKind = (error: unknown) => (error instanceof HttpFailure ? error.kind : 'network');
 
 /** Redirects on the same host have been followed; one that is left leads to another host, where token and password must not go. */
-const leadsElsewhere = ({ status, headers }: HttpAnswer) => status >= 300 && status < 400 && !!headers.location;
+const leadsElsewhere = ({ status, headers }: HttpResponse) => status >= 300 && status < 400 && !!headers.location;
 
-function judge(answer: HttpAnswer): MediaServerStatus {
-  if (leadsElsewhere(answer)) return 'FORBIDDEN';
-  const status = statusFromResult(answer.status);
-  return status === 'ONLINE' && isWebPage(answer) ? 'OFFLINE' : status;
+function judge(response: HttpResponse): MediaServerStatus {
+  if (leadsElsewhere(response)) return 'FORBIDDEN';
+  const status = statusFromResult(response.status);
+  return status === 'ONLINE' && isWebPage(response) ? 'OFFLINE' : status;
 }
 
 /** Addresses, sends and judges the requests to one address of a server, and holds the session that they carry. */
@@ -130,11 +130,11 @@ export class ServerTransport {
       outlivesPage: options.outlivesPage === true,
     };
     const mayRepeat = method === 'GET';
-    const answer = await this.send(request, mayRepeat).catch((error: MediaServerError) =>
+    const response = await this.send(request, mayRepeat).catch((error: MediaServerError) =>
       mayRepeat && error.status === 'STARTING' ? this.send(request, true) : Promise.reject(error),
     );
     this.tell(request.url, 'ONLINE');
-    return parseBody(answer);
+    return parseBody(response);
   }
 
   /** A picture or a file of thumbnails. */
@@ -143,20 +143,20 @@ export class ServerTransport {
     return (await this.send({ url, headers: this.requestHeaders(), timeoutMs }, false)).body;
   }
 
-  private async send(request: HttpRequest, mayRetry: boolean): Promise<HttpAnswer> {
-    let answer: HttpAnswer;
+  private async send(request: HttpRequest, mayRetry: boolean): Promise<HttpResponse> {
+    let response: HttpResponse;
     try {
-      answer = await this.options.http({ ...request, redirect: 'same-host' });
+      response = await this.options.http({ ...request, redirect: 'same-host' });
     } catch (error) {
       if (failureKind(error) === 'too_large') throw new MediaServerError('ERROR');
       if (mayRetry && failureKind(error) === 'network') return this.send(request, false);
       this.tell(request.url, 'OFFLINE');
       throw new MediaServerError('OFFLINE');
     }
-    const status = judge(answer);
-    if (status === 'ONLINE') return answer;
+    const status = judge(response);
+    if (status === 'ONLINE') return response;
     this.tell(request.url, status);
-    throw new MediaServerError(status, answer.status);
+    throw new MediaServerError(status, response.status);
   }
 
   private tell(url: string, status: MediaServerStatus): void {

@@ -79,10 +79,10 @@ export function parseHandoffPayload(text: string, serverId: string): { token: st
   }
 }
 
-export function pollOutcome(answer: HandoffRequest | null): 'pending' | 'approved' | 'sealed' | 'ended' {
-  if (answer?.status === 'pending') return 'pending';
-  if (answer?.status !== 'approved') return 'ended';
-  return answer.approverPublicKey && answer.iv && answer.ciphertext ? 'sealed' : 'approved';
+export function pollOutcome(result: HandoffRequest | null): 'pending' | 'approved' | 'sealed' | 'ended' {
+  if (result?.status === 'pending') return 'pending';
+  if (result?.status !== 'approved') return 'ended';
+  return result.approverPublicKey && result.iv && result.ciphertext ? 'sealed' : 'approved';
 }
 
 /** The requests for these servers that still run. `settled` are those that this device has made or answered. */

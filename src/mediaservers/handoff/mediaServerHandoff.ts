@@ -89,8 +89,8 @@ function createMediaServerHandoff(api: ApiClient, keys: typeof handoffKeys | und
       await api.delete(pathOf(requestId)).catch(() => {});
     },
 
-    async openHandoff({ requestId, keyId }: OwnHandoff, answer: HandoffRequest): Promise<string> {
-      const { approverPublicKey, iv, ciphertext } = answer;
+    async openHandoff({ requestId, keyId }: OwnHandoff, result: HandoffRequest): Promise<string> {
+      const { approverPublicKey, iv, ciphertext } = result;
       if (!keys || !keyId || !approverPublicKey || !iv || !ciphertext) throw new Error('handoff: nothing to open');
       return keys.handoffOpen(keyId, approverPublicKey, requestId, iv, ciphertext);
     },

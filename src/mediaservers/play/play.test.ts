@@ -133,11 +133,11 @@ test('a miss is remembered for a minute and a match for ten; a title whose name 
   );
   const match = (title?: string) => matchOnServer(client, 'e', { type: 'movie', imdbId: 'tt1', title });
   await expect(match()).rejects.toThrow('offline');
-  const answers = [];
+  const results = [];
   for (const ms of [0, 60_000, 1, 600_000]) {
     await pass(ms);
-    answers.push(await match('Film'));
+    results.push(await match('Film'));
     Items = [{ Id: 'it', Type: 'Movie', ProviderIds: { Imdb: 'tt1' } }];
   }
-  expect([answers, requests.length]).toEqual([[null, null, 'it', 'it'], 2]);
+  expect([results, requests.length]).toEqual([[null, null, 'it', 'it'], 2]);
 });

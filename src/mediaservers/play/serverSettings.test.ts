@@ -27,9 +27,9 @@ afterAll(() => {
   rmSync(folder, { recursive: true, force: true });
 });
 
-async function turn<Answer>(control: string, body: object = {}): Promise<Answer> {
-  const answer = await fetch(`${address}/test/${control}`, { method: 'POST', body: JSON.stringify(body) });
-  return (await answer.json()) as Answer;
+async function turn<Result>(control: string, body: object = {}): Promise<Result> {
+  const response = await fetch(`${address}/test/${control}`, { method: 'POST', body: JSON.stringify(body) });
+  return (await response.json()) as Result;
 }
 
 async function link(switches: Partial<Switches> = {}) {

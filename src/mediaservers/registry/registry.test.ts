@@ -6,7 +6,7 @@ import { settingsFrom } from '#/core/settings/profileSettings';
 import { createStorage } from '#/core/storage';
 import { createMemorySecureStore } from '#/platform/storage/secureStore';
 import { createMemoryStore } from '#/platform/storage/store';
-import { createFakeBackend, type FakeAnswer, later, offline } from '../../../tests/support/fakeBackend';
+import { createFakeBackend, type FakeResponse, later, offline } from '../../../tests/support/fakeBackend';
 import { DIRECT_PLAY_PROFILE } from '../client/deviceProfile';
 import { createMediaServerRegistry } from './mediaServerRegistry';
 import { createServerLinks, TooManyServers } from './serverLinks';
@@ -25,7 +25,7 @@ const secretOf = (token: string) => ({ token, userId: 'u', deviceId: 'd' });
 async function setUp(hosts: Record<string, string>) {
   const storage = createStorage(createMemoryStore());
   const tokensSentTo: string[] = [];
-  const world = { hosts, now: 0, answer: {} as FakeAnswer | Promise<FakeAnswer>, answersWithinMs: 0 };
+  const world = { hosts, now: 0, answer: {} as FakeResponse | Promise<FakeResponse>, answersWithinMs: 0 };
   const registry = createMediaServerRegistry({
     secrets: createMediaServerSecrets(createMemorySecureStore(), storage),
     storage,
@@ -73,7 +73,7 @@ test('away from home a slow server is waited for too', async () => {
 
 test('a 401 ends the sign-in that it was given for, and no later one', async () => {
   const { registry, probe, world, signIn, tokensSentTo } = await setUp({ home: 'mine' });
-  const slow = later<FakeAnswer>();
+  const slow = later<FakeResponse>();
   world.answer = slow.promise;
   const old = probe();
   await expect.poll(() => tokensSentTo).toHaveLength(1);

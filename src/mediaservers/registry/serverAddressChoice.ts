@@ -1,7 +1,7 @@
 import { createSingleFlight } from '#/core/caching';
 import type { MediaServerEntry } from '#/core/servers/mediaServerTypes';
 import { asRecord } from '#/core/values/records';
-import { type HttpAnswer, HttpFailure, type HttpFunction, type HttpRequest } from '#/platform/http';
+import { HttpFailure, type HttpFunction, type HttpRequest, type HttpResponse } from '#/platform/http';
 import { apiBaseOf, PUBLIC_INFO_PATH, parseBody } from '../client/serverTransport';
 import { distinctAddresses } from '../rules/serverAddresses';
 import { serverText } from '../rules/serverItems';
@@ -18,9 +18,9 @@ const MAX_INFO_BYTES = 64 * 1024;
 export function createAddressChoice(http: HttpFunction, alternatesOf: (entryId: string) => string[]) {
   /** By entry id: the address that has told the server's id, and has not failed since. */
   const chosen = new Map<string, string>();
-  const shared = createSingleFlight<HttpAnswer>();
+  const shared = createSingleFlight<HttpResponse>();
 
-  function askWhoAnswers(entry: MediaServerEntry, base: string, timeoutMs: number): Promise<HttpAnswer> {
+  function requestServer(entry: MediaServerEntry, base: string, timeoutMs: number): Promise<HttpResponse> {
     const url = apiBaseOf(entry.type, base) + PUBLIC_INFO_PATH;
     const headers = { Accept: 'application/json' };
     return shared(`${url}|${timeoutMs}`, () =>
@@ -28,8 +28,8 @@ export function createAddressChoice(http: HttpFunction, alternatesOf: (entryId: 
     );
   }
 
-  const isServerOf = (entry: MediaServerEntry, answer: HttpAnswer) =>
-    answer.status === 200 && serverText(asRecord(parseBody(answer)).Id) === entry.serverId;
+  const isServerOf = (entry: MediaServerEntry, response: HttpResponse) =>
+    response.status === 200 && serverText(asRecord(parseBody(response)).Id) === entry.serverId;
 
   return {
     /** The first of home, away and learned addresses where the server answers. With none it is the home address. */
@@ -41,7 +41,7 @@ export function createAddressChoice(http: HttpFunction, alternatesOf: (entryId: 
       // A single address is checked by its first request, which has the time for a slow server.
       if (candidates.length === 1) return entry.address;
       const answersAt = async (base: string, timeoutMs: number) => {
-        if (isServerOf(entry, await askWhoAnswers(entry, base, timeoutMs))) return base;
+        if (isServerOf(entry, await requestServer(entry, base, timeoutMs))) return base;
         throw new Error('Another server answers at this address');
       };
       let reached: string | null = null;
@@ -58,10 +58,10 @@ export function createAddressChoice(http: HttpFunction, alternatesOf: (entryId: 
      */
     guarded(entry: MediaServerEntry, base: string, userId: string): HttpFunction {
       /** Gives the answer of a server that is starting: it can't tell its id yet. */
-      async function check(timeoutMs = PROBE_MS): Promise<HttpAnswer | null> {
-        const answer = await askWhoAnswers(entry, base, timeoutMs);
-        if (answer.status === 503) return answer;
-        if (!isServerOf(entry, answer)) throw new HttpFailure('aborted', 'Another server answers at this address');
+      async function check(timeoutMs = PROBE_MS): Promise<HttpResponse | null> {
+        const response = await requestServer(entry, base, timeoutMs);
+        if (response.status === 503) return response;
+        if (!isServerOf(entry, response)) throw new HttpFailure('aborted', 'Another server answers at this address');
         if (!chosen.has(entry.id)) chosen.set(entry.id, base);
         return null;
       }
@@ -74,9 +74,11 @@ export function createAddressChoice(http: HttpFunction, alternatesOf: (entryId: 
       return async (request) => {
         const starting = chosen.get(entry.id) === base ? null : await check(request.timeoutMs);
         if (starting) return starting;
-        const answer = await http(request);
-        if (answer.status !== 401) return answer;
-        return (await check(request.timeoutMs)) ?? ((await isSignedOut(request)) ? answer : { ...answer, status: 403 });
+        const response = await http(request);
+        if (response.status !== 401) return response;
+        return (
+          (await check(request.timeoutMs)) ?? ((await isSignedOut(request)) ? response : { ...response, status: 403 })
+        );
       };
     },
 

@@ -78,8 +78,8 @@ export function readServerItem(value: unknown): ServerItem | null {
   };
 }
 
-export const readServerItems = (answer: unknown): ServerItem[] =>
-  recordsIn(asRecord(answer).Items).flatMap((item) => readServerItem(item) ?? []);
+export const readServerItems = (response: unknown): ServerItem[] =>
+  recordsIn(asRecord(response).Items).flatMap((item) => readServerItem(item) ?? []);
 
 export const PROVIDERS = ['imdb', 'tvdb', 'tmdb'] as const;
 type Provider = (typeof PROVIDERS)[number];

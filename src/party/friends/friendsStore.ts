@@ -31,7 +31,7 @@ export interface FriendsServices {
 }
 
 /** For how long the lists are asked whether something was done after all. */
-const ANSWER_MS = 10_000;
+const RESPONSE_MS = 10_000;
 
 export type FriendsStore = ReturnType<typeof createFriendsStore>;
 
@@ -74,7 +74,7 @@ export function createFriendsStore({ userId, api, party, showDialog }: FriendsSe
     return call.then(done, async (error) => {
       const message = explainFriendsFailure(stage, error, fallback);
       // It may have been done, now or at an earlier press, and the answer got lost.
-      await withinBudget(Promise.all([reload(), loadBlocked()]), ANSWER_MS, systemClock);
+      await withinBudget(Promise.all([reload(), loadBlocked()]), RESPONSE_MS, systemClock);
       if (!isDone[stage](id)) showDialog(failureDialog(t('Error'), message));
     });
   }

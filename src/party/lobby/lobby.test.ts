@@ -133,13 +133,13 @@ test('one that can not be reached makes room for the next, unless none can', () 
 });
 
 test('an address counts once, a bare hash is a magnet link, and the selected row is always shown', () => {
-  const answers = [
+  const results = [
     stream('none', { url: undefined }),
     large,
     { ...large, addonId: 'b' },
     stream('480p', { url: undefined, infoHash: HASH }),
   ];
-  const candidates = buildLobbyCandidates(answers, null, null, 'none');
+  const candidates = buildLobbyCandidates(results, null, null, 'none');
   expect(candidates.map(({ key, url }) => [key, url])).toEqual([
     ['a-1', large.url],
     ['a-3', `magnet:?xt=urn:btih:${HASH}`],

@@ -33,13 +33,13 @@ export function sourceUse(stream: AddonStream, torrents: SourceUse): SourceUse {
 
 /** One candidate for each address, the host's file first. */
 export function buildLobbyCandidates(
-  answers: readonly AddonStream[],
+  results: readonly AddonStream[],
   matchKey: string | null,
   hostToken: string | null,
   torrents: SourceUse,
 ): LobbyCandidate[] {
   const byUrl = new Map<string, LobbyCandidate>();
-  for (const [place, stream] of answers.entries()) {
+  for (const [place, stream] of results.entries()) {
     const url = stream.url || stream.externalUrl || (stream.infoHash && `magnet:?xt=urn:btih:${stream.infoHash}`);
     if (!url || byUrl.has(url)) continue;
     const infoHash = findInfoHash(stream.infoHash) ?? findInfoHash(stream.url) ?? findInfoHash(stream.externalUrl);

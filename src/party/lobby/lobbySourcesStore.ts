@@ -106,9 +106,9 @@ export function createLobbySources(
         startLobbySearch(systemClock, query, {
           onStreams: (streams) => dispatch({ kind: 'answered', streams }),
           onEnd(failures) {
-            const { loading, answers } = store.getState();
+            const { loading, answers: results } = store.getState();
             if (!failures) report('resolve_failed');
-            else if (loading && answers.length === 0) report('no_streams');
+            else if (loading && results.length === 0) report('no_streams');
             dispatch({ kind: 'search-ended', failures: failures ?? [] });
           },
         });

@@ -14,15 +14,15 @@ export async function probeStreamUrl(
   if (!/^https?:/i.test(url)) return url ? 'ready' : 'unavailable';
   const signal = AbortSignal.timeout(GIVE_UP_MS);
   async function ask(request: Partial<HttpRequest>) {
-    const answer = await open({ url, headers, signal, ...request }).catch(() => null);
-    answer?.close();
-    return answer;
+    const result = await open({ url, headers, signal, ...request }).catch(() => null);
+    result?.close();
+    return result;
   }
   // Some servers never answer a HEAD, so half of the time is kept for the GET.
-  let answer = await ask({ method: 'HEAD', timeoutMs: GIVE_UP_MS / 2 });
-  if (!answer || [405, 501].includes(answer.status))
-    answer = await ask({ headers: { ...headers, Range: 'bytes=0-1023' } });
-  if (!answer || answer.status < 200 || answer.status > 299) return 'unavailable';
-  const type = answer.headers['content-type'];
+  let result = await ask({ method: 'HEAD', timeoutMs: GIVE_UP_MS / 2 });
+  if (!result || [405, 501].includes(result.status))
+    result = await ask({ headers: { ...headers, Range: 'bytes=0-1023' } });
+  if (!result || result.status < 200 || result.status > 299) return 'unavailable';
+  const type = result.headers['content-type'];
   return !type || (MEDIA.test(type) && !HTML.test(type)) ? 'ready' : 'unavailable';
 }

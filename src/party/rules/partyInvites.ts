@@ -5,8 +5,8 @@ export type InviteOutcome = { kind: 'sent'; approvalRequired: boolean } | { kind
 /** "waiting": sent, and the host still has to let the friend in. */
 export type InviteState = 'sending' | 'waiting' | 'sent';
 
-export function inviteOutcome(answer: unknown): InviteOutcome {
-  const { error, success, approvalRequired } = asRecord(answer);
+export function inviteOutcome(response: unknown): InviteOutcome {
+  const { error, success, approvalRequired } = asRecord(response);
   if (typeof error === 'string' && error.trim()) return { kind: 'failed', message: error.trim() };
   if (success === true) return { kind: 'sent', approvalRequired: approvalRequired === true };
   return { kind: 'failed', message: t('No answer from the server. Try again in a moment.') };

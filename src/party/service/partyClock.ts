@@ -20,9 +20,9 @@ export function createPartyClock(
     // Sent offline it would wait for the next connection, and its late answer would take the place of a good sample.
     if (!connection.isConnected()) return;
     const send = monotonicNow();
-    connection.send('time:sync', clock.now(), (answer) => {
-      if (typeof answer?.serverTs !== 'number') return;
-      samples = [...samples, { send, recv: monotonicNow(), serverTs: answer.serverTs }].slice(-KEPT_SAMPLES);
+    connection.send('time:sync', clock.now(), (result) => {
+      if (typeof result?.serverTs !== 'number') return;
+      samples = [...samples, { send, recv: monotonicNow(), serverTs: result.serverTs }].slice(-KEPT_SAMPLES);
       offset = clockOffsetFromSamples(samples) ?? offset;
     });
   }

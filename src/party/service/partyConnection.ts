@@ -5,7 +5,7 @@ import { createListeners } from '#/platform/subscription';
 import type { ConnectFailure, PartySocket, Send, SocketHandlers } from './partySocket';
 
 const KEEPALIVE_MS = 25_000;
-export const ANSWER_TIMEOUT_MS = 8000;
+export const RESPONSE_TIMEOUT_MS = 8000;
 
 export interface ConnectionServices {
   clock: Clock;
@@ -99,7 +99,7 @@ export function createPartyConnection(services: ConnectionServices, owner: Owner
           else resolve();
         };
         const giveUp = () => settle(connectionError('Connection timeout'));
-        const ends = [attemptEnded.add(settle), clock.after(ANSWER_TIMEOUT_MS, giveUp)];
+        const ends = [attemptEnded.add(settle), clock.after(RESPONSE_TIMEOUT_MS, giveUp)];
       });
     },
 

@@ -6,7 +6,7 @@ import type { PartyEvents } from '../partyEvents';
 import type { Friend, FriendActivity, FriendRequest } from '../partyProtocol';
 import { type InviteOutcome, inviteOutcome } from '../rules/partyInvites';
 import { listOf } from '../rules/startGate';
-import { ANSWER_TIMEOUT_MS, type PartyConnection } from './partyConnection';
+import { type PartyConnection, RESPONSE_TIMEOUT_MS } from './partyConnection';
 import type { ServerListeners } from './partySocket';
 
 interface FriendsServices {
@@ -60,10 +60,10 @@ export function createPartyFriends({ clock, api, connection, emit, posterForOthe
       ensureConnected();
       if (!connection.hasSocket()) return inviteOutcome(null);
       return new Promise((resolve) => {
-        const cancel = clock.after(ANSWER_TIMEOUT_MS, () => resolve(inviteOutcome(null)));
-        send('watchparty:invite', { targetUserId, roomCode, mediaTitle }, (answer) => {
+        const cancel = clock.after(RESPONSE_TIMEOUT_MS, () => resolve(inviteOutcome(null)));
+        send('watchparty:invite', { targetUserId, roomCode, mediaTitle }, (response) => {
           cancel();
-          resolve(inviteOutcome(localizeApiError(answer)));
+          resolve(inviteOutcome(localizeApiError(response)));
         });
       });
     },

@@ -5,8 +5,8 @@ import { asRecord, numberOrNull } from '#/core/values/records';
 import { localizeApiError } from '#/i18n/localizeApiError';
 import { t } from '#/i18n/messages';
 import type { PartyEvents, SeatChoice } from '../partyEvents';
-import type { PartyMedia, RoomJoinAnswer, WatchPartyRoom } from '../partyProtocol';
-import { ANSWER_TIMEOUT_MS, connectionError, type PartyConnection } from './partyConnection';
+import type { PartyMedia, RoomJoinResponse, WatchPartyRoom } from '../partyProtocol';
+import { connectionError, type PartyConnection, RESPONSE_TIMEOUT_MS } from './partyConnection';
 import type { ServerListeners } from './partySocket';
 
 const APPROVAL_TIMEOUT_MS = 60_000;
@@ -53,8 +53,8 @@ export function createPartyJoin({ clock, connection, emit, myUserId, roomCode, e
     emit('JOIN_DENIED', reason ? { reason } : {});
   }
 
-  function takeAnswer(code: string, answer: RoomJoinAnswer): PartyJoinResult | Error {
-    const said = asRecord(localizeApiError(answer));
+  function readJoinResponse(code: string, response: RoomJoinResponse): PartyJoinResult | Error {
+    const said = asRecord(localizeApiError(response));
     const { error, isSeatElsewhere, pendingApproval, approvalTimeoutMs, room } = said;
     if (!isSeatElsewhere) emit('JOIN_ANSWERED', { code });
     if (pendingApproval === true) {
@@ -63,10 +63,10 @@ export function createPartyJoin({ clock, connection, emit, myUserId, roomCode, e
       approval.start(waitMs, () => deny(t("The host didn't respond to your request")));
       return { pendingApproval };
     }
-    if (room && 'room' in answer) {
+    if (room && 'room' in response) {
       stopKnocking();
-      enter(answer.room);
-      return { media: answer.room.media };
+      enter(response.room);
+      return { media: response.room.media };
     }
     const fields = ackErrorFields(error);
     const message = fields.serverError ?? fields.serverCode ?? 'Join failed';
@@ -79,16 +79,16 @@ export function createPartyJoin({ clock, connection, emit, myUserId, roomCode, e
     stopKnocking();
     return new Promise((resolve, reject) => {
       let isLate = false;
-      const cancel = clock.after(ANSWER_TIMEOUT_MS, () => {
+      const cancel = clock.after(RESPONSE_TIMEOUT_MS, () => {
         isLate = true;
         if (roomCode() !== code && asker === myUserId()) send('room:leave', { code });
         reject(connectionError('Connection timeout'));
       });
       // Taken in at once: the events that follow the answer must find the user in the room.
-      send('room:join', { code, caps: ['v3'], ...(takesSeat && { takesSeat }) }, (answer) => {
+      send('room:join', { code, caps: ['v3'], ...(takesSeat && { takesSeat }) }, (response) => {
         if (isLate || asker !== myUserId()) return;
         cancel();
-        const result = takeAnswer(code, answer);
+        const result = readJoinResponse(code, response);
         if (result instanceof Error) reject(result);
         else resolve(result);
       });
@@ -105,7 +105,7 @@ export function createPartyJoin({ clock, connection, emit, myUserId, roomCode, e
       return await run();
     } catch (error) {
       if (!isSeatElsewhere(error)) throw error;
-      const choice = await new Promise<SeatChoice>((answer) => emit('SEAT_TAKEN', { answer }));
+      const choice = await new Promise<SeatChoice>((resolve) => emit('SEAT_TAKEN', { answer: resolve }));
       if (choice === 'refused') throw error;
       return choice === 'goOnHere' && asker === myUserId() ? run(true) : null;
     }
@@ -145,9 +145,9 @@ export function createPartyJoin({ clock, connection, emit, myUserId, roomCode, e
     knockAgain(): void {
       const code = knockingAt;
       if (!code) return;
-      send('room:join', { code, caps: ['v3'] }, (answer) => {
+      send('room:join', { code, caps: ['v3'] }, (response) => {
         if (roomCode() !== null || knockingAt !== code) return;
-        const result = takeAnswer(code, answer);
+        const result = readJoinResponse(code, response);
         if (result instanceof Error) deny(friendsErrorText(describeFriendsFailure(result), ''));
         else if (!result.pendingApproval) emit('JOIN_APPROVED', { code });
       });

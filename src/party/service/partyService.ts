@@ -108,8 +108,8 @@ export function createWatchPartyService(services: PartyServices) {
   }
 
   function rejoin(code: string): void {
-    send('room:join', { code, caps: ['v3'] }, (answer) => {
-      if (room?.code === code && answer && 'room' in answer) enter(answer.room, true);
+    send('room:join', { code, caps: ['v3'] }, (response) => {
+      if (room?.code === code && response && 'room' in response) enter(response.room, true);
     });
   }
 
@@ -211,11 +211,11 @@ export function createWatchPartyService(services: PartyServices) {
         hostTags: source?.tags,
         settings,
       });
-      const answer = await joining.withSeat((takesSeat) =>
+      const response = await joining.withSeat((takesSeat) =>
         api.post<CreatedRoom>('/watchparty/rooms', { ...body, ...(takesSeat && { takesSeat }) }),
       );
-      if (!answer) return null;
-      const created = answer.data.data;
+      if (!response) return null;
+      const created = response.data.data;
       if (!created?.roomCode) throw new Error('Join failed');
       matchKey = created.matchKey || matchKey;
       return (await joining.joinRoom(created.roomCode)) && created.roomCode;

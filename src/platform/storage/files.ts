@@ -7,12 +7,12 @@ async function send(operation: string, request: object) {
   return { isDone: response.ok, answer: await response.json().finally(done) };
 }
 
-function answerOf<Answer>({ isDone, answer }: Awaited<ReturnType<typeof send>>): Answer {
-  if (!isDone) throw new Error(answer.message);
-  return answer;
+function answerOf<Result>({ isDone, answer: response }: Awaited<ReturnType<typeof send>>): Result {
+  if (!isDone) throw new Error(response.message);
+  return response;
 }
 
-const ask = async <Answer>(operation: string, request: object = {}): Promise<Answer> =>
+const ask = async <Result>(operation: string, request: object = {}): Promise<Result> =>
   answerOf(await send(operation, request));
 
 /** Files in the folder of downloads. Every operation takes a plain path or a "file://" address, and may fail. */

@@ -19,11 +19,11 @@ const FILE = Buffer.alloc(200_000, 'film');
 
 /** A host that sends half of the file, and the rest to whoever asks for it. */
 const startHalfHost = () =>
-  startHost((request, answer) => {
+  startHost((request, response) => {
     const start = request.headers.range ? FILE.length / 2 : 0;
     const range = { 'content-range': `bytes ${start}-${FILE.length - 1}/${FILE.length}` };
-    answer.writeHead(start ? 206 : 200, { 'content-length': FILE.length - start, ...(start && range) });
-    answer.write(FILE.subarray(start, start + FILE.length / 2));
+    response.writeHead(start ? 206 : 200, { 'content-length': FILE.length - start, ...(start && range) });
+    response.write(FILE.subarray(start, start + FILE.length / 2));
   });
 
 function listenTo(task: DownloadTask, onBegin = (_task: DownloadTask) => {}): string[] {
@@ -96,9 +96,9 @@ test('what is stopped as soon as its size is known is heard of no more, and does
 
 test('a download waits for whoever has to log in to the network first', async () => {
   let wantsLogin = true;
-  const url = await startHost((request, answer) => {
-    if (wantsLogin) answer.end('<html>Welcome to our Wi-Fi');
-    else answer.end(request.url === '/check' ? '{}' : FILE);
+  const url = await startHost((request, response) => {
+    if (wantsLogin) response.end('<html>Welcome to our Wi-Fi');
+    else response.end(request.url === '/check' ? '{}' : FILE);
   });
   downloadEngine.configure({ ...SETTINGS, networkCheck: `${url}/check` });
   const { task, heard } = createTask('hotel', `${url}/film.mp4`);
@@ -125,7 +125,7 @@ test('a film that was saved while nobody looks is named outside the app only whe
   const mayName = ({ groupName }: Record<string, string>) => groupName === 'own';
   const notifications = { ...texts, groupTitle: '', groupSummary: () => '', mayName };
   downloadEngine.configure({ ...SETTINGS, notifications });
-  const url = await startHost((_request, answer) => answer.end(FILE));
+  const url = await startHost((_request, response) => response.end(FILE));
   for (const id of ['own', 'others']) {
     const { task, heard } = createTask(id, url);
     task.start();
@@ -138,7 +138,7 @@ test('a film that was saved while nobody looks is named outside the app only whe
 });
 
 test('a failure comes with its code', async () => {
-  const { task, heard } = createTask('gone', await startHost((_request, answer) => answer.writeHead(404).end()));
+  const { task, heard } = createTask('gone', await startHost((_request, response) => response.writeHead(404).end()));
   task.start();
   await expect.poll(() => heard).toEqual(['error HTTP 404 404']);
   downloadEngine.handBack('gone');
@@ -152,7 +152,7 @@ test('two browsers that save one film each have their own', async () => {
   half.task.start();
   await expect.poll(() => half.heard.at(-1)).toBe('progress 100000/200000');
 
-  const whole = createTask('film', await startHost((_request, answer) => answer.end(FILE)), undefined, other);
+  const whole = createTask('film', await startHost((_request, response) => response.end(FILE)), undefined, other);
   whole.task.start();
   const file = `${other.documentsFolder}/film.mp4`;
   await expect.poll(() => whole.heard.at(-1)).toBe(`done ${file}`);

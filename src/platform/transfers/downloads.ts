@@ -111,11 +111,11 @@ let settings: DownloadSettings | null = null;
 /** Lets the companion forget a transfer, by the task's id. */
 const forgetting = new Map<string, () => void>();
 
-async function ask<Answer>(path: string, request: object = {}): Promise<Answer> {
+async function ask<Result>(path: string, request: object = {}): Promise<Result> {
   const { response, done } = await askDevice(`/downloads/${path}`, { body: JSON.stringify(request) });
-  const answer = await response.json().finally(done);
-  if (!response.ok) throw Object.assign(new Error(answer.text), { code: answer.code });
-  return answer;
+  const reply = await response.json().finally(done);
+  if (!response.ok) throw Object.assign(new Error(reply.text), { code: reply.code });
+  return reply;
 }
 
 /** Commands for one transfer reach the companion in their order, be it away for a while. */

@@ -39,9 +39,9 @@ export async function* streamIntoBuffer(
 }
 
 /** The lines of an answer as they come. */
-export async function* streamTextLines(answer: Response): AsyncGenerator<string> {
+export async function* streamTextLines(response: Response): AsyncGenerator<string> {
   let rest = '';
-  for await (const text of streamChunks(answer.body?.pipeThrough(new TextDecoderStream()))) {
+  for await (const text of streamChunks(response.body?.pipeThrough(new TextDecoderStream()))) {
     const lines = (rest + text).split('\n');
     rest = lines.pop() ?? '';
     yield* lines;
@@ -49,6 +49,6 @@ export async function* streamTextLines(answer: Response): AsyncGenerator<string>
 }
 
 /** The lines of an answer as they come, each one JSON. */
-export async function* streamLines<Line>(answer: Response): AsyncGenerator<Line> {
-  for await (const line of streamTextLines(answer)) yield JSON.parse(line);
+export async function* streamLines<Line>(response: Response): AsyncGenerator<Line> {
+  for await (const line of streamTextLines(response)) yield JSON.parse(line);
 }

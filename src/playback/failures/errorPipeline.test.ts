@@ -83,8 +83,8 @@ describe('a file that the first engine cannot play', () => {
   });
 });
 
-const answered = (answer: Partial<FilmFailure>) =>
-  hostFailure('exo', { bytes: 0, rate: 0, failure: { ...answer, isFilm: true, loadMs: 5 } })!;
+const answered = (result: Partial<FilmFailure>) =>
+  hostFailure('exo', { bytes: 0, rate: 0, failure: { ...result, isFilm: true, loadMs: 5 } })!;
 
 test.each([
   [answered({ status: 501, body: 'Made with ffmpeg, which was not found.' }), 'needs ffmpeg'],
@@ -156,12 +156,12 @@ describe('a link that is dead before the start', () => {
     const { world, pass, state, setInput } = scriptedPlayback({ cachedLinkUrl: FILM_URL }, ({ uri }) =>
       uri === FILM_URL ? refusal(404) : 'plays',
     );
-    let answer = (_streams: AddonStream[]) => {};
-    world.streams = () => new Promise((resolve) => (answer = resolve));
+    let respond = (_streams: AddonStream[]) => {};
+    world.streams = () => new Promise((resolve) => (respond = resolve));
     await pass(1);
     setInput({ session: sessionOf({ uri: 'https://other.test/film.mp4' }) });
     await pass(1);
-    answer([]);
+    respond([]);
     await pass(5);
     expect([state().error, world.opened.length]).toEqual([null, 2]);
   });
@@ -303,14 +303,14 @@ describe('a film that stops', () => {
     world.duration = undefined;
     await pass(10);
     world.host = () => 'silent';
-    let answer = (_streams: AddonStream[]) => {};
-    world.streams = () => new Promise((resolve) => (answer = resolve));
+    let respond = (_streams: AddonStream[]) => {};
+    world.streams = () => new Promise((resolve) => (respond = resolve));
     await pass(65);
     expect(world.streamQueries).toBe(1);
     world.host = () => 'plays';
     await pass(3);
     const opened = world.opened.length;
-    answer([{ addonId: 'addon', title: 'News', url: 'https://host.test/other' }]);
+    respond([{ addonId: 'addon', title: 'News', url: 'https://host.test/other' }]);
     await pass(3);
     expect([world.opened.length, state().reconnecting]).toEqual([opened, false]);
   });
@@ -354,14 +354,14 @@ describe('a film that stops', () => {
 
   test('because the torrent engine has started anew goes on once that has found peers again', async () => {
     const REOPENED = 'http://127.0.0.1:4101/torrent/2/film.mkv';
-    let answer = (_torrent: ReopenedTorrent) => {};
-    const reopenTorrent = () => new Promise<ReopenedTorrent>((resolve) => (answer = resolve));
+    let respond = (_torrent: ReopenedTorrent) => {};
+    const reopenTorrent = () => new Promise<ReopenedTorrent>((resolve) => (respond = resolve));
     const { world, pass, send, state } = await running({ reopenTorrent });
     world.host = ({ uri }) => (uri === REOPENED ? 'plays' : refusal(404));
     await pass(30);
     send({ type: 'reconnect' });
     await pass(30);
-    answer({ kind: 'play', url: REOPENED });
+    respond({ kind: 'play', url: REOPENED });
     await pass(5);
     expect([state().error, world.opened.map(({ uri }) => uri)]).toEqual([null, [FILM_URL, REOPENED]]);
     expect(state().time).toBeGreaterThan(611);

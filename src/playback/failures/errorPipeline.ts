@@ -61,7 +61,7 @@ export function createErrorPipeline(engine: EngineContext, progress: ProgressSav
   async function refreshLink(
     addonsToAsk: 'own' | 'any' | 'none',
     whenFound: Recovery['state'],
-    onMissing: (answers: number) => void,
+    onMissing: (results: number) => void,
   ): Promise<void> {
     const { input } = engine;
     const { url: forUrl, addonId, infoHash, fileIdx } = stream();
@@ -78,21 +78,21 @@ export function createErrorPipeline(engine: EngineContext, progress: ProgressSav
     const isCurrent = engine.beginWait();
     engine.change({ buffering: true, ...(addonsToAsk !== 'none' && { refreshTrail: 'asked' }) });
     const torrent = await reopenTorrent(forUrl);
-    let answers: AddonStream[] = [];
+    let results: AddonStream[] = [];
     if (!torrent?.url && videoId && addonsToAsk !== 'none' && (addonId || addonsToAsk === 'any')) {
       // An add-on that fails has no link to give.
-      answers = await queryStreams(addonId || undefined, input.type || 'movie', videoId).catch(() => []);
+      results = await queryStreams(addonId || undefined, input.type || 'movie', videoId).catch(() => []);
     }
     // A channel that was only slow may have gone on meanwhile.
     if (!isCurrent() || engine.state.recovery.state === 'none') return;
     const pick = addonsToAsk === 'any' ? pickStartRefreshLink : pickFreshLink;
-    const fresh = torrent?.url ? { url: torrent.url } : pick(playing, answers.filter(isPlayableInternally));
+    const fresh = torrent?.url ? { url: torrent.url } : pick(playing, results.filter(isPlayableInternally));
     if (!fresh?.url && torrent?.kind === 'no-space') {
       setRecovery({ state: 'stopped' });
       finalErrors.showDeviceFault('disk_full');
       return;
     }
-    if (!fresh?.url) return onMissing(answers.length);
+    if (!fresh?.url) return onMissing(results.length);
     log('fresh link found for the same file');
     setRecovery({ state: whenFound });
     const freshLink = { forUrl, url: fresh.url, headers: normalizeStreamHeaders(fresh.behaviorHints) };
@@ -103,8 +103,8 @@ export function createErrorPipeline(engine: EngineContext, progress: ProgressSav
     const asked = stream().addonId ? 'the addon' : 'the addons';
     log(`start refresh: HTTP ${httpStatus} before the first frame, asking ${asked} for the same file`);
     setRecovery({ state: 'askingForLink', failure: { error, telemetryType } });
-    void refreshLink('any', 'openingFreshLink', (answers) => {
-      log(`start refresh: no fresh link for the same file (${answers} answers)`);
+    void refreshLink('any', 'openingFreshLink', (results) => {
+      log(`start refresh: no fresh link for the same file (${results} answers)`);
       takeError(error);
     });
   }
@@ -132,8 +132,8 @@ export function createErrorPipeline(engine: EngineContext, progress: ProgressSav
       case 'refresh_link':
         log(`watchdog: link expired, asking the addon for a fresh link ${at}`);
         setRecovery({ state: 'reconnecting' });
-        void refreshLink('own', 'reconnecting', (answers) => {
-          log(`watchdog: no fresh link for the same file (${answers} answers)`);
+        void refreshLink('own', 'reconnecting', (results) => {
+          log(`watchdog: no fresh link for the same file (${results} answers)`);
           applyWatchdogAction(engine.watchdog.refreshFailed(snapshot()));
         });
         break;

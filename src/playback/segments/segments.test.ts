@@ -1,5 +1,5 @@
 import { describe, expect, test } from 'vitest';
-import type { HttpAnswer } from '#/platform/http';
+import type { HttpResponse } from '#/platform/http';
 import { chapterKind } from './chapterTitles';
 import { SkipIntroService } from './skipIntroService';
 import {
@@ -135,7 +135,7 @@ describe('the skip-time services', () => {
       world.asked.push(url);
       const body = url.includes('/segments?') ? introDb : aniSkip;
       if (body instanceof Error) throw body;
-      return { status: body === undefined ? 404 : 200, text: () => JSON.stringify(body) } as HttpAnswer;
+      return { status: body === undefined ? 404 : 200, text: () => JSON.stringify(body) } as HttpResponse;
     };
     return { world, service: new SkipIntroService(http, () => world.now) };
   }

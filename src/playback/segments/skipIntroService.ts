@@ -14,7 +14,7 @@ const INTRODB_BASE_URL = launchSetting('INTRODB_BASE_URL') ?? 'https://api.intro
 const ANISKIP_BASE_URL = launchSetting('ANISKIP_BASE_URL') ?? 'https://api.aniskip.com';
 
 const TIMEOUT_MS = 5000;
-const MAX_ANSWER_BYTES = 262_144;
+const MAX_RESPONSE_BYTES = 262_144;
 const KEEP_MS = 43_200_000;
 const LATEST_END_S = 43_200;
 const LONGEST_SEGMENT_S = 1800;
@@ -79,8 +79,8 @@ export class SkipIntroService {
   /** Null for any failure. */
   private async read(url: string): Promise<unknown> {
     try {
-      const answer = await this.http({ url, timeoutMs: TIMEOUT_MS, maxBytes: MAX_ANSWER_BYTES });
-      return answer.status >= 200 && answer.status < 300 ? JSON.parse(answer.text()) : null;
+      const response = await this.http({ url, timeoutMs: TIMEOUT_MS, maxBytes: MAX_RESPONSE_BYTES });
+      return response.status >= 200 && response.status < 300 ? JSON.parse(response.text()) : null;
     } catch {
       return null;
     }

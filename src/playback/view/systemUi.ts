@@ -32,8 +32,8 @@ export function useBottomNavigationInset(): number {
   const [inset, setInset] = useState(0);
   // biome-ignore lint/correctness/useExhaustiveDependencies: asked again for every size of the window
   useEffect(() => {
-    const answer = nativeModules.KinzoSystemUi?.getBottomNavigationInset?.();
-    if (answer !== undefined && Number.isFinite(answer)) setInset(answer);
+    const result = nativeModules.KinzoSystemUi?.getBottomNavigationInset?.();
+    if (result !== undefined && Number.isFinite(result)) setInset(result);
   }, [width, height]);
   return inset;
 }

@@ -14,13 +14,13 @@ const CONVERSION = { url: 'converted' } as ConvertedPlay;
 function setUp(method: ServerPlayRef['method']) {
   const time = createSimulatedTime(0);
   const engine = createStore(() => ({ loaded: false, error: null as PlayerError | null }));
-  const answer = later<ConvertedPlay | null>();
+  const result = later<ConvertedPlay | null>();
   const done: string[] = [];
   const world = { isSignedOut: false };
   const note = async (word: string) => void done.push(word);
   const conversions = createServerConversions({
     plays: {
-      convertedPlay: (_ref, { startMs, audio }) => note(`ask ${startMs} sound ${audio}`).then(() => answer.promise),
+      convertedPlay: (_ref, { startMs, audio }) => note(`ask ${startMs} sound ${audio}`).then(() => result.promise),
       failServerPlay: () => note('fail'),
       stopActiveServerPlay: () => note('stop'),
     },
@@ -37,7 +37,7 @@ function setUp(method: ServerPlayRef['method']) {
     await time.pass(60_000);
     return [done.join(', '), conversions.store.getState().message];
   }
-  return { ...conversions, world, engine, answer, leave, outcome };
+  return { ...conversions, world, engine, answer: result, leave, outcome };
 }
 
 test.each([
@@ -50,31 +50,31 @@ test.each([
   ['transcode', [], CONVERSION, 'NO_FIRST_FRAME, fail', MS_TEXT.noCompatible],
   ['transcode', [{ error }], CONVERSION, 'fail', MS_TEXT.noCompatible],
 ] as const)('a %s play whose engine goes through %j', async (method, states, conversion, done, message) => {
-  const { engine, answer, outcome } = setUp(method);
+  const { engine, answer: result, outcome } = setUp(method);
   for (const state of states) engine.setState(state);
-  answer.resolve(conversion);
+  result.resolve(conversion);
   expect(await outcome()).toEqual([done, message]);
 });
 
 test('a viewer whom the server has signed out reads so when it is asked for a conversion', async () => {
-  const { world, engine, answer, outcome } = setUp('direct');
+  const { world, engine, answer: result, outcome } = setUp('direct');
   world.isSignedOut = true;
   engine.setState({ error });
-  answer.resolve(null);
+  result.resolve(null);
   expect((await outcome())[1]).toMatch(/signed you out/);
 });
 
 test('a track that the server can not switch to leaves the play as it is', async () => {
-  const { switchServerTracks, answer, outcome } = setUp('direct');
-  answer.resolve(null);
+  const { switchServerTracks, answer: result, outcome } = setUp('direct');
+  result.resolve(null);
   await switchServerTracks({ audio: 2 });
   expect(await outcome()).toEqual(['ask 40000 sound 2, TRACK_SWITCH_FAILED, dialog', null]);
 });
 
 test('an answer that comes after the play was left brings nothing back', async () => {
-  const { switchServerTracks, answer, leave, outcome } = setUp('transcode');
+  const { switchServerTracks, answer: result, leave, outcome } = setUp('transcode');
   void switchServerTracks({ audio: 2 });
   leave();
-  answer.resolve(CONVERSION);
+  result.resolve(CONVERSION);
   expect(await outcome()).toEqual(['ask 40000 sound 2', null]);
 });

@@ -17,10 +17,10 @@ function parseJson(text: string): unknown {
 export async function importRuleset(input: string, http: HttpFunction): Promise<BadgeRuleset> {
   if (/^http:\/\//i.test(input)) throw new Error(t('Only HTTPS URLs are supported.'));
   if (!/^https:\/\//i.test(input)) return parseBadgeRuleset(parseJson(input));
-  const answer = await http({ url: input, timeoutMs: TIMEOUT_MS, maxBytes: MAX_BYTES }).catch(() => {
+  const response = await http({ url: input, timeoutMs: TIMEOUT_MS, maxBytes: MAX_BYTES }).catch(() => {
     throw new Error(t('No server answered at that address.'));
   });
-  if (answer.status < 200 || answer.status > 299)
-    throw new Error(t('Failed to fetch ruleset ({status})', { status: String(answer.status) }));
-  return { ...parseBadgeRuleset(parseJson(answer.text())), source: input };
+  if (response.status < 200 || response.status > 299)
+    throw new Error(t('Failed to fetch ruleset ({status})', { status: String(response.status) }));
+  return { ...parseBadgeRuleset(parseJson(response.text())), source: input };
 }

@@ -15,17 +15,17 @@ type P2pPrepareResult =
 
 /** A question that is closed without an answer is a no. */
 export const askP2pConsent = (showNotice: ShowNotice): Promise<boolean> =>
-  new Promise((answer) =>
+  new Promise((resolve) =>
     showNotice({
       title: t('P2P streams'),
       message: t(
         'Your IP address is visible to other peers while you watch. You are responsible for what you play. You can turn this off anytime in Settings.',
       ),
       actions: [
-        { label: t('Cancel'), onPress: () => answer(false) },
-        { label: t('Turn on'), onPress: () => answer(true) },
+        { label: t('Cancel'), onPress: () => resolve(false) },
+        { label: t('Turn on'), onPress: () => resolve(true) },
       ],
-      onUnanswered: () => answer(false),
+      onUnanswered: () => resolve(false),
     }),
   );
 

@@ -23,7 +23,7 @@ const SETTINGS_KEY = 'kinzo.p2p.v1';
 const SERVERS_KEY = 'kinzo.streamingServers.v1';
 const HEARTBEAT_TIMEOUT_MS = 3000;
 /** More than a server says of itself. */
-const MAX_ANSWER_BYTES = 64 * 1024;
+const MAX_RESPONSE_BYTES = 64 * 1024;
 
 /** Of the device, not of a profile. */
 interface P2pSettings {
@@ -80,7 +80,7 @@ export function effectiveChoices({ settings, options }: P2pState): { profile: st
 
 const texts = (value: unknown): string[] =>
   Array.isArray(value) ? value.filter((one) => typeof one === 'string') : [];
-const readAnswer = (json: string): Fields => asRecord(JSON.parse(json));
+const readResponse = (json: string): Fields => asRecord(JSON.parse(json));
 
 function readSettings(stored: unknown): P2pSettings {
   const { enabled, profile, cache, useMobileData } = asRecord(stored);
@@ -92,11 +92,11 @@ function readSettings(stored: unknown): P2pSettings {
   };
 }
 
-const readOptions = (answer: Fields): P2pEngineOptions => ({
-  profiles: texts(answer.profiles),
-  caches: texts(answer.caches),
-  defaultProfile: textOrNull(answer.default_profile) ?? 'balanced',
-  defaultCache: textOrNull(answer.default_cache) ?? 'gb1',
+const readOptions = (response: Fields): P2pEngineOptions => ({
+  profiles: texts(response.profiles),
+  caches: texts(response.caches),
+  defaultProfile: textOrNull(response.default_profile) ?? 'balanced',
+  defaultCache: textOrNull(response.default_cache) ?? 'gb1',
 });
 
 interface P2pDependencies {
@@ -146,16 +146,16 @@ export function createP2pService({ engine, storage, http, readNetwork, report }:
   async function loadOptions(): Promise<void> {
     if (!engine || getState().options || !(await availability)) return;
     try {
-      setState({ options: readOptions(readAnswer(await engine.options())) });
+      setState({ options: readOptions(readResponse(await engine.options())) });
     } catch {
       // The usual defaults hold, and the next call asks again.
     }
   }
 
   async function checkServer(server: string): Promise<StreamingServerStatus> {
-    const request = { url: `${server}/heartbeat`, timeoutMs: HEARTBEAT_TIMEOUT_MS, maxBytes: MAX_ANSWER_BYTES };
-    const answer = await http(request).catch(() => null);
-    const isOnline = answer && answer.status >= 200 && answer.status < 300 && !isWebPage(answer);
+    const request = { url: `${server}/heartbeat`, timeoutMs: HEARTBEAT_TIMEOUT_MS, maxBytes: MAX_RESPONSE_BYTES };
+    const response = await http(request).catch(() => null);
+    const isOnline = response && response.status >= 200 && response.status < 300 && !isWebPage(response);
     const status = isOnline ? 'online' : 'offline';
     setState(({ serverStatus }) => ({ serverStatus: { ...serverStatus, [server]: status } }));
     return status;
@@ -164,11 +164,11 @@ export function createP2pService({ engine, storage, http, readNetwork, report }:
   async function openInEngine(module: P2pModule, source: P2pSource): Promise<string> {
     await loadOptions();
     const { profile, cache } = effectiveChoices(getState());
-    const started = readAnswer(await module.start(profile, cacheBytesFor(cache)));
+    const started = readResponse(await module.start(profile, cacheBytesFor(cache)));
     if (started.error) throw new Error(`engine: ${started.error}`);
     const { infoHash, fileIdx, fileName = null, trackers } = source;
     const request = { info_hash: infoHash, file_idx: fileIdx, file_name: fileName, trackers };
-    const { id, error = 'open_failed' } = readAnswer(await module.open(JSON.stringify(request)));
+    const { id, error = 'open_failed' } = readResponse(await module.open(JSON.stringify(request)));
     if (!id) throw new Error(`engine: ${error}`);
     return String(id);
   }
@@ -182,7 +182,7 @@ export function createP2pService({ engine, storage, http, readNetwork, report }:
     const source = p2pSourceOf(stream);
     if (!source || !engine) throw new Error('not a P2P source');
     const outcome = await session.resolve(
-      { open: () => openInEngine(engine, source), status: async (id) => readAnswer(await engine.status(id)) },
+      { open: () => openInEngine(engine, source), status: async (id) => readResponse(await engine.status(id)) },
       token,
       (status) => onProgress(Number(status.peers_live) || 0, Number(status.down_bps) || 0),
     );

@@ -110,7 +110,7 @@ function openScreen(launch: Launch = {}) {
   };
   const state = streams.store.getState;
   const rows = () => shownRowsOf(state().scan, state().serverOptions);
-  const answer = (id: string, given: AddonStream[] | 'fails') => then(() => searches.at(-1)!(id, given));
+  const respond = (id: string, given: AddonStream[] | 'fails') => then(() => searches.at(-1)!(id, given));
   return {
     streams,
     state,
@@ -123,8 +123,8 @@ function openScreen(launch: Launch = {}) {
     players,
     notices,
     history,
-    answer,
-    answerAll: (given: AddonStream[]) => answer('a', given).then(() => answer('b', [])),
+    answer: respond,
+    answerAll: (given: AddonStream[]) => respond('a', given).then(() => respond('b', [])),
     servers: (options: ServerStreamOption[]) => then(() => answerServers(options)),
     tap: (name: string) => then(() => streams.choose(rows().find((one) => one.name === name)!)),
     /** The player closes, or sends the viewer back with other parameters. */

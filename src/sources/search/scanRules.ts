@@ -8,7 +8,7 @@ import {
 import { orNotRunning } from '#/core/requests/notRunning';
 import { t } from '#/i18n/messages';
 
-export type AddonAnswers = Readonly<Record<string, AddonOutcome | undefined>>;
+export type AddonOutcomes = Readonly<Record<string, AddonOutcome | undefined>>;
 
 export interface AddonFailure {
   manifestId: string;
@@ -47,17 +47,17 @@ export function sourcesRefreshMerge(
   kept: readonly AddonStream[],
   fresh: readonly AddonStream[],
   askedIds: readonly string[],
-  answers: AddonAnswers,
+  responses: AddonOutcomes,
 ): readonly AddonStream[] {
   if (kept.length === 0) return fresh;
-  const unanswered = new Set<string | undefined>(askedIds.filter((id) => answers[id] !== 'answered'));
+  const unanswered = new Set<string | undefined>(askedIds.filter((id) => responses[id] !== 'answered'));
   const listed = new Set(fresh.map(rowKey));
   return [...fresh, ...kept.filter((row) => unanswered.has(row.addonId) && !listed.has(rowKey(row)))];
 }
 
 export function loadStatesOf(
   addons: readonly InstalledAddon[],
-  answers: AddonAnswers,
+  responses: AddonOutcomes,
   rows: readonly AddonStream[],
   startedAt: number | null,
   now: number,
@@ -67,5 +67,5 @@ export function loadStatesOf(
     name: manifest.name?.trim() || t('Addon'),
     logo: manifest.logo ?? rows.find((row) => row.addonId === id && row.addonLogo)?.addonLogo ?? null,
   }));
-  return addonLoadStates(described, answers, sourceListCounts(rows).byAddon, startedAt, now);
+  return addonLoadStates(described, responses, sourceListCounts(rows).byAddon, startedAt, now);
 }

@@ -12,8 +12,8 @@ import { bingeGroupFor } from '../bingeGroups';
 import { orderStreams } from '../ranking/streamOrdering';
 import { noteArrival } from './rowHistory';
 import {
-  type AddonAnswers,
   type AddonFailure,
+  type AddonOutcomes,
   loadStatesOf,
   type ScanEnd,
   sourcesRefreshMerge,
@@ -33,7 +33,7 @@ interface ScanProgress {
   streamRows: readonly AddonStream[];
   /** What was listed before a refresh. */
   previousRows: readonly AddonStream[];
-  answers: AddonAnswers;
+  answers: AddonOutcomes;
   countryHiddenCount: number;
   /** Null while searching, and when there was nobody to ask. */
   end: ScanEnd | null;
@@ -106,11 +106,11 @@ export function createSourceScan({ addons, settings, readNetwork, p2pAvailable }
   let titleId = '';
 
   function listing(progress: ScanProgress) {
-    const { previousRows, streamRows, askedIds, answers, startedAt } = progress;
+    const { previousRows, streamRows, askedIds, answers: responses, startedAt } = progress;
     const streamAddons = getStreamAddons(addons.getState().activeAddons);
     // One may have been removed since, here or on another device.
     const activeIds = new Set<string | undefined>(streamAddons.map(({ id }) => id));
-    const rows = sourcesRefreshMerge(previousRows, streamRows, askedIds ?? [], answers);
+    const rows = sourcesRefreshMerge(previousRows, streamRows, askedIds ?? [], responses);
     const activeRows = rows.filter(({ addonId }) => activeIds.has(addonId));
     const orderedRows = orderStreams(activeRows, {
       ...settings.getState().settings,
@@ -120,7 +120,7 @@ export function createSourceScan({ addons, settings, readNetwork, p2pAvailable }
     return {
       streamAddons,
       orderedRows,
-      loadStates: loadStatesOf(streamAddons, answers, orderedRows, startedAt, Date.now()),
+      loadStates: loadStatesOf(streamAddons, responses, orderedRows, startedAt, Date.now()),
     };
   }
 
@@ -165,13 +165,13 @@ export function createSourceScan({ addons, settings, readNetwork, p2pAvailable }
       const isCurrent = runs.begin();
       titleId = request.titleId;
       const asked = getStreamAddons(addons.getState().activeAddons);
-      const { previousRows, streamRows, askedIds, answers } = getState();
+      const { previousRows, streamRows, askedIds, answers: responses } = getState();
       update({
         ...NOT_STARTED,
         scanning: asked.length > 0,
         askedIds: asked.map(({ id }) => id),
         startedAt: Date.now(),
-        previousRows: request.keepsRows ? sourcesRefreshMerge(previousRows, streamRows, askedIds ?? [], answers) : [],
+        previousRows: request.keepsRows ? sourcesRefreshMerge(previousRows, streamRows, askedIds ?? [], responses) : [],
       });
       if (asked.length === 0) return;
       const end = await ask(request, isCurrent).catch((error): ScanEnd => {

@@ -1,4 +1,4 @@
-import type { OpenHttpAnswer } from '#/platform/http';
+import type { OpenHttpResponse } from '#/platform/http';
 
 export function joinBytes(pieces: readonly Uint8Array[]): Uint8Array {
   const joined = new Uint8Array(pieces.reduce((size, piece) => size + piece.length, 0));
@@ -11,10 +11,10 @@ export function joinBytes(pieces: readonly Uint8Array[]): Uint8Array {
 }
 
 /** The first bytes of an answer, whatever length it declares. The caller closes it. */
-export async function readAtMost(answer: OpenHttpAnswer, count: number): Promise<Uint8Array> {
+export async function readAtMost(response: OpenHttpResponse, count: number): Promise<Uint8Array> {
   const pieces: Uint8Array[] = [];
   let missing = count;
-  for await (const chunk of answer.chunks) {
+  for await (const chunk of response.chunks) {
     pieces.push(chunk.subarray(0, missing));
     missing -= chunk.length;
     if (missing <= 0) break;

@@ -1,6 +1,6 @@
 import type { Clock } from '#/core/clock';
 import { isWebPage } from '#/core/requests/webPage';
-import type { HttpRequest, OpenHttpAnswer } from '#/platform/http';
+import type { HttpRequest, OpenHttpResponse } from '#/platform/http';
 import { parseSubtitleFile } from '../cues/parseSubtitleFile';
 import type { SubtitleCue } from '../cues/subtitleCues';
 import { runInSlices, type Work } from '../slicedWork';
@@ -17,7 +17,7 @@ export interface SubtitleFile {
 }
 
 export interface ByteSource {
-  openHttp(request: HttpRequest): Promise<OpenHttpAnswer>;
+  openHttp(request: HttpRequest): Promise<OpenHttpResponse>;
   clock: Clock;
 }
 
@@ -26,7 +26,7 @@ interface SubtitleSource extends ByteSource {
   isNetworkClosed(): Promise<boolean>;
 }
 
-const ANSWER_TIMEOUT_MS = 15_000;
+const RESPONSE_TIMEOUT_MS = 15_000;
 /** Long enough for a slow host, but an answer that drips for ever is given up. */
 const READ_TIMEOUT_MS = 120_000;
 
@@ -44,17 +44,17 @@ export type LoadedSubtitle = SubtitleFile | 'unusable' | null;
 
 async function download(entry: OnlineSubtitle, signal: AbortSignal, { openHttp, clock }: ByteSource) {
   const { downloadUrl: url, requestHeaders: headers } = entry;
-  const answer = await openHttp({ url, headers, signal, timeoutMs: ANSWER_TIMEOUT_MS });
-  const endTimer = clock.after(READ_TIMEOUT_MS, answer.close);
+  const response = await openHttp({ url, headers, signal, timeoutMs: RESPONSE_TIMEOUT_MS });
+  const endTimer = clock.after(READ_TIMEOUT_MS, response.close);
   try {
-    if (answer.status === 404 || answer.status === 410) return 'unusable';
-    if (answer.status < 200 || answer.status > 299) return null;
-    if (Number(answer.headers['content-length']) > SUBTITLE_ARCHIVE_CAP) return 'unusable';
+    if (response.status === 404 || response.status === 410) return 'unusable';
+    if (response.status < 200 || response.status > 299) return null;
+    if (Number(response.headers['content-length']) > SUBTITLE_ARCHIVE_CAP) return 'unusable';
     // The one byte over the cap is what makes unpacking refuse it.
-    return await readAtMost(answer, SUBTITLE_ARCHIVE_CAP + 1);
+    return await readAtMost(response, SUBTITLE_ARCHIVE_CAP + 1);
   } finally {
     endTimer();
-    answer.close();
+    response.close();
   }
 }
 

@@ -3,7 +3,7 @@ import { expect, test } from 'vitest';
 import { wait } from '#/core/clock';
 import { sha256Hex } from '#/core/values/sha256';
 import { createSimulatedTime } from '../../../tests/simulation/simulatedTime';
-import { finished, openAnswer } from '../../../tests/support/subtitleFixtures';
+import { finished, openResponse } from '../../../tests/support/subtitleFixtures';
 import type { OnlineSubtitle } from '../trackTypes';
 import { joinBytes } from './bytes';
 import { decodeSubtitleBytes } from './subtitleCharset';
@@ -102,16 +102,16 @@ function* endless() {
 }
 
 test.each([
-  ['a refusal', openAnswer(429, [text]), 0, null],
-  ['a file that is gone', openAnswer(404, [text]), 0, 'unusable'],
-  ['a page in its place', openAnswer(200, [strToU8('<html>')]), 6, 'unusable'],
-  ["a network's login page", openAnswer(200, [strToU8('<html>')]), 6, null, true],
-  ['a broken file of a host at home, with no way out', openAnswer(200, [strToU8('?')]), 1, 'unusable', true],
-  ['a declared length over the cap', openAnswer(200, endless(), { 'content-length': '6000000' }), 0, 'unusable'],
-  ['an endless answer', openAnswer(200, endless()), CAP + 65_536, 'unusable'],
-])('%s is given up', async (_, { answer, seen }, bytes, outcome, isClosed = false) => {
+  ['a refusal', openResponse(429, [text]), 0, null],
+  ['a file that is gone', openResponse(404, [text]), 0, 'unusable'],
+  ['a page in its place', openResponse(200, [strToU8('<html>')]), 6, 'unusable'],
+  ["a network's login page", openResponse(200, [strToU8('<html>')]), 6, null, true],
+  ['a broken file of a host at home, with no way out', openResponse(200, [strToU8('?')]), 1, 'unusable', true],
+  ['a declared length over the cap', openResponse(200, endless(), { 'content-length': '6000000' }), 0, 'unusable'],
+  ['an endless answer', openResponse(200, endless()), CAP + 65_536, 'unusable'],
+])('%s is given up', async (_, { answer: response, seen }, bytes, outcome, isClosed = false) => {
   const { clock } = createSimulatedTime(0);
-  const source = { clock, openHttp: async () => answer, isNetworkClosed: async () => isClosed };
+  const source = { clock, openHttp: async () => response, isNetworkClosed: async () => isClosed };
   expect(await loadSubtitleFile(entry, new AbortController().signal, source)).toBe(outcome);
   expect(seen).toEqual({ bytes, isClosed: true });
 });
@@ -127,7 +127,7 @@ test.each([
       yield text;
     }
   }
-  const openHttp = async () => openAnswer(200, drips()).answer;
+  const openHttp = async () => openResponse(200, drips()).answer;
   const source = { clock, openHttp, isNetworkClosed: async () => false };
   const file = loadSubtitleFile(entry, new AbortController().signal, source);
   await pass(700_000);

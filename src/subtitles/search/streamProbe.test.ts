@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { systemClock } from '#/core/clock';
-import { openAnswer } from '../../../tests/support/subtitleFixtures';
+import { openResponse } from '../../../tests/support/subtitleFixtures';
 import { joinBytes } from '../files/bytes';
 import { createStreamProbe } from './streamProbe';
 
@@ -12,9 +12,9 @@ function host(file: Uint8Array, { status = 206, total = String(file.length), end
       const range = headers!.Range!.slice('bytes='.length);
       const [first = 0, last = 0] = range.split('-').map(Number);
       const body = [file.subarray(first, last + 1), ...(endsRanges ? [] : [file, file])];
-      const { answer, seen } = openAnswer(status, body, { 'content-range': `bytes ${range}/${total}` });
+      const { answer: response, seen } = openResponse(status, body, { 'content-range': `bytes ${range}/${total}` });
       reads.push({ range, seen });
-      return answer;
+      return response;
     },
   });
   return { reads, facts: (url = 'https://host/film') => probe(url, {}) };
@@ -39,8 +39,8 @@ test.each([
   ['the true size beats a wrong hint', {}, 70_000, '0000000000020000'],
   ['the hint serves where the host tells no size', { total: '*' }, 131_072, '0000000000020000'],
   ['no size, no hash', { total: '*' }, null, null],
-])('%s', async (_, answers, knownSize, hash) => {
-  expect(await host(new Uint8Array(131_072), answers).facts().hash(knownSize)).toBe(hash);
+])('%s', async (_, results, knownSize, hash) => {
+  expect(await host(new Uint8Array(131_072), results).facts().hash(knownSize)).toBe(hash);
 });
 
 test('a host that ignores ranges is not read, and a local file is not asked for', async () => {

@@ -32,14 +32,14 @@ export function createStreamProbe({ openHttp, clock }: ByteSource): StreamProbe 
       const endTimer = clock.after(RANGE_TIMEOUT_MS, () => timeout.abort());
       const range = { Range: `bytes=${first}-${last}` };
       try {
-        const answer = await openHttp({ url, headers: { ...headers, ...range }, signal: timeout.signal });
+        const response = await openHttp({ url, headers: { ...headers, ...range }, signal: timeout.signal });
         try {
           // A host that ignores ranges would send the whole film.
-          if (answer.status !== 206) throw new Error(`range ${answer.status}`);
-          const total = /\/(\d+)\s*$/.exec(answer.headers['content-range'] ?? '')?.[1];
-          return { bytes: await readAtMost(answer, last - first + 1), total: total ? Number(total) : null };
+          if (response.status !== 206) throw new Error(`range ${response.status}`);
+          const total = /\/(\d+)\s*$/.exec(response.headers['content-range'] ?? '')?.[1];
+          return { bytes: await readAtMost(response, last - first + 1), total: total ? Number(total) : null };
         } finally {
-          answer.close();
+          response.close();
         }
       } finally {
         endTimer();

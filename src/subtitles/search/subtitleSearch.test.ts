@@ -32,7 +32,7 @@ test.each<[Omit<SubtitleQuery, 'languages'>, string]>([
 test('add-ons keep their order, wanted languages lead within each, and a failure spoils nothing else', async () => {
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
   const english = Array.from({ length: 7 }, (_, id) => ({ id, url: 'u', lang: 'ENG' }));
-  const answers: Record<string, unknown[]> = {
+  const responses: Record<string, unknown[]> = {
     first: [...english, null, { lang: 'fre' }, { url: 'u', lang: 3 }, { url: 'u', lang: 'fre', m: 'h' }],
     second: ['fr', 'de'].map((lang) => ({ id: 'x', url: 'u', lang })),
   };
@@ -47,7 +47,7 @@ test('add-ons keep their order, wanted languages lead within each, and a failure
   const onFound = ({ length }: readonly unknown[]) => counts.push(length);
   const found = await searchSubtitles({ id: 'tt1', languages: ['fr', 'eng'], onFound }, addons, async (url) => {
     const { host } = new URL(url);
-    const subtitles = answers[host];
+    const subtitles = responses[host];
     if (!subtitles) throw new Error(url);
     if (host === 'first') await new Promise(setImmediate);
     return { data: { subtitles }, headers: {} };

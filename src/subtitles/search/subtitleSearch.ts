@@ -2,7 +2,7 @@ import type { InstalledAddon } from '#/addons/addonTypes';
 import { isCapabilityDisabled } from '#/addons/list/addonListOps';
 import { type AddonHttp, AddonRequestFailure, describeAddonFailure } from '#/addons/protocol/addonHttp';
 import { servesResource } from '#/addons/protocol/addonResources';
-import { MAX_ANSWER_BYTES, SUBTITLES_TIMEOUT_MS } from '#/addons/protocol/requestLimits';
+import { MAX_RESPONSE_BYTES, SUBTITLES_TIMEOUT_MS } from '#/addons/protocol/requestLimits';
 import { type Clock, systemClock } from '#/core/clock';
 import type { ServerPlayRef } from '#/core/servers/mediaServerTypes';
 import { asRecord } from '#/core/values/records';
@@ -37,7 +37,7 @@ function titleOf({ id, season, episode, videoId }: SubtitleQuery): { type: strin
   return isEpisode ? { type: 'series', id: `${fullId}:${season}:${episode}` } : { type: 'movie', id: fullId };
 }
 
-function readAnswer(body: unknown, addon: InstalledAddon): OnlineSubtitle[] {
+function readResponse(body: unknown, addon: InstalledAddon): OnlineSubtitle[] {
   const { subtitles } = asRecord(body);
   const taken: OnlineSubtitle[] = [];
   const ids = new Set<string>();
@@ -86,8 +86,8 @@ export async function searchSubtitles(
   async function ask(addon: InstalledAddon): Promise<OnlineSubtitle[] | null> {
     try {
       const url = subtitlesRequestUrl(addon.manifestUrl, type, id, extras);
-      const { data } = await http(url, { timeoutMs: SUBTITLES_TIMEOUT_MS, maxBytes: MAX_ANSWER_BYTES, signal });
-      return readAnswer(data, addon).sort((a, b) => rank(a) - rank(b));
+      const { data } = await http(url, { timeoutMs: SUBTITLES_TIMEOUT_MS, maxBytes: MAX_RESPONSE_BYTES, signal });
+      return readResponse(data, addon).sort((a, b) => rank(a) - rank(b));
     } catch (error) {
       if (!signal?.aborted)
         console.warn(`[Subtitles] Query failed for ${addon.manifest.name}:`, describeAddonFailure(error));
@@ -96,25 +96,25 @@ export async function searchSubtitles(
   }
 
   async function hearLater(addon: InstalledAddon, place: number): Promise<void> {
-    answers[place] = (await askAgain(() => ask(addon), clock, signal, LONGEST_GAP_MS)) ?? [];
-    onFound?.(answers.flat());
+    results[place] = (await askAgain(() => ask(addon), clock, signal, LONGEST_GAP_MS)) ?? [];
+    onFound?.(results.flat());
   }
 
   const asked = addons
     .filter((addon) => addon.enabled && !isCapabilityDisabled(addon, 'subtitles'))
     .filter((addon) => servesResource(addon.manifest, 'subtitles'))
     .sort((a, b) => a.sortOrder - b.sortOrder);
-  const answers: OnlineSubtitle[][] = asked.map(() => []);
+  const results: OnlineSubtitle[][] = asked.map(() => []);
   let waiting = asked.length;
   const all = asked.map(async (addon, place) => {
-    const answer = await ask(addon);
-    answers[place] = answer ?? [];
+    const result = await ask(addon);
+    results[place] = result ?? [];
     waiting -= 1;
-    if (waiting > 0) onFound?.(answers.flat());
-    if (!answer) void hearLater(addon, place);
+    if (waiting > 0) onFound?.(results.flat());
+    if (!result) void hearLater(addon, place);
   });
   await Promise.all(all);
-  return answers.flat();
+  return results.flat();
 }
 
 /** Of the stream's headers only those that sign in go with the files. */

@@ -17,10 +17,10 @@ const winterCatalog = Object.fromEntries(
 const requestTheme: ThemeRequest = async (profileId, themeId, signal) => {
   // The request speaks for the profile that it began with, whichever is active by the time it is sent.
   const options = { headers: { 'X-Profile-Id': profileId }, signal };
-  const answer = await (themeId === undefined
+  const response = await (themeId === undefined
     ? apiClient.get('/profiles/theme', options)
     : apiClient.patch('/profiles/theme', { themeId }, options));
-  return answer.data.data;
+  return response.data.data;
 };
 
 /** The outermost context: gives every screen the colours of the active profile's theme, from the first frame on. */

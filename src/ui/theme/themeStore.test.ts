@@ -104,9 +104,9 @@ test('an answer that cannot be right is refused with a sentence, unknown themes 
     [-1, 'ember'],
     [1, 'ember', { profileId: 'p2' }],
   ];
-  for (const answer of wrong) {
+  for (const response of wrong) {
     const change = setThemeId('ember');
-    sent.at(-1)?.answer(...answer);
+    sent.at(-1)?.answer(...response);
     await expect(change).rejects.toThrow('The theme response could not be verified. Please try again.');
   }
   const change = setThemeId('ember');

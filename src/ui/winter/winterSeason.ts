@@ -7,8 +7,8 @@ import { createWinterSeason, type WinterSnapshot } from './winterStore';
 const winter = createWinterSeason({
   storage,
   async askSeason() {
-    const answer = await apiClient.get('/config/season', { timeout: 10_000 });
-    return { season: answer.data.data, date: answer.headers.date };
+    const response = await apiClient.get('/config/season', { timeout: 10_000 });
+    return { season: response.data.data, date: response.headers.date };
   },
   onAppStateChange,
   now: Date.now,

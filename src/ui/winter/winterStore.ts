@@ -13,7 +13,7 @@ export interface WinterSnapshot {
   toast: boolean;
 }
 
-interface SeasonAnswer {
+interface SeasonResponse {
   season: unknown;
   /** The `Date` header. */
   date: string | undefined;
@@ -21,7 +21,7 @@ interface SeasonAnswer {
 
 interface Services {
   storage: KeyValueStorage;
-  askSeason(): Promise<SeasonAnswer>;
+  askSeason(): Promise<SeasonResponse>;
   onAppStateChange(listener: (state: AppStateValue) => void): void;
   now(): number;
 }
@@ -74,9 +74,9 @@ export function createWinterSeason({ storage, askSeason, onAppStateChange, now }
   async function loadSeason(): Promise<void> {
     askedAt = now();
     try {
-      const answer = await askSeason();
-      const season = parseSeason(answer.season);
-      const difference = Date.parse(answer.date ?? '') - now();
+      const response = await askSeason();
+      const season = parseSeason(response.season);
+      const difference = Date.parse(response.date ?? '') - now();
       clockOffset = Math.abs(difference) > DAY_MS ? difference : 0;
       storage.setJSON(CACHE_KEY, { at: now(), data: season, offset: clockOffset } satisfies SeasonCache);
       publish({ season });

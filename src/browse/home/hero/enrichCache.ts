@@ -54,6 +54,8 @@ export function writeEnrichCache(store: Store, entries: EnrichEntries, at: numbe
 }
 
 /** The backend's answer without what is no entry. */
-export function enrichEntriesIn(answer: Readonly<Record<string, unknown>>): EnrichEntries {
-  return Object.fromEntries(Object.entries(answer).filter((pair): pair is [string, EnrichEntry] => isRecord(pair[1])));
+export function enrichEntriesIn(response: Readonly<Record<string, unknown>>): EnrichEntries {
+  return Object.fromEntries(
+    Object.entries(response).filter((pair): pair is [string, EnrichEntry] => isRecord(pair[1])),
+  );
 }

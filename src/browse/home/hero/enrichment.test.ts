@@ -15,15 +15,15 @@ test('what the backend adds to a title is kept for a day, and the oldest makes r
 });
 
 test('other titles in the hero: the answer for the first ones is kept for later and changes nothing now', async () => {
-  const answers = [later<Record<string, unknown>>(), later<Record<string, unknown>>()];
+  const responses = [later<Record<string, unknown>>(), later<Record<string, unknown>>()];
   const store = createStorage(createMemoryStore());
   let asked = 0;
-  const hero = createHeroEnrichment({ storage: store, enrich: () => answers[asked++]!.promise, now: () => 0 });
+  const hero = createHeroEnrichment({ storage: store, enrich: () => responses[asked++]!.promise, now: () => 0 });
   const runs = [hero.follow(['tt1']), hero.follow(['tt2'])];
-  answers[0]!.resolve({ tt1: { logo: 'a' }, tt9: 'no entry' });
+  responses[0]!.resolve({ tt1: { logo: 'a' }, tt9: 'no entry' });
   await runs[0];
   expect(hero.store.getState()).toEqual({ entries: {}, isPending: true });
-  answers[1]!.resolve({ tt2: { logo: 'b' } });
+  responses[1]!.resolve({ tt2: { logo: 'b' } });
   await runs[1];
   expect(hero.store.getState()).toEqual({ entries: { tt2: { logo: 'b' } }, isPending: false });
   expect(readEnrichCache(store, ['tt1', 'tt9'], 1)).toEqual({ tt1: { logo: 'a' } });

@@ -11,7 +11,7 @@ export function useHeroArt(
   const key = enabled && isLookedUpBy(imdbId) ? imdbId : null;
   const remembered = key === null ? undefined : heroArtResolver.peek(key);
   const isKnown = remembered !== undefined;
-  const [answer, setAnswer] = useState<{ key: string; path: string | null }>();
+  const [result, setAnswer] = useState<{ key: string; path: string | null }>();
 
   useEffect(() => {
     if (key === null || isKnown) return;
@@ -30,7 +30,7 @@ export function useHeroArt(
   }, [key, type, isKnown]);
 
   if (key === null) return { uri: null, settled: true };
-  const settled = remembered ?? (answer?.key === key ? answer : undefined);
+  const settled = remembered ?? (result?.key === key ? result : undefined);
   if (!settled) return { uri: null, settled: false };
   return { uri: settled.path && heroArtUrl(settled.path, pixelWidth), settled: true };
 }

@@ -18,8 +18,8 @@ import { Examples, Section } from '../Section';
 function useTitles(catalog: string): CatalogItem[] {
   const [titles, setTitles] = useState<CatalogItem[]>([]);
   useEffect(() => {
-    httpRequest({ url: `${CINEMETA_BASE_URL}/catalog/${catalog}.json` }).then((answer) =>
-      setTitles(JSON.parse(answer.text()).metas),
+    httpRequest({ url: `${CINEMETA_BASE_URL}/catalog/${catalog}.json` }).then((response) =>
+      setTitles(JSON.parse(response.text()).metas),
     );
   }, [catalog]);
   return titles;

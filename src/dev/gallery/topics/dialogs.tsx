@@ -44,8 +44,8 @@ export default function Dialogs() {
   const [look, setLook] = useState('plain');
   const [done, setDone] = useState('nothing yet');
   const action = (label: string) => ({ label, onPress: () => setDone(label) });
-  const [cancel, ...answers] = requests['Three answers']!.actions!;
-  const next = { ...requests['Three answers']!, actions: [cancel!, ...answers.map(({ label }) => action(label))] };
+  const [cancel, ...results] = requests['Three answers']!.actions!;
+  const next = { ...requests['Three answers']!, actions: [cancel!, ...results.map(({ label }) => action(label))] };
   const first = {
     title: 'Go on?',
     icon: Play,

@@ -97,13 +97,13 @@ test('a code is asked about in the rhythm that the tracker wants, until it has e
 
 test('a code that was typed stays until the link shows', async () => {
   const { page, pass, world, state } = open('simkl');
-  let answer = () => {};
-  world.loading = new Promise((resolve) => (answer = resolve));
+  let respond = () => {};
+  world.loading = new Promise((resolve) => (respond = resolve));
   await page.connect();
   world.poll = { status: 'connected' };
   await pass(5000);
   expect(state().pin).not.toBeNull();
-  answer();
+  respond();
   await pass(0);
   expect(state().pin).toBeNull();
 });
@@ -141,8 +141,8 @@ test.each(['pindle', 'simkl'] as const)(
 test('a first import is looked after twenty times at most', async () => {
   const { clock, pass } = createSimulatedTime(0);
   let asked = 0;
-  const answers: (TrackerStatus | null)[] = [connected, null];
-  pollFirstImport(clock, async () => answers[asked++] ?? null);
+  const results: (TrackerStatus | null)[] = [connected, null];
+  pollFirstImport(clock, async () => results[asked++] ?? null);
   await pass(60_000);
   expect(asked).toBe(2);
   pollFirstImport(clock, async () => {

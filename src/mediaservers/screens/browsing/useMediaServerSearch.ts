@@ -21,8 +21,8 @@ async function searchServer(entry: MediaServerEntry, client: MediaServerClient |
   if (!client) return null;
   const asked = askItems(client, { ...SEARCH, searchTerm });
   asked.catch((error) => reportMediaServerFailure('browse', error, 'step=search'));
-  const answer = await withinBudget(asked, SERVER_SEARCH_BUDGET_MS, systemClock);
-  const items = await shownItems(client, answer?.items ?? []);
+  const result = await withinBudget(asked, SERVER_SEARCH_BUDGET_MS, systemClock);
+  const items = await shownItems(client, result?.items ?? []);
   return items.length > 0 ? { entry, client, items } : null;
 }
 
@@ -43,13 +43,13 @@ export function useMediaServerSearch(query: string): { sections: SearchSection[]
   useEffect(() => {
     let isCurrent = true;
     for (const pending of search()) {
-      void pending.then((answer) => {
-        if (isCurrent) setFound((last) => (last.key === key ? { key, answers: [...last.answers, answer] } : last));
+      void pending.then((result) => {
+        if (isCurrent) setFound((last) => (last.key === key ? { key, answers: [...last.answers, result] } : last));
       });
     }
     return () => {
       isCurrent = false;
     };
   }, [key]);
-  return { sections: found.answers.filter((answer) => answer !== null), isBusy: found.answers.length < entries.length };
+  return { sections: found.answers.filter((result) => result !== null), isBusy: found.answers.length < entries.length };
 }

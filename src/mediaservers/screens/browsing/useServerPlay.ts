@@ -83,9 +83,9 @@ export function useServerPlay(chooseVersion: ChooseVersion) {
       if (isCurrent()) showDialog({ ...words, icon: TriangleAlert });
     };
     const { audioLanguage } = settings.getState().settings;
-    const answer = await optionsOfItem(client, entry, item.Id, audioLanguage).catch(fail);
-    if (!answer || !isCurrent()) return;
-    const { options, errorCode } = answer;
+    const result = await optionsOfItem(client, entry, item.Id, audioLanguage).catch(fail);
+    if (!result || !isCurrent()) return;
+    const { options, errorCode } = result;
     const { imdbId, season, episode } = title;
     const local = imdbId ? library.getState().getProgress(imdbId, season, episode) : undefined;
     const resumeSec = newerPlaceSeconds(item.UserData, local);

@@ -58,11 +58,11 @@ export async function waitForHandoff(
     const isApproved = secret && (await client.quickConnectApproved(secret).catch(() => false));
     if (isApproved && isCurrent()) return client.authenticateWithQuickConnect(secret);
     // A backend that can't be reached has not ended the request.
-    const answer = await handoff.pollHandoff(request.requestId).catch(() => undefined);
-    if (answer === undefined) continue;
-    if (!answer || pollOutcome(answer) === 'ended') break;
-    if (pollOutcome(answer) !== 'sealed') continue;
-    const payload = parseHandoffPayload(await handoff.openHandoff(request, answer), entry.serverId);
+    const result = await handoff.pollHandoff(request.requestId).catch(() => undefined);
+    if (result === undefined) continue;
+    if (!result || pollOutcome(result) === 'ended') break;
+    if (pollOutcome(result) !== 'sealed') continue;
+    const payload = parseHandoffPayload(await handoff.openHandoff(request, result), entry.serverId);
     return payload && { ...payload, userName: entry.userName, serverId: entry.serverId };
   }
   return null;

@@ -213,7 +213,7 @@ export function playAdaptive(
   /** The library drops what the browser can't decode without a word, so the playlist itself is asked. */
   async function undecodableFormat(): Promise<string | undefined> {
     const playlist = await fetch(film.playlistAddress).then(
-      (answer) => answer.text(),
+      (response) => response.text(),
       () => '',
     );
     return [...playlist.matchAll(/\bcodecs="([^"]+)"/gi)]

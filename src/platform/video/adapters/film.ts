@@ -52,14 +52,14 @@ export async function openFilm(request: FilmRequest): Promise<OpenFilm> {
   const lines = streamLines<FilmOpened | FilmTraffic>(response);
   const opened = (await lines.next()).value as FilmOpened;
   const token = opened.address.split('/')[2];
-  const ask = async <Answer>(path: string, wanted?: object): Promise<Answer> => {
+  const ask = async <Result>(path: string, wanted?: object): Promise<Result> => {
     const { response, done } = await askDevice(`/films/${token}/${path}`, {
       signal: ending.signal,
       ...(wanted && { body: JSON.stringify(wanted) }),
     });
-    const answer = await response.json().finally(done);
-    if (!response.ok) throw new UnreadableFilm(answer.message, answer.reason);
-    return answer;
+    const reply = await response.json().finally(done);
+    if (!response.ok) throw new UnreadableFilm(reply.message, reply.reason);
+    return reply;
   };
   async function* askOn<Part>(
     path: string,

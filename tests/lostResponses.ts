@@ -4,7 +4,7 @@ import type { Page } from '@playwright/test';
  * The next request of this kind reaches its server, which does what it asks, and the answer gets lost on its way back.
  * With `isCutOff` nothing else gets through either until `mend` is called.
  */
-export async function loseNextAnswer(page: Page, method: string, path: string, { isCutOff = false } = {}) {
+export async function loseNextResponse(page: Page, method: string, path: string, { isCutOff = false } = {}) {
   let state: 'waiting' | 'cut' | 'open' = 'waiting';
   await page.route('**/http', async (route) => {
     const [wanted = '{}'] = (route.request().postData() ?? '').split('\n');

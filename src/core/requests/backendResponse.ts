@@ -1,5 +1,5 @@
 import { isRecord } from '#/core/values/records';
-import type { Answer } from './requestClient';
+import type { ApiResponse } from './requestClient';
 import { isWebPage } from './webPage';
 
 /** The backend marks its own answers; one without the mark was made by something in front of it. */
@@ -7,7 +7,7 @@ export const hasAccountMark = (headers: Readonly<Record<string, string>>): boole
   headers['x-dns-prefetch-control'] !== undefined;
 
 /** What is missing in an answer is unknown, not false, empty or gone: whoever asked hears of a failure. */
-export function requireAnswer(isThere: boolean, what: string): asserts isThere {
+export function requireField(isThere: boolean, what: string): asserts isThere {
   if (!isThere) throw new Error(`The account answered without ${what}`);
 }
 
@@ -23,7 +23,7 @@ const LIMITS: readonly number[] = [413, 414, 429, 431];
  *
  * An error of the edge in front of the backend counts as an answer: it is tried again and reported as what it is.
  */
-export function isAccountAnswer({ status, headers, data }: Answer, wantsText: boolean): boolean {
+export function isBackendResponse({ status, headers, data }: ApiResponse, wantsText: boolean): boolean {
   if (LIMITS.includes(status) || status >= 500) return !PROXY_REFUSALS.includes(status);
   const isMarked = hasAccountMark(headers);
   const isPage = wantsText ? isWebPage({ headers }) : typeof data !== 'object' && data !== '';

@@ -1,7 +1,7 @@
 import type { Page } from '@playwright/test';
 import { backendClient } from '../backend';
 import { expect, test } from '../kinzo';
-import { loseNextAnswer } from '../lostAnswers';
+import { loseNextResponse } from '../lostResponses';
 import { enterAsGuest, signIn } from '../pages/enter';
 import { saveFromHome } from '../pages/libraryPage';
 import { button, field, heading, openTab, press } from '../pages/locators';
@@ -11,7 +11,7 @@ import { openSettings } from '../pages/settingsPage';
 /** Presses, hears nothing of it, and presses again once the line is mended. */
 async function pressTwice(page: Page, request: string, doIt: () => Promise<unknown>): Promise<void> {
   const [method = '', path = ''] = request.split(' ');
-  const line = await loseNextAnswer(page, method, path, { isCutOff: true });
+  const line = await loseNextResponse(page, method, path, { isCutOff: true });
   await doIt();
   const failure = page.getByRole('dialog').getByText(/No connection|Couldn't reach Kinzo/);
   await failure
@@ -61,7 +61,7 @@ test('whoever does not hear of a profile, a PIN or the end of their account pres
   await openSettings(page, 'Account', 'Delete account');
   await field(page, 'Enter your password to confirm').fill(account.password);
   await field(page, 'Type DELETE to confirm').fill('DELETE');
-  const line = await loseNextAnswer(page, 'POST', '/auth/account/delete', { isCutOff: true });
+  const line = await loseNextResponse(page, 'POST', '/auth/account/delete', { isCutOff: true });
   await press(page, 'Delete My Account');
   await expect(page.getByRole('alert')).toContainText("Couldn't reach Kinzo");
   line.mend();
@@ -136,7 +136,7 @@ test('a guest whose sign-up is not heard of signs up again, with all they have; 
   await button(page, /^Send feedback/).click();
   await field(page, 'Title').fill('Lost answers');
   await field(page, 'Details').fill('I heard nothing of it.');
-  const line = await loseNextAnswer(page, 'POST', '/feedback', { isCutOff: true });
+  const line = await loseNextResponse(page, 'POST', '/feedback', { isCutOff: true });
   await press(page, 'Send');
   await expect(page.getByText("Couldn't reach Kinzo.")).toBeVisible();
   line.mend();

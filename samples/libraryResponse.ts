@@ -16,7 +16,7 @@ function moneyOf({ id, type, rating }: Title) {
 }
 
 /** All that the samples know, for an account backend that answers look-ups about the same titles. */
-export function libraryAnswer(origin: string, now: number) {
+export function libraryResponse(origin: string, now: number) {
   const titles = libraryAt(now);
   return {
     /** Paths that begin with "/" below are files of this host: base + "/t/p/" + size + path. */

@@ -108,12 +108,12 @@ export function userDataOf(server: ServerState, userId: string, item: Item): Use
 }
 
 /** A list names only the costly fields that were asked for; `fields` null gives all, as for a single item. */
-export function itemAnswer(server: ServerState, userId: string, item: Item, fields: string[] | null): BaseItemDto {
+export function itemResponse(server: ServerState, userId: string, item: Item, fields: string[] | null): BaseItemDto {
   const has = (field: string) => fields?.includes(field) ?? true;
   const { ProviderIds = {}, Genres = [], Overview, DateCreated, ProductionYear, ...facts } = item.facts;
   const series = server.items.get(facts.SeriesId ?? '');
   const seriesBackdrop = tagOf(series?.pictures.backdrop);
-  const answer: BaseItemDto = {
+  const result: BaseItemDto = {
     ...facts,
     ServerId: server.id,
     ProviderIds: has('ProviderIds') ? ProviderIds : undefined,
@@ -127,11 +127,11 @@ export function itemAnswer(server: ServerState, userId: string, item: Item, fiel
     ...(seriesBackdrop ? { ParentBackdropItemId: series?.id, ParentBackdropImageTags: [seriesBackdrop] } : {}),
     UserData: userDataOf(server, userId, item),
   };
-  if (item.film === undefined) return answer;
+  if (item.film === undefined) return result;
   const seconds = secondsOf(server, item);
-  answer.RunTimeTicks = seconds * TICKS_PER_SECOND;
-  if (has('MediaSources')) answer.MediaSources = [mediaSourceOf(server, item)];
-  if (server.flavor === 'emby' && has('Chapters')) answer.Chapters = chaptersOf(segmentsOf(server, item));
+  result.RunTimeTicks = seconds * TICKS_PER_SECOND;
+  if (has('MediaSources')) result.MediaSources = [mediaSourceOf(server, item)];
+  if (server.flavor === 'emby' && has('Chapters')) result.Chapters = chaptersOf(segmentsOf(server, item));
   if (server.flavor === 'jellyfin' && has('Trickplay')) {
     const sheets = {
       Width: PREVIEW.width,
@@ -141,7 +141,7 @@ export function itemAnswer(server: ServerState, userId: string, item: Item, fiel
       ThumbnailCount: seconds / PREVIEW.seconds,
       Interval: PREVIEW.seconds * 1000,
     };
-    answer.Trickplay = { [item.id]: { [PREVIEW.width]: sheets } };
+    result.Trickplay = { [item.id]: { [PREVIEW.width]: sheets } };
   }
-  return answer;
+  return result;
 }
