@@ -7,7 +7,7 @@ import { createAllowance } from './accounts/allowance';
 import { createEmailCodes, type SendMail } from './accounts/emailCodes';
 import { passwordSite } from './accounts/passwordSite';
 import { createSessions } from './accounts/sessions';
-import { appFactsRoutes, plainFacts, seasonAt } from './appFacts';
+import { appInfoRoutes, plainInfo, seasonAt } from './appInfo';
 import { systemClock } from './clock';
 import { boardRoutes, feedbackRoutes } from './feedback/feedbackRoutes';
 import { createPictures } from './feedback/pictures';
@@ -193,7 +193,7 @@ export function createBackend({
   app.route('/board', boardRoutes(feedback, clock, requireAccount));
   app.route('/media-servers/signin-requests', signInRequestRoutes(clock, sockets, requireSession));
   app.route('/telemetry', telemetryRoutes(testControls?.onReport));
-  app.route('/', appFactsRoutes(testControls?.facts ?? (() => ({ ...plainFacts, season: seasonAt(clock.now()) }))));
+  app.route('/', appInfoRoutes(testControls?.facts ?? (() => ({ ...plainInfo, season: seasonAt(clock.now()) }))));
   if (testControls) app.route('/test', testControls.routes({ feedback, accounts, sessions, sockets }));
 
   const respondRefusal = ({ body, status, headers }: Refusal) => Response.json(body, { status, headers });

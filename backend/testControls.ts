@@ -3,7 +3,7 @@ import * as v from 'valibot';
 import type { Accounts } from './accounts/accounts';
 import type { SendMail } from './accounts/emailCodes';
 import type { Sessions } from './accounts/sessions';
-import { type AppFacts, plainFacts } from './appFacts';
+import { type AppInfo, plainInfo } from './appInfo';
 import type { Clock } from './clock';
 import { Decision, type Reports } from './feedback/reports';
 import { AnyObject, readBody, Text } from './http/body';
@@ -34,7 +34,7 @@ interface TestControls {
   clock: Clock;
   sendMail: SendMail;
   onReport: (report: TelemetryReport) => void;
-  facts: () => AppFacts;
+  facts: () => AppInfo;
   middleware: MiddlewareHandler;
   routes: (services: TestControlServices) => Hono;
 }
@@ -66,7 +66,7 @@ export function createTestControls(): TestControls {
   let requests: object[] = [];
   let emails: { to: string; code: string }[] = [];
   let reports: TelemetryReport[] = [];
-  let facts = plainFacts;
+  let facts = plainInfo;
   let ahead = 0;
 
   function takePlanned(method: string, path: string, body: string): PlannedResponse | undefined {
@@ -166,7 +166,7 @@ export function createTestControls(): TestControls {
         requests = [];
         emails = [];
         reports = [];
-        facts = plainFacts;
+        facts = plainInfo;
         ahead = 0;
         return respond(context);
       });

@@ -12,8 +12,8 @@ afterAll(stop);
 
 async function relay(wanted: object, init: RequestInit = {}) {
   const response = await ask('/http', { body: JSON.stringify(wanted), ...init });
-  const facts = response.headers.get('x-relay');
-  return { answer: response, facts: facts ? JSON.parse(decodeURIComponent(facts)) : null };
+  const info = response.headers.get('x-relay');
+  return { answer: response, facts: info ? JSON.parse(decodeURIComponent(info)) : null };
 }
 
 const own = { host: '127.0.0.1:4100' };
@@ -57,10 +57,10 @@ test('a request goes out with its own headers and body, and a packed answer come
     request.on('data', (body) => response.end(gzipSync(`${request.headers['user-agent']} ${request.method} ${body}`)));
   });
   const wanted = { url: host, method: 'PUT', headers: { 'User-Agent': 'Phone' } };
-  const { answer: response, facts } = await relay({}, { body: `${JSON.stringify(wanted)}\nfirst\nsecond` });
+  const { answer: response, facts: info } = await relay({}, { body: `${JSON.stringify(wanted)}\nfirst\nsecond` });
   expect(await response.text()).toBe('Phone PUT first\nsecond');
-  expect(facts).toMatchObject({ status: 418, headers: { 'x-mark': 'yes' } });
-  expect(facts.headers).not.toHaveProperty('content-encoding');
+  expect(info).toMatchObject({ status: 418, headers: { 'x-mark': 'yes' } });
+  expect(info.headers).not.toHaveProperty('content-encoding');
   const nameless = await relay(
     {},
     { body: `${JSON.stringify({ ...wanted, headers: {} })}\nx`, headers: { 'user-agent': 'Tab' } },
@@ -171,8 +171,10 @@ test('an answer that breaks off is a failure, not a short answer', async () => {
 });
 
 test.each(['101 Switching\r\nconnection: upgrade\r\nupgrade: other', '099 Odd'])('%j is no answer', async (head) => {
-  const { facts } = await relay({ url: await startHost(({ socket }) => socket.write(`HTTP/1.1 ${head}\r\n\r\n`)) });
-  expect(facts).toBeNull();
+  const { facts: info } = await relay({
+    url: await startHost(({ socket }) => socket.write(`HTTP/1.1 ${head}\r\n\r\n`)),
+  });
+  expect(info).toBeNull();
 });
 
 test.each([

@@ -29,8 +29,8 @@ export function relay(): Hono {
         signal: context.req.raw.signal,
         ...(body ? { body } : {}),
       });
-      const facts = { status: response.status, url: response.url, headers: response.headers };
-      const told = { 'x-relay': encodeURIComponent(JSON.stringify(facts)), 'cache-control': 'no-store' };
+      const info = { status: response.status, url: response.url, headers: response.headers };
+      const told = { 'x-relay': encodeURIComponent(JSON.stringify(info)), 'cache-control': 'no-store' };
       return sendStream(context, response.body, told);
     } catch (error) {
       const { message, reason } = externalFailure(error);

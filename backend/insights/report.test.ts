@@ -13,7 +13,7 @@ const viewing = (mediaId: string, ...checkpoints: [at: string, activeSeconds: nu
   checkpoints: checkpoints.map(([at, activeSeconds]) => ({ startedAt: Date.parse(at), activeSeconds })),
 });
 
-const facts = {
+const info = {
   range: 'month' as const,
   now: Date.parse('2026-03-03T09:00:00Z'),
   viewings: [
@@ -29,7 +29,7 @@ test.each([
   ['UTC', [600, 300, 0], 0, 2, { weekday: 6, block: 1 }],
   ['Pacific/Auckland', [600, 100, 200], 0, 3, { weekday: 6, block: 5 }],
 ])('in %s every checkpoint counts for the day and hour that it was there', (timeZone, days, previous, streak, peak) => {
-  expect(insightsReport({ ...facts, timeZone })).toMatchObject({
+  expect(insightsReport({ ...info, timeZone })).toMatchObject({
     dailyActivity: days.map((seconds) => ({ seconds })),
     previousTotalActiveSeconds: previous,
     currentStreakDays: streak,
@@ -56,7 +56,7 @@ test('a series waits at its unfinished episode or the next that is out, and not 
   const titles = ['tt1', 'tt2', 'tt3'].map((id) => ({ id, episodes, genres: ['Drama'] }) as KnownTitle);
   const history = [row('tt1', 1, 40), row('tt2', 1, 100), row('tt3', 1, 100), row('tt3', 2, 100)];
   history.push({ ...row('tt3', 0, 100), isMark: true });
-  expect(insightsReport({ ...facts, range: 'year', timeZone: 'UTC', history, titles })).toMatchObject({
+  expect(insightsReport({ ...info, range: 'year', timeZone: 'UTC', history, titles })).toMatchObject({
     windowDays: 62,
     completedEpisodes: 3,
     pausedShows: [

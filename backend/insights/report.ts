@@ -3,7 +3,7 @@ import type { KnownTitle } from '../metadata/titles';
 import { type HistoryRow, isWatched } from '../sync/historyRow';
 import type { Viewing } from './viewings';
 
-interface ReportFacts {
+interface ReportInput {
   range: 'month' | 'year';
   timeZone: string;
   now: number;
@@ -52,7 +52,7 @@ function nextOf(row: HistoryRow, title: KnownTitle | undefined, now: number) {
   );
 }
 
-function pausedShows({ history, titles, now }: ReportFacts, daysAgo: (at: number) => number) {
+function pausedShows({ history, titles, now }: ReportInput, daysAgo: (at: number) => number) {
   const episodes = history.filter(({ type }) => type === 'series');
   const latestFirst = episodes.toSorted((a, b) => (timeOf(b.watchedAt) ?? 0) - (timeOf(a.watchedAt) ?? 0));
   return [...new Set(latestFirst.map(({ imdbId }) => imdbId))]
@@ -79,9 +79,9 @@ function pausedShows({ history, titles, now }: ReportFacts, daysAgo: (at: number
 }
 
 /** The viewer's month or year up to today, beside the whole one before. Time counts only where a player reported it. */
-export function insightsReport(facts: ReportFacts) {
-  const { range, now, viewings, history, titles } = facts;
-  const localTime = localTimes(facts.timeZone);
+export function insightsReport(input: ReportInput) {
+  const { range, now, viewings, history, titles } = input;
+  const localTime = localTimes(input.timeZone);
   const today = localTime(now).day;
   const startOf = (day: string) => (range === 'year' ? `${day.slice(0, 4)}-01-01` : `${day.slice(0, 7)}-01`);
   const first = startOf(today);
@@ -128,7 +128,7 @@ export function insightsReport(facts: ReportFacts) {
     completedEpisodes: finished.filter(({ type }) => type === 'series').length,
     completedMovies: finished.filter(({ type }) => type === 'movie').length,
     activeDays: dailyActivity.filter(({ seconds }) => seconds > 0).length,
-    pausedShows: pausedShows(facts, (at) => daysBetween(localTime(at).day, today)),
+    pausedShows: pausedShows(input, (at) => daysBetween(localTime(at).day, today)),
     rhythm: Array.from({ length: 7 }, (_, weekday) =>
       Array.from({ length: 8 }, (_, block) => blocks.get(weekday * 8 + block) ?? 0),
     ),

@@ -29,10 +29,10 @@ export function createViewings(store: Store) {
     list: (profileId: string): Viewing[] => [...viewings.of(profileId).values()],
 
     /** Answers the seconds of the whole viewing so far. A checkpoint that arrives twice counts once. */
-    record(profileId: string, key: string, facts: Omit<Viewing, 'checkpoints'>, checkpoint: Checkpoint): number {
+    record(profileId: string, key: string, info: Omit<Viewing, 'checkpoints'>, checkpoint: Checkpoint): number {
       const earlier = viewings.get(profileId, key)?.checkpoints ?? [];
       const checkpoints = [...earlier.filter(({ startedAt }) => startedAt !== checkpoint.startedAt), checkpoint];
-      viewings.set(profileId, key, { ...facts, checkpoints });
+      viewings.set(profileId, key, { ...info, checkpoints });
       return checkpoints.reduce((sum, { activeSeconds }) => sum + activeSeconds, 0);
     },
 

@@ -16,7 +16,7 @@ import {
   personPage,
   preview,
   seasonFacts,
-} from './titleFacts';
+} from './titleInfo';
 import type { KnownTitle, KnownTitles, Titles } from './titles';
 
 const IMDB_ID = /^tt\d+$/;

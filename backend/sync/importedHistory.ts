@@ -25,10 +25,10 @@ export function createImportedHistory(records: HistoryRecords, deletions: Histor
     /** Takes what a tracker knows. What this account knows already stands. */
     importFrom(writer: Writer, profileId: string, tracker: string, watched: WatchedElsewhere[]) {
       const updatedAt = isoTime(clock.now());
-      const rows = watched.map(({ runtimeSeconds, progress, at, ...facts }): HistoryRow => {
+      const rows = watched.map(({ runtimeSeconds, progress, at, ...info }): HistoryRow => {
         const seconds = Math.round((runtimeSeconds * progress) / 100);
         return {
-          ...facts,
+          ...info,
           progress,
           currentTime: seconds,
           duration: runtimeSeconds,

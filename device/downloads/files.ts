@@ -90,9 +90,9 @@ export function downloadedFiles(
   });
   app.get('/:name{.+}', async (context) => {
     const path = await pathInDownloads(folder, `/${context.req.param('name')}`);
-    const facts = await stat(path).catch(ignoreMissing);
-    if (!facts?.isFile()) return context.notFound();
-    const { status, headers, part } = serveRange(path, facts.size, context.req.header('range'));
+    const info = await stat(path).catch(ignoreMissing);
+    if (!info?.isFile()) return context.notFound();
+    const { status, headers, part } = serveRange(path, info.size, context.req.header('range'));
     if (!part) return new Response(null, { status, headers });
     return sendStream(context, createReadStream(path, part), headers, status);
   });
@@ -106,9 +106,9 @@ function ignoreMissing(error: NodeJS.ErrnoException): null {
 
 /** What the user may still fill of the disk. The folder itself may not be there yet. */
 async function freeBytes(folder: string): Promise<number> {
-  const facts = await statfs(folder).catch((error) => {
+  const info = await statfs(folder).catch((error) => {
     if (error.code !== 'ENOENT' || dirname(folder) === folder) throw error;
     return null;
   });
-  return facts ? facts.bavail * facts.bsize : freeBytes(dirname(folder));
+  return info ? info.bavail * info.bsize : freeBytes(dirname(folder));
 }

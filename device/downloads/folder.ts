@@ -98,7 +98,7 @@ async function whereItLeads(path: string): Promise<string> {
   return realpath(path).catch(async () => {
     // What is written to a link that leads nowhere appears wherever it points.
     const isLink = await lstat(path).then(
-      (facts) => facts.isSymbolicLink(),
+      (info) => info.isSymbolicLink(),
       () => false,
     );
     if (isLink) throw new OutsideDownloads('No such place among the downloads');

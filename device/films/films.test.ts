@@ -20,13 +20,13 @@ afterAll(stop);
 async function openFilm(
   url: string,
   headers: Record<string, string> = {},
-  facts: Omit<FilmRequest, 'url' | 'headers'> = {},
+  info: Omit<FilmRequest, 'url' | 'headers'> = {},
 ): Promise<string> {
-  const body = JSON.stringify({ url, headers, ...facts });
+  const body = JSON.stringify({ url, headers, ...info });
   const line = (await ask('/films', { body })).body!.getReader();
   const text = new TextDecoder().decode((await line.read()).value);
   const { address, playlistAddress } = JSON.parse(text.split('\n')[0]!) as FilmOpened;
-  return companion + (facts.isPlaylist ? playlistAddress : address);
+  return companion + (info.isPlaylist ? playlistAddress : address);
 }
 
 const askFilm = (address: string, path: string, request: object = {}) =>

@@ -8,9 +8,9 @@ import { ExternalFailure, type ExternalResponse } from '../externalHttp';
 /** Answers for a file as a host would, ranges included; only for files inside the folder of the user's downloads. */
 export async function askFile(address: string, range: string | undefined, folder: string): Promise<ExternalResponse> {
   const path = await pathInDownloads(folder, decodeURIComponent(new URL(address).pathname)).catch(() => null);
-  const facts = path ? await stat(path).catch(() => null) : null;
-  if (!path || !facts?.isFile()) throw new ExternalFailure('address', 'No such file among the downloads');
-  const { status, headers, part } = serveRange(path, facts.size, range);
+  const info = path ? await stat(path).catch(() => null) : null;
+  if (!path || !info?.isFile()) throw new ExternalFailure('address', 'No such file among the downloads');
+  const { status, headers, part } = serveRange(path, info.size, range);
   const body = part ? createReadStream(path, { ...part, highWaterMark: 256 * 1024 }) : Readable.from([]);
   return { status, url: address, headers, body };
 }

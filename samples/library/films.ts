@@ -1,4 +1,4 @@
-interface FilmFacts {
+interface FilmInfo {
   id: string;
   name: string;
   year: number;
@@ -486,7 +486,7 @@ const ROWS: Row[] = [
   ],
 ];
 
-export const films: FilmFacts[] = ROWS.map((row, index) => {
+export const films: FilmInfo[] = ROWS.map((row, index) => {
   const [name, year, runtime, rating, certification, genres, tagline, description, ...rest] = row;
   const [director, writer, cast, country, language, studio] = rest;
   return {

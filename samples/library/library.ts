@@ -1,6 +1,6 @@
 import { films } from './films';
 import { people, personNamed } from './people';
-import { type SeriesFacts, series } from './series';
+import { type SeriesInfo, series } from './series';
 
 const DAY = 86_400_000;
 
@@ -112,7 +112,7 @@ const TURNS = [
   'And then the telephone rings.',
 ];
 
-function overview(facts: SeriesFacts, cast: CastMember[], key: string): string {
+function overview(facts: SeriesInfo, cast: CastMember[], key: string): string {
   if (cast.length < 2)
     return `${facts.tagline} This part follows one of its travellers from the first light to the last.`;
   const first = steadyNumber(`${key}a`, cast.length);
@@ -134,7 +134,7 @@ function seasonStart(now: number, episodes: number, shift: number, isComing: boo
   return isComing ? latest + half : latest - Math.floor(episodes / 4) * week;
 }
 
-function episodesOf(facts: SeriesFacts, cast: CastMember[], now: number): Episode[] {
+function episodesOf(facts: SeriesInfo, cast: CastMember[], now: number): Episode[] {
   const seasons = facts.past.map((season) => ({ ...season, start: Date.parse(`${season.from}T18:00:00Z`) }));
   for (const [season, isComing] of [
     [facts.running, false],

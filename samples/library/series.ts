@@ -1,4 +1,4 @@
-export interface SeriesFacts {
+export interface SeriesInfo {
   id: string;
   name: string;
   rating: number;
@@ -36,7 +36,7 @@ The Road to Hane|What the Fox Sold|A Roof in the Storm|The Red Thread|The Genera
 The Unwritten Page|A House of Cranes|Nightingale Floor|The Last Fold|Spring Thaw|The Empty Scabbard|
 A Thousand Wings|The Letter Unfolded`.replaceAll('\n', '');
 
-export const series: SeriesFacts[] = [
+export const series: SeriesInfo[] = [
   {
     id: 'tt9920001',
     name: 'Harbour Lights',

@@ -25,8 +25,8 @@ test.each([
   [{ progress: 0.3 }, '1% watched'],
   [{ progress: 0 }, null],
   [{}, null],
-])('progress %j', (facts, shown) => {
-  expect(progressSubline(facts)).toBe(shown);
+])('progress %j', (info, shown) => {
+  expect(progressSubline(info)).toBe(shown);
 });
 
 test.each([
@@ -35,6 +35,6 @@ test.each([
   [{ type: 'series', season: 1 }, null],
   [{ type: 'movie', year: 2019 }, '2019'],
   [{ type: 'movie', year: 0, season: 1, episode: 2 }, null],
-])('the line of %j', (facts, shown) => {
-  expect(backdropCardLine(facts)).toBe(shown);
+])('the line of %j', (info, shown) => {
+  expect(backdropCardLine(info)).toBe(shown);
 });

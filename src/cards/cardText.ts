@@ -13,7 +13,7 @@ function formatRemaining(seconds: number): string {
   return m === 0 ? t('{h}h', { h }) : t('{h}h {m}m', { h, m });
 }
 
-interface ProgressFacts {
+interface ProgressInput {
   /** Percent. */
   progress?: number | null | undefined;
   runtimeSeconds?: number | null | undefined;
@@ -24,10 +24,10 @@ const finite = (value: number | null | undefined) =>
   typeof value === 'number' && Number.isFinite(value) ? value : undefined;
 
 /** "42m left", or "37% watched" for a title whose length nobody knows. */
-export function progressSubline(facts: ProgressFacts): string | null {
-  const progress = finite(facts.progress);
-  const runtime = finite(facts.runtimeSeconds) ?? 0;
-  const position = finite(facts.positionSeconds) ?? 0;
+export function progressSubline(input: ProgressInput): string | null {
+  const progress = finite(input.progress);
+  const runtime = finite(input.runtimeSeconds) ?? 0;
+  const position = finite(input.positionSeconds) ?? 0;
   const watched =
     position > 0 ? position : progress === undefined ? undefined : (clamp(progress, 0, 100) / 100) * runtime;
   if (runtime > 0 && watched !== undefined) {
@@ -38,7 +38,7 @@ export function progressSubline(facts: ProgressFacts): string | null {
     : null;
 }
 
-interface BackdropLineFacts {
+interface BackdropLineInput {
   type?: string | null | undefined;
   season?: number | null | undefined;
   episode?: number | null | undefined;
@@ -48,7 +48,7 @@ interface BackdropLineFacts {
 }
 
 /** "S1 E2 · 42m left" */
-export function backdropCardLine({ type, season, episode, year, isNextUp, subline }: BackdropLineFacts): string | null {
+export function backdropCardLine({ type, season, episode, year, isNextUp, subline }: BackdropLineInput): string | null {
   const isEpisode = type === 'series' && season != null && episode != null;
   const what = isEpisode ? `S${season} E${episode}` : type === 'movie' && year ? String(year) : null;
   return joined([what, isNextUp ? t('Ready to watch') : subline]) || null;

@@ -1,6 +1,6 @@
 import { useSyncExternalStore } from 'react';
 import { ScrollView, StyleSheet, Text } from 'react-native';
-import { deviceFacts, installTimes } from '#/platform/device/deviceFacts';
+import { deviceInfo, installTimes } from '#/platform/device/deviceInfo';
 import { nativeModules } from '#/platform/device/nativeModules';
 import { onBackPress } from '#/platform/input/back';
 import { shareFile } from '#/platform/input/share';
@@ -15,7 +15,7 @@ const device = {
   secureStore,
   onBackPress,
   nativeModules,
-  deviceFacts,
+  deviceInfo,
   installTimes,
   shareFile,
   setReloadLink,

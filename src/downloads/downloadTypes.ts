@@ -3,7 +3,7 @@ import { omitNullish } from '#/core/values/records';
 type DownloadStatus = 'queued' | 'downloading' | 'paused' | 'completed' | 'failed';
 
 /** What is saved, and from which source. It goes from the request into the record, and from there into a retry. */
-interface DownloadFacts {
+interface DownloadInfo {
   /** From `downloadKey`. */
   key: string;
   imdbId: string;
@@ -31,7 +31,7 @@ interface DownloadFacts {
   declaredBytes?: number | undefined;
 }
 
-export interface DownloadRecord extends DownloadFacts {
+export interface DownloadRecord extends DownloadInfo {
   /**
    * Told while the title can be looked up, for a kid's profile that is offline. Until then null, unless a kid has saved
    * it. Absent in records of earlier versions, which did not tell who has.
@@ -63,7 +63,7 @@ export interface DownloadRecord extends DownloadFacts {
 export const isShownTo = (isKid: boolean, { isForKids }: DownloadRecord): boolean =>
   !isKid || isForKids === undefined || isForKids === true;
 
-export interface DownloadRequest extends DownloadFacts {
+export interface DownloadRequest extends DownloadInfo {
   profileId: string;
   /** A kid could open it. That counts where nothing else is known of the title. */
   isForKids?: boolean | undefined;
@@ -85,7 +85,7 @@ export const downloadKey = (imdbId: string, season?: number | null, episode?: nu
   `${imdbId}:${season ?? ''}:${episode ?? ''}`;
 
 /** The facts alone, so that neither an address gets into a record nor an old state into a new request. */
-export function downloadFacts(from: DownloadFacts): DownloadFacts {
+export function downloadInfo(from: DownloadInfo): DownloadInfo {
   const { key, imdbId, type, season, episode, episodeId, title, subtitle, episodeTitle, poster } = from;
   const { quality, addonId, infoHash, fileIdx, streamName, fileLine, sourceId, declaredBytes } = from;
   return {
@@ -111,13 +111,13 @@ export function downloadFacts(from: DownloadFacts): DownloadFacts {
 }
 
 /** The id that add-ons know a saved episode by. Nothing for a film. */
-export function episodeIdOf({ imdbId, season, episode, episodeId }: DownloadFacts): string | undefined {
+export function episodeIdOf({ imdbId, season, episode, episodeId }: DownloadInfo): string | undefined {
   if (episodeId) return episodeId;
   return season != null && episode != null ? `${imdbId}:${season}:${episode}` : undefined;
 }
 
 /** What a route tells of it, wherever it leads. */
-export function titleOf(saved: DownloadFacts) {
+export function titleOf(saved: DownloadInfo) {
   const { imdbId: id, type, title, season, episode, episodeTitle, poster } = saved;
   return {
     id,

@@ -20,7 +20,7 @@ export async function probeLocales(): Promise<void> {
         minutes: String(count),
         minutesCount: count,
       });
-    const facts = {
+    const info = {
       pluralRules: typeof Intl.PluralRules,
       dates: typeof Intl.DateTimeFormat,
       numbers: typeof Intl.NumberFormat,
@@ -30,7 +30,7 @@ export async function probeLocales(): Promise<void> {
         PROBED.map((code) => [code, { spoken: setLocale(code), texts: [1, 2, 5].map(minutes) }]),
       ),
     };
-    console.log(`[i18n-probe] ${JSON.stringify(facts)}`);
+    console.log(`[i18n-probe] ${JSON.stringify(info)}`);
   } catch (error) {
     console.log('[i18n-probe] failed', error);
   } finally {

@@ -1,6 +1,6 @@
 import { IntlMessageFormat } from 'intl-messageformat';
 import { createElement, Fragment, type ReactNode } from 'react';
-import { deviceFacts } from '#/platform/device/deviceFacts';
+import { deviceInfo } from '#/platform/device/deviceInfo';
 import { currentLocale, withLatinDigits } from './localeState';
 import { messagesEn } from './messagesEn';
 
@@ -65,7 +65,7 @@ function formatEnglish(id: string, values: RawValues | undefined): unknown {
 function formatRaw(id: string, values: RawValues | undefined): unknown {
   const formatter = formatterFor(id);
   if (!formatter) {
-    if (deviceFacts.isDevelopmentBuild) console.warn(`[i18n] missing key ${id}`);
+    if (deviceInfo.isDevelopmentBuild) console.warn(`[i18n] missing key ${id}`);
     return id;
   }
   try {

@@ -13,7 +13,7 @@ import { storage } from '#/core/storage';
 import { createStoreContext } from '#/core/storeContext';
 import { emitAddonSync, emitProfileSync, emitSettingsSync } from '#/core/syncBuses';
 import { onAppStateChange } from '#/platform/device/appState';
-import { deviceFacts } from '#/platform/device/deviceFacts';
+import { deviceInfo } from '#/platform/device/deviceInfo';
 import { emitHandoffNotice, emitTitleForgotten, emitTitleMarked } from './libraryEvents';
 import { createLibraryStore, type LibraryState } from './store/libraryStore';
 import { createSyncEngine } from './sync/syncEngine';
@@ -49,7 +49,7 @@ const createStore = () =>
         getProfileId,
         emitHandoff: emitHandoffNotice,
         noteConnected: backendOnline.noteSocketConnected,
-        appVersion: deviceFacts.appVersion,
+        appVersion: deviceInfo.appVersion,
       }),
     profileIds: () => profileService.getCachedProfiles().map(({ id }) => id),
     isSignedIn: authService.isAuthenticated,

@@ -5,7 +5,7 @@ import { signalWhile } from '#/core/signalWhile';
 import { randomText } from '#/core/values/randomText';
 import { t } from '#/i18n/messages';
 import type { Unsubscribe } from '#/platform/subscription';
-import type { HostSourceFacts, PartySource } from '#/sources/partySource';
+import type { HostSourceInfo, PartySource } from '#/sources/partySource';
 import { readFriendsSnapshot, writeFriendsSnapshot } from './friendsCache/friendsSnapshot';
 import type { Heard, SeatChoice } from './partyEvents';
 import type { PartyMedia } from './partyProtocol';
@@ -79,8 +79,8 @@ export interface WatchPartyState extends RoomState, FriendsState, Forwarded {
   emitReady(ready: boolean): void;
   emitJoinDecision(userId: string, approve: boolean): void;
   emitKick(userId: string): void;
-  emitMediaChange(media: PartyMedia, position: number, facts?: HostSourceFacts): void;
-  emitSourceUpdate(facts: HostSourceFacts): void;
+  emitMediaChange(media: PartyMedia, position: number, info?: HostSourceInfo): void;
+  emitSourceUpdate(info: HostSourceInfo): void;
   emitHostDuration(seconds: number): void;
   loadFriends(): Promise<{ error?: unknown }>;
   acceptInvite(roomCode: string): Promise<void>;
@@ -168,13 +168,13 @@ export function createWatchPartyStore(services: PartyStoreServices) {
       set({ participants: withoutUser(get().participants, userId) });
     },
 
-    emitMediaChange(media, position, facts) {
-      const hostSource = facts ? publisher.recordMediaChange(service.getMatchKey(), facts) : null;
+    emitMediaChange(media, position, info) {
+      const hostSource = info ? publisher.recordMediaChange(service.getMatchKey(), info) : null;
       // The backend tells only the guests, and the host would return to a lobby that shows the former title.
       set({ media, ...(hostSource && { hostSource }) });
       service.emitMediaChange(media, position, hostSource);
     },
-    emitSourceUpdate: (facts) => takeSource(publisher.pick(service.getMatchKey(), facts)),
+    emitSourceUpdate: (info) => takeSource(publisher.pick(service.getMatchKey(), info)),
     emitHostDuration(seconds) {
       const hostSource = publisher.duration(seconds, get().hostSource);
       if (hostSource) set({ hostSource });

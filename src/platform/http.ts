@@ -140,8 +140,8 @@ async function open(request: HttpRequest, signal: AbortSignal): Promise<OpenHttp
     keepalive: request.outlivesPage === true,
     signal: AbortSignal.any([signal, closing.signal]),
   });
-  const facts = response.headers.get('x-relay');
-  if (!facts) {
+  const info = response.headers.get('x-relay');
+  if (!info) {
     const failure = (await response.json().catch(() => ({}))) as { message?: string; cause?: string };
     done();
     throw new HttpFailure('network', failure.message ?? 'No answer', failure.cause);
@@ -159,7 +159,7 @@ async function open(request: HttpRequest, signal: AbortSignal): Promise<OpenHttp
     done();
     closing.abort();
   };
-  return { ...(JSON.parse(decodeURIComponent(facts)) as HttpHead), chunks: chunks(), close };
+  return { ...(JSON.parse(decodeURIComponent(info)) as HttpHead), chunks: chunks(), close };
 }
 
 async function readAll(

@@ -7,7 +7,7 @@ import type { SavedTrackChoices, TrackCommand, TrackState } from '#/subtitles/tr
 import type { FailedSources } from '#/ui/navigation/failedSources';
 import type { SourcePick } from '#/ui/navigation/routes';
 import type { StreamFileHints } from '#/ui/navigation/streamFileHints';
-import type { AfterFailure, PlayerErrorCode, SourceFacts } from './failures/playerErrors';
+import type { AfterFailure, PlayerErrorCode, SourceInfo } from './failures/playerErrors';
 import type { FileChapter } from './segments/chapterTitles';
 import type { SkipSegments } from './segments/skipSegments';
 import type { EngineName, PlayerSession } from './session/playerSession';
@@ -53,7 +53,7 @@ export interface PlayerEngineInput {
   /** For a torrent that the device's own engine has ended; null for all else. */
   reopenTorrent?: ((url: string) => Promise<ReopenedTorrent | null>) | undefined;
   /** What a failure of this source is followed by depends on them. */
-  sourceFacts: SourceFacts;
+  sourceInfo: SourceInfo;
   /** The playing video's segments, for the point from which it counts as watched. */
   creditsSegmentsRef?: { readonly current: SkipSegments } | undefined;
 }

@@ -23,7 +23,7 @@ import { getParsedStreamInfo } from '#/sources/ranking/parsedStreamInfo';
 import { useDialog } from '#/ui/dialogs/DialogProvider';
 import { AlertCircle } from '#/ui/icons/icons';
 import type { PlayerRouteParams } from '#/ui/navigation/routes';
-import { sourceFacts } from './failures/failureRoutes';
+import { sourceInfo } from './failures/failureRoutes';
 import { playsWithParty } from './party/partyRole';
 import { type Playback, positionInFile, positionToCarry } from './playback';
 import { type CurrentSource, sourceOfConversion, sourceOfRoute, sourceOfStream } from './playerSource';
@@ -87,7 +87,7 @@ export function usePlayback(route: PlayerRouteParams, identity: PlayerIdentity) 
     mediaServer: source.mediaServer,
     creditsSegmentsRef,
     reopenTorrent: p2pService.reopenP2pUrl,
-    sourceFacts: sourceFacts(route, source, { autoSwitch: settings.autoSwitchSource, inParty }),
+    sourceInfo: sourceInfo(route, source, { autoSwitch: settings.autoSwitchSource, inParty }),
   });
 
   // Before it has got there, the place that it was sent to: a report of 0 would wipe the server's resume point.

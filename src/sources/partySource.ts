@@ -54,19 +54,19 @@ export function buildSourceTags(info: Maybe<ParsedStreamInfo>): string {
   return [resBadge === '480p' ? 'SD' : resBadge, hdr, fileSize].filter(Boolean).join(' · ').slice(0, MAX_TAGS_LENGTH);
 }
 
-export interface HostSourceFacts {
+export interface HostSourceInfo {
   infoHash?: Maybe<string>;
   fileIdx?: Maybe<number>;
   tags?: Maybe<string>;
   durationSec?: Maybe<number>;
 }
 
-export function buildHostPartySource(matchKey: Maybe<string>, facts: HostSourceFacts): PartySource {
-  const matchToken = computeMatchToken(matchKey, facts.infoHash, facts.fileIdx);
+export function buildHostPartySource(matchKey: Maybe<string>, info: HostSourceInfo): PartySource {
+  const matchToken = computeMatchToken(matchKey, info.infoHash, info.fileIdx);
   return {
     matchToken,
-    tags: facts.tags?.trim().slice(0, MAX_TAGS_LENGTH) || null,
-    durationSec: isPositive(facts.durationSec) ? Math.round(facts.durationSec) : null,
+    tags: info.tags?.trim().slice(0, MAX_TAGS_LENGTH) || null,
+    durationSec: isPositive(info.durationSec) ? Math.round(info.durationSec) : null,
     matchable: matchToken !== null,
   };
 }

@@ -62,7 +62,7 @@ export function createTrackSession(firstInput: TrackInput, services: TrackServic
   const search = createOnlineSearch(services, update);
   const embedded = createEmbeddedTracks(services, update);
   const automaticChoice = createAutomaticChoice(services, update);
-  const file = createActiveFile(services, { searchFacts: search.factsOf, onLoaded, onUnusable });
+  const file = createActiveFile(services, { searchInfo: search.factsOf, onLoaded, onUnusable });
   const sync = createAutomaticSync(services, update);
   const cueClock = createCueClock(clock, update);
   const embeddedText = createEmbeddedText(clock, update);

@@ -77,7 +77,7 @@ async function spendEvening(seed: number) {
     const screen = random.pick(screens);
     const isLook = visit > 0 && random.happens(0.5);
     screen.wake(random.pick([10, 2000, 15_000]));
-    const elsewhere = [{}, { resumeTime: 0 }, { resumeTime: random.between(10, FILM_S), sourceFacts: IN_PARTY }];
+    const elsewhere = [{}, { resumeTime: 0 }, { resumeTime: random.between(10, FILM_S), sourceInfo: IN_PARTY }];
     const player = screen.play(isLook ? random.pick(elsewhere) : {});
     await world.pass(3000);
     if (isLook) {

@@ -8,7 +8,7 @@ import type { VideoEvents, VideoFailure } from '#/platform/video/videoView';
 import type { EngineServices } from '#/playback/engine/engineContext';
 import { createPlayerEngine } from '#/playback/engine/playerEngine';
 import type { EngineViewHandlers, PlayerEngineInput } from '#/playback/engineTypes';
-import type { PlayerErrorKind, SourceFacts } from '#/playback/failures/playerErrors';
+import type { PlayerErrorKind, SourceInfo } from '#/playback/failures/playerErrors';
 import { buildPlayerSession, type EngineName, type PlayerSourceParams } from '#/playback/session/playerSession';
 import type { TrackState } from '#/subtitles/trackTypes';
 import { createSimulatedTime } from '../simulation/simulatedTime';
@@ -17,7 +17,7 @@ export const FILM_URL = 'https://host.test/film.mkv?ticket=1';
 export const FILM_S = 5400;
 const REPORT_MS = 250;
 
-const VIEWERS_PICK: SourceFacts = {
+const VIEWERS_PICK: SourceInfo = {
   autoSwitch: true,
   appPick: false,
   isLocal: false,
@@ -26,8 +26,8 @@ const VIEWERS_PICK: SourceFacts = {
   canFindAgain: false,
   failedBefore: 0,
 };
-export const IN_PARTY: SourceFacts = { ...VIEWERS_PICK, inParty: true };
-export const FOURTH_PICK_OF_APP: SourceFacts = { ...VIEWERS_PICK, appPick: true, failedBefore: 3 };
+export const IN_PARTY: SourceInfo = { ...VIEWERS_PICK, inParty: true };
+export const FOURTH_PICK_OF_APP: SourceInfo = { ...VIEWERS_PICK, appPick: true, failedBefore: 3 };
 
 export const refusal = (status: number): VideoFailure => ({
   errorCode: 'ERROR_CODE_IO_BAD_HTTP_STATUS',
@@ -153,7 +153,7 @@ export function scriptedPlayback(
     settings: DEFAULT_SETTINGS,
     imdbId: 'tt0000001',
     type: 'movie',
-    sourceFacts: VIEWERS_PICK,
+    sourceInfo: VIEWERS_PICK,
     ...first,
   };
   const { player, setInput, open } = createPlayerEngine(input, services);

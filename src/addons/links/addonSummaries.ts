@@ -36,8 +36,8 @@ function fingerprint({ behaviorHints, catalogs, idPrefixes, resources, types }: 
     name: name ?? null,
     type: type ?? null,
   }));
-  const facts = { behaviorHints, idPrefixes, resources, types };
-  return JSON.stringify(sorted({ ...facts, catalogs: offered }), (_, value) => value ?? null);
+  const info = { behaviorHints, idPrefixes, resources, types };
+  return JSON.stringify(sorted({ ...info, catalogs: offered }), (_, value) => value ?? null);
 }
 
 export function addonChange(previous: AddonManifest | null | undefined, next: AddonManifest): AddonChange {

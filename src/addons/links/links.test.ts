@@ -119,10 +119,10 @@ test('a run over several add-ons in one text', () => {
 });
 
 test('what an add-on can do, and where it stands', () => {
-  const installed = (more: Partial<InstalledAddon>, facts: Partial<AddonManifest> = {}): InstalledAddon => ({
+  const installed = (more: Partial<InstalledAddon>, info: Partial<AddonManifest> = {}): InstalledAddon => ({
     id: 'a',
     manifestUrl: '',
-    manifest: { ...manifest, ...facts },
+    manifest: { ...manifest, ...info },
     enabled: true,
     sortOrder: 0,
     ...more,

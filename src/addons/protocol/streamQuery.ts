@@ -55,8 +55,8 @@ function tell(listener: () => void): void {
 export function createStreamQuery({ http, getGeoCountry, reportFailure }: StreamQueryServices) {
   function readResponse(addon: InstalledAddon, { data, headers }: AddonResponse, ms: number): AddonStream[] {
     if (isUnreadableStreamBody(data)) {
-      const facts = { ms, ctype: headers['content-type'], bytes: bodyBytes(data, headers['content-length']) };
-      const context = streamQueryContext(addonContext([addon.manifest.id]), facts);
+      const info = { ms, ctype: headers['content-type'], bytes: bodyBytes(data, headers['content-length']) };
+      const context = streamQueryContext(addonContext([addon.manifest.id]), info);
       reportFailure('addon', STAGE, addonFailureFromReason('unreadable'), context);
       return [];
     }

@@ -29,7 +29,7 @@ export const hasStreamSource = (addons: Addons): boolean => present(addons).some
 export const emptyResultTitle = (message: string | null | undefined): string | undefined =>
   message?.startsWith(t('Nothing playable was found for this title.')) ? t('Nothing to play') : undefined;
 
-interface NoStreamSourceFacts {
+interface NoStreamSourceInput {
   signedIn: boolean;
   /** Where the list came from. */
   list?: string | undefined;
@@ -41,8 +41,8 @@ interface NoStreamSourceFacts {
 const bit = (value: boolean) => (value ? 1 : 0);
 
 /** For the report that a user has nothing to play from: counts and states, no names. */
-export function noStreamSourceContext(addons: Addons, facts: NoStreamSourceFacts): string {
-  const { signedIn, list, guest, authReady, listAgeS } = facts;
+export function noStreamSourceContext(addons: Addons, input: NoStreamSourceInput): string {
+  const { signedIn, list, guest, authReady, listAgeS } = input;
   const all = present(addons);
   const count = (test: (addon: InstalledAddon) => boolean) => all.filter(test).length;
   const age = Number.isFinite(listAgeS) ? Math.max(0, Math.round(listAgeS!)) : 'none';

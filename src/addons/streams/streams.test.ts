@@ -55,8 +55,8 @@ test('whether there is anything to play from, and how a report tells it', () => 
     false,
     false,
   ]);
-  const facts = { signedIn: true, list: 'account', guest: false, authReady: true, listAgeS: 41.6 };
-  expect(noStreamSourceContext(addons, facts)).toBe(
+  const info = { signedIn: true, list: 'account', guest: false, authReady: true, listAgeS: 41.6 };
+  expect(noStreamSourceContext(addons, info)).toBe(
     'signed_in=1 addons=3 enabled=2 stream_capable=0 catalog_only=1 stream_off=1 list=account guest=0 auth=ready rev_age_s=42',
   );
   expect(noStreamSourceContext(null, { signedIn: false, guest: true, listAgeS: -5 })).toMatch(/guest=1 rev_age_s=0$/);

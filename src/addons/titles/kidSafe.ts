@@ -89,7 +89,7 @@ export const kidSafeRows = (rows: readonly CatalogRow[]): CatalogRow[] =>
     return hasLostAll && requiredExtras.includes('genre') ? [] : [{ ...row, genreOptions, requiredExtras }];
   });
 
-interface KidSafeFacts {
+interface KidSafeInfo {
   genres?: readonly string[] | null | undefined;
   /** An older form of them. */
   genre?: readonly string[] | undefined;
@@ -99,25 +99,25 @@ interface KidSafeFacts {
   description?: string | null | undefined;
 }
 
-function genresIn({ genres, genre, links = [] }: KidSafeFacts): string[] {
+function genresIn({ genres, genre, links = [] }: KidSafeInfo): string[] {
   const linked = links.filter(({ category }) => /^genres?$/i.test(category ?? '')).map(({ name }) => name ?? '');
   return [...(genres ?? []), ...(genre ?? []), ...linked].filter((name) => name.trim());
 }
 
 /** A title that says nothing bad about itself is safe, also one without genres. */
-export function isKidSafeMeta(facts: KidSafeFacts): boolean {
-  if (genresIn(facts).some((genre) => UNSAFE_GENRE.test(genre))) return false;
-  return !UNSAFE_WORDS.test(`${facts.name ?? ''} ${facts.description ?? ''}`);
+export function isKidSafeMeta(info: KidSafeInfo): boolean {
+  if (genresIn(info).some((genre) => UNSAFE_GENRE.test(genre))) return false;
+  return !UNSAFE_WORDS.test(`${info.name ?? ''} ${info.description ?? ''}`);
 }
 
 /** Whether a list tells enough of a title: many name no genres, or name them in another language. */
-export function saysItsGenres(item: KidSafeFacts): boolean {
+export function saysItsGenres(item: KidSafeInfo): boolean {
   const genres = genresIn(item);
   return genres.length > 0 && genres.every((genre) => isKidGenre(genre) || isHarmlessGenre(genre));
 }
 
 /** Whether its records keep a title from kids. Null where they name genres that tell nothing, as those of other languages. */
-export function kidBlockOf(records: readonly KidSafeFacts[]): boolean | null {
+export function kidBlockOf(records: readonly KidSafeInfo[]): boolean | null {
   if (!records.every(isKidSafeMeta)) return true;
   const genres = records.flatMap(genresIn);
   return genres.length === 0 || genres.some(isKidGenre) || records.some(saysItsGenres) ? false : null;

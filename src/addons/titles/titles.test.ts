@@ -219,8 +219,8 @@ test.each([
   [false, { genre: ['Horror'] }],
   [false, { links: [{ category: 'Genres', name: 'Horror' }] }],
   [true, { links: [{ category: 'Similar', name: 'War' }] }],
-])('for kids: %s, %o', (isSafe, facts) => {
-  expect(isKidSafeMeta(facts)).toBe(isSafe);
+])('for kids: %s, %o', (isSafe, info) => {
+  expect(isKidSafeMeta(info)).toBe(isSafe);
 });
 
 test('a catalogue is asked for what is for kids in its own words', () => {

@@ -90,7 +90,7 @@ function knownPoster(address: string): KnownPoster | undefined {
   return file ? { address: `${TMDB_IMAGE_BASE_URL}/t/p/w500/${file}` } : undefined;
 }
 
-interface PosterFacts {
+interface PosterInfo {
   poster?: unknown;
   imdbId?: unknown;
   simklPoster?: unknown;
@@ -101,7 +101,7 @@ interface PosterFacts {
  * which has the size that cards want, and stands in for it. Kitsu's helps out anime without an IMDb id, and a tracker's
  * comes last.
  */
-function posterCandidates({ poster, imdbId, simklPoster }: PosterFacts): string[] {
+function posterCandidates({ poster, imdbId, simklPoster }: PosterInfo): string[] {
   const given = addressOf(poster);
   const publicPoster = given === undefined ? undefined : knownPoster(given);
   const ownId = typeof imdbId === 'string' ? imdbId.trim() : '';

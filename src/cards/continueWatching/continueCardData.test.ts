@@ -3,7 +3,7 @@ import type { ResponsiveLayout } from '#/ui/layout/useResponsiveLayout';
 import { type ContinueEntry, continueCardData, continueCardSize } from './continueCardData';
 import { type ContinueCardInput, isSameCard } from './isSameCard';
 
-const entry = (facts: Partial<ContinueEntry>): ContinueEntry => ({ imdbId: 'tt1234567', watchedAt: '', ...facts });
+const entry = (info: Partial<ContinueEntry>): ContinueEntry => ({ imdbId: 'tt1234567', watchedAt: '', ...info });
 
 test.each<[Partial<ContinueEntry>, object]>([
   [
@@ -25,8 +25,8 @@ test.each<[Partial<ContinueEntry>, object]>([
     { isNextUp: true, displaySeason: 2, displayEpisode: 1, progress: 0, subline: null },
   ],
   [{ imdbId: '' }, { imdbId: undefined, backdropUri: undefined, posterUri: undefined }],
-])('the card of %j', (facts, shown) => {
-  expect(continueCardData(entry(facts))).toMatchObject(shown);
+])('the card of %j', (info, shown) => {
+  expect(continueCardData(entry(info))).toMatchObject(shown);
 });
 
 test('cards follow the window', () => {
@@ -44,8 +44,8 @@ test('cards follow the window', () => {
 });
 
 test('a save redraws its own card alone', () => {
-  const card = (facts: Partial<ContinueEntry>, newEpisodeCount = 2): ContinueCardInput => ({
-    entry: entry({ progress: 10, ...facts }),
+  const card = (info: Partial<ContinueEntry>, newEpisodeCount = 2): ContinueCardInput => ({
+    entry: entry({ progress: 10, ...info }),
     layout: 'default',
     size: { width: 100, height: 150 },
     summary: { newEpisodeCount, isRecent: true },

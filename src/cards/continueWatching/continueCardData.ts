@@ -29,9 +29,9 @@ export interface ContinueCardData {
 
 function sublineOf({ duration, currentTime, progress, runtimeSeconds }: ContinueEntry): string | null {
   const rowDuration = numberOf(duration) ?? 0;
-  const facts =
+  const info =
     rowDuration > 0 ? { runtimeSeconds: rowDuration, positionSeconds: numberOf(currentTime) } : { runtimeSeconds };
-  return progressSubline({ ...facts, progress: numberOf(progress) });
+  return progressSubline({ ...info, progress: numberOf(progress) });
 }
 
 export function continueCardData(entry: ContinueEntry): ContinueCardData {

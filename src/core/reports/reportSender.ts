@@ -92,7 +92,7 @@ export function createReportSender(services: TelemetryServices) {
     return true;
   }
 
-  function withFacts(context: string | undefined): string | undefined {
+  function withInfo(context: string | undefined): string | undefined {
     const common = commonReportTokens({
       upMs: now() - startedAt,
       foreground: foregroundFromAppState(appState()),
@@ -109,7 +109,7 @@ export function createReportSender(services: TelemetryServices) {
       stage: event.stage?.slice(0, 40),
       message: scrubMessage(event.message),
       stack: scrubStack(event.stack?.slice(0, MAX_STACK_CHARS)),
-      context: withFacts(event.context),
+      context: withInfo(event.context),
     });
   }
 
@@ -119,7 +119,7 @@ export function createReportSender(services: TelemetryServices) {
       ...report,
       message: scrubMessage(report.message),
       stack: scrubStack(report.stack),
-      context: withFacts(report.context),
+      context: withInfo(report.context),
     });
   }
 

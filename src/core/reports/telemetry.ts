@@ -2,7 +2,7 @@ import { API_BASE_URL, PRODUCTION_API_BASE_URL } from '#/core/constants';
 import { fetchNetworkState } from '#/core/network';
 import { storage } from '#/core/storage';
 import { currentAppState } from '#/platform/device/appState';
-import { deviceFacts } from '#/platform/device/deviceFacts';
+import { deviceInfo } from '#/platform/device/deviceInfo';
 import { nativeModules } from '#/platform/device/nativeModules';
 import { onUncaughtError } from '#/platform/device/uncaughtErrors';
 import { httpRequest } from '#/platform/http';
@@ -41,7 +41,7 @@ export const {
   productionURL: PRODUCTION_API_BASE_URL,
   http: httpRequest,
   storage,
-  device: deviceFacts,
+  device: deviceInfo,
   native: nativeModules,
   readNetwork: fetchNetworkState,
   appState: currentAppState,

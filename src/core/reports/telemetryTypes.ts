@@ -1,7 +1,7 @@
 import type { NetworkState } from '#/core/network';
 import type { KeyValueStorage } from '#/core/storage';
 import type { AppStateValue } from '#/platform/device/appState';
-import type { DeviceFacts } from '#/platform/device/deviceFacts';
+import type { DeviceInfo } from '#/platform/device/deviceInfo';
 import type { NativeModules } from '#/platform/device/nativeModules';
 import type { HttpFunction } from '#/platform/http';
 
@@ -36,7 +36,7 @@ export interface TelemetryServices {
   productionURL?: string | undefined;
   http: HttpFunction;
   storage: KeyValueStorage;
-  device: DeviceFacts;
+  device: DeviceInfo;
   native: NativeModules;
   readNetwork(): Promise<NetworkState>;
   appState(): AppStateValue;

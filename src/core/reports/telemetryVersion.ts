@@ -50,13 +50,13 @@ export function foregroundFromAppState(state: AppStateValue | string | undefined
   return state === 'background' || state === 'inactive' ? false : undefined;
 }
 
-interface CommonFacts {
+interface CommonInfo {
   upMs?: number | undefined;
   foreground?: boolean | undefined;
   prev?: string | undefined;
 }
 
-export function commonReportTokens({ upMs, foreground, prev }: CommonFacts): string {
+export function commonReportTokens({ upMs, foreground, prev }: CommonInfo): string {
   const tokens: string[] = [];
   if (upMs !== undefined && Number.isFinite(upMs) && upMs >= 0) tokens.push(`up_s=${Math.floor(upMs / 1000)}`);
   if (foreground !== undefined) tokens.push(`fg=${foreground ? 1 : 0}`);

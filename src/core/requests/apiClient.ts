@@ -5,7 +5,7 @@ import { clientHeaders, type TokenStore, tokenStore } from '#/core/session/token
 import { type KeyValueStorage, storage } from '#/core/storage';
 import { asRecord } from '#/core/values/records';
 import { localizeApiError } from '#/i18n/localizeApiError';
-import { deviceFacts } from '#/platform/device/deviceFacts';
+import { deviceInfo } from '#/platform/device/deviceInfo';
 import type { HttpFunction } from '#/platform/http';
 import { requiresAccountAuth, unauthenticatedCallDecision } from './accountPaths';
 import { TRANSIENT_RETRY_MS } from './accountWaits';
@@ -245,7 +245,7 @@ export const apiClient = createApiClient({
   baseURL: API_BASE_URL,
   tokens: tokenStore,
   storage,
-  appVersion: deviceFacts.appVersion,
+  appVersion: deviceInfo.appVersion,
   reportFailure: reportApiFailure,
   onProfileGone: notifyActiveProfileGone,
   onRequestEnd: backendOnline.noteRequest,

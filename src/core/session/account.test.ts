@@ -8,7 +8,7 @@ import { createApiFailureReporter } from '#/core/requests/apiFailure';
 import { settingsFrom } from '#/core/settings/profileSettings';
 import { createSettingsSync } from '#/core/settings/settingsSync';
 import { createStorage } from '#/core/storage';
-import { deviceFacts } from '#/platform/device/deviceFacts';
+import { deviceInfo } from '#/platform/device/deviceInfo';
 import { createMemorySecureStore } from '#/platform/storage/secureStore';
 import { createMemoryStore } from '#/platform/storage/store';
 import { createBackend } from '../../../backend/backend';
@@ -39,7 +39,7 @@ function createDevice() {
   const readNetwork = async () => ({ isConnected: true, isWifi: true });
   const telemetry = createTelemetry({
     ...parts,
-    device: deviceFacts,
+    device: deviceInfo,
     native: {},
     readNetwork,
     appState: () => 'active',

@@ -4,7 +4,7 @@ import { isBackendResponse } from '#/core/requests/backendResponse';
 import { createSendRequest, RequestFailure } from '#/core/requests/requestClient';
 import { type KeyValueStorage, storage } from '#/core/storage';
 import { asRecord } from '#/core/values/records';
-import { deviceFacts } from '#/platform/device/deviceFacts';
+import { deviceInfo } from '#/platform/device/deviceInfo';
 import type { HttpFunction } from '#/platform/http';
 import { type SecureStore, secureStore } from '#/platform/storage/secureStore';
 import { createListeners, type Unsubscribe } from '#/platform/subscription';
@@ -203,7 +203,7 @@ export const tokenStore = createTokenStore({
   keyPrefix: storagePrefix(API_BASE_URL),
   storage,
   baseURL: API_BASE_URL,
-  appVersion: deviceFacts.appVersion,
+  appVersion: deviceInfo.appVersion,
 });
 
 export const { getAccessToken, subscribeAccessToken } = tokenStore;

@@ -13,7 +13,7 @@ import { themed, useThemedStyles } from '#/ui/theme/useThemedStyles';
 import { CANDY_CANE_STYLE } from '#/ui/winter/candyCane';
 import { useChristmasTouches } from '#/ui/winter/FestiveScope';
 import { DetailsSectionTitle } from '../DetailsSectionTitle';
-import { type AboutTile, aboutTextRows, aboutTiles, type BudgetBars, budgetBars, type MetaFacts } from './aboutFacts';
+import { type AboutTile, aboutTextRows, aboutTiles, type BudgetBars, budgetBars, type MetaInfo } from './aboutInfo';
 import type { DetailsExtra } from './detailsExtra';
 import { ratedSeasons } from './episodeRatings';
 import { loadEpisodeRatings } from './loadEpisodeRatings';
@@ -29,7 +29,7 @@ interface AboutBlockProps extends Omit<RatingsGridProps, 'seasons'> {
   /** The add-on's own words. */
   runtimeText: string | null;
   awards: string | null;
-  meta: MetaFacts | null;
+  meta: MetaInfo | null;
   style: StyleProp<ViewStyle>;
 }
 

@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import { aboutTextRows, aboutTiles, budgetBars } from './aboutFacts';
+import { aboutTextRows, aboutTiles, budgetBars } from './aboutInfo';
 import { type DetailsExtra, detailsExtraOutcome, visibleTrailers } from './detailsExtra';
 import {
   cellBand,

@@ -79,22 +79,22 @@ function seasonTabs({ episodes: { seasons }, progress, season: current }: ShownT
 }
 
 /** What an episode's row says, as far as it does not depend on the profile. */
-function rowFacts(
+function rowInfo(
   { meta }: ShownTitle,
   { video, episode }: TitleEpisode,
   season?: SeasonFacts | null,
   heroUri?: string,
 ) {
   const now = Date.now();
-  const facts = season?.get(episode);
-  const released = video.released ?? facts?.airDate;
+  const info = season?.get(episode);
+  const released = video.released ?? info?.airDate;
   const still = getStillSources(video.thumbnail, heroUri, EPISODE_THUMB_WIDTH, PixelRatio.get());
   return {
     title: episodeDisplayTitle(video),
     stillUri: still.uri,
     stillFallback: still.fallbackUri,
-    runtime: episodeRuntimeLabel(facts?.runtime),
-    rating: episodeRatingLabel(facts?.rating, facts?.votes),
+    runtime: episodeRuntimeLabel(info?.runtime),
+    rating: episodeRatingLabel(info?.rating, info?.votes),
     date: episodeDateLabel(released, now),
     unaired: isUnaired(released, now),
     scheduled: isScheduledVideo(metaProtocol(meta).hasScheduledVideos, video.released, now),
@@ -118,7 +118,7 @@ function EpisodePage({
   lastStarted,
   focusedIndex,
   focusedRow,
-  facts,
+  facts: info,
   heroUri,
   onPress,
   onLongPress,
@@ -133,7 +133,7 @@ function EpisodePage({
     return (
       <View key={episode.episode} ref={start + place === focusedIndex ? focusedRow : undefined}>
         <Row
-          {...rowFacts(title, episode, facts, heroUri)}
+          {...rowInfo(title, episode, info, heroUri)}
           {...seen}
           ep={episode}
           blurred={blursSpoilers && canBeSeen && isSpoiler(state, start + place, lastStarted)}
@@ -155,7 +155,7 @@ export function EpisodesSection({ title, heroUri, focused, scroller, onPickSeaso
   const [markTarget, setMarkTarget] = useState<MarkTarget>();
   const [paged, setPaged] = useState({ season, count: EPISODE_PAGE_SIZE });
   if (paged.season !== season) setPaged({ season, count: EPISODE_PAGE_SIZE });
-  const facts = useLoaded(type === 'series' ? `${trackingId}:${season}` : null, () =>
+  const info = useLoaded(type === 'series' ? `${trackingId}:${season}` : null, () =>
     fetchSeasonFacts(numberOf(meta.moviedb_id), trackingId, season),
   );
 
@@ -200,7 +200,7 @@ export function EpisodesSection({ title, heroUri, focused, scroller, onPickSeaso
             <EpisodePage
               title={title}
               start={start}
-              facts={facts}
+              facts={info}
               heroUri={heroUri}
               lastStarted={lastStarted}
               focusedIndex={focusedIndex}

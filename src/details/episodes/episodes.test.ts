@@ -190,8 +190,8 @@ test('season facts are asked for once, and again only after a failure', async ()
   const load = createSeasonFactsLoader({ findOnTmdb, tmdbSeason });
   tmdbSeason.mockRejectedValueOnce(new Error('away'));
   expect(await load(undefined, SHOW, 1)).toBeNull();
-  const [facts] = await Promise.all([load(undefined, SHOW, 1), load(0, SHOW, 1)]);
-  expect(facts?.get(1)).toEqual({ rating: 8, votes: 0, runtime: null, airDate: null });
+  const [info] = await Promise.all([load(undefined, SHOW, 1), load(0, SHOW, 1)]);
+  expect(info?.get(1)).toEqual({ rating: 8, votes: 0, runtime: null, airDate: null });
   expect(tmdbSeason).toHaveBeenCalledTimes(2);
 
   expect([await load(0, 'tt2', 1), await load(0, 'tt2', 1)]).toEqual([null, null]);

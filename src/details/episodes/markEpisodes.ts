@@ -2,7 +2,7 @@ import { isoTime } from '#/core/values/times';
 import { t } from '#/i18n/messages';
 import type { useLibraryStore } from '#/library/LibraryProvider';
 import { showSystemToast } from '#/platform/toast';
-import { libraryEntryOf } from '../title/titleFacts';
+import { libraryEntryOf } from '../title/titleInfo';
 import type { ShownTitle } from '../title/titleLaunch';
 import { type EpisodeMarks, markRequests, wholeSeries } from './episodeMarks';
 

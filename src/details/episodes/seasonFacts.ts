@@ -25,17 +25,17 @@ export function createSeasonFactsLoader(reads: Pick<typeof backendReads, 'findOn
   async function load(given: number | undefined, imdbId: string | null | undefined, season: number) {
     const tmdbId = given && given > 0 ? given : await findTmdbId(imdbId);
     if (tmdbId === null) return null;
-    const facts = new Map<number, EpisodeFacts>();
+    const info = new Map<number, EpisodeFacts>();
     for (const episode of recordsIn(asRecord(await reads.tmdbSeason(tmdbId, season)).episodes)) {
       if (typeof episode.episode_number !== 'number') continue;
-      facts.set(episode.episode_number, {
+      info.set(episode.episode_number, {
         rating: numberOrNull(episode.vote_average),
         votes: numberOrNull(episode.vote_count) ?? 0,
         runtime: numberOrNull(episode.runtime),
         airDate: textOrNull(episode.air_date),
       });
     }
-    return facts;
+    return info;
   }
 
   return (tmdbId: number | undefined, imdbId: string | null | undefined, season: number) => {

@@ -6,7 +6,7 @@ import { NO_SEASON } from '../episodes/episodeLabels';
 import { episodeProgress, openingSeason, titleEpisodes } from '../episodes/titleEpisodes';
 import { notOutLabel, playButtonLabel } from './detailsResume';
 import { partyMediaFor } from './partyMedia';
-import { creditsOf, factPills } from './titleFacts';
+import { creditsOf, infoPills } from './titleInfo';
 import { chooseSourceLaunch, playLaunch, premiereOf, resumeTargetOf, type ShownTitle } from './titleLaunch';
 
 const ID = 'tt1000001';
@@ -140,8 +140,8 @@ test('a party watches a video without a season under the id that its sources hav
 
 test('pills and credits come from the add-on where the backend knows nothing', () => {
   const meta = { id: ID, name: 'N', releaseInfo: '2020', genres: ['News', ''], writer: [], director: ['A', 'B', 'C'] };
-  expect(factPills('tv', meta, null, 0)).toEqual(['TV', '2020', 'News']);
-  expect(factPills('series', meta, null, 2)).toEqual(['2020', '2 seasons', 'News']);
+  expect(infoPills('tv', meta, null, 0)).toEqual(['TV', '2020', 'News']);
+  expect(infoPills('series', meta, null, 2)).toEqual(['2020', '2 seasons', 'News']);
   expect(creditsOf('series', meta, null)).toEqual([{ label: 'Created by', names: 'A, B' }]);
   expect(creditsOf('movie', meta, null)).toEqual([{ label: 'Directed by', names: 'A, B' }]);
 });

@@ -20,9 +20,9 @@ beforeEach(() => {
 });
 afterEach(() => vi.useRealTimers());
 
-function openTitle(id: string, type: string, given: Partial<TitleStoreServices['catalog']>, facts = after(0, FACTS)) {
+function openTitle(id: string, type: string, given: Partial<TitleStoreServices['catalog']>, info = after(0, FACTS)) {
   const stored = new Map<string, unknown>();
-  const loadDetailsExtra = vi.fn(facts);
+  const loadDetailsExtra = vi.fn(info);
   const reached = createListeners('test');
   const tryLater = vi.fn();
   const { store, open, retry } = createTitleStore(id, type, {

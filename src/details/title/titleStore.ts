@@ -141,7 +141,7 @@ export function createTitleStore(id: string, type: string, services: TitleStoreS
     if (show?.name) set({ showName: show.name });
   }
 
-  async function loadFacts(meta: AddonMeta): Promise<void> {
+  async function loadInfo(meta: AddonMeta): Promise<void> {
     const choice = trackingIdFor(id, meta.imdb_id);
     const lookupPending = choice.needsLookup && isMovieOrSeriesType(type);
     set({ phase: { kind: 'waitingForFacts', meta }, trackingId: choice.imdbId, lookupPending });
@@ -160,7 +160,7 @@ export function createTitleStore(id: string, type: string, services: TitleStoreS
     try {
       const meta = await catalog.getMetadataOrThrow(type, id);
       if (!meta) set({ phase: { kind: 'failed', text: t('No details were found for this title.') } });
-      else if (isOpen) void loadFacts(meta);
+      else if (isOpen) void loadInfo(meta);
     } catch (error) {
       console.warn('[Metadata] Failed to load:', errorSummary(error));
       if (!isOpen) return;

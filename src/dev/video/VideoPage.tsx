@@ -102,8 +102,8 @@ export default function VideoPage({ query }: { query: URLSearchParams }) {
 /** Adds what the player would make of a failure, had it come from the first engine in the middle of a film. */
 function withVerdict({ error }: VideoEvents['onError']) {
   const { category } = categorizePlayerError(error);
-  const facts = { activeEngine: 'exo', allowMpvFallback: true, alreadyTried: false, hasLoadedOnce: true } as const;
-  return { error, category, changesEngine: noSwitchReason({ ...facts, category }) === null };
+  const info = { activeEngine: 'exo', allowMpvFallback: true, alreadyTried: false, hasLoadedOnce: true } as const;
+  return { error, category, changesEngine: noSwitchReason({ ...info, category }) === null };
 }
 
 function read(text: string): (VideoProps & { engine?: string }) | null {

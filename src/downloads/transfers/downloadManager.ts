@@ -2,7 +2,7 @@ import { isoTime } from '#/core/values/times';
 import { createListeners } from '#/platform/subscription';
 import { INTERRUPTED } from '../downloadErrors';
 import { type RetryOperations, runRetry } from '../downloadRetry';
-import { type DownloadRecord, type DownloadRequest, type DownloadStartResult, downloadFacts } from '../downloadTypes';
+import { type DownloadRecord, type DownloadRequest, type DownloadStartResult, downloadInfo } from '../downloadTypes';
 import { createDownloadRecovery } from './downloadRecovery';
 import { createLiveTransfers, failedWith } from './liveTransfers';
 import { deleteQuietly, type ManagerServices } from './managerServices';
@@ -50,7 +50,7 @@ export function createDownloadManager(services: ManagerServices) {
     const judged = everyProfiles.find(({ imdbId, isForKids }) => imdbId === request.imdbId && isForKids != null);
     const now = isoTime(clock.now());
     return {
-      ...downloadFacts(request),
+      ...downloadInfo(request),
       posterPath: everyProfiles.find(({ imdbId, posterPath }) => imdbId === request.imdbId && posterPath)?.posterPath,
       isForKids: judged?.isForKids ?? request.isForKids ?? null,
       status: 'queued',
@@ -166,7 +166,7 @@ export function createDownloadManager(services: ManagerServices) {
           // Deleted while the add-ons were asked.
           if (!records.get(profileId, key)) return 'unavailable';
           return start({
-            ...downloadFacts(failed),
+            ...downloadInfo(failed),
             ...source,
             profileId,
             ext: failed.fileExt,

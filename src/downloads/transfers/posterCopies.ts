@@ -4,7 +4,7 @@ import type { DownloadRequest } from '../downloadTypes';
 import { deleteQuietly, type ManagerServices } from './managerServices';
 import { artFileName, downloadsFolder, fileUri } from './transferRules';
 
-type PosterFacts = Pick<DownloadRequest, 'profileId' | 'imdbId' | 'poster'>;
+type PosterInfo = Pick<DownloadRequest, 'profileId' | 'imdbId' | 'poster'>;
 
 /** One copy of each saved title's poster, shared by its episodes and by all profiles, to be seen offline. */
 export function createPosterCopies({ engine, files, records, posterUrl }: ManagerServices, notify: () => void) {
@@ -31,7 +31,7 @@ export function createPosterCopies({ engine, files, records, posterUrl }: Manage
     if (!records.listEveryProfile().some(({ posterPath }) => posterPath === path)) await deleteQuietly(files, path);
   }
 
-  async function ensureArt({ profileId, imdbId, poster }: PosterFacts): Promise<void> {
+  async function ensureArt({ profileId, imdbId, poster }: PosterInfo): Promise<void> {
     const address = posterUrl({ imdbId, poster });
     if (!address || !/^https?:\/\//i.test(address)) return;
     const path = `${folder}/${artFileName(imdbId, address)}`;

@@ -6,14 +6,14 @@ import { createPosterCopies } from './posterCopies';
 
 const AT_A_TIME = 4;
 
-type TitleFacts = Pick<DownloadRequest, 'imdbId' | 'type' | 'episode'>;
+type TitleInfo = Pick<DownloadRequest, 'imdbId' | 'type' | 'episode'>;
 
 /** What must be there of a saved title when nothing can be looked up: its poster, and whether it is for kids. */
 export function createSavedTitles(services: ManagerServices, notify: () => void) {
   const { files, records, getMetadata } = services;
   const { ensureArt, releaseArt } = createPosterCopies(services, notify);
 
-  async function judge(profileId: string, { imdbId, type, episode }: TitleFacts): Promise<void> {
+  async function judge(profileId: string, { imdbId, type, episode }: TitleInfo): Promise<void> {
     // An anime may be saved under its IMDb id, which those who know that type do not know.
     const usualType = episode === undefined ? 'movie' : 'series';
     const meta =

@@ -139,10 +139,10 @@ export function togglePlatform(form: PlatformChoice, key: string): PlatformChoic
 }
 
 const FACT_NAMES = ['os', 'osVersion', 'device', 'locale', 'screen', 'sessionId'] as const;
-type DeviceFacts = Partial<Record<(typeof FACT_NAMES)[number], string | undefined>> & { breadcrumbs: string[] };
+type DeviceInfo = Partial<Record<(typeof FACT_NAMES)[number], string | undefined>> & { breadcrumbs: string[] };
 
 /** All that leaves the device with a report. Facts about the device go only with diagnostics. */
-export function buildFeedbackBody(input: FeedbackInput, appVersion: string, facts: DeviceFacts) {
+export function buildFeedbackBody(input: FeedbackInput, appVersion: string, facts: DeviceInfo) {
   const { kind, platforms, diagnostics, context, errorCode, screenshot } = input;
   const [contact, creditName] = [input.contact.trim(), input.creditName.trim()];
   return {

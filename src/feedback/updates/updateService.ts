@@ -1,7 +1,7 @@
 import { API_BASE_URL } from '#/core/constants';
 import { type KeyValueStorage, storage } from '#/core/storage';
 import { asRecord, isRecord, numberOrNull, textOrNull } from '#/core/values/records';
-import { deviceFacts } from '#/platform/device/deviceFacts';
+import { deviceInfo } from '#/platform/device/deviceInfo';
 import { type HttpFunction, httpRequest } from '#/platform/http';
 import { launchSetting } from '#/platform/launch';
 import { openLink } from '#/platform/links';
@@ -30,7 +30,7 @@ export function createUpdateService({ http, device, installPackage, downloadPage
   let download: Promise<void> | undefined;
   let promptOwner: string | undefined;
 
-  const getCurrentVersion = () => deviceFacts.appVersion || '0.0.1';
+  const getCurrentVersion = () => deviceInfo.appVersion || '0.0.1';
   const isUpdatePromptBusy = (owner: string) => download !== undefined || (promptOwner ?? owner) !== owner;
 
   /** Without the account's headers: the answer is the same for everyone. */

@@ -39,8 +39,8 @@ test.each([
   ['nothing at all', {}, null, true, false, undefined],
   ['a film begun again', { progress: 100, duration: 1000, currentTime: 20 }, true, true, true, 20],
   ['a film at its end again', { progress: 100, duration: 1000, currentTime: 945 }, true, true, false, undefined],
-])('a row with %s', (_, facts, isWatched, isStarted, isShown, resumeAt) => {
-  const row = film(facts as Partial<HistoryItem>);
+])('a row with %s', (_, info, isWatched, isStarted, isShown, resumeAt) => {
+  const row = film(info as Partial<HistoryItem>);
   expect([watchedState(row), isStartedHistoryItem(row), shownOf(row).length > 0, resumeSecondsFor(row)]).toEqual([
     isWatched,
     isStarted,

@@ -210,8 +210,8 @@ export function createLibraryDelivery(dependencies: LibraryDependencies, retryLa
     // unmarked.
     const last = timeOf(waiting.at(-1)?.watchedAt) ?? 0;
     const clientUpdatedAt = isoTime(last - (waiting.length - 1));
-    const facts = { imdbId, title: wireTitle(title), poster: poster || undefined, clientUpdatedAt };
-    const body = { ...facts, watched: true, episodes: episodesOf(waiting) };
+    const info = { imdbId, title: wireTitle(title), poster: poster || undefined, clientUpdatedAt };
+    const body = { ...info, watched: true, episodes: episodesOf(waiting) };
     try {
       await sync.markEpisodes(body, profileId);
       queues.settleSaves(profileId, waiting);

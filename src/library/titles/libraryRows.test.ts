@@ -45,8 +45,8 @@ test.each<[string, Partial<LibraryItem>, Partial<LibraryFacts>, string]>([
   ['a series up to date, begun again', { type: 'series' }, seen(10, { inProgress: true }), 'waiting'],
   ['a series up to date, put aside', { type: 'series' }, seen(10, { dropped: true }), ''],
   ['a series that has ended', { type: 'series' }, seen(10, { ended: true, dropped: true }), 'watched'],
-])('%s', (_, item, facts, rows) => {
-  expect(rowsOf(film(item), { ...NO_FACTS, ...facts }).join(' ')).toBe(rows);
+])('%s', (_, item, info, rows) => {
+  expect(rowsOf(film(item), { ...NO_FACTS, ...info }).join(' ')).toBe(rows);
 });
 
 test('rows follow the shared order, then titles as people read them, then ids', () => {

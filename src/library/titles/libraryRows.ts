@@ -57,9 +57,9 @@ const hasFinishedPlay = ({ type }: LibraryItem, { finishedEpisodes, finishedPlay
  * Where a title stands. What is in progress has a list of its own and is in no row here, save a series of which every
  * episode that is out has been watched: it waits for the next one, or is watched once it has ended.
  */
-function mainRowOf(item: LibraryItem, facts: LibraryFacts): MainRowId | null {
-  const { inProgress, finishedEpisodes, airedEpisodes, ended, dropped } = facts;
-  const isFinished = hasFinishedPlay(item, facts);
+function mainRowOf(item: LibraryItem, info: LibraryFacts): MainRowId | null {
+  const { inProgress, finishedEpisodes, airedEpisodes, ended, dropped } = info;
+  const isFinished = hasFinishedPlay(item, info);
   if (item.watched) return 'watched';
   if (!isLibraryEntry(item) && !isFinished) return null;
   if (!isFinished) return inProgress ? null : 'watchlist';
@@ -69,8 +69,8 @@ function mainRowOf(item: LibraryItem, facts: LibraryFacts): MainRowId | null {
   return dropped ? null : 'waiting';
 }
 
-export function rowsOf(item: LibraryItem, facts: LibraryFacts): KinzoRowId[] {
-  const main = mainRowOf(item, facts);
+export function rowsOf(item: LibraryItem, info: LibraryFacts): KinzoRowId[] {
+  const main = mainRowOf(item, info);
   if (!item.isFavorite) return main ? [main] : [];
   return ROW_IDS.filter((id) => id === 'favorites' || id === main);
 }
@@ -90,14 +90,14 @@ export function projectLibraryRows(
   orderKey?: (item: LibraryItem) => number,
 ): LibraryRow[] {
   const placed = items.map((item) => {
-    const facts = factsOf(item);
-    return { item, facts, rows: rowsOf(item, facts) };
+    const info = factsOf(item);
+    return { item, facts: info, rows: rowsOf(item, info) };
   });
   type Placed = (typeof placed)[number];
-  function timeIn(id: KinzoRowId, { item, facts }: Placed): number {
+  function timeIn(id: KinzoRowId, { item, facts: info }: Placed): number {
     if (id === 'favorites') return timeOf(item.favoritedAt) ?? timeOf(item.addedAt) ?? 0;
     if (orderKey) return orderKey(item);
-    return id === 'watchlist' ? dateAddedOf(item) : lastWatchedOf(item, facts);
+    return id === 'watchlist' ? dateAddedOf(item) : lastWatchedOf(item, info);
   }
   return ROW_IDS.map((id) => {
     const inRow = placed.filter(({ rows }) => rows.includes(id));

@@ -10,7 +10,7 @@ export function firstAiredYear(episodes: readonly { released?: unknown }[] | nul
   return times.length > 0 ? yearFrom(new Date(Math.min(...times)).toISOString()) : null;
 }
 
-interface YearLineFacts {
+interface YearLineInput {
   type?: string | null | undefined;
   metaYear?: unknown;
   itemYear?: unknown;
@@ -18,7 +18,7 @@ interface YearLineFacts {
 }
 
 /** "2014 · Series" */
-export function cardYearLine({ type, metaYear, itemYear, firstAired }: YearLineFacts): string {
+export function cardYearLine({ type, metaYear, itemYear, firstAired }: YearLineInput): string {
   const year = yearFrom(metaYear) ?? yearFrom(itemYear) ?? yearFrom(firstAired);
   return [year, type === 'movie' ? t('Movie') : t('Series')].filter(Boolean).join(' · ');
 }

@@ -5,7 +5,7 @@ import { readAlternates } from '#/core/servers/learnedAddresses';
 import { type MediaServerSecret, mediaServerSecrets } from '#/core/servers/mediaServerSecrets';
 import type { MediaServerEntry, MediaServerFlavor } from '#/core/servers/mediaServerTypes';
 import { type KeyValueStorage, storage } from '#/core/storage';
-import { deviceFacts } from '#/platform/device/deviceFacts';
+import { deviceInfo } from '#/platform/device/deviceInfo';
 import { nativeModules } from '#/platform/device/nativeModules';
 import { type HttpFunction, httpRequest } from '#/platform/http';
 import { createListeners } from '#/platform/subscription';
@@ -38,11 +38,11 @@ interface RegistryServices {
 const ONLINE_NOTICE_GAP_MS = 10_000;
 
 export const signInKey = (profileId: ProfileId, entryId: string): string => `${profileId || 'guest'}|${entryId}`;
-export const deviceName = (): string => deviceFacts.model || 'Android phone';
+export const deviceName = (): string => deviceInfo.model || 'Android phone';
 /** For the device id of a sign-in, and the id of a new entry. */
 export const newDeviceId = (): string => crypto.randomUUID();
 
-const identityOf = (deviceId: string) => ({ device: deviceName(), deviceId, version: deviceFacts.appVersion || '0' });
+const identityOf = (deviceId: string) => ({ device: deviceName(), deviceId, version: deviceInfo.appVersion || '0' });
 
 /** What this device knows of the linked servers beyond their entries, and the only maker of signed-in clients. */
 export function createMediaServerRegistry(services: RegistryServices) {

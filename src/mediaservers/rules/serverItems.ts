@@ -197,12 +197,12 @@ const LONGEST_OVERVIEW = 400;
 /** Year, length and rating, and under them the overview. */
 export function serverDetailsLine({ ProductionYear, RunTimeTicks, CommunityRating = 0, Overview }: ServerItem): string {
   const minutes = Math.round(ticksToMs(RunTimeTicks) / 60_000);
-  const facts = [
+  const parts = [
     ProductionYear,
     minutes > 0 && (minutes >= 60 ? `${Math.floor(minutes / 60)}h ${minutes % 60}m` : `${minutes}m`),
     CommunityRating > 0 && CommunityRating.toFixed(1),
   ];
   const whole = Overview?.trim() ?? '';
   const overview = whole.length > LONGEST_OVERVIEW ? `${whole.slice(0, LONGEST_OVERVIEW).trimEnd()}…` : whole;
-  return [facts.filter(Boolean).join(' · '), overview].filter(Boolean).join('\n\n');
+  return [parts.filter(Boolean).join(' · '), overview].filter(Boolean).join('\n\n');
 }

@@ -3,7 +3,7 @@ import { durationLeft, durationLong } from '#/i18n/durations';
 import { t } from '#/i18n/messages';
 import type { FriendActivity, HostedParty } from '../partyProtocol';
 
-interface WatchingFacts {
+interface WatchingInfo {
   /** What the socket has told since the list was loaded. It overrules the list. */
   liveActivities: FriendActivity[] | undefined;
   serverIsWatching: boolean | undefined;
@@ -11,7 +11,7 @@ interface WatchingFacts {
   isOnline: boolean;
 }
 
-export function isFriendWatching({ liveActivities, serverIsWatching, listActivities, isOnline }: WatchingFacts) {
+export function isFriendWatching({ liveActivities, serverIsWatching, listActivities, isOnline }: WatchingInfo) {
   if (liveActivities) return liveActivities.length > 0;
   return !!listActivities?.length && (serverIsWatching ?? isOnline);
 }

@@ -31,8 +31,8 @@ const partyWith = (friends: Friend[]) => ({
   isInParty: false,
   recentParty: null,
 });
-const keys = (...facts: Parameters<typeof friendsListRows>) =>
-  friendsListRows(...facts).map((row) => (row.kind === 'header' ? row.label : row.key));
+const keys = (...info: Parameters<typeof friendsListRows>) =>
+  friendsListRows(...info).map((row) => (row.kind === 'header' ? row.label : row.key));
 
 test('a friend who watches stands apart, is counted among all, and moves back when gone', () => {
   const party = partyWith([friend('ann'), friend('ben', { activities: [film], isWatching: true })]);

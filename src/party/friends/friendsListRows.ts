@@ -25,7 +25,7 @@ export type FriendsListRow = { key: string } & (
   | { kind: 'inParty' | 'friendsEmpty' | 'sentEmpty' }
 );
 
-type PartyFacts = FriendsState & { isInParty: boolean; recentParty: RecentParty | null };
+type PartyInfo = FriendsState & { isInParty: boolean; recentParty: RecentParty | null };
 
 const header = (name: string, label: string): FriendsListRow => ({ kind: 'header', key: `h-${name}`, label });
 const section = (name: string, label: string, rows: FriendsListRow[]) =>
@@ -44,7 +44,7 @@ function friendRow(friend: Friend, { onlineFriends, friendActivities }: FriendsS
 export const isHostedByFriend = (friends: Friend[], code: string): boolean =>
   friends.some(({ hostedParty }) => hostedParty?.code === code);
 
-function recentPartyRows({ recentParty: party, isInParty, friends }: PartyFacts, now: number): FriendsListRow[] {
+function recentPartyRows({ recentParty: party, isInParty, friends }: PartyInfo, now: number): FriendsListRow[] {
   if (!party || isInParty || now - party.leftAt >= RECENT_PARTY_WINDOW_MS) return [];
   if (isHostedByFriend(friends, party.code)) return [];
   return [{ kind: 'recentParty', key: `rp-${party.code}`, party }];
@@ -58,7 +58,7 @@ function noFriendsRows({ friendsLoaded, loadError }: FriendsLists): FriendsListR
   ];
 }
 
-export function friendsListRows(party: PartyFacts, lists: FriendsLists, now = Date.now()): FriendsListRow[] {
+export function friendsListRows(party: PartyInfo, lists: FriendsLists, now = Date.now()): FriendsListRow[] {
   const invites = party.pendingInvites.map(
     (invite) => ({ kind: 'invite', key: `i-${invite.roomCode}`, invite }) as const,
   );

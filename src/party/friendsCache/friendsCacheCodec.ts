@@ -35,7 +35,7 @@ function entriesOf<Name extends string, Rest>(list: unknown, required: Name[], r
     }));
 }
 
-const requestFacts = (entry: Fields) => ({
+const requestInfo = (entry: Fields) => ({
   createdAt: isText(entry.createdAt) ? entry.createdAt : '',
   ...avatarOf(entry),
 });
@@ -53,9 +53,9 @@ function snapshotOf({ friends, requests, sent, blocked, code }: FriendsSnapshotP
     })),
     requests: entriesOf(requests, ['friendshipId', 'fromUserId', 'fromUsername'], (entry) => ({
       status: 'pending',
-      ...requestFacts(entry),
+      ...requestInfo(entry),
     })),
-    sent: entriesOf(sent, ['friendshipId', 'toUserId', 'toUsername'], requestFacts),
+    sent: entriesOf(sent, ['friendshipId', 'toUserId', 'toUsername'], requestInfo),
     blocked: entriesOf(blocked, ['userId', 'username'], () => ({})),
     code: isText(code) ? code : null,
   };

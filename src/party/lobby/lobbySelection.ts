@@ -6,7 +6,7 @@ import { buildLobbyCandidates, type LobbyCandidate, type SourceUse } from './lob
 export type ProbeVerdict = 'ready' | 'unavailable';
 export type LobbyProbeState = 'idle' | 'probing' | ProbeVerdict;
 
-export interface RoomFacts {
+export interface RoomInfo {
   isHost: boolean;
   matchKey: string | null;
   hostToken: string | null;
@@ -14,7 +14,7 @@ export interface RoomFacts {
 }
 
 interface LobbySelection {
-  room: RoomFacts;
+  room: RoomInfo;
   answers: readonly AddonStream[];
   candidates: LobbyCandidate[];
   loading: boolean;
@@ -33,7 +33,7 @@ export type LobbyEvent =
   | { kind: 'answered'; streams: readonly AddonStream[] }
   | { kind: 'search-ended'; failures: AddonFailure[] }
   | { kind: 'asked-again' }
-  | { kind: 'room-changed'; room: RoomFacts }
+  | { kind: 'room-changed'; room: RoomInfo }
   | { kind: 'host-chose' }
   | { kind: 'pressed'; key: string }
   | { kind: 'probed'; key: string; verdict: ProbeVerdict };
@@ -43,7 +43,7 @@ export type LobbyEffect =
   | { kind: 'probe' | 'publish'; candidate: LobbyCandidate }
   | { kind: 'report'; report: MatchReportResult };
 
-export const newSearch = (room: RoomFacts): LobbySelection => ({
+export const newSearch = (room: RoomInfo): LobbySelection => ({
   room,
   answers: [],
   candidates: [],

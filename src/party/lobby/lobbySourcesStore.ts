@@ -10,10 +10,10 @@ import type { WatchPartyState } from '../partyState';
 import { watchPartyService } from '../watchPartyService';
 import { torrentUse } from './lobbyCandidates';
 import { type LobbyQuery, startLobbySearch } from './lobbySearch';
-import { type LobbyEffect, type LobbyEvent, newSearch, type RoomFacts, reduceLobby } from './lobbySelection';
+import { type LobbyEffect, type LobbyEvent, newSearch, type RoomInfo, reduceLobby } from './lobbySelection';
 import { probeStreamUrl } from './probeStreamUrl';
 
-const roomFacts = ({ isHost, matchKey, hostSource }: WatchPartyState): RoomFacts => ({
+const roomInfo = ({ isHost, matchKey, hostSource }: WatchPartyState): RoomInfo => ({
   isHost,
   matchKey,
   hostToken: hostSource?.matchToken ?? null,
@@ -31,7 +31,7 @@ export function createLobbySources(
   myId: string,
   askP2pConsent: () => Promise<boolean>,
 ) {
-  const store = createStore(() => newSearch(roomFacts(party.getState())));
+  const store = createStore(() => newSearch(roomInfo(party.getState())));
   const searches = createNewestRun();
   let isCurrentSearch = () => false;
   let search: ReturnType<typeof startLobbySearch> | null = null;
@@ -64,7 +64,7 @@ export function createLobbySources(
 
   function noteRoom(): void {
     const room = party.getState();
-    if (room.isInParty) dispatch({ kind: 'room-changed', room: roomFacts(room) });
+    if (room.isInParty) dispatch({ kind: 'room-changed', room: roomInfo(room) });
   }
 
   return {
@@ -90,7 +90,7 @@ export function createLobbySources(
     search(query: LobbyQuery | null): Unsubscribe {
       const isCurrent = searches.begin();
       isCurrentSearch = isCurrent;
-      store.setState(newSearch(roomFacts(party.getState())));
+      store.setState(newSearch(roomInfo(party.getState())));
       // The room may still take the user to be ready: for the film before, or from before a reload of the page.
       carryOut({ kind: 'ready', ready: false });
       const ends = [

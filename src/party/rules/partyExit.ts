@@ -19,8 +19,8 @@ const FILM_OVER_SEC = 5;
 export const isFilmOver = (position: number, durationSec: number | null | undefined): boolean =>
   !!durationSec && position > durationSec - FILM_OVER_SEC;
 
-export function isRoomClosedForUs(facts: { closedCode: unknown; currentCode: string | null; inParty: boolean }) {
-  const { closedCode, currentCode, inParty } = facts;
+export function isRoomClosedForUs(info: { closedCode: unknown; currentCode: string | null; inParty: boolean }) {
+  const { closedCode, currentCode, inParty } = info;
   if (!inParty || !currentCode) return false;
   return typeof closedCode !== 'string' || !closedCode.trim() || isSameRoom(closedCode, currentCode);
 }

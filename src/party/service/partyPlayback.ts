@@ -173,8 +173,8 @@ export function createPartyPlayback(services: PlaybackServices) {
     logReadyCheck(check: ReadyCheck): void {
       const { loaded, duration, buffering, hasRenderedFrame, bufferedAhead, startFrom } = check;
       const ready = loaded && duration > 0 && !buffering && hasRenderedFrame && bufferedAhead >= 2;
-      const facts = [ready, loaded, Math.round(duration), buffering, `frame=${hasRenderedFrame}`];
-      const summary = [...facts, Math.round(startFrom), bufferedAhead].join('|');
+      const parts = [ready, loaded, Math.round(duration), buffering, `frame=${hasRenderedFrame}`];
+      const summary = [...parts, Math.round(startFrom), bufferedAhead].join('|');
       if (summary !== lastReadyCheck) wpLog('ready_check', { ready, ...check });
       lastReadyCheck = summary;
     },

@@ -1,6 +1,6 @@
 import { useEffect } from 'react';
 import { useAuth } from '#/core/session/AuthProvider';
-import { installTimes } from '#/platform/device/deviceFacts';
+import { installTimes } from '#/platform/device/deviceInfo';
 import { setReloadLink } from '#/platform/launchLink';
 import { useDialog } from '#/ui/dialogs/DialogProvider';
 import { useCurrentRoute } from '#/ui/navigation/useCurrentRoute';

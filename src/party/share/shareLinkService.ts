@@ -3,7 +3,7 @@ import { apiClient } from '#/core/requests/apiClient';
 import { storage } from '#/core/storage';
 import { textsIn } from '#/core/values/records';
 import { t } from '#/i18n/messages';
-import { installTimes } from '#/platform/device/deviceFacts';
+import { installTimes } from '#/platform/device/deviceInfo';
 import { mayReadClipboard, readClipboard } from '#/platform/input/clipboard';
 import { shareText } from '#/platform/input/share';
 import { showSystemToast } from '#/platform/toast';

@@ -90,19 +90,19 @@ export const typedPartyCode = (text: string, longest: number): string =>
 const partyShareLink = (code: string) => `${SHARE_ORIGIN}/party/${normalizeFriendCode(code)}`;
 const friendShareLink = (code: string) => `${SHARE_ORIGIN}/add/${normalizeFriendCode(code)}`;
 
-interface PartyFacts {
+interface PartyInfo {
   title?: MaybeText;
   season?: number | null | undefined;
   episode?: number | null | undefined;
   hostName?: MaybeText;
 }
 
-const episodeSuffixOf = ({ season, episode }: PartyFacts) =>
+const episodeSuffixOf = ({ season, episode }: PartyInfo) =>
   typeof season === 'number' && typeof episode === 'number'
     ? ` ${t('S{season} E{episode}', { season: String(season), episode: String(episode) })}`
     : '';
 
-export function partyShareText(party: PartyFacts & { code: string }): string {
+export function partyShareText(party: PartyInfo & { code: string }): string {
   const tail = t('on Kinzo: {link} (code {code})', {
     link: partyShareLink(party.code),
     code: normalizeFriendCode(party.code),

@@ -1,4 +1,4 @@
-import { buildHostPartySource, type HostSourceFacts, type PartySource } from '#/sources/partySource';
+import { buildHostPartySource, type HostSourceInfo, type PartySource } from '#/sources/partySource';
 
 /** Before the first source all is news, also a source without facts: it tells the room that the host has chosen. */
 const sameSourceFacts = (a: PartySource | null, b: PartySource | null): boolean =>
@@ -14,8 +14,8 @@ function mergeHostSource(previous: PartySource | null, next: PartySource): Party
 export function createHostSourcePublisher(send: (source: PartySource) => void) {
   let published: PartySource | null = null;
 
-  function record(matchKey: string | null, facts: HostSourceFacts): PartySource {
-    published = mergeHostSource(published, buildHostPartySource(matchKey, facts));
+  function record(matchKey: string | null, info: HostSourceInfo): PartySource {
+    published = mergeHostSource(published, buildHostPartySource(matchKey, info));
     return published;
   }
 
@@ -24,9 +24,9 @@ export function createHostSourcePublisher(send: (source: PartySource) => void) {
       published = null;
     },
 
-    pick(matchKey: string | null, facts: HostSourceFacts): PartySource {
+    pick(matchKey: string | null, info: HostSourceInfo): PartySource {
       const before = published;
-      const next = record(matchKey, facts);
+      const next = record(matchKey, info);
       if (!sameSourceFacts(before, next)) send(next);
       return next;
     },

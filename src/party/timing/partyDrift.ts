@@ -25,7 +25,7 @@ export function roomPositionNow(last: RoomTarget | null, now: number, windowMs =
 
 type DriftDecision = { kind: 'none' } | { kind: 'seek' } | { kind: 'rate'; rate: number };
 
-interface DriftFacts {
+interface DriftInput {
   /** Seconds ahead of the room. */
   drift: number;
   currentRate: number;
@@ -36,11 +36,11 @@ interface DriftFacts {
 }
 
 /** A large drift is sought away. A small one is played away, from 0.15 s until it is under 0.05 s or has overshot. */
-export function decideDrift(facts: DriftFacts): DriftDecision {
-  const { drift, currentRate } = facts;
-  if (facts.paused || facts.buffering || facts.coolingDown || !Number.isFinite(drift)) return { kind: 'none' };
+export function decideDrift(input: DriftInput): DriftDecision {
+  const { drift, currentRate } = input;
+  if (input.paused || input.buffering || input.coolingDown || !Number.isFinite(drift)) return { kind: 'none' };
   const distance = Math.abs(drift);
-  if (distance >= (facts.recentSeek ? DRIFT_SEEK_SEC : LONG_DRIFT_SEEK_SEC)) return { kind: 'seek' };
+  if (distance >= (input.recentSeek ? DRIFT_SEEK_SEC : LONG_DRIFT_SEEK_SEC)) return { kind: 'seek' };
   if (isSameRate(currentRate, 1)) {
     const nudge = drift > 0 ? NUDGE_AHEAD_RATE : NUDGE_BEHIND_RATE;
     return { kind: 'rate', rate: distance < DRIFT_IN_SYNC_SEC ? 1 : nudge };
@@ -49,8 +49,8 @@ export function decideDrift(facts: DriftFacts): DriftDecision {
   return { kind: 'rate', rate: distance < DRIFT_SETTLED_SEC || hasOvershot ? 1 : currentRate };
 }
 
-export function hostBackOnTimeline(facts: { drift: number | null; currentRate: number; coolingDown: boolean }) {
-  const { drift, currentRate, coolingDown } = facts;
+export function hostBackOnTimeline(info: { drift: number | null; currentRate: number; coolingDown: boolean }) {
+  const { drift, currentRate, coolingDown } = info;
   return drift !== null && !coolingDown && isSameRate(currentRate, 1) && Math.abs(drift) < DRIFT_IN_SYNC_SEC;
 }
 

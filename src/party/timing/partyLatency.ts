@@ -57,8 +57,8 @@ export const createStartLatencyPair = (engine: EngineName): StartLatencyPair => 
 
 export type StartKind = 'after_seek' | 'from_pause';
 
-export const startKind = (facts: { seekedSincePlay: boolean; releaseSeeks: boolean }): StartKind =>
-  facts.seekedSincePlay || facts.releaseSeeks ? 'after_seek' : 'from_pause';
+export const startKind = (info: { seekedSincePlay: boolean; releaseSeeks: boolean }): StartKind =>
+  info.seekedSincePlay || info.releaseSeeks ? 'after_seek' : 'from_pause';
 
 export const startLatencyFor = (pair: StartLatencyPair, kind: StartKind): LatencyEstimator =>
   kind === 'after_seek' ? pair.afterSeek : pair.fromPause;

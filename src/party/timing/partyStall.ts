@@ -59,13 +59,13 @@ export function stepStuck(state: StuckState, tick: { now: number; position: numb
 export const isAdvancing = ({ lastMoveAt }: StuckState, now: number): boolean =>
   lastMoveAt !== null && now - lastMoveAt <= ADVANCING_MS;
 
-export function shouldReportStall(facts: {
+export function shouldReportStall(info: {
   now: number;
   bufferingSince: number | null;
   lastCorrectionAt: number | null;
   notBefore: number | null;
 }): boolean {
-  const { now, bufferingSince, lastCorrectionAt, notBefore } = facts;
+  const { now, bufferingSince, lastCorrectionAt, notBefore } = info;
   if (bufferingSince === null || now - bufferingSince < STALL_REPORT_AFTER_MS) return false;
   if (lastCorrectionAt !== null && now - lastCorrectionAt < STALL_QUIET_AFTER_CORRECTION_MS) return false;
   return notBefore === null || now >= notBefore;

@@ -82,15 +82,15 @@ export interface MatchReportResult {
 }
 
 /** Whether a guest found the host's file. Null until both the host's choice and the guest's sources are in. */
-export function matchReport(facts: {
+export function matchReport(info: {
   hostChose: boolean;
   candidatesKnown: boolean;
   hostToken: string | null | undefined;
   candidateCount: number;
   anyMatched: boolean;
 }): MatchReportResult | null {
-  if (!facts.hostChose || !facts.candidatesKnown) return null;
-  if (!facts.hostToken) return { matchable: false, matched: false, reason: 'host_no_token' };
-  if (facts.candidateCount === 0) return { matchable: true, matched: false, reason: 'no_candidates' };
-  return { matchable: true, matched: facts.anyMatched, reason: facts.anyMatched ? 'matched' : 'different_file' };
+  if (!info.hostChose || !info.candidatesKnown) return null;
+  if (!info.hostToken) return { matchable: false, matched: false, reason: 'host_no_token' };
+  if (info.candidateCount === 0) return { matchable: true, matched: false, reason: 'no_candidates' };
+  return { matchable: true, matched: info.anyMatched, reason: info.anyMatched ? 'matched' : 'different_file' };
 }

@@ -264,8 +264,8 @@ export const downloadEngine: DownloadEngine = {
   createTask({ id, url, headers = {}, path, metadata, groupName }) {
     const ticket = crypto.randomUUID();
     const { networkCheck } = settings ?? {};
-    const facts = { id: `${ownFolder}/${id}`, ticket, path, notes: { ...metadata, groupName } };
-    return makeTask(facts, { ...facts, url, headers, ...(networkCheck && { networkCheck }) });
+    const info = { id: `${ownFolder}/${id}`, ticket, path, notes: { ...metadata, groupName } };
+    return makeTask(info, { ...info, url, headers, ...(networkCheck && { networkCheck }) });
   },
   async listTasks() {
     const reports = await ask<TransferReport[]>('list');

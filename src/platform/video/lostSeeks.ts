@@ -3,14 +3,14 @@ import { bufferedUntil } from './bufferedUntil';
 const CHECK_MS = 1000;
 const TIMEOUT_MS = 4000;
 
-interface DecodingFacts {
+interface DecodingInfo {
   /** Chromium and Safari. */
   webkitVideoDecodedByteCount?: number;
   /** Firefox. */
   mozDecodedFrames?: number;
 }
 
-const decodedBy = ({ webkitVideoDecodedByteCount, mozDecodedFrames }: HTMLMediaElement & DecodingFacts) =>
+const decodedBy = ({ webkitVideoDecodedByteCount, mozDecodedFrames }: HTMLMediaElement & DecodingInfo) =>
   webkitVideoDecodedByteCount ?? mozDecodedFrames;
 
 /**

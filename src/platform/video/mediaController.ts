@@ -60,7 +60,7 @@ export interface MediaController {
   /** Lets the source go: its picture stands still, and nothing more is reported of it. */
   leave(): void;
   /** The source can play; reported once for each source. Playback that stops well before `pictureEnd` has not ended. */
-  loaded(facts: { duration?: number; pictureEnd?: number; isLive?: boolean }): void;
+  loaded(info: { duration?: number; pictureEnd?: number; isLive?: boolean }): void;
   /** The source is given up; reported once for each source. */
   failed(error: VideoFailure): void;
   /** The cues to show from now on; null for none. */
@@ -239,17 +239,17 @@ export function createMediaController(
       state.isOver = true;
       element.pause();
     },
-    loaded(facts) {
+    loaded(info) {
       if (state.isLoaded || state.isOver) return;
       state.isLoaded = true;
-      state.isLive = facts.isLive ?? false;
-      state.duration = facts.duration ?? 0;
-      state.pictureEnd = facts.pictureEnd ?? state.duration;
+      state.isLive = info.isLive ?? false;
+      state.duration = info.duration ?? 0;
+      state.pictureEnd = info.pictureEnd ?? state.duration;
       emit('onLoad', {
-        ...(facts.duration ? { duration: facts.duration } : {}),
+        ...(info.duration ? { duration: info.duration } : {}),
         currentTime: controller.now(),
         naturalSize: { width: element.videoWidth, height: element.videoHeight },
-        isLive: facts.isLive,
+        isLive: info.isLive,
       });
       emit('onAudioOutput', { bitstream: false });
       controller.applyProps();

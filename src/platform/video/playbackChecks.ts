@@ -9,7 +9,7 @@ export function isNearEnd(time: number, end: number): boolean {
   return time >= end - Math.max(4, end * 0.02);
 }
 
-interface SoundFacts {
+interface SoundInfo {
   /** Chromium and Safari. */
   webkitAudioDecodedByteCount?: number;
   /** Firefox, which leaves out a track that it can't decode in this container. */
@@ -17,7 +17,7 @@ interface SoundFacts {
 }
 
 /** Whether the element has played for a while without any sound. */
-export function playsSilently(element: HTMLVideoElement & SoundFacts): boolean {
+export function playsSilently(element: HTMLVideoElement & SoundInfo): boolean {
   if (element.webkitAudioDecodedByteCount !== 0 && element.mozHasAudio !== false) return false;
   const { played } = element;
   let seconds = 0;

@@ -3,7 +3,7 @@ import { t } from '#/i18n/messages';
 
 const DISPLAY_FORMATS = { displayDv: 'DV', displayHdr10: 'HDR10', displayHdr10Plus: 'HDR10+' };
 
-const tells = (status: Fields, ...facts: string[]) => facts.every((fact) => typeof status[fact] === 'boolean');
+const tells = (status: Fields, ...parts: string[]) => parts.every((fact) => typeof status[fact] === 'boolean');
 /** The device's own words, for one that does not tell the facts. */
 const ownWords = (label: unknown) => (typeof label === 'string' ? label : '');
 

@@ -98,9 +98,9 @@ describe('saving', () => {
 
   test.each([
     ['begun anew by mistake', 1800, {}],
-    ['looked at in a party', 1800, { resumeTime: 600, sourceFacts: IN_PARTY }],
-    ['looked at near its end in a party', 1800, { resumeTime: FILM_S - 50, sourceFacts: IN_PARTY }],
-    ['begun in a party', undefined, { resumeTime: 600, sourceFacts: IN_PARTY }],
+    ['looked at in a party', 1800, { resumeTime: 600, sourceInfo: IN_PARTY }],
+    ['looked at near its end in a party', 1800, { resumeTime: FILM_S - 50, sourceInfo: IN_PARTY }],
+    ['begun in a party', undefined, { resumeTime: 600, sourceInfo: IN_PARTY }],
   ])('a film that is %s changes nothing before it has played for a minute at a time', async (_, place, input) => {
     const { world, pass, send, setInput, finishAtEnd, saveProgressFinal } = scriptedPlayback(input);
     world.rowOfOther = place === undefined ? undefined : rowAt(place);
@@ -108,7 +108,7 @@ describe('saving', () => {
       send({ type: 'play' });
       await pass(50);
       send({ type: 'pause' });
-      setInput({ sourceFacts: { ...IN_PARTY, inParty: false } });
+      setInput({ sourceInfo: { ...IN_PARTY, inParty: false } });
       await pass(2);
       finishAtEnd();
       saveProgressFinal();
@@ -139,7 +139,7 @@ describe('saving', () => {
   });
 
   test('a party’s film that has been watched for a minute counts as any other', async () => {
-    const { world, pass, finishAtEnd } = scriptedPlayback({ resumeTime: FILM_S - 70, sourceFacts: IN_PARTY });
+    const { world, pass, finishAtEnd } = scriptedPlayback({ resumeTime: FILM_S - 70, sourceInfo: IN_PARTY });
     world.rowOfOther = rowAt(1800);
     await pass(9);
     finishAtEnd();

@@ -41,7 +41,7 @@ describe('a file that the first engine cannot play', () => {
   });
 
   test('fails for good when the second cannot either', async () => {
-    const { world, pass, state } = scriptedPlayback({ sourceFacts: FOURTH_PICK_OF_APP }, ({ engine }) =>
+    const { world, pass, state } = scriptedPlayback({ sourceInfo: FOURTH_PICK_OF_APP }, ({ engine }) =>
       engine === 'exo' ? NO_DECODER : { errorCode: 'ODD', errorString: 'odd' },
     );
     await pass(2);
@@ -139,7 +139,7 @@ describe('a link that is dead before the start', () => {
 
   test('is known by the page that stands in its place, and is no matter for the second engine', async () => {
     const page = { errorCode: 'ERROR_CODE_PARSING_CONTAINER_UNSUPPORTED', errorString: '', contentType: 'text/html' };
-    const { world, pass, state } = scriptedPlayback({ sourceFacts: IN_PARTY }, () => ({
+    const { world, pass, state } = scriptedPlayback({ sourceInfo: IN_PARTY }, () => ({
       ...page,
       bodySnippet: '<p>Sign in, key=abc',
     }));
@@ -338,8 +338,8 @@ describe('a film that stops', () => {
     ['a source that has begun', FILM_URL, 10],
     ['a download', 'file:///downloads/film.mkv', 0],
   ])('because the companion has ended leaves %s for no other, and goes on', async (_, uri, playedSeconds) => {
-    const sourceFacts = { ...FOURTH_PICK_OF_APP, failedBefore: 0 };
-    const { world, pass, state, setCompanion } = scriptedPlayback({ session: sessionOf({ uri }), sourceFacts });
+    const sourceInfo = { ...FOURTH_PICK_OF_APP, failedBefore: 0 };
+    const { world, pass, state, setCompanion } = scriptedPlayback({ session: sessionOf({ uri }), sourceInfo });
     await pass(playedSeconds);
     setCompanion(false);
     world.host = () => LOST;

@@ -42,8 +42,8 @@ export function createErrorPipeline(engine: EngineContext, progress: ProgressSav
   /** That takes as long as it takes to find peers. Until then there is no address that could be tried again. */
   let isReopening = false;
   const snapshot = () => {
-    const facts = watchdogSnapshot(engine.state, stream(), engine.now());
-    return isReopening ? { ...facts, receiving: true } : facts;
+    const info = watchdogSnapshot(engine.state, stream(), engine.now());
+    return isReopening ? { ...info, receiving: true } : info;
   };
   const askWatchdog = (failure: Failure) => engine.watchdog.onError(snapshot(), failure.watchdogKind);
 

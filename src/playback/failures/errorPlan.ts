@@ -9,7 +9,7 @@ import type { Failure } from './readFailure';
 
 type NoSwitchReason = 'no_other_engine' | 'engine_pref' | 'already_tried' | 'connection' | 'category';
 
-interface FallbackFacts {
+interface FallbackInput {
   activeEngine: EngineName;
   allowMpvFallback: boolean;
   alreadyTried: boolean;
@@ -18,13 +18,13 @@ interface FallbackFacts {
 }
 
 /** Why mpv does not take over; null when it does. */
-export function noSwitchReason(facts: FallbackFacts): NoSwitchReason | null {
-  const { fault } = PLAYER_ERRORS[facts.category];
-  if (facts.activeEngine !== 'exo') return 'no_other_engine';
-  if (!facts.allowMpvFallback) return 'engine_pref';
-  if (facts.alreadyTried) return 'already_tried';
+export function noSwitchReason(input: FallbackInput): NoSwitchReason | null {
+  const { fault } = PLAYER_ERRORS[input.category];
+  if (input.activeEngine !== 'exo') return 'no_other_engine';
+  if (!input.allowMpvFallback) return 'engine_pref';
+  if (input.alreadyTried) return 'already_tried';
   if (fault === 'connection') return 'connection';
-  return fault === 'file' || !facts.hasLoadedOnce ? null : 'category';
+  return fault === 'file' || !input.hasLoadedOnce ? null : 'category';
 }
 
 type ErrorPlan =

@@ -72,8 +72,8 @@ test.each([
   [{ addonId: 'a', channel: 'name' }, undefined],
   [{ addonId: 'c' }, undefined],
   [{ infoHash: 'abc', fileIdx: 1 }, 'stranger'],
-])('the link of %j is replaced by that of the same %s', (facts, name) => {
-  const playing = { url: 'https://host.test/Film?ticket=1', ...facts };
+])('the link of %j is replaced by that of the same %s', (info, name) => {
+  const playing = { url: 'https://host.test/Film?ticket=1', ...info };
   const streams = [
     { name: 'itself', addonId: 'a', url: playing.url, infoHash: 'abc', fileIdx: 1 },
     { name: 'stranger', addonId: 'b', url: 'https://host.test/Film?ticket=2', infoHash: 'abc', fileIdx: 1 },

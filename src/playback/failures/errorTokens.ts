@@ -49,12 +49,12 @@ export function unknownErrorToken(error: unknown, max = ERROR_TOKEN_MAX): string
   return [code, text && room > 0 && scrubErrorToken(text, room)].filter(Boolean).join(': ') || undefined;
 }
 
-export function playbackErrorCode(facts: {
+export function playbackErrorCode(info: {
   category: string;
   httpStatus?: string | undefined;
   rawToken?: string | undefined;
   nativeCode?: string | undefined;
 }): string | undefined {
-  const { category, httpStatus, rawToken, nativeCode } = facts;
+  const { category, httpStatus, rawToken, nativeCode } = info;
   return category === 'unknown' ? (rawToken ?? codeToken(nativeCode) ?? httpStatus) : (httpStatus ?? rawToken);
 }

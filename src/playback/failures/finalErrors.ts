@@ -51,9 +51,9 @@ export function createFinalErrors(engine: EngineContext, reports: PlaybackReport
   const { clock, reportPlaybackError, diagnose } = engine.services;
 
   function decideNext(kind: PlayerErrorKind, { bothEnginesFailed = false, deadLink = false } = {}) {
-    const { sourceFacts, session } = engine.input;
+    const { sourceInfo, session } = engine.input;
     const deadAtStart = PLAYER_ERRORS[kind].isDeadAtStart === true && !hasStarted(engine.state);
-    const next = afterFailure(sourceFacts, { bothEnginesFailed, deadAtStart, deadLink });
+    const next = afterFailure(sourceInfo, { bothEnginesFailed, deadAtStart, deadLink });
     if (next === 'toldNoneLeft') sessionBreadcrumbs.gaveUp('all-tried');
     if (next === 'told') sessionBreadcrumbs.gaveUp(gaveUpReason(kind, session.engineMode !== 'auto'));
     return next;

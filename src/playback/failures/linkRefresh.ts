@@ -46,7 +46,7 @@ export function pickStartRefreshLink(playing: PlayingLink, streams: readonly Add
 }
 
 /** A link that was kept from an earlier day may simply have run out. It is asked for anew, once. */
-export function startLinkRefresh(facts: {
+export function startLinkRefresh(info: {
   started: boolean;
   alreadyTried: boolean;
   canAsk: boolean;
@@ -54,8 +54,8 @@ export function startLinkRefresh(facts: {
   lockedResume: boolean;
   httpStatus: string | undefined;
 }): boolean {
-  if (facts.started || facts.alreadyTried || !facts.canAsk) return false;
-  return (facts.cachedLink || facts.lockedResume) && ['401', '403', '404', '410'].includes(facts.httpStatus ?? '');
+  if (info.started || info.alreadyTried || !info.canAsk) return false;
+  return (info.cachedLink || info.lockedResume) && ['401', '403', '404', '410'].includes(info.httpStatus ?? '');
 }
 
 /** How far a refresh has come: a fresh link counts only once it plays. */

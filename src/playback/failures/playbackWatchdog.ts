@@ -204,5 +204,5 @@ export class PlaybackWatchdog {
 }
 
 /** Files often end a little untidily. Whoever has come that far has seen the film. */
-export const errorAtEnd = (facts: { started: boolean; live: boolean; duration: number; position: number }): boolean =>
-  facts.started && !facts.live && facts.duration > 0 && facts.duration - facts.position <= END_GRACE_S;
+export const errorAtEnd = (info: { started: boolean; live: boolean; duration: number; position: number }): boolean =>
+  info.started && !info.live && info.duration > 0 && info.duration - info.position <= END_GRACE_S;

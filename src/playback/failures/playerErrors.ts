@@ -107,7 +107,7 @@ export const morePrecise = (one: PlayerErrorKind, other: PlayerErrorKind): Playe
 const MAX_SOURCE_ADVANCES = 3;
 
 /** What is known of a source before it fails. */
-export interface SourceFacts {
+export interface SourceInfo {
   /** The profile lets the app go on to the next source by itself. */
   autoSwitch: boolean;
   /** The app picked the source, not the viewer. */
@@ -122,7 +122,7 @@ export interface SourceFacts {
 }
 
 /** How it failed. */
-interface FailureFacts {
+interface FailureInfo {
   bothEnginesFailed: boolean;
   /** The host refused or was silent before anything played. */
   deadAtStart: boolean;
@@ -136,7 +136,7 @@ interface FailureFacts {
  */
 export type AfterFailure = 'findAgain' | 'nextSource' | 'markedInList' | 'told' | 'toldNoneLeft';
 
-export function afterFailure(source: SourceFacts, failure: FailureFacts): AfterFailure {
+export function afterFailure(source: SourceInfo, failure: FailureInfo): AfterFailure {
   if (source.canFindAgain) return 'findAgain';
   if (source.isLocal || source.fromMediaServer || source.inParty) return 'told';
   if (source.autoSwitch && source.appPick && (failure.bothEnginesFailed || failure.deadAtStart)) {

@@ -17,7 +17,7 @@ const CATCH_UP_MS = 30_000;
  */
 export function createPlaceGuard(engine: EngineContext) {
   const { library, isLibraryLoading } = engine.services;
-  const { resumeTime = 0, lastTime, sourceFacts } = engine.input;
+  const { resumeTime = 0, lastTime, sourceInfo } = engine.input;
   /** The viewer's place, as far as this device knows. */
   let place = resumeTime;
   let playedAt = engine.now().wall;
@@ -25,7 +25,7 @@ export function createPlaceGuard(engine: EngineContext) {
   const openedAt = engine.now().monotonic;
   let awayUntil = Number.NEGATIVE_INFINITY;
   // A party begins where its host is.
-  let secondsToPlay = sourceFacts.inParty ? ACCEPTED_AFTER_S : 0;
+  let secondsToPlay = sourceInfo.inParty ? ACCEPTED_AFTER_S : 0;
 
   function wait(): void {
     secondsToPlay = ACCEPTED_AFTER_S;

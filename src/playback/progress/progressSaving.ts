@@ -90,7 +90,7 @@ export function createProgressSaving(engine: EngineContext) {
     if (pendingSeek === undefined && duration > 0 && pendingResume! > duration + RESUME_SLACK_S) {
       guard.wait();
       // Keeps the viewer's place for the next source, except in a party, which waits for members who are still resuming.
-      engine.change({ resumeGuard: engine.input.sourceFacts.inParty ? undefined : ACCEPTED_AFTER_S });
+      engine.change({ resumeGuard: engine.input.sourceInfo.inParty ? undefined : ACCEPTED_AFTER_S });
       engine.seekView(0);
       return;
     }

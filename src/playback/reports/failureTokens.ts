@@ -125,7 +125,7 @@ export function engineFallbackVerdict(engine: EngineName, attempted: boolean, al
 /** What a view's error adds to the context line. */
 export function failureFields(
   error: VideoFailure,
-  facts: { engine: EngineName; isCodecError: boolean; lastLog: string | undefined },
+  info: { engine: EngineName; isCodecError: boolean; lastLog: string | undefined },
 ): PlaybackContextFields {
   const cause = causeToken(error.cause, error.causeMessage);
   const mpvErr = mpvErrorToken(error.errorString);
@@ -138,9 +138,9 @@ export function failureFields(
     lms: error.loadMs,
     dt: error.dataType,
     ra: error.retryAfterS,
-    ...(facts.isCodecError && { cap: error.decoderCap, decoder: error.failedDecoder, mime: error.failedMime }),
-    ...(facts.engine === 'mpv'
-      ? { mpvErr, kind: mpvKind(mpvErr, facts.lastLog), end: mpvEndToken(error.endReason) }
+    ...(info.isCodecError && { cap: error.decoderCap, decoder: error.failedDecoder, mime: error.failedMime }),
+    ...(info.engine === 'mpv'
+      ? { mpvErr, kind: mpvKind(mpvErr, info.lastLog), end: mpvEndToken(error.endReason) }
       : { root: rootToken(error.causeChain, cause), kind: ownKind ?? kindFromErrorCodeName(error.errorCode) }),
   };
 }

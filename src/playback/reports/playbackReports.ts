@@ -1,7 +1,7 @@
 import { providerFromUrl } from '#/addons/streams/addonReportContext';
 import { PlaybackRecovery, sessionBreadcrumbs } from '#/core/reports/breadcrumbs';
 import type { PlaybackErrorReport } from '#/core/reports/telemetryTypes';
-import { deviceFacts } from '#/platform/device/deviceFacts';
+import { deviceInfo } from '#/platform/device/deviceInfo';
 import { type EngineContext, reportedEngine } from '../engine/engineContext';
 import type { EngineState } from '../engine/engineState';
 import { playingUrl } from '../engine/engineTransitions';
@@ -76,7 +76,7 @@ export function createPlaybackReports(engine: EngineContext) {
       prepMs: state.timeToLoadMs,
       decoderInitMs: state.decoderInitMs,
       rebuffers: state.rebuffers,
-      ramMb: deviceFacts.totalMemory && deviceFacts.totalMemory / 2 ** 20,
+      ramMb: deviceInfo.totalMemory && deviceInfo.totalMemory / 2 ** 20,
       network: network.isConnected ? (network.isWifi ? 'wifi' : 'cellular') : 'offline',
       passthrough: input.settings.audioPassthrough,
       subtitle: engine.tracks.store.getState().subtitleKind,

@@ -47,8 +47,8 @@ test.each([
   ['Film Dolby Vision FEL TrueHD', { canConvertP7: true }, 'dv-p7-convert', false],
   ['Film DoVi DTS.X', {}, 'dv-with-undecodable-audio', true],
   ['Film DV', {}, 'dv-native-on-exo', false],
-])('%s with %j starts as %s', (name, facts, reason, preferMpv) => {
-  const { url, ...device } = { url: FILE, truehd: false, dtsHd: false, canConvertP7: false, ...facts };
+])('%s with %j starts as %s', (name, info, reason, preferMpv) => {
+  const { url, ...device } = { url: FILE, truehd: false, dtsHd: false, canConvertP7: false, ...info };
   expect(describeAndroidEngineRouting({ url, name }, device)).toEqual({ reason, preferMpv });
 });
 

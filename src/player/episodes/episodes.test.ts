@@ -11,7 +11,7 @@ import {
   savedEpisodeAfter,
 } from './episodeList';
 import { routesForEpisodeSwitch } from './episodeSwitch';
-import { type FinishedFacts, finishedRow } from './finishedRow';
+import { type FinishedInput, finishedRow } from './finishedRow';
 import { pickerRows } from './pickerRows';
 import { tracksForNextEpisode } from './tracksForNextEpisode';
 
@@ -26,7 +26,7 @@ function list(videos: AddonVideo[], index: number, more: Partial<EpisodeList> = 
   return { videos, sorted, index, current: sorted[index], context, nextCour: undefined, savedNext: undefined, ...more };
 }
 
-const finished = (episodes: EpisodeList, more: Partial<FinishedFacts> = {}) =>
+const finished = (episodes: EpisodeList, more: Partial<FinishedInput> = {}) =>
   finishedRow({
     route,
     identity: { contentId: ID, trackingId: ID, season: 1, episode: 2, historyTitle: 'A series' },
@@ -84,7 +84,7 @@ describe('after an episode', () => {
 
   test.each([{ hasError: true }, { duration: 59 }, { route: { ...route, resumeTime: 1200 } }])(
     'nothing counts as watched with %j',
-    (facts) => expect(finished(list(series, 0), facts)).toBeNull(),
+    (info) => expect(finished(list(series, 0), info)).toBeNull(),
   );
 
   test('an anime goes on in its sequel, if one can be found', async () => {

@@ -6,7 +6,7 @@ import type { PlayerRouteParams } from '#/ui/navigation/routes';
 import type { PlayerIdentity } from '../usePlayerIdentity';
 import type { EpisodeList } from './episodeList';
 
-export interface FinishedFacts {
+export interface FinishedInput {
   route: PlayerRouteParams;
   identity: Pick<PlayerIdentity, 'contentId' | 'trackingId' | 'season' | 'episode' | 'historyTitle'>;
   episodes: EpisodeList;
@@ -16,7 +16,7 @@ export interface FinishedFacts {
 }
 
 /** The history of an episode that is left for the next one. Null when what played may not have been the episode. */
-export function finishedRow({ route, identity, episodes, duration, hasError, now }: FinishedFacts): HistoryItem | null {
+export function finishedRow({ route, identity, episodes, duration, hasError, now }: FinishedInput): HistoryItem | null {
   const { contentId, trackingId, season, episode, historyTitle } = identity;
   if (!trackingId || route.type !== 'series' || season === undefined || episode === undefined) return null;
   if (hasError || !Number.isFinite(duration) || duration < MIN_HISTORY_DURATION_SECONDS) return null;

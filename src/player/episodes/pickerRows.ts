@@ -16,7 +16,7 @@ export interface PickerRow {
   unaired: boolean;
 }
 
-interface PickerFacts {
+interface PickerInput {
   context: EpisodeContext;
   history: readonly HistoryItem[];
   watchedIndex: ReadonlySet<WatchedKey>;
@@ -24,14 +24,14 @@ interface PickerFacts {
 }
 
 /** The episodes of one season with what the profile has seen of them. */
-export function pickerRows(videos: readonly AddonVideo[], facts: PickerFacts): PickerRow[] {
-  const history = new Map(facts.history.map((row) => [historyItemKey(row), row]));
+export function pickerRows(videos: readonly AddonVideo[], input: PickerInput): PickerRow[] {
+  const history = new Map(input.history.map((row) => [historyItemKey(row), row]));
   const rows = videos.map((video) => {
-    const key = episodeKeyFor(video, facts.context);
+    const key = episodeKeyFor(video, input.context);
     const row = key && history.get(historyItemKey(key));
-    const watched = key ? isEpisodeWatched(row, facts.watchedIndex, key.imdbId, key.season, key.episode) : false;
+    const watched = key ? isEpisodeWatched(row, input.watchedIndex, key.imdbId, key.season, key.episode) : false;
     const progress = row ? (row.progress ?? 0) : watched ? 100 : 0;
-    const current = facts.isCurrent(video);
+    const current = input.isCurrent(video);
     // What nothing can mark as seen would stay hidden for good.
     return { video, progress, watched, current, unaired: !hasAired(video), spoiler: key !== undefined && !current };
   });

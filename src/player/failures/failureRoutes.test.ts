@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { PlayerError } from '#/playback/engineTypes';
 import { sourceOfRoute } from '../playerSource';
-import { automaticWayBack, sourceFacts, streamsReturnParams } from './failureRoutes';
+import { automaticWayBack, sourceInfo, streamsReturnParams } from './failureRoutes';
 
 const uri = 'https://host.test/film.mp4';
 const byApp = { sourcePick: { index: 0, total: 5, byViewer: false } };
@@ -17,16 +17,16 @@ test.each([
     { uri: 'file:///film.mp4', failedSources: { urls: ['a', 'b'], keys: [] } },
     { isLocal: true, failedBefore: 2 },
   ],
-])('of a source opened with %j the engine knows %j', (params, facts) => {
+])('of a source opened with %j the engine knows %j', (params, info) => {
   const route = { uri, ...params };
   const profile = { autoSwitch: true, inParty: false };
   expect(
-    sourceFacts(
+    sourceInfo(
       route,
       sourceOfRoute(route, () => null),
       profile,
     ),
-  ).toMatchObject({ ...profile, ...facts });
+  ).toMatchObject({ ...profile, ...info });
 });
 
 test('an error leads back by itself, but not without a connection', () => {

@@ -1,16 +1,16 @@
 import { omitNullish } from '#/core/values/records';
 import type { PlayerError } from '#/playback/engineTypes';
-import type { AfterFailure, SourceFacts } from '#/playback/failures/playerErrors';
+import type { AfterFailure, SourceInfo } from '#/playback/failures/playerErrors';
 import { withFailedSource } from '#/playback/failures/sourceFailover';
 import type { PlayerRouteParams, StreamsRouteParams } from '#/ui/navigation/routes';
 import { episodeStreamId, routeIdentity } from '../playerRoute';
 import type { CurrentSource } from '../playerSource';
 
-export const sourceFacts = (
+export const sourceInfo = (
   route: PlayerRouteParams,
   source: CurrentSource,
-  { autoSwitch, inParty }: Pick<SourceFacts, 'autoSwitch' | 'inParty'>,
-): SourceFacts => ({
+  { autoSwitch, inParty }: Pick<SourceInfo, 'autoSwitch' | 'inParty'>,
+): SourceInfo => ({
   autoSwitch,
   inParty,
   appPick: source.appPick,

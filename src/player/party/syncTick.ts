@@ -78,12 +78,12 @@ export function startSyncTick(core: SyncCore): Unsubscribe {
     const target = service.adjustRemotePosition(timeline.position, timeline.startAt, false);
     const drift = core.localPosition() - target;
     core.correctDrift(target);
-    const facts = {
+    const info = {
       drift: core.isWaiting() ? null : drift,
       currentRate: state.rate,
       coolingDown: core.isCoolingDown(),
     };
-    const onTimeline = hostBackOnTimeline(facts);
+    const onTimeline = hostBackOnTimeline(info);
     if (onTimeline !== state.hostOnTimeline) wpLog('host_timeline', { onTimeline, driftMs: Math.round(drift * 1000) });
     state.hostOnTimeline = onTimeline;
   }

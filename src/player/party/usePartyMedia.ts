@@ -50,8 +50,8 @@ export function usePartyMedia({ route, identity, partyTitle, source, playback, e
     if (!playing) return;
     const media = { ...playing, type: route.type ?? 'movie', title: identity.historyTitle ?? '', poster: route.poster };
     const tags = buildSourceTags(getParsedStreamInfo({ name: source.releaseTitle ?? '' }));
-    const facts = { infoHash: source.infoHash, fileIdx: source.fileIdx, tags, durationSec: duration };
-    party.getState().emitMediaChange(media, playback.getPosition(), facts);
+    const info = { infoHash: source.infoHash, fileIdx: source.fileIdx, tags, durationSec: duration };
+    party.getState().emitMediaChange(media, playback.getPosition(), info);
   });
   useEffect(() => {
     if (isHost && isAtItsPlace && roomKey && roomKey !== ownKey) announce();

@@ -2,7 +2,7 @@ import { describe, expect, test } from 'vitest';
 import type { AddonVideo } from '#/addons/addonTypes';
 import type { SkipSegment } from '#/playback/segments/skipSegments';
 import { createSimulatedTime } from '../../../tests/simulation/simulatedTime';
-import { createPromptsStore, type PromptFacts } from './promptsStore';
+import { createPromptsStore, type PromptInput } from './promptsStore';
 
 const segment = (type: SkipSegment['type'], startTime: number, endTime: number): SkipSegment => ({
   type,
@@ -13,7 +13,7 @@ const INTRO = segment('intro', 30, 90);
 const OUTRO = segment('outro', 2550, 2700);
 const next = { id: 'next' } as AddonVideo;
 
-function episode(facts: Partial<PromptFacts> = {}) {
+function episode(input: Partial<PromptInput> = {}) {
   const { clock, pass } = createSimulatedTime(0);
   const done: string[] = [];
   let now = 0;
@@ -34,11 +34,11 @@ function episode(facts: Partial<PromptFacts> = {}) {
   };
   function at(time: number) {
     now = time;
-    store.getState().update({ ...usual, ...facts, time });
+    store.getState().update({ ...usual, ...input, time });
     return store.getState();
   }
   function playFrom(start: number) {
-    for (let time = start; time <= (facts.duration ?? 2700); time += 0.5) at(time);
+    for (let time = start; time <= (input.duration ?? 2700); time += 0.5) at(time);
     return done;
   }
   return { at, playFrom, done, pass, state: store.getState };
@@ -67,12 +67,12 @@ describe('skipping', () => {
 
 describe('the end', () => {
   test('waits beneath an open panel, and the count begins anew once that is closed', () => {
-    const facts = { segments: [OUTRO], isPanelOpen: false };
-    const { at, done } = episode(facts);
+    const info = { segments: [OUTRO], isPanelOpen: false };
+    const { at, done } = episode(info);
     expect(at(2555).upNext).not.toBeNull();
-    facts.isPanelOpen = true;
+    info.isPanelOpen = true;
     expect([at(2556).upNext, at(2580).upNext, at(2590).upNext]).toEqual([null, null, null]);
-    facts.isPanelOpen = false;
+    info.isPanelOpen = false;
     expect(at(2591).upNext).not.toBeNull();
     at(2600);
     expect(done).toEqual([]);
@@ -81,16 +81,16 @@ describe('the end', () => {
   });
 
   test.each([2698, 2700])('an episode that has run to %i beneath a panel leaves the choice', (time) => {
-    const facts = { isPanelOpen: true };
-    const { at, done } = episode(facts);
+    const info = { isPanelOpen: true };
+    const { at, done } = episode(info);
     at(time);
-    facts.isPanelOpen = false;
+    info.isPanelOpen = false;
     expect(at(time).upNext).not.toBeNull();
     at(2700).playNext();
     expect(done).toEqual(['next at 2700']);
   });
 
-  test.each<[string, Partial<PromptFacts>, string[]]>([
+  test.each<[string, Partial<PromptInput>, string[]]>([
     ['without known credits the next episode follows at the very end', {}, ['next at 2698.5']],
     ['with them ten seconds into them', { segments: [OUTRO] }, ['next at 2560']],
     ['after a scene behind the credits', { segments: [OUTRO, segment('post-credits', 2600, 2640)] }, ['next at 2650']],
@@ -102,16 +102,16 @@ describe('the end', () => {
     ['nor a live stream', { isLive: true }, []],
     ['nor a clip', { duration: 50 }, []],
     ['a short episode closes without a card', { duration: 61 }, ['close at 59.5']],
-  ])('%s', (_, facts, done) => {
-    expect(episode(facts).playFrom(0)).toEqual(done);
+  ])('%s', (_, input, done) => {
+    expect(episode(input).playFrom(0)).toEqual(done);
   });
 
   test.each([2691, 2699])('whoever seeks to %i and stays at the end goes on', (time) => {
-    const facts = { settledFrom: time + 10 };
-    const { at, playFrom, done } = episode(facts);
+    const info = { settledFrom: time + 10 };
+    const { at, playFrom, done } = episode(info);
     playFrom(time);
     expect([at(2700).upNext !== null, done]).toEqual([true, []]);
-    facts.settledFrom = 0;
+    info.settledFrom = 0;
     at(2700);
     expect(done).toEqual(['next at 2700']);
   });

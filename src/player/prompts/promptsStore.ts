@@ -24,7 +24,7 @@ const SEEK_SLACK = 0.05;
 const PAST_END_TOLERANCE = 2;
 
 /** Times are in seconds. */
-export interface PromptFacts {
+export interface PromptInput {
   time: number;
   duration: number;
   /** Before it a seek has only just led to the end, and whoever has slipped goes back. */
@@ -60,7 +60,7 @@ interface PromptsState {
   skipped: string | null;
   upNext: UpNext | null;
   /** With every change of the facts. */
-  update(facts: PromptFacts): void;
+  update(input: PromptInput): void;
   playNext(): void;
   /** For good: nothing starts by itself after it. */
   dismissUpNext(): void;
@@ -83,7 +83,7 @@ export function createPromptsStore(clock: Clock, actions: PromptActions): Prompt
   let ending: 'closes' | 'offered' | 'dismissed' | 'left' = 'closes';
 
   return createStore<PromptsState>()((set, get) => {
-    function decideSkip({ time, duration, isLive, segments, skipIntro, isPartyGuest }: PromptFacts) {
+    function decideSkip({ time, duration, isLive, segments, skipIntro, isPartyGuest }: PromptInput) {
       const segment = duration > 0 && !isLive && !isPartyGuest ? activeSkipSegment(segments, time) : undefined;
       const key = `${segment?.type}:${segment?.startTime}`;
       if (segment && skipIntro && !isOutro(segment) && !autoSkipped.has(key)) {
@@ -97,7 +97,7 @@ export function createPromptsStore(clock: Clock, actions: PromptActions): Prompt
       if (offered !== get().offered) set({ offered });
     }
 
-    function decideUpNext({ time, duration, settledFrom, segments, next, autoNext }: PromptFacts) {
+    function decideUpNext({ time, duration, settledFrom, segments, next, autoNext }: PromptInput) {
       if (ending === 'dismissed' || duration < UP_NEXT_LEAST_DURATION) return;
       const promptStart = upNextStartAfterScene(upNextPromptStart(segments, duration), segments);
       const fromOutro = findEndOutro(segments, duration) !== undefined;
@@ -124,7 +124,7 @@ export function createPromptsStore(clock: Clock, actions: PromptActions): Prompt
       actions.advance(upNext.video);
     }
 
-    function decideEnd({ time, duration, settledFrom, isInParty }: PromptFacts) {
+    function decideEnd({ time, duration, settledFrom, isInParty }: PromptInput) {
       if (ending !== 'closes' || isInParty || time < settledFrom) return;
       if (duration <= NATURAL_END_LEAST_DURATION || time < duration - NATURAL_END_BEFORE) return;
       ending = 'left';
@@ -135,13 +135,13 @@ export function createPromptsStore(clock: Clock, actions: PromptActions): Prompt
       offered: null,
       skipped: null,
       upNext: null,
-      update(facts) {
+      update(input) {
         if (ending === 'left') return;
-        decideSkip(facts);
-        if (facts.isPanelOpen && get().upNext) set({ upNext: null });
-        if (facts.isPanelOpen || facts.isLive || facts.time > facts.duration + PAST_END_TOLERANCE) return;
-        decideUpNext(facts);
-        decideEnd(facts);
+        decideSkip(input);
+        if (input.isPanelOpen && get().upNext) set({ upNext: null });
+        if (input.isPanelOpen || input.isLive || input.time > input.duration + PAST_END_TOLERANCE) return;
+        decideUpNext(input);
+        decideEnd(input);
       },
       playNext,
       dismissUpNext() {

@@ -13,7 +13,7 @@ import { type ScanState, shownRowsOf } from '../search/sourceScan';
 import { failedJustNow, isPartysFile, resumesSavedSource, startsNextEpisode } from '../streamsRoute';
 import { exactTitleEarlyExit, mostAlike, resumeTitleChoice } from './resumeTitleMatch';
 
-export interface PickFacts {
+export interface PickInput {
   params: StreamsRouteParams;
   settings: ProfileSettings;
   isInParty: boolean;
@@ -36,39 +36,39 @@ export type AutoPick =
   | { kind: 'nothing-to-pick' }
   | { kind: 'leave-to-viewer' };
 
-type LaunchFacts = Pick<PickFacts, 'params' | 'settings' | 'isInParty'>;
+type LaunchInput = Pick<PickInput, 'params' | 'settings' | 'isInParty'>;
 
-const autoPlayActive = ({ params: { launch }, settings }: LaunchFacts): boolean =>
+const autoPlayActive = ({ params: { launch }, settings }: LaunchInput): boolean =>
   launch?.kind === 'best' || (settings.autoPlay && launch?.kind !== 'choose');
 
-const goesOnByItself = ({ params, settings, isInParty }: LaunchFacts): boolean =>
+const goesOnByItself = ({ params, settings, isInParty }: LaunchInput): boolean =>
   params.launch?.kind === 'nextEpisode' && startsNextEpisode(settings, isInParty);
 
 /** Whether the viewer expects a film, and not a list. */
-export const expectsPick = (facts: LaunchFacts): boolean =>
-  resumesSavedSource(facts.params) || autoPlayActive(facts) || goesOnByItself(facts);
+export const expectsPick = (input: LaunchInput): boolean =>
+  resumesSavedSource(input.params) || autoPlayActive(input) || goesOnByItself(input);
 
 const opening = (row: AddonStream | undefined): AutoPick | null => (row ? { kind: 'open', row } : null);
 
 /** Once all add-ons have answered. A server may still have what they lack. */
-const openingOrList = ({ serverSearchDone }: PickFacts, row: AddonStream | undefined): AutoPick | null =>
+const openingOrList = ({ serverSearchDone }: PickInput, row: AddonStream | undefined): AutoPick | null =>
   opening(row) ?? (serverSearchDone ? { kind: 'nothing-to-pick' } : null);
 const isExternal = (row: AddonStream) => classifyStreamSource(row) === 'external';
 
-function rowsOfTorrent({ scan }: PickFacts, infoHash: string): AddonStream[] {
+function rowsOfTorrent({ scan }: PickInput, infoHash: string): AddonStream[] {
   const hash = extractInfoHash(infoHash) ?? infoHash.toLowerCase();
   return scan.streamRows.filter((row) => streamInfoHash(row) === hash);
 }
 
-function savedRow(facts: PickFacts): AddonStream | undefined {
-  const { params, settings, scan, p2p } = facts;
+function savedRow(input: PickInput): AddonStream | undefined {
+  const { params, settings, scan, p2p } = input;
   const { torrentInfoHash, torrentFileIdx, torrentTitle, launch } = params;
   const rows = scan.streamRows;
   const chosenUrl = launch?.kind === 'resume' && launch.chosenUrl;
   const chosen = chosenUrl && rows.find(({ url }) => url === chosenUrl);
   if (chosen) return chosen;
   if (torrentInfoHash) {
-    const candidates = rowsOfTorrent(facts, torrentInfoHash).filter((row) => !isTorrentOnly(row) || canPlayP2p(p2p));
+    const candidates = rowsOfTorrent(input, torrentInfoHash).filter((row) => !isTorrentOnly(row) || canPlayP2p(p2p));
     return (
       candidates.find(({ fileIdx }) => fileIdx !== undefined && fileIdx === torrentFileIdx) ??
       (torrentTitle ? resumeTitleChoice(candidates, torrentTitle, settings.audioLanguage) : undefined) ??
@@ -82,21 +82,21 @@ function savedRow(facts: PickFacts): AddonStream | undefined {
 }
 
 /** The release that was watched before. It opens as soon as it is there. */
-function savedSourcePick(facts: PickFacts): AutoPick | null {
-  const { params, scan, serverOptions, serverSearchDone, p2p } = facts;
+function savedSourcePick(input: PickInput): AutoPick | null {
+  const { params, scan, serverOptions, serverSearchDone, p2p } = input;
   const onServer = serverOptions.find(
     (option) => params.torrentTitle && releaseTitleOf(option) === params.torrentTitle,
   );
   if (scan.streamRows.length === 0 && !onServer) return null;
-  const row = onServer ?? savedRow(facts);
+  const row = onServer ?? savedRow(input);
   if (row) return { kind: 'open', row, byViewer: !failedJustNow(params)?.wasPickedByApp };
   if (scan.scanning || !serverSearchDone) return null;
-  const isOff = offersP2p(p2p) && params.torrentInfoHash && rowsOfTorrent(facts, params.torrentInfoHash).length > 0;
+  const isOff = offersP2p(p2p) && params.torrentInfoHash && rowsOfTorrent(input, params.torrentInfoHash).length > 0;
   return { kind: isOff ? 'saved-source-off' : 'saved-source-missing' };
 }
 
 /** Where neither add-ons nor servers have anything else, a torrent starts too. Its address is known only once it is opened. */
-function startingRows({ scan, serverOptions, serverSearchDone, p2p }: PickFacts): readonly AddonStream[] {
+function startingRows({ scan, serverOptions, serverSearchDone, p2p }: PickInput): readonly AddonStream[] {
   const rows = shownRowsOf(scan, serverOptions);
   const direct = rows.filter(isPlayableInternally);
   if (direct.length > 0 || !serverSearchDone || !canPlayP2p(p2p)) return direct;
@@ -106,22 +106,22 @@ function startingRows({ scan, serverOptions, serverSearchDone, p2p }: PickFacts)
 const bestOf = (rows: readonly AddonStream[], previousRelease: string | undefined) =>
   (previousRelease && mostAlike(rows, previousRelease)) || rows[0];
 
-function bestRow(facts: PickFacts): AddonStream | undefined {
-  const { launch } = facts.params;
-  return bestOf(startingRows(facts), launch?.kind === 'best' ? launch.previousRelease : undefined);
+function bestRow(input: PickInput): AddonStream | undefined {
+  const { launch } = input.params;
+  return bestOf(startingRows(input), launch?.kind === 'best' ? launch.previousRelease : undefined);
 }
 
 /** The host's file, as soon as it is there. The room waits for whoever has no such file, so the best one opens for them. */
-function partyPick(facts: PickFacts): AutoPick | null {
-  const { params, scan, p2p } = facts;
+function partyPick(input: PickInput): AutoPick | null {
+  const { params, scan, p2p } = input;
   const row = scan.streamRows.find((row) => isPartysFile(params, streamInfoHash(row), row.fileIdx));
   if (row && (!isTorrentOnly(row) || canPlayP2p(p2p))) return opening(row);
   if (scan.scanning) return null;
-  return openingOrList(facts, bestRow(facts));
+  return openingOrList(input, bestRow(input));
 }
 
 /** In the add-ons' order the first row is known once all add-ons before it have answered; in any other, once all have. */
-function earlyFirstPlayRow({ settings, scan }: PickFacts): AddonStream | undefined {
+function earlyFirstPlayRow({ settings, scan }: PickInput): AddonStream | undefined {
   const { streamSorting, maxFileSizeGb: limit } = settings;
   if (streamSorting !== 'addon') return undefined;
   const isDemoted = (row: AddonStream) => limit > 0 && (rankFieldsForStream(row).isJunk || isOverSizeLimit(row, limit));
@@ -138,46 +138,46 @@ function earlyFirstPlayRow({ settings, scan }: PickFacts): AddonStream | undefin
 /** A row without any address would only end in a dialog. */
 const canStart = (row: AddonStream) => classifyStreamSource(row) !== 'unknown';
 
-function firstPlayPick(facts: PickFacts): AutoPick | null {
-  const { params, scan, serverOptions, serverSearchDone, p2p } = facts;
-  if (!autoPlayActive(facts) || (params.preferServer && !serverSearchDone)) return null;
+function firstPlayPick(input: PickInput): AutoPick | null {
+  const { params, scan, serverOptions, serverSearchDone, p2p } = input;
+  if (!autoPlayActive(input) || (params.preferServer && !serverSearchDone)) return null;
   const wantsBest = params.launch?.kind === 'best';
-  if (scan.scanning) return wantsBest || (params.resumeTime ?? 0) > 0 ? null : opening(earlyFirstPlayRow(facts));
+  if (scan.scanning) return wantsBest || (params.resumeTime ?? 0) > 0 ? null : opening(earlyFirstPlayRow(input));
   const rows = shownRowsOf(scan, serverOptions);
   const row = wantsBest
-    ? bestRow(facts)
+    ? bestRow(input)
     : (rows.find((row) => canStart(row) && !isTorrentOnly(row)) ??
       rows.find((row) => isTorrentOnly(row) && canPlayP2p(p2p) && !wasNoSharers(p2p, row)));
-  return openingOrList(facts, row && !isExternal(row) ? row : undefined);
+  return openingOrList(input, row && !isExternal(row) ? row : undefined);
 }
 
 /** From the same release as the episode before, where it has this one too. */
-function nextEpisodePick(facts: PickFacts): AutoPick | null {
-  const { params, scan, serverSearchDone, bingeGroup } = facts;
+function nextEpisodePick(input: PickInput): AutoPick | null {
+  const { params, scan, serverSearchDone, bingeGroup } = input;
   if (scan.scanning) return null;
-  if (!goesOnByItself(facts)) return { kind: 'leave-to-viewer' };
+  if (!goesOnByItself(input)) return { kind: 'leave-to-viewer' };
   if (params.preferServer && !serverSearchDone) return null;
-  const rows = startingRows(facts);
+  const rows = startingRows(input);
   const previousRelease = params.launch?.kind === 'nextEpisode' ? params.launch.previousRelease : undefined;
   // Not all add-ons say which streams belong together.
   const row =
     rows.find(({ behaviorHints }) => behaviorHints?.bingeGroup === bingeGroup) ?? bestOf(rows, previousRelease);
-  return openingOrList(facts, row);
+  return openingOrList(input, row);
 }
 
 /** Which row the app opens by itself, going by what is known so far. */
-export function autoPick(facts: PickFacts): AutoPick | null {
-  const { params, serverOptions } = facts;
+export function autoPick(input: PickInput): AutoPick | null {
+  const { params, serverOptions } = input;
   const launch = params.launch?.kind;
   if (launch === 'choose' || launch === 'nextSource') return null;
-  if (params.torrentInfoHash || params.torrentTitle) return savedSourcePick(facts);
-  if (params.partyMatchToken) return partyPick(facts);
+  if (params.torrentInfoHash || params.torrentTitle) return savedSourcePick(input);
+  if (params.partyMatchToken) return partyPick(input);
   if (params.preferServer && serverOptions.length > 0) return opening(serverOptions[0]);
-  return launch === 'nextEpisode' ? nextEpisodePick(facts) : firstPlayPick(facts);
+  return launch === 'nextEpisode' ? nextEpisodePick(input) : firstPlayPick(input);
 }
 
 /** The first listed row that has not failed yet. */
-export const advanceRow = ({ scan, serverOptions }: PickFacts, failed: FailedSources): AddonStream | null =>
+export const advanceRow = ({ scan, serverOptions }: PickInput, failed: FailedSources): AddonStream | null =>
   pickNextSource(shownRowsOf(scan, serverOptions), failed, (row) => ({
     urls: [row.url],
     key: sourceKey(streamInfoHash(row), row.fileIdx),

@@ -6,12 +6,12 @@ import { allTorrentOnly } from '../ranking/streamOrdering';
 import { scanEndMessage } from '../search/scanRules';
 import { hasNewAddon, isListOld } from '../search/sourceScan';
 import { failedBefore, searchKeyOf } from '../streamsRoute';
-import { type AutoPick, advanceRow, autoPick, expectsPick, type PickFacts } from './autoPicks';
+import { type AutoPick, advanceRow, autoPick, expectsPick, type PickInput } from './autoPicks';
 
 /** How far the automatic pick of this launch has come. It is tried while "open" and "nothing-to-pick". */
 type PickStatus = 'open' | 'nothing-to-pick' | 'saved-source-missing' | 'saved-source-off' | 'made' | 'viewer-chose';
 
-export interface ScreenFacts extends PickFacts {
+export interface ScreenInput extends PickInput {
   isFocused: boolean;
   /** The connection has come back in this very moment. */
   cameOnline: boolean;
@@ -46,16 +46,16 @@ export type Step =
  * 5. A search that reached nobody is run again when the connection comes back.
  * 6. The automatic pick, until one was made.
  */
-export function nextStep(facts: ScreenFacts, now: number): Step | null {
-  const { params, handledParams, scan, pickStatus } = facts;
+export function nextStep(input: ScreenInput, now: number): Step | null {
+  const { params, handledParams, scan, pickStatus } = input;
   if (!handledParams || searchKeyOf(params) !== searchKeyOf(handledParams)) return { kind: 'enter' };
-  if (!facts.isFocused || facts.opening) return null;
+  if (!input.isFocused || input.opening) return null;
 
   const failed = failedBefore(params);
   if (params !== handledParams && !failed) return { kind: 'search', reason: 'reopen' };
   if (isListOld(scan, now)) return { kind: 'search', reason: 'refresh' };
-  if (failed && failed !== facts.handledAdvance) {
-    return scan.scanning ? null : { kind: 'advance', failed, row: advanceRow(facts, failed) };
+  if (failed && failed !== input.handledAdvance) {
+    return scan.scanning ? null : { kind: 'advance', failed, row: advanceRow(input, failed) };
   }
 
   if (hasNewAddon(scan) && (pickStatus !== 'made' || scan.askedIds?.length === 0)) {
@@ -63,23 +63,23 @@ export function nextStep(facts: ScreenFacts, now: number): Step | null {
   }
 
   const reachedNobody = scan.end?.kind === 'offline' || scan.end?.kind === 'unreachable';
-  if (facts.cameOnline && reachedNobody) return { kind: 'search', reason: 'online' };
+  if (input.cameOnline && reachedNobody) return { kind: 'search', reason: 'online' };
 
   if (pickStatus !== 'open' && pickStatus !== 'nothing-to-pick') return null;
-  const pick = autoPick(facts);
+  const pick = autoPick(input);
   return pick?.kind === 'nothing-to-pick' && pickStatus === 'nothing-to-pick' ? null : pick;
 }
 
 /** The cover stands in for the list only while a pick is awaited or being opened. */
-export function showsCover(facts: ScreenFacts): boolean {
-  const { params, scan, pickStatus, opening } = facts;
+export function showsCover(input: ScreenInput): boolean {
+  const { params, scan, pickStatus, opening } = input;
   if (opening) return opening.isAutomatic;
   const failed = failedBefore(params);
-  if (failed) return failed !== facts.handledAdvance;
+  if (failed) return failed !== input.handledAdvance;
   const canCome = scan.streamAddons.length > 0 && scanEndMessage(scan.end) === null;
-  return expectsPick(facts) && pickStatus === 'open' && canCome;
+  return expectsPick(input) && pickStatus === 'open' && canCome;
 }
 
 /** All that was found are torrents, and nothing here can play one. */
-export const needsP2p = ({ scan, serverOptions, p2p }: PickFacts): boolean =>
+export const needsP2p = ({ scan, serverOptions, p2p }: PickInput): boolean =>
   serverOptions.length === 0 && !offersP2p(p2p) && allTorrentOnly(scan.orderedRows, scan.scanning);

@@ -107,8 +107,8 @@ export function NoStreamSourceState({ compact }: { compact?: boolean }) {
     const { activeAddons, listSource: list } = addons.getState();
     const { user, isGuest: guest, isLoading } = auth.getState();
     const listAgeS = (Date.now() - (timeOf(addonService.getListUpdatedAt()) ?? Number.NaN)) / 1000;
-    const facts = { signedIn: user !== null, list, guest, authReady: !isLoading, listAgeS };
-    reportNoStreamSource(noStreamSourceContext(activeAddons, facts));
+    const info = { signedIn: user !== null, list, guest, authReady: !isLoading, listAgeS };
+    reportNoStreamSource(noStreamSourceContext(activeAddons, info));
   });
   useEffect(() => report(), []);
   return (

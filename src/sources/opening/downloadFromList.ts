@@ -83,7 +83,7 @@ const RESULT_NOTICES: Record<DownloadStartResult | 'already-saved', () => Source
   }),
 };
 
-interface DownloadFacts {
+interface DownloadInfo {
   params: StreamsRouteParams;
   settings: Pick<ProfileSettings, 'videoPlayerEngine' | 'downloadWifiOnly'>;
   network: NetworkState;
@@ -91,8 +91,8 @@ interface DownloadFacts {
 }
 
 /** Saves a row for offline use. The answer is what to tell the viewer. */
-export async function downloadFromList(row: AddonStream, index: number, facts: DownloadFacts): Promise<SourceNotice> {
-  const { params, settings, network, downloads } = facts;
+export async function downloadFromList(row: AddonStream, index: number, info: DownloadInfo): Promise<SourceNotice> {
+  const { params, settings, network, downloads } = info;
   if (!network.isConnected)
     return {
       title: t('No connection'),

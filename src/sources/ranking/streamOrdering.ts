@@ -12,12 +12,12 @@ type Streams = readonly AddonStream[];
 
 /** Streams never change after they arrive, and a list is ordered anew with every answer: each is read once. */
 export function oncePerStream<Fact>(read: (stream: AddonStream) => Fact): (stream: AddonStream) => Fact {
-  const facts = new WeakMap<AddonStream, Fact>();
+  const info = new WeakMap<AddonStream, Fact>();
   return (stream) => {
-    let fact = facts.get(stream);
+    let fact = info.get(stream);
     if (fact === undefined) {
       fact = read(stream);
-      facts.set(stream, fact);
+      info.set(stream, fact);
     }
     return fact;
   };

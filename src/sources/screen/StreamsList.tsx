@@ -41,7 +41,7 @@ export function StreamsList({ streams, scan, gap, onScrolled }: StreamsListProps
   const navigation = useRootNavigation();
   const insets = useSafeAreaInsets();
   const showNotice = useShowNotice();
-  const state = useStoreWhileVisible(streams.store, (facts) => facts);
+  const state = useStoreWhileVisible(streams.store, (input) => input);
   const { params, settings, serverOptions, serverProblem, pickStatus, p2p } = state;
   const downloads = useDownloadsStore();
   const key = downloadKeyOf(params);

@@ -19,7 +19,7 @@ import type { FailedSources } from '#/ui/navigation/failedSources';
 import type { PlayerRouteParams, StreamsRouteParams } from '#/ui/navigation/routes';
 import { trackParams } from '#/ui/navigation/trackParams';
 import { expectsPick } from '../autoPicks/autoPicks';
-import { needsP2p, nextStep, type ScanReason, type ScreenFacts, type Step } from '../autoPicks/nextStep';
+import { needsP2p, nextStep, type ScanReason, type ScreenInput, type Step } from '../autoPicks/nextStep';
 import { bingeGroupFor, rememberBingeGroup } from '../bingeGroups';
 import { type OpenStreamServices, openStream } from '../opening/openStream';
 import { playerParamsForLink } from '../opening/playerRoute';
@@ -42,7 +42,7 @@ import {
 } from '../streamsRoute';
 
 /** `resumeTime` is where the title goes on now: it may have been watched on since the screen was opened. */
-type StreamsState = ScreenFacts & ServerSearchState & { resumeTime: number | undefined };
+type StreamsState = ScreenInput & ServerSearchState & { resumeTime: number | undefined };
 
 /** Of the party's state, all that the choice of a source depends on: "film" while the title is the party's. */
 export type PartyPresence = Watched<{ place: string }>;
@@ -91,14 +91,14 @@ export function createStreamsStore(firstParams: StreamsRouteParams, dependencies
   let hasPlayed = false;
   let isSettling = false;
 
-  const outsideFacts = () => ({
+  const outsideInfo = () => ({
     scan: scan.store.getState(),
     p2p: p2p.store.getState(),
     settings: settings.getState().settings,
     isInParty: party.getState().place === 'film',
   });
   const store = createStore<StreamsState>(() => ({
-    ...outsideFacts(),
+    ...outsideInfo(),
     ...NO_SERVER_SEARCH,
     params: firstParams,
     resumeTime: firstParams.resumeTime,
@@ -282,7 +282,7 @@ export function createStreamsStore(firstParams: StreamsRouteParams, dependencies
     /** Begins the work. Its end gives up whatever is under way. */
     connect(): Unsubscribe {
       const ends = [
-        ...[scan.store, p2p.store, settings, party].map((source) => source.subscribe(() => setState(outsideFacts()))),
+        ...[scan.store, p2p.store, settings, party].map((source) => source.subscribe(() => setState(outsideInfo()))),
         store.subscribe(settle),
         dependencies.onAppStateChange((state) => {
           if (state === 'active') settle();
@@ -293,7 +293,7 @@ export function createStreamsStore(firstParams: StreamsRouteParams, dependencies
           setState({ cameOnline: false });
         }),
       ];
-      setState(outsideFacts());
+      setState(outsideInfo());
       return () => {
         for (const end of ends) end();
         servers.stop();

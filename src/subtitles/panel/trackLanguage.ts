@@ -2,7 +2,7 @@ import { t } from '#/i18n/messages';
 import { getLanguageName, subtitleLanguageRow, uiLanguageName } from '../languages/languageLookup';
 import { SUBTITLE_LANGUAGES, type SubtitleLanguage } from '../languages/subtitleLanguages';
 
-export interface LanguageFacts {
+export interface LanguageInfo {
   languageCode?: string | null;
   /** A name for display. */
   language?: string | null;
@@ -81,7 +81,7 @@ export function languageFromTitle(title: string | null | undefined): SubtitleLan
   return languagesByTitle.get(key);
 }
 
-export function trackLanguage({ languageCode, language, title }: LanguageFacts): TrackLanguage {
+export function trackLanguage({ languageCode, language, title }: LanguageInfo): TrackLanguage {
   const code = languageCode?.trim() ?? '';
   const ofRow = (row: SubtitleLanguage) => ({ key: row.code, name: uiLanguageName(row), code: row.code });
   const tagged = subtitleLanguageRow(code);

@@ -4,7 +4,7 @@ import { getLanguageName, subtitleLanguageMatches, subtitleLanguagePreferenceRan
 import {
   collapsed,
   isNoLanguage,
-  type LanguageFacts,
+  type LanguageInfo,
   languageFromTitle,
   titleWithoutLanguage,
   trackLanguage,
@@ -14,7 +14,7 @@ export const ALL_CHIP = 'all';
 export const OFF_KEY = 'off';
 const AUDIO_LANGUAGE_CHIPS_ABOVE = 6;
 
-export interface SubtitlePanelEntry extends LanguageFacts {
+export interface SubtitlePanelEntry extends LanguageInfo {
   /** "embedded:", "server-sub:" or "online:", and the track's id. */
   key: string;
   source: 'embedded' | 'online';
@@ -29,7 +29,7 @@ export interface SubtitlePanelEntry extends LanguageFacts {
   order: number;
 }
 
-export interface AudioPanelEntry extends LanguageFacts {
+export interface AudioPanelEntry extends LanguageInfo {
   key: string;
   id: string;
   order: number;
@@ -114,7 +114,7 @@ export const sortAudioEntries = <Entry extends AudioPanelEntry>(entries: readonl
   sortedBy(entries, (entry) => [subtitleLanguagePreferenceRank(audioLanguage(entry), preferred), entry.order]);
 
 /** None for a single language. The preferred ones come first, then the larger groups, and the unknown last. */
-export function languageChips(entries: readonly LanguageFacts[], preferred: Languages): PanelChip[] {
+export function languageChips(entries: readonly LanguageInfo[], preferred: Languages): PanelChip[] {
   const groups = new Map<string, Required<PanelChip>>();
   for (const { key, name } of entries.map(trackLanguage)) {
     const chip = groups.get(key) ?? { id: key, label: name, count: 0 };
@@ -143,7 +143,7 @@ export function defaultLanguageChip(entries: readonly SubtitlePanelEntry[], pref
 export const resolveChip = (chips: readonly PanelChip[], id: Key): string =>
   chips.find((chip) => chip.id === id)?.id ?? ALL_CHIP;
 
-export const filterByLanguage = <Entry extends LanguageFacts>(entries: readonly Entry[], chipId: string): Entry[] =>
+export const filterByLanguage = <Entry extends LanguageInfo>(entries: readonly Entry[], chipId: string): Entry[] =>
   entries.filter((entry) => chipId === ALL_CHIP || trackLanguage(entry).key === chipId);
 
 /** The pinned row, the one in use when the panel opened, stays on top while the viewer tries others. */

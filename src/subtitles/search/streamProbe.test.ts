@@ -22,8 +22,8 @@ function host(file: Uint8Array, { status = 206, total = String(file.length), end
 
 test('the hash sums both ends and wraps; each end is read once, and no further than asked', async () => {
   const file = new Uint8Array(200_000).fill(0xff, 0, 8).fill(1, 199_992);
-  const { reads, facts } = host(file, { endsRanges: false });
-  expect([await facts().hash(), await facts().hash(5), await facts().size]).toEqual([
+  const { reads, facts: info } = host(file, { endsRanges: false });
+  expect([await info().hash(), await info().hash(5), await info().size]).toEqual([
     '0101010101040e40',
     '0101010101040e40',
     200_000,
@@ -44,12 +44,8 @@ test.each([
 });
 
 test('a host that ignores ranges is not read, and a local file is not asked for', async () => {
-  const { reads, facts } = host(new Uint8Array(131_072), { status: 200 });
-  expect([await facts().hash(), await facts().mkvCues(), await facts('file:///a.mkv').size]).toEqual([
-    null,
-    null,
-    null,
-  ]);
+  const { reads, facts: info } = host(new Uint8Array(131_072), { status: 200 });
+  expect([await info().hash(), await info().mkvCues(), await info('file:///a.mkv').size]).toEqual([null, null, null]);
   expect(reads).toEqual([{ range: '0-65535', seen: { bytes: 0, isClosed: true } }]);
 });
 
@@ -78,10 +74,10 @@ function matroska(points: Uint8Array[]) {
 
 test("a Matroska file's index gives each track's times, in three reads", async () => {
   const pictures = Array.from({ length: 21_000 }, (_, time) => point(time, 1));
-  const { reads, facts } = host(
+  const { reads, facts: info } = host(
     matroska([point(4000, 3, 200), point(3, 3, 100), point(2, 4, 2), point(4, 4), ...pictures]),
   );
-  const index = await facts().mkvCues();
+  const index = await info().mkvCues();
   expect(index?.times.get(3)).toEqual({ starts: [2, 2000], durations: [50, 100] });
   expect(index?.times.get(4)).toEqual({ starts: [1, 2], durations: null });
   expect([index?.counts.get(1), index?.times.get(1)?.starts.length, reads.length]).toEqual([21_000, 20_000, 3]);

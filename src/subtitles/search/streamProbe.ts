@@ -11,22 +11,22 @@ interface RangeRead {
 }
 
 /** What can be known of a stream without downloading it. Each fact is read once; a failure gives null, and stays. */
-interface StreamFacts {
+interface StreamInfo {
   size: Promise<number | null>;
   hash(knownSize?: number | null): Promise<string | null>;
   mkvCues(): Promise<MkvCueIndex | null>;
 }
 
-export type StreamProbe = (url: string, headers: Record<string, string>) => StreamFacts;
+export type StreamProbe = (url: string, headers: Record<string, string>) => StreamInfo;
 
 const RANGE_TIMEOUT_MS = 8000;
 const REMEMBERED_STREAMS = 16;
 
 /** Asking for an address starts the read of its head. */
 export function createStreamProbe({ openHttp, clock }: ByteSource): StreamProbe {
-  const probed = new Map<string, StreamFacts>();
+  const probed = new Map<string, StreamInfo>();
 
-  function probe(url: string, headers: Record<string, string>): StreamFacts {
+  function probe(url: string, headers: Record<string, string>): StreamInfo {
     async function rangeRead(first: number, last: number): Promise<RangeRead> {
       const timeout = new AbortController();
       const endTimer = clock.after(RANGE_TIMEOUT_MS, () => timeout.abort());
@@ -76,8 +76,8 @@ export function createStreamProbe({ openHttp, clock }: ByteSource): StreamProbe 
   }
 
   return (url, headers) => {
-    const facts = probed.get(url) ?? probe(url, headers);
-    setBounded(probed, url, facts, REMEMBERED_STREAMS);
-    return facts;
+    const info = probed.get(url) ?? probe(url, headers);
+    setBounded(probed, url, info, REMEMBERED_STREAMS);
+    return info;
   };
 }

@@ -7,7 +7,7 @@ import { createKeyedTask, onAbort } from './keyedTask';
 import type { TrackServices } from './trackServices';
 
 interface Owner {
-  searchFacts(entry: OnlineSubtitle): Pick<SubtitleTimingReport, 'hash' | 'files' | 'rank'>;
+  searchInfo(entry: OnlineSubtitle): Pick<SubtitleTimingReport, 'hash' | 'files' | 'rank'>;
   onUnusable(entry: OnlineSubtitle): void;
   /** The file has come, with the viewer's last correction for it on this video, in seconds. */
   onLoaded(rememberedOffset: number): void;
@@ -29,7 +29,7 @@ export function createActiveFile({ clock, load, timingMemory, reportTiming }: Tr
     if (!file || signal.aborted) return;
     if (file === 'unusable') return owner.onUnusable(entry);
     const videoKey = subtitleTimingFileKey(streamUrl);
-    const report = { ...owner.searchFacts(entry), wasSynced: false, correctedMs: 0 };
+    const report = { ...owner.searchInfo(entry), wasSynced: false, correctedMs: 0 };
     const correction = timingMemory.correction(videoKey, file.textKey);
     active = { file, videoKey, report, correction };
     onAbort(signal, () => {

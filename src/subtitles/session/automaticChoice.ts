@@ -39,8 +39,8 @@ export function createAutomaticChoice({ clock, breadcrumb, log }: TrackServices,
     lastBreadcrumb = crumb;
     if (decision.kind === 'none') return choice;
 
-    const take = (selection: SubtitleSelection, facts: string): SubtitleChoice => {
-      log(`auto ${decision.kind} ${facts} tier=${decision.tier} rule=${decision.rule} ${crumb}`);
+    const take = (selection: SubtitleSelection, info: string): SubtitleChoice => {
+      log(`auto ${decision.kind} ${info} tier=${decision.tier} rule=${decision.rule} ${crumb}`);
       return { ...choice, selection, origin: 'auto' };
     };
     const { selection: now } = choice;

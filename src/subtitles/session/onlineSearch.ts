@@ -54,10 +54,10 @@ export function createOnlineSearch({ clock, probe, search }: TrackServices, onCh
     list = listOf(own, !id);
     if (!id) return;
     // A channel has neither size nor hash, and its host may allow no connection beside the player's.
-    const facts = isLiveTvType(input.type) ? null : probe(stream.url, stream.headers ?? {});
+    const info = isLiveTvType(input.type) ? null : probe(stream.url, stream.headers ?? {});
     const [knownSize, computedHash] = await Promise.all([
-      facts && withinBudget(facts.size, PROBE_BUDGET_MS, clock),
-      facts && !hints?.videoHash ? withinBudget(facts.hash(hints?.videoSize), PROBE_BUDGET_MS, clock) : null,
+      info && withinBudget(info.size, PROBE_BUDGET_MS, clock),
+      info && !hints?.videoHash ? withinBudget(info.hash(hints?.videoSize), PROBE_BUDGET_MS, clock) : null,
     ]);
     if (signal.aborted) return;
     const extras = subtitleExtras({ url: stream.url, hints, knownSize, computedHash });

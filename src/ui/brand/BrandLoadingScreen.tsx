@@ -1,11 +1,11 @@
 import { Image, StyleSheet, View } from 'react-native';
-import { deviceFacts } from '#/platform/device/deviceFacts';
+import { deviceInfo } from '#/platform/device/deviceInfo';
 import { getLaunchIconSync, notifyLaunchLogoReady } from './appIconBridge';
 import { ADAPTIVE_FOREGROUND_DP, BRAND_LOADING_BACKGROUND, launchLogoKind } from './appIcons';
 import { brandImage } from './brandImages';
 
 const LEGACY_LOGO_DP = 150;
-const logoKind = launchLogoKind('android', Number(deviceFacts.platformVersion));
+const logoKind = launchLogoKind('android', Number(deviceInfo.platformVersion));
 
 /** The logo of the icon that the app was started with, on the launch screen's dark field. */
 export function BrandLoadingScreen() {

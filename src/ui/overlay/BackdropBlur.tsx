@@ -1,11 +1,11 @@
 import { createContext, useContext } from 'react';
-import { deviceFacts } from '#/platform/device/deviceFacts';
+import { deviceInfo } from '#/platform/device/deviceInfo';
 import { KinzoBackdropBlur } from '#/platform/views/KinzoBackdropBlur';
 
 const BLUR_BEHIND_SIGMA = 12;
 
 /** Older systems can't copy what lies beneath a view while it moves; glass is drawn nearly solid there. */
-const CAN_BLUR = deviceFacts.platformVersion >= 31;
+const CAN_BLUR = deviceInfo.platformVersion >= 31;
 const BlurView = CAN_BLUR ? KinzoBackdropBlur : undefined;
 
 /** Native id of the view that blurs in the current layer copy. */

@@ -114,8 +114,8 @@ test.each([
   ['which it waits for', { wantsArt: true, art: waiting, backdropSettled: true }, null, false],
   ['and does without where there is none', { wantsArt: true, art: none, backdropSettled: true }, 'backdrop', true],
   ['a backdrop may still change', { wantsArt: true, art: none, backdropSettled: false }, null, false],
-])('the picture of a hero: %s', (_, facts, uri, settled) => {
-  expect(heroLayerSource({ ...facts, backdrop: 'backdrop' })).toEqual({ uri, settled });
+])('the picture of a hero: %s', (_, info, uri, settled) => {
+  expect(heroLayerSource({ ...info, backdrop: 'backdrop' })).toEqual({ uri, settled });
 });
 
 const tmdb = (size: string) => `${TMDB_IMAGE_BASE_URL}/t/p/${size}/b.jpg`;
@@ -130,8 +130,8 @@ test.each([
 });
 
 test('while the backend is asked no backdrop is chosen', () => {
-  const facts = { own: 'own', enrich: undefined, enrichPending: true, pxWidth: 1200 };
-  expect(heroFallbackBackdrop(facts)).toEqual({ uri: null, settled: false });
+  const info = { own: 'own', enrich: undefined, enrichPending: true, pxWidth: 1200 };
+  expect(heroFallbackBackdrop(info)).toEqual({ uri: null, settled: false });
 });
 
 test('a hero takes the large background', () => {

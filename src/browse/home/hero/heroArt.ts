@@ -163,7 +163,7 @@ export function heroArtLookupIndices(count: number, current: number): number[] {
   return count === 1 ? [shown] : [shown, (shown + 1) % count];
 }
 
-interface HeroSourceFacts {
+interface HeroSourceInfo {
   wantsArt: boolean;
   art: HeroArtState;
   backdrop: string | null | undefined;
@@ -171,7 +171,7 @@ interface HeroSourceFacts {
 }
 
 /** A hero that wants art shows it when there is some, and the backdrop once it is clear that there is none. */
-export function heroLayerSource({ wantsArt, art, backdrop, backdropSettled }: HeroSourceFacts): HeroArtState {
+export function heroLayerSource({ wantsArt, art, backdrop, backdropSettled }: HeroSourceInfo): HeroArtState {
   const own = backdropSettled ? { uri: backdrop, settled: true } : { uri: null, settled: false };
   if (!wantsArt) return own;
   if (art.uri) return { uri: art.uri, settled: true };
@@ -194,7 +194,7 @@ function sizedBackdrop(address: string, pixelWidth: number): string | undefined 
   return file && `${TMDB_IMAGE_BASE_URL}/t/p/${size}/${file}`;
 }
 
-interface FallbackFacts {
+interface FallbackInput {
   /** The title's own background. */
   own: string | undefined;
   enrich: EnrichEntry | undefined;
@@ -206,7 +206,7 @@ interface FallbackFacts {
  * The backend's backdrop was chosen without the title in it, so it only serves together with a logo. While the backend
  * is still being asked nothing is decided: a picture that is swapped before the user's eyes is worse than a late one.
  */
-export function heroFallbackBackdrop({ own, enrich, enrichPending, pxWidth }: FallbackFacts): HeroArtState {
+export function heroFallbackBackdrop({ own, enrich, enrichPending, pxWidth }: FallbackInput): HeroArtState {
   const better = enrich?.logo && enrich.backdrop ? sizedBackdrop(enrich.backdrop, pxWidth) : undefined;
   if (better) return { uri: better, settled: true };
   return !enrich && enrichPending ? { uri: null, settled: false } : { uri: own, settled: true };

@@ -13,7 +13,7 @@ import { radius } from '#/ui/theme/layoutTokens';
 import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
 import { useDetailsLayout } from '../../detailsLayout';
 import { notOutLabel, playButtonLabel } from '../detailsResume';
-import { libraryEntryOf } from '../titleFacts';
+import { libraryEntryOf } from '../titleInfo';
 import { playLaunch, premiereOf, resumeTargetOf, type ShownTitle } from '../titleLaunch';
 import { ActionPill } from './ActionPill';
 import { PartyButton } from './PartyButton';

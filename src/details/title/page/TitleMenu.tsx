@@ -12,7 +12,7 @@ import type { Icon } from '#/ui/icons/drawnIcon';
 import { CheckCircle, ExternalLink, RotateCcw, Share2, Sources, Star } from '#/ui/icons/icons';
 import { type StreamsRouteParams, useRootNavigation } from '#/ui/navigation/routes';
 import { markSeries } from '../../episodes/markEpisodes';
-import { libraryEntryOf } from '../titleFacts';
+import { libraryEntryOf } from '../titleInfo';
 import { chooseSourceLaunch, freshLaunch, type ResumeTarget, type ShownTitle } from '../titleLaunch';
 import { useTrackerLinks } from '../useTrackerLinks';
 

@@ -11,7 +11,7 @@ import { statusLine } from '../../about/factFormats';
 import { useDetailsLayout } from '../../detailsLayout';
 import { ExpandableText } from '../../ExpandableText';
 import { trackingUnavailableReason } from '../../trackingId';
-import { creditsOf, factPills } from '../titleFacts';
+import { creditsOf, infoPills } from '../titleInfo';
 import type { ShownTitle } from '../titleLaunch';
 import type { TitleState } from '../titleStore';
 import { pageShapes } from './pageShapes';
@@ -44,7 +44,7 @@ export function TitleSummary({ title, state, topExtra, todayYmd }: TitleSummaryP
           tmdbPending={state.enrichPending}
           plateStyle={styles.pill}
         />
-        {factPills(type, meta, topExtra, seasonCount).map((fact) => (
+        {infoPills(type, meta, topExtra, seasonCount).map((fact) => (
           <BadgePlate key={fact} style={styles.pill}>
             <Text numberOfLines={1} style={styles.fact}>
               {fact}

@@ -18,7 +18,7 @@ function hasRightToLeftLetter(content: ReactNode): boolean {
 export const directionOf = (content: ReactNode) => (hasRightToLeftLetter(content) ? { dir: 'rtl' } : undefined);
 
 /** A number after Latin letters joins them, away from its own word: a mark at each dot keeps the facts of a line apart. */
-export const withSeparateFacts = (content: ReactNode): ReactNode =>
+export const withSeparateParts = (content: ReactNode): ReactNode =>
   typeof content === 'string' && hasRightToLeftLetter(content) ? content.replaceAll(' · ', ' \u200f· ') : content;
 
 /** On a right-to-left page. As on a phone, "left" and no alignment mean the layout's start, in whatever script. */

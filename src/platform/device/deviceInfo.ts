@@ -1,7 +1,7 @@
 import { keyValueStore } from '#/platform/storage/store';
 
 /** What the device says of itself; a fact that it does not tell is undefined. */
-export interface DeviceFacts {
+export interface DeviceInfo {
   model: string | undefined;
   osVersion: string | undefined;
   /** The platform's version as a number, the way feature checks ask for it. */
@@ -20,7 +20,7 @@ interface UserAgentData {
 
 const browser = typeof navigator === 'undefined' ? {} : (navigator as { deviceMemory?: number });
 
-export const deviceFacts: DeviceFacts = {
+export const deviceInfo: DeviceInfo = {
   model: undefined,
   osVersion: undefined,
   // A current browser can do what the newest phones can, the live blur above all.
@@ -33,11 +33,11 @@ export const deviceFacts: DeviceFacts = {
 async function readAgent(agent: UserAgentData): Promise<void> {
   // Browsers put an invented brand among the true ones.
   const brand = agent.brands.find((one) => !/not.?a.?brand/i.test(one.brand.replace(/\W/g, '')))?.brand;
-  deviceFacts.model = `${brand ?? 'Browser'} on ${agent.platform}`;
-  deviceFacts.osVersion = agent.platform;
+  deviceInfo.model = `${brand ?? 'Browser'} on ${agent.platform}`;
+  deviceInfo.osVersion = agent.platform;
   const { model, platformVersion } = await agent.getHighEntropyValues(['model', 'platformVersion']);
-  if (model) deviceFacts.model = model;
-  if (platformVersion) deviceFacts.osVersion = `${agent.platform} ${platformVersion}`;
+  if (model) deviceInfo.model = model;
+  if (platformVersion) deviceInfo.osVersion = `${agent.platform} ${platformVersion}`;
 }
 
 const agent = (browser as { userAgentData?: UserAgentData }).userAgentData;
@@ -49,8 +49,8 @@ const TIMES_KEY = 'device.installTimes';
 /** When the app first ran in this browser, and when its present version did, in ms. */
 export function installTimes(now = Date.now()): { firstInstall: number; lastUpdate: number } {
   const stored = JSON.parse(keyValueStore.getString(TIMES_KEY) ?? 'null');
-  if (stored?.version === deviceFacts.appVersion) return stored;
-  const times = { firstInstall: stored?.firstInstall ?? now, lastUpdate: now, version: deviceFacts.appVersion };
+  if (stored?.version === deviceInfo.appVersion) return stored;
+  const times = { firstInstall: stored?.firstInstall ?? now, lastUpdate: now, version: deviceInfo.appVersion };
   keyValueStore.set(TIMES_KEY, JSON.stringify(times));
   return times;
 }

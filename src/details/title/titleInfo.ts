@@ -9,7 +9,7 @@ import { factLine } from '../about/factFormats';
 import type { ShownTitle } from './titleLaunch';
 
 /** The texts of the pills under the hero, each once. */
-export function factPills(type: string, meta: AddonMeta, extra: DetailsExtra | null, seasonCount: number): string[] {
+export function infoPills(type: string, meta: AddonMeta, extra: DetailsExtra | null, seasonCount: number): string[] {
   const { runtime, genres = [] } = meta;
   const year = meta.year ?? meta.releaseInfo;
   const texts = isMovieOrSeriesType(type)

@@ -3,13 +3,13 @@ import { isoTime } from './clock';
 import { respond } from './http/respond';
 
 /** What the app asks about the world it runs in. This backend knows of no country and no newer version. */
-export interface AppFacts {
+export interface AppInfo {
   season: unknown;
   geo: unknown;
   update: Record<string, unknown>;
 }
 
-export const plainFacts: AppFacts = { season: null, geo: null, update: {} };
+export const plainInfo: AppInfo = { season: null, geo: null, update: {} };
 
 /** The winter look is offered from the first of December to Epiphany. */
 export function seasonAt(now: number) {
@@ -19,16 +19,16 @@ export function seasonAt(now: number) {
   return season.start <= today && today <= season.end ? season : null;
 }
 
-export function appFactsRoutes(facts: () => AppFacts) {
+export function appInfoRoutes(info: () => AppInfo) {
   const routes = new Hono();
-  routes.get('/config/season', (context) => respond(context, facts().season));
-  routes.get('/config/geo', (context) => respond(context, facts().geo));
+  routes.get('/config/season', (context) => respond(context, info().season));
+  routes.get('/config/geo', (context) => respond(context, info().geo));
   routes.get('/updates/check', (context) =>
     respond(context, {
       latestVersion: context.req.query('version') ?? '',
       hasUpdate: false,
       forceUpdate: false,
-      ...facts().update,
+      ...info().update,
     }),
   );
   return routes;

@@ -3,7 +3,7 @@ import type { DetailsExtra } from './detailsExtra';
 import { aboutDate, aboutMoney, aboutRuntime, seriesStatus, shortDecimal } from './factFormats';
 
 /** What the add-on itself says of a title. */
-export interface MetaFacts {
+export interface MetaInfo {
   year?: string | number | undefined;
   runtime?: string | undefined;
   genres?: readonly string[] | undefined;
@@ -104,7 +104,7 @@ function statusWord(status: string | undefined): string | undefined {
 }
 
 /** For a title that the backend knows nothing of. */
-function aboutRows(awards: string | null, meta: MetaFacts | null): AboutRow[] {
+function aboutRows(awards: string | null, meta: MetaInfo | null): AboutRow[] {
   return filled([
     [t('Status'), statusWord(meta?.status)],
     [t('Year'), meta?.year?.toString()],
@@ -121,7 +121,7 @@ export function aboutTextRows(
   type: string,
   extra: DetailsExtra | null,
   awards: string | null,
-  meta: MetaFacts | null,
+  meta: MetaInfo | null,
 ): AboutRow[] {
   if (!extra) return aboutRows(awards, meta);
   const isSeries = type === 'series';

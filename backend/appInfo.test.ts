@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { seasonAt } from './appFacts';
+import { seasonAt } from './appInfo';
 
 test.each([
   ['2025-11-30T23:59:00Z', undefined],
