@@ -24,7 +24,7 @@ const watch = (imdbId: string, seconds: number, more: object = {}) => ({
   clientUpdatedAt: ago(0),
   ...more,
 });
-const heard = (socket: Socket, resource: string) =>
+const onReceived = (socket: Socket, resource: string) =>
   new Promise<object>((resolve) => {
     socket.on('sync:event', (event) => event.resource === resource && resolve(event));
   });
@@ -256,11 +256,11 @@ test('a write reaches the other devices within a second, and not the one it came
     ['DELETE', '/user/library/tt1', undefined, 'library:delete'],
   ];
   for (const [method, path, body, resource] of writes) {
-    const arrival = heard(other, resource);
+    const arrival = onReceived(other, resource);
     await phone.ask(method, path, body);
     expect(await arrival, path).toMatchObject({ senderDeviceId: phone.deviceId });
   }
-  const back = heard(own, 'profile');
+  const back = onReceived(own, 'profile');
   await tablet.ask('PATCH', `/profiles/${profileId}`, { name: 'Renamed' });
   await back;
   expect(echoes).toHaveLength(1);
@@ -273,7 +273,7 @@ test('settings reach a device at once, also after it asked for something of anot
   const socket = await tablet.connect();
   const second = (await phone.ask('POST', '/profiles', { name: 'Second' })).profile.id;
   await tablet.call('GET', '/profiles/theme', undefined, { 'X-Profile-Id': second });
-  const settings = heard(socket, 'settings');
+  const settings = onReceived(socket, 'settings');
   await phone.ask('POST', '/sync/settings', { profileId, settings: { autoPlay: false } });
   expect(await settings).toMatchObject({ profileId, data: { values: { autoPlay: false } } });
 });

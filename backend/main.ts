@@ -101,8 +101,8 @@ async function keepInTurn() {
       port = portOf(claim.address);
     }
     // The app was told an address when it was served, and goes on asking there.
-    const toldPort = portOf(announced);
-    const endForwarding = toldPort === port ? null : await forward(toldPort, port);
+    const knownPort = portOf(announced);
+    const endForwarding = knownPort === port ? null : await forward(knownPort, port);
     await (isOwner ? claim.wanted : claim.gone);
     endForwarding?.();
     if (isOwner) {

@@ -30,8 +30,8 @@ export function relay(): Hono {
         ...(body ? { body } : {}),
       });
       const info = { status: response.status, url: response.url, headers: response.headers };
-      const told = { 'x-relay': encodeURIComponent(JSON.stringify(info)), 'cache-control': 'no-store' };
-      return sendStream(context, response.body, told);
+      const sent = { 'x-relay': encodeURIComponent(JSON.stringify(info)), 'cache-control': 'no-store' };
+      return sendStream(context, response.body, sent);
     } catch (error) {
       const { message, reason } = externalFailure(error);
       return context.json({ message, cause: reason });

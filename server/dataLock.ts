@@ -80,15 +80,15 @@ function listen(path: string): Promise<LockOwner | null> {
   return new Promise((resolve, reject) => {
     let address: string | undefined;
     let isStaying = false;
-    let tellWanted = () => {};
+    let resolveWanted = () => {};
     const wanted = new Promise<void>((settle) => {
-      tellWanted = settle;
+      resolveWanted = settle;
     });
     const others = new Set<Socket>();
     const server = createServer((socket) => {
       others.add(socket);
       socket.on('error', () => {}).once('close', () => others.delete(socket));
-      socket.once('data', () => (isStaying ? socket.write('stays') : tellWanted()));
+      socket.once('data', () => (isStaying ? socket.write('stays') : resolveWanted()));
       if (address) socket.write(address);
     });
     server.once('error', (error: NodeJS.ErrnoException) =>

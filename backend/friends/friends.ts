@@ -42,7 +42,7 @@ export function createFriends(store: Store, clock: Clock, accounts: Accounts, pr
   const listeners = new Set<(change: FriendsChange) => void>();
   let presenceOf = (_friendId: string, _viewerId: string): Presence => ({ isOnline: false, activities: [] });
 
-  function tell(kind: FriendsChange['kind'], by: string, other: string) {
+  function emit(kind: FriendsChange['kind'], by: string, other: string) {
     for (const listener of listeners) listener({ kind, by, other });
   }
 
@@ -57,7 +57,7 @@ export function createFriends(store: Store, clock: Clock, accounts: Accounts, pr
     if (!friendships.get(by, other)) return;
     friendships.delete(by, other);
     friendships.delete(other, by);
-    tell('ended', by, other);
+    emit('ended', by, other);
   }
 
   function checkRoomForOneMore(by: string, other: string) {
@@ -70,7 +70,7 @@ export function createFriends(store: Store, clock: Clock, accounts: Accounts, pr
     const friendship: Friendship = { id, state: 'friends', since: clock.now() };
     friendships.set(by, other, friendship);
     friendships.set(other, by, friendship);
-    tell('accepted', by, other);
+    emit('accepted', by, other);
   }
 
   function pending(accountId: string, state: 'sent' | 'received', friendshipId: string): string {
@@ -127,7 +127,7 @@ export function createFriends(store: Store, clock: Clock, accounts: Accounts, pr
       const request = { id: randomUUID(), since: clock.now() };
       friendships.set(by, other, { ...request, state: 'sent' });
       friendships.set(other, by, { ...request, state: 'received' });
-      tell('requested', by, other);
+      emit('requested', by, other);
       return 'pending';
     },
     accept: (by: string, friendshipId: string) => befriend(by, pending(by, 'received', friendshipId), friendshipId),
@@ -136,14 +136,14 @@ export function createFriends(store: Store, clock: Clock, accounts: Accounts, pr
     remove(by: string, other: string) {
       if (!areFriends(by, other)) throw refusal(404, 'friendshipNotFound');
       end(by, other);
-      tell('removed', by, other);
+      emit('removed', by, other);
     },
     block(by: string, other: string) {
       if (by === other) throw refusal(400, 'youCannotBlockYourself');
       if (!accounts.exists(other)) throw refusal(404, 'userNotFound');
       blocks.set(by, other, true);
       end(by, other);
-      tell('blocked', by, other);
+      emit('blocked', by, other);
     },
     unblock(by: string, other: string) {
       if (by === other) throw refusal(400, 'youCannotUnblockYourself');

@@ -14,10 +14,10 @@ const quoted = (text: string | undefined) => JSON.stringify(text?.slice(0, 100))
  */
 export function createAdmission(publicUrl: string | undefined): Admission {
   const own = publicUrl ? new URL(publicUrl) : undefined;
-  const told = new Set<string>();
+  const sent = new Set<string>();
   const refuse = (kind: string, reason: string) => {
-    if (!told.has(kind)) console.warn(reason);
-    told.add(kind);
+    if (!sent.has(kind)) console.warn(reason);
+    sent.add(kind);
     return false;
   };
   return ({ host, origin }) => {

@@ -167,7 +167,7 @@ export function createParties(clock: TimerClock, people: People) {
     keepalive(from) {
       if (seatOf(from.userId)?.member.connection === from) from.tell('room:alive');
       // Friends see how far the film has come since.
-      presence.tellActivities(from.userId);
+      presence.emitActivities(from.userId);
     },
     'time:sync': (_from, _deviceTime, reply) => reply({ serverTs: clock.now() }),
     'activity:update': presence.setActivity,
@@ -231,8 +231,8 @@ export function createParties(clock: TimerClock, people: People) {
       // The sender's own screen already shows the message as if it had been sent.
       if (event !== 'room:chat') return;
       const text = 'Your last message was not sent. Wait a moment.';
-      const told = { kind: 'system', event: 'unsent', text } as const;
-      from.tell('room:chat', { id: randomUUID(), userId: from.userId, username: '', ...told });
+      const sent = { kind: 'system', event: 'unsent', text } as const;
+      from.tell('room:chat', { id: randomUUID(), userId: from.userId, username: '', ...sent });
     }
   }
 
@@ -241,8 +241,8 @@ export function createParties(clock: TimerClock, people: People) {
     hostedPartyOf,
 
     /** The user has changed what friends may see of them. */
-    tellAgain(userId: string): void {
-      presence.tellActivities(userId);
+    emitAgain(userId: string): void {
+      presence.emitActivities(userId);
       if (hosted.has(userId)) presence.friendsOf(userId)('friend:list_changed');
     },
 
@@ -304,9 +304,9 @@ export function createParties(clock: TimerClock, people: People) {
       const { userId } = connection;
       presence.arrive(connection);
       // The device may have been without a connection when the invite was taken back or the party ended.
-      const tellRevoked = (roomCode: string) => connection.tell('friend:invite_revoked', { roomCode });
-      for (const { code, uninvited } of rooms.values()) if (uninvited.has(userId)) tellRevoked(code);
-      for (const [code, invited] of ended) if (invited.has(userId)) tellRevoked(code);
+      const emitRevoked = (roomCode: string) => connection.tell('friend:invite_revoked', { roomCode });
+      for (const { code, uninvited } of rooms.values()) if (uninvited.has(userId)) emitRevoked(code);
+      for (const [code, invited] of ended) if (invited.has(userId)) emitRevoked(code);
       // A page that was closed in a party does not know of it any more. One that has only lost its line is still there,
       // and ignores the invite. It has no sender's name: nobody else has invited this user.
       const seat = seatOf(userId);
@@ -321,7 +321,7 @@ export function createParties(clock: TimerClock, people: People) {
          * while. 'silent': nobody knows when the connection died, so what was told on it last may not have been heard.
          */
         end(how: 'closed' | 'lost' | 'silent'): void {
-          if (how !== 'silent') rooms.get(seatedAt.get(userId) ?? '')?.admission.noteHeard(connection);
+          if (how !== 'silent') rooms.get(seatedAt.get(userId) ?? '')?.admission.noteReceived(connection);
           const seat = seatOf(userId);
           if (how === 'closed' && seat?.member.connection === connection) seat.room.leave(userId);
           else seat?.room.lose(connection);

@@ -19,8 +19,8 @@ type Person = Awaited<ReturnType<typeof arrive>>;
 async function arrive() {
   const account = await backendClient(address).createAccount();
   const socket = await account.connect('party');
-  const heard: [event: string, payload: unknown][] = [];
-  sockets.push(socket.onAny((event, payload) => heard.push([event, payload])));
+  const received: [event: string, payload: unknown][] = [];
+  sockets.push(socket.onAny((event, payload) => received.push([event, payload])));
   const settle = () => socket.emitWithAck('time:sync', 0);
   await settle();
   return {
@@ -36,7 +36,7 @@ async function arrive() {
     /** All that came since the last call. */
     async news() {
       await settle();
-      return heard.splice(0);
+      return received.splice(0);
     },
   };
 }
@@ -96,9 +96,9 @@ test("a stranger's socket learns nothing of a room and does nothing to it, whate
       stranger.socket.emit(event, payload, (response: unknown) => responses.push(response));
     }
   }
-  const heard = await stranger.news();
+  const received = await stranger.news();
   expect(responses).toContainEqual(expect.objectContaining({ messageKey: 'api.errors.thisPartyIsFriendsOnly' }));
-  expect(JSON.stringify([heard, responses])).not.toMatch(new RegExp(`Secret|matchKey|${host.id}|${guest.id}`));
+  expect(JSON.stringify([received, responses])).not.toMatch(new RegExp(`Secret|matchKey|${host.id}|${guest.id}`));
 
   const dropped = new Promise((resolve) => stranger.socket.once('disconnect', resolve));
   stranger.socket.emit('room:chat', { ...valid, text: 'x'.repeat(2 ** 17) });

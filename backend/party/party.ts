@@ -69,16 +69,16 @@ export function createParty(needs: Needs) {
     hostedParty: parties.hostedPartyOf(friendId),
   }));
   friends.onChange(({ kind, by, other }) => {
-    const tell = presence.to(other);
+    const emit = presence.to(other);
     // The account may be open on other devices too.
     if (kind === 'accepted' || kind === 'ended') presence.to(by)('friend:list_changed');
     if (kind === 'blocked') parties.separate(by, other);
     else if (kind === 'removed') parties.withdrawInvites(by, other);
-    else if (kind === 'ended') tell('friend:list_changed');
-    else if (kind === 'requested') tell('friend:request_received', { fromUsername: people.describe(by).username });
-    else tell('friend:request_accepted', { username: people.describe(by).username });
+    else if (kind === 'ended') emit('friend:list_changed');
+    else if (kind === 'requested') emit('friend:request_received', { fromUsername: people.describe(by).username });
+    else emit('friend:request_accepted', { username: people.describe(by).username });
   });
-  privacy.onChange(parties.tellAgain);
+  privacy.onChange(parties.emitAgain);
 
   const routes = new Hono<SignedIn>();
   routes.post('/rooms', requireAccount, async (context) =>
@@ -91,8 +91,8 @@ export function createParty(needs: Needs) {
 
     serve(socket: LiveSocket): void {
       const { accountId: userId, sessionId } = socket.data;
-      const tell = (event: string, ...payload: unknown[]) => socket.emit(event, ...payload);
-      const { receive, end } = parties.connect({ userId, sessionId, tell });
+      const emit = (event: string, ...payload: unknown[]) => socket.emit(event, ...payload);
+      const { receive, end } = parties.connect({ userId, sessionId, tell: emit });
       friends.markActive(userId);
       socket.onAny(receive);
       socket.on('disconnect', (reason) => {

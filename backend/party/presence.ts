@@ -8,13 +8,13 @@ export function createPresence(people: People) {
    * What the friends were told last. The same is not told twice: each film that a user starts while their activity is
    * hidden would else send the friends one more empty list, and so tell them that the user is watching.
    */
-  const told = new Map<string, string>();
+  const sent = new Map<string, string>();
 
   const isOnline = (userId: string) => online.has(userId);
   const to =
     (...userIds: string[]): Tell =>
     (event, ...payload) => {
-      for (const id of userIds) for (const { tell } of online.get(id)?.keys() ?? []) tell(event, ...payload);
+      for (const id of userIds) for (const { tell: emit } of online.get(id)?.keys() ?? []) emit(event, ...payload);
     };
   const friendsOf = (userId: string) => to(...people.friendsOf(userId));
 
@@ -25,11 +25,11 @@ export function createPresence(people: People) {
         : [],
     );
 
-  function tellActivities(userId: string): void {
+  function emitActivities(userId: string): void {
     const activities = activitiesOf(userId);
     const text = JSON.stringify(activities);
-    if (text === (told.get(userId) ?? '[]')) return;
-    told.set(userId, text);
+    if (text === (sent.get(userId) ?? '[]')) return;
+    sent.set(userId, text);
     friendsOf(userId)('friend:activity_update', { userId, activities });
   }
 
@@ -38,29 +38,29 @@ export function createPresence(people: People) {
     friendsOf,
     isOnline,
     activitiesOf,
-    tellActivities,
+    emitActivities,
 
     arrive(connection: Connection): void {
-      const { userId, tell } = connection;
+      const { userId, tell: emit } = connection;
       if (!isOnline(userId)) friendsOf(userId)('friend:online', { userId });
       online.set(userId, (online.get(userId) ?? new Map()).set(connection, null));
-      tell('friend:presence', { online: people.friendsOf(userId).filter(isOnline) });
+      emit('friend:presence', { online: people.friendsOf(userId).filter(isOnline) });
     },
 
     setActivity(connection: Connection, activity: FriendActivity | null): void {
       online.get(connection.userId)?.set(connection, activity);
-      tellActivities(connection.userId);
+      emitActivities(connection.userId);
     },
 
     depart(connection: Connection): void {
       const { userId } = connection;
       online.get(userId)?.delete(connection);
       if (online.get(userId)?.size) {
-        tellActivities(userId);
+        emitActivities(userId);
         return;
       }
       online.delete(userId);
-      told.delete(userId);
+      sent.delete(userId);
       friendsOf(userId)('friend:offline', { userId });
     },
   };

@@ -54,14 +54,14 @@ export function createRoom(code: string, hostId: string, wanted: NewRoom, { cloc
         if (!hears || hears(userId)) connection?.tell(event, ...payload);
       }
     };
-  const tellHost = to((id) => id === hostId);
-  const tellGuests = to((id) => id !== hostId);
+  const emitToHost = to((id) => id === hostId);
+  const emitToGuests = to((id) => id !== hostId);
   const isThere = ({ connection, present }: Member) => connection !== null && present;
   const presentIds = () => [...members.values()].filter(isThere).map(({ userId }) => userId);
   const playback = createRoomPlayback(clock, { hostId, presentIds, to });
-  const film = createRoomFilm(wanted, { clock, playback, tellGuests });
+  const film = createRoomFilm(wanted, { clock, playback, emitToGuests });
   const chat = createRoomChat({ clock, people, to });
-  const admission = createRoomAdmission(code, hostId, { clock, people, tellHost });
+  const admission = createRoomAdmission(code, hostId, { clock, people, emitToHost });
   let stopWaitingForHost = () => {};
   waitForHost('theHostNeverArrived', GRACE_MS);
   const publicMember = (member: Member) => {
@@ -123,7 +123,7 @@ export function createRoom(code: string, hostId: string, wanted: NewRoom, { cloc
       if (returning.connection !== connection) {
         returning.connection?.tell('room:closed', closedWords(code, 'youJoinedThisPartyOnAnother', true));
       }
-      if (returning.isHost) tellGuests('room:host_reconnected');
+      if (returning.isHost) emitToGuests('room:host_reconnected');
       // A device that comes back while its user is on another screen, such as Home, says so right after this.
       move(returning, { connection, sessionId, present: true });
       return;
@@ -162,7 +162,7 @@ export function createRoom(code: string, hostId: string, wanted: NewRoom, { cloc
     playback.stop();
     const words = closedWords(code, reason, false);
     to()('room:closed', words);
-    for (const { tell } of admission.endKnocks()) tell('room:closed', words);
+    for (const { tell: emit } of admission.endKnocks()) emit('room:closed', words);
     for (const member of members.values()) member.cancelGrace?.();
     members.clear();
     onClosed();
@@ -213,12 +213,12 @@ export function createRoom(code: string, hostId: string, wanted: NewRoom, { cloc
     },
 
     /** What a snapshot has no place for. It follows the answer to a join. */
-    catchUp({ userId, tell }: Connection): void {
+    catchUp({ userId, tell: emit }: Connection): void {
       if (userId === hostId) {
-        admission.tellKnocks();
+        admission.emitKnocks();
         playback.stopIfOver(film.snapshot().source?.durationSec);
         playback.catchUpHost();
-      } else if (members.get(hostId)?.connection === null) tell('room:host_disconnected', { graceMs: HOST_GRACE_MS });
+      } else if (members.get(hostId)?.connection === null) emit('room:host_disconnected', { graceMs: HOST_GRACE_MS });
     },
 
     /** The member keeps the seat for a while. */
@@ -229,7 +229,7 @@ export function createRoom(code: string, hostId: string, wanted: NewRoom, { cloc
       if (member?.connection !== connection) return;
       if (member.isHost) {
         waitForHost('theHostLostTheConnection', HOST_GRACE_MS);
-        tellGuests('room:host_disconnected', { graceMs: HOST_GRACE_MS });
+        emitToGuests('room:host_disconnected', { graceMs: HOST_GRACE_MS });
       } else member.cancelGrace = clock.after(GRACE_MS, () => leave(userId));
       move(member, { connection: null });
     },

@@ -10,11 +10,11 @@ const APPROVAL_TIMEOUT_MS = 60_000;
 interface AdmissionServices {
   clock: TimerClock;
   people: People;
-  tellHost: Tell;
+  emitToHost: Tell;
 }
 
 /** Who may come into a room: whom the host has let in, who still waits for the host's answer, and who was removed. */
-export function createRoomAdmission(code: string, hostId: string, { clock, people, tellHost }: AdmissionServices) {
+export function createRoomAdmission(code: string, hostId: string, { clock, people, emitToHost }: AdmissionServices) {
   const knocks = new Map<string, { connection: Connection; cancel(): void }>();
   /** Who is denied by mistake can ask again at once. A knock that ends without an answer, as a lost line does, is free. */
   const denials = createThrottle(clock, { limit: 3, windowMs: 3 * APPROVAL_TIMEOUT_MS });
@@ -36,10 +36,10 @@ export function createRoomAdmission(code: string, hostId: string, { clock, peopl
   }
 
   function withdrawKnock(userId: string): void {
-    if (endKnock(userId)) tellHost('room:participant_left', { userId, username: '' });
+    if (endKnock(userId)) emitToHost('room:participant_left', { userId, username: '' });
   }
 
-  const tellKnock = (userId: string) => tellHost('room:join_request', { userId, ...people.describe(userId) });
+  const emitKnock = (userId: string) => emitToHost('room:join_request', { userId, ...people.describe(userId) });
 
   return {
     isAdmitted: (userId: string) => admitted.has(userId),
@@ -56,7 +56,7 @@ export function createRoomAdmission(code: string, hostId: string, { clock, peopl
       endKnock(userId);
       if (knocks.size >= MOST_KNOCKS) return wordsOf('tooManyPeopleAreWaitingTo');
       knocks.set(userId, { connection, cancel: clock.after(APPROVAL_TIMEOUT_MS, () => withdrawKnock(userId)) });
-      tellKnock(userId);
+      emitKnock(userId);
       return { pendingApproval: true, approvalTimeoutMs: APPROVAL_TIMEOUT_MS };
     },
     withdrawKnock,
@@ -74,8 +74,8 @@ export function createRoomAdmission(code: string, hostId: string, { clock, peopl
       }
     },
     /** For a host who has just come in or come back. */
-    tellKnocks(): void {
-      for (const userId of knocks.keys()) tellKnock(userId);
+    emitKnocks(): void {
+      for (const userId of knocks.keys()) emitKnock(userId);
     },
     /** Answers whom the room's end leaves waiting. */
     endKnocks: (): Connection[] => [...knocks.keys()].flatMap((userId) => endKnock(userId) ?? []),
@@ -88,14 +88,14 @@ export function createRoomAdmission(code: string, hostId: string, { clock, peopl
     },
     /** Refuses once whoever may not have heard of their removal. */
     refuseRemoved(connection: Connection): RoomRefusal | undefined {
-      const toldOn = removed.get(connection.userId);
+      const emittedOn = removed.get(connection.userId);
       removed.delete(connection.userId);
-      if (toldOn === undefined || toldOn === connection) return undefined;
+      if (emittedOn === undefined || emittedOn === connection) return undefined;
       connection.tell('room:kicked');
       return wordsOf('youWereRemovedFromThisParty');
     },
     /** The device has closed the connection itself, and so has heard all that was told on it. */
-    noteHeard(connection: Connection): void {
+    noteReceived(connection: Connection): void {
       if (removed.get(connection.userId) === connection) removed.delete(connection.userId);
     },
   };

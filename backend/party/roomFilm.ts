@@ -6,11 +6,11 @@ import type { RoomPlayback } from './roomPlayback';
 interface FilmServices {
   clock: TimerClock;
   playback: RoomPlayback;
-  tellGuests: Tell;
+  emitToGuests: Tell;
 }
 
 /** What a room watches: the title, and what the host tells of the source that it plays. */
-export function createRoomFilm(wanted: NewRoom, { clock, playback, tellGuests }: FilmServices) {
+export function createRoomFilm(wanted: NewRoom, { clock, playback, emitToGuests }: FilmServices) {
   const { hostTags: tags, hostDurationSec: durationSec } = wanted;
   let source: WireSource | undefined =
     tags || durationSec ? { ...(tags && { tags }), ...(durationSec && { durationSec }) } : undefined;
@@ -36,12 +36,12 @@ export function createRoomFilm(wanted: NewRoom, { clock, playback, tellGuests }:
       // was over can then no longer be told, and the next start would begin past its end.
       playback.stopIfOver(source?.durationSec);
       source = next;
-      tellGuests('room:source_update', { source });
+      emitToGuests('room:source_update', { source });
     },
 
     change({ position, source: next, ...title }: Message<'room:media_change'>): void {
       [media, source] = [title, next];
-      tellGuests('room:media_change', { media, position, ts: clock.now(), ...(source && { source }) });
+      emitToGuests('room:media_change', { media, position, ts: clock.now(), ...(source && { source }) });
     },
   };
 }

@@ -69,7 +69,7 @@ export function createRoomPlayback(clock: TimerClock, { hostId, presentIds, to }
     to()('room:start_at', { startAt, position, reason });
   }
 
-  function noteUnheard(userId: string): void {
+  function noteUnreceived(userId: string): void {
     unheardBy = presentIds().includes(hostId) ? null : userId;
   }
 
@@ -83,13 +83,13 @@ export function createRoomPlayback(clock: TimerClock, { hostId, presentIds, to }
     if (phase.kind === 'arming') start(phase.position, 'start');
   }
 
-  function tellGate(): void {
+  function emitGate(): void {
     if (phase.kind !== 'arming') return;
     to()('room:arm_state', { pending: [...phase.pending], waitingTooLong: phase.waitingTooLong });
     if (phase.pending.size === 0) forceStart();
   }
 
-  function tellHold(): void {
+  function emitHold(): void {
     if (phase.kind !== 'holding') return;
     const { position, stalled } = phase;
     if (stalled.size > 0) to()('room:stall_state', { userIds: [...stalled], timedOut: false, holdPosition: position });
@@ -109,7 +109,7 @@ export function createRoomPlayback(clock: TimerClock, { hostId, presentIds, to }
     enter(gate);
     const noteLongWait = () => {
       gate.waitingTooLong = true;
-      tellGate();
+      emitGate();
     };
     timers = [clock.after(WAITING_TOO_LONG_MS, noteLongWait), clock.after(armUntil - clock.now(), forceStart)];
     to()('room:arm', { position, pending: [...pending], armUntil });
@@ -122,7 +122,7 @@ export function createRoomPlayback(clock: TimerClock, { hostId, presentIds, to }
     /** Answers whether the start has waited for this member. */
     ready(userId: string): boolean {
       const isAwaited = phase.kind === 'arming' && phase.pending.delete(userId);
-      if (isAwaited) tellGate();
+      if (isAwaited) emitGate();
       else if (isPlaying()) resync(userId);
       return isAwaited;
     },
@@ -137,7 +137,7 @@ export function createRoomPlayback(clock: TimerClock, { hostId, presentIds, to }
 
     play(userId: string, position: number): void {
       if (phase.kind === 'arming' || (phase.kind === 'idle' && userId !== hostId)) return;
-      noteUnheard(userId);
+      noteUnreceived(userId);
       if (phase.kind === 'holding') resumeFromHold(true);
       else if (isScheduled()) start(positionAt(clock.now()), 'resume');
       else if (isPlaying() && userId !== hostId) resync(userId);
@@ -146,7 +146,7 @@ export function createRoomPlayback(clock: TimerClock, { hostId, presentIds, to }
 
     pause(userId: string, at: number): void {
       if (phase.kind !== 'running') return;
-      noteUnheard(userId);
+      noteUnreceived(userId);
       // In a room that is paused already, a guest's position does not count: with one pause after another, each two
       // seconds further on, a guest could move everybody through the film.
       const [position, ts] = [believed(userId, isPlaying() || userId === hostId ? at : undefined), clock.now()];
@@ -201,20 +201,20 @@ export function createRoomPlayback(clock: TimerClock, { hostId, presentIds, to }
       if (phase.kind !== 'holding' || phase.stalled.has(userId) === stalled) return;
       if (stalled) phase.stalled.add(userId);
       else phase.stalled.delete(userId);
-      tellHold();
+      emitHold();
     },
 
     /** Whoever comes while the others load starts with them. */
     waitFor(userId: string): void {
       if (phase.kind !== 'arming' || phase.pending.has(userId)) return;
       phase.pending.add(userId);
-      tellGate();
+      emitGate();
     },
 
     /** Nobody waits for a guest who has left or lost the connection. The start does wait for the host. */
     stopWaitingFor(userId: string): void {
-      if (phase.kind === 'arming' && userId !== hostId && phase.pending.delete(userId)) tellGate();
-      else if (phase.kind === 'holding' && phase.stalled.delete(userId)) tellHold();
+      if (phase.kind === 'arming' && userId !== hostId && phase.pending.delete(userId)) emitGate();
+      else if (phase.kind === 'holding' && phase.stalled.delete(userId)) emitHold();
     },
 
     snapshot(): Pick<WatchPartyRoom, 'state' | 'arming' | 'scheduledStart' | 'stalledUserIds'> {

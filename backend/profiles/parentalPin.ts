@@ -29,7 +29,7 @@ export function createParentalPin(store: Store, clock: Clock, accounts: Accounts
     guesses.guess(accountId, () => isSecret(pin, pins.get(accountId, 'pin')));
 
   /** As a change of the main profile, which also reaches those who are away now. */
-  function tellDevices(caller: Caller) {
+  function emitToDevices(caller: Caller) {
     const [main] = profiles.list(caller.accountId);
     if (main) profiles.save(caller, main);
   }
@@ -65,13 +65,13 @@ export function createParentalPin(store: Store, clock: Clock, accounts: Accounts
       accounts.get(caller.accountId);
       pins.set(caller.accountId, 'pin', kept);
       guesses.reset(caller.accountId);
-      tellDevices(caller);
+      emitToDevices(caller);
     },
 
     async remove(caller: Caller, proof: PinProof) {
       await checkMayChange(caller, proof);
       pins.delete(caller.accountId, 'pin');
-      tellDevices(caller);
+      emitToDevices(caller);
     },
   };
 }

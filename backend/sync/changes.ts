@@ -94,7 +94,12 @@ export function createChanges(store: Store, clock: Clock, sockets: LiveSockets) 
      * a tablet sent at nine was done by nine, though its clock is an hour ahead and says ten. There is no limit to what
      * the writer itself did last: the dates of all that it does come from one clock.
      */
-    heardAt({ accountId, deviceId }: Writer, profileId: string | null, resource: Resource, resourceId: string): number {
+    receivedAt(
+      { accountId, deviceId }: Writer,
+      profileId: string | null,
+      resource: Resource,
+      resourceId: string,
+    ): number {
       const revision = revisions.get(accountId, keyOf(profileId, resource, resourceId));
       return revision && revision.deviceId !== deviceId ? revision.changedAt : Number.POSITIVE_INFINITY;
     },

@@ -70,8 +70,8 @@ export function createHistoryRecords(store: Store, clock: Clock, changes: Change
      */
     untouchedSince(writer: Writer, profileId: string, rows: HistoryRow[], at: number): HistoryRow[] {
       return rows.filter((row) => {
-        const heardAt = changes.heardAt(writer, profileId, 'history', keyOf(row));
-        if (Math.min(touchedTime(row), heardAt) <= at) return true;
+        const receivedAt = changes.receivedAt(writer, profileId, 'history', keyOf(row));
+        if (Math.min(touchedTime(row), receivedAt) <= at) return true;
         repeat(writer, profileId, row);
         return false;
       });

@@ -64,10 +64,10 @@ test('an older app by a clock that is ahead is not undone by an earlier request 
 test('a device that knew more than the copy to which the data was put back hears of all that follows', () => {
   const { changes: lost, library: lostLibrary } = setUp(30);
   for (const imdbId of ['tt1', 'tt2', 'tt3']) lostLibrary.push(phone, 'anna', [row(20, { imdbId })]);
-  const heardOfLost = lost.highest('account');
+  const receivedLost = lost.highest('account');
   const { changes, library } = setUp(40);
   for (const imdbId of ['tt4', 'tt5', 'tt6', 'tt7']) library.push(tablet, 'anna', [row(35, { imdbId })]);
-  expect(changes.since('account', 'anna', heardOfLost).map(({ resourceId }) => resourceId)).toEqual([
+  expect(changes.since('account', 'anna', receivedLost).map(({ resourceId }) => resourceId)).toEqual([
     'tt4',
     'tt5',
     'tt6',

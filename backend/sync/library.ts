@@ -105,7 +105,7 @@ export function createLibrary(store: Store, clock: Clock, changes: Changes, dism
     return taken;
   }
 
-  const tellDeleted = (writer: Writer, profileId: string, imdbId: string) =>
+  const emitDeleted = (writer: Writer, profileId: string, imdbId: string) =>
     changes.record(writer, { profileId, resource: 'library', resourceId: imdbId, deleted: true });
 
   /** The time of a change that is the last word on the title, whatever dates it has from clocks that are ahead. */
@@ -118,8 +118,8 @@ export function createLibrary(store: Store, clock: Clock, changes: Changes, dism
    */
   function wholeTitleAt(writer: Writer, profileId: string, sent: LibraryRow): number {
     const at = changeTime(sent);
-    const heardAt = changes.heardAt(writer, profileId, 'library', sent.imdbId);
-    return heardAt < at && at <= clock.now() ? lastWordAt(writer, profileId, sent.imdbId, at) : at;
+    const receivedAt = changes.receivedAt(writer, profileId, 'library', sent.imdbId);
+    return receivedAt < at && at <= clock.now() ? lastWordAt(writer, profileId, sent.imdbId, at) : at;
   }
 
   return {
@@ -144,7 +144,7 @@ export function createLibrary(store: Store, clock: Clock, changes: Changes, dism
         const before = kept ?? (isKnown ? withoutMarks(sent) : sent);
         const row = replace(withMarksChanged(sent, marks, before, changeTime), kept);
         // The device may have a title that was removed since.
-        if (!kept && isKnown && isEmpty(row)) tellDeleted(writer, profileId, imdbId);
+        if (!kept && isKnown && isEmpty(row)) emitDeleted(writer, profileId, imdbId);
         else if (marks.length > 0 || !isDeepStrictEqual(row, kept)) rows.push(row);
       }
       save(writer, profileId, rows);
@@ -163,7 +163,7 @@ export function createLibrary(store: Store, clock: Clock, changes: Changes, dism
         return;
       }
       library.delete(profileId, imdbId);
-      tellDeleted(writer, profileId, imdbId);
+      emitDeleted(writer, profileId, imdbId);
       if (!row) throw refusal(404, 'itemNotInLibrary');
       changes.tell(writer, { resource: 'library:delete', profileId, data: { id: imdbId, deleted: true } });
     },
@@ -180,7 +180,7 @@ export function createLibrary(store: Store, clock: Clock, changes: Changes, dism
       const at = madeAt ?? lastWordAt(writer, profileId, imdbId);
       const row = library.get(profileId, imdbId);
       const isLater = takeLater(writer, profileId, imdbId, { [mark]: at })[mark] !== undefined;
-      if (!row) tellDeleted(writer, profileId, imdbId);
+      if (!row) emitDeleted(writer, profileId, imdbId);
       if (!row || !isLater) return;
       const since = value ? isoTime(at) : undefined;
       const change = { [mark]: value, watchedAt: since, watchlistedAt: since };

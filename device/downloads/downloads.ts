@@ -30,10 +30,10 @@ export function createDownloads(home: string, folder: string): Downloads {
   let stopped = false;
 
   /** Two Kinzos that write to one file would break it: the second only takes over when the first has ended. */
-  async function takeOver(tellReady: () => void): Promise<void> {
+  async function takeOver(resolveReady: () => void): Promise<void> {
     let claim = await acquireLock(home, 'downloads');
     while ('gone' in claim) {
-      tellReady();
+      resolveReady();
       await claim.gone;
       claim = await acquireLock(home, 'downloads');
     }
@@ -41,7 +41,7 @@ export function createDownloads(home: string, folder: string): Downloads {
     claim.answersAt('taken');
     owner = claim;
     transfers = await openTransfers(join(home, 'transfers'), folder, isDiskOut);
-    tellReady();
+    resolveReady();
   }
   const ready = new Promise<void>((resolve, reject) => {
     takeOver(resolve).catch(reject);
@@ -79,23 +79,23 @@ export function createDownloads(home: string, folder: string): Downloads {
   control.post('/reports', async (context) => {
     const { everyMs = DEFAULT_INTERVAL_MS } = await context.req.json<{ everyMs?: number }>();
     const line = new PassThrough();
-    const told = new Map<string, number>();
-    const tell = (report: TransferReport) => {
-      told.set(report.id, report.received);
+    const sent = new Map<string, number>();
+    const emit = (report: TransferReport) => {
+      sent.set(report.id, report.received);
       line.write(`${JSON.stringify(report)}\n`);
     };
-    const tellAll = (reports: TransferReport[]) => reports.forEach(tell);
+    const emitAll = (reports: TransferReport[]) => reports.forEach(emit);
     const { reports, onChange } = transfers!;
-    const forget = onChange(tell);
+    const forget = onChange(emit);
     const clock = setInterval(
-      () => tellAll(reports().filter(({ id, state, received }) => state === 'RUNNING' && told.get(id) !== received)),
+      () => emitAll(reports().filter(({ id, state, received }) => state === 'RUNNING' && sent.get(id) !== received)),
       Math.max(100, everyMs),
     );
     line.once('close', () => {
       forget();
       clearInterval(clock);
     });
-    tellAll(reports());
+    emitAll(reports());
     return sendStream(context, line, { 'cache-control': 'no-store' });
   });
 

@@ -59,7 +59,7 @@ export async function openTransfers(
     }
   }
 
-  function tell({ record }: Transfer): void {
+  function emit({ record }: Transfer): void {
     for (const listener of listeners) listener(reportOf(record));
   }
 
@@ -75,12 +75,12 @@ export async function openTransfers(
         begun() {
           record.state = 'RUNNING';
           record.isOffline = false;
-          tell(transfer);
+          emit(transfer);
         },
         offline() {
           if (record.isOffline) return;
           record.isOffline = true;
-          tell(transfer);
+          emit(transfer);
         },
       });
     } catch (error) {
@@ -94,7 +94,7 @@ export async function openTransfers(
     const ended = { ...record, ...outcome, isOffline: false, url: '', headers: {} };
     await save(ended);
     Object.assign(record, ended);
-    tell(transfer);
+    emit(transfer);
   }
 
   async function removePart(record: TransferRecord): Promise<void> {
@@ -191,12 +191,12 @@ export async function openTransfers(
           if (!isActive(record)) return;
           record.state = 'PAUSED';
           await save(record);
-          tell(transfer);
+          emit(transfer);
         } else if (command === 'resume' && record.state === 'PAUSED') {
           record.state = record.total > 0 ? 'RUNNING' : 'PENDING';
           await save(record);
           start(transfer);
-          tell(transfer);
+          emit(transfer);
         } else if (command === 'stop') await drop(transfer);
         else if (command === 'forget') await forget(transfer);
       }),

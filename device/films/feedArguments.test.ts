@@ -15,11 +15,11 @@ test('the first decoded picture is told at once, and not when the film has ended
   const args = feedArguments(endless, request, contents, { toneMap: false, checks: new Set(['cleanPicture']) });
   const child = spawn(findProgram('ffmpeg')!, args, { stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'] });
   onTestFinished(() => void child.kill('SIGKILL'));
-  let told = '';
+  let sent = '';
   (child.stdio[PICTURE_PIPE] as Readable).on('data', (chunk) => {
-    told += chunk;
+    sent += chunk;
   });
-  await expect.poll(() => told).toMatch(/^0,/m);
+  await expect.poll(() => sent).toMatch(/^0,/m);
 });
 
 test('a subtitle that is drawn into the picture holds up no picture until the next one', async () => {

@@ -61,13 +61,13 @@ export function createFilms({ home, downloads, ownAddress }: FilmsOptions): Film
     open.set(film.token, film);
     recent.add(film);
     const line = new PassThrough();
-    const tell = (message: unknown) => line.write(`${JSON.stringify(message)}\n`);
-    tell({
+    const emit = (message: unknown) => line.write(`${JSON.stringify(message)}\n`);
+    emit({
       address: film.path,
       playlistAddress: film.playlistPath,
       canConvert: film.ffmpeg !== null,
     } satisfies FilmOpened);
-    const clock = setInterval(() => tell(film.traffic.now()), TELL_EVERY_MS);
+    const clock = setInterval(() => emit(film.traffic.now()), TELL_EVERY_MS);
     line.once('close', () => {
       clearInterval(clock);
       open.delete(film.token);

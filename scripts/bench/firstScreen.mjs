@@ -66,11 +66,11 @@ async function slowDown(page) {
 
 /** Opens the app and answers the time of each moment. */
 async function timesOf(page, app, moments) {
-  const told = moments.map((moment) =>
+  const sent = moments.map((moment) =>
     page.waitForEvent('console', { predicate: (line) => line.text().startsWith(moment), timeout: 60_000 }),
   );
   await page.goto(app);
-  return (await Promise.all(told)).map((line) => Number(line.text().split(' ')[1]));
+  return (await Promise.all(sent)).map((line) => Number(line.text().split(' ')[1]));
 }
 
 /** With nothing in the browser's cache. */

@@ -46,8 +46,8 @@ async function start(handlers: Parameters<typeof createFakeBackend>[0], options:
   const api = createApiClient({ ...parts, tokens, reportFailure: vi.fn(), onProfileGone: vi.fn() });
   const { user = anna, isGuest = false } = options;
   const account = createStore(() => ({ user, isGuest, isLoading: false, wasAccountDeleted: false }));
-  let tellGone: (id: string, route: string) => void = () => {};
-  let tellSync: (event: ProfileSyncEvent) => Promise<void> = async () => {};
+  let emitGone: (id: string, route: string) => void = () => {};
+  let emitSync: (event: ProfileSyncEvent) => Promise<void> = async () => {};
   const onActiveProfileLost = vi.fn();
   const onProfileDeleted = vi.fn();
   const report = vi.fn();
@@ -59,11 +59,11 @@ async function start(handlers: Parameters<typeof createFakeBackend>[0], options:
     service,
     account,
     onActiveProfileGone(listener) {
-      tellGone = listener;
+      emitGone = listener;
       return () => {};
     },
     subscribeProfileSync(listener) {
-      tellSync = listener;
+      emitSync = listener;
       return () => {};
     },
     refreshTheme: vi.fn(),
@@ -90,8 +90,8 @@ async function start(handlers: Parameters<typeof createFakeBackend>[0], options:
     stored: () => Object.fromEntries(storage.getAllKeys().map((key) => [key, storage.getItem(key)])),
     activeId: () => store.getState().activeProfile?.id,
     signIn: (next: AccountUser | null) => account.setState({ user: next, isGuest: false }),
-    profileGone: (id: string) => tellGone(id, 'history'),
-    profilesChanged: () => tellSync({ type: 'changed' }),
+    profileGone: (id: string) => emitGone(id, 'history'),
+    profilesChanged: () => emitSync({ type: 'changed' }),
   };
 }
 

@@ -179,7 +179,7 @@ export function createProfileStore(services: ProfileStoreServices) {
   }
 
   /** Only for those that the account names, or that were deleted here: one may also be missing in a restored backup. */
-  function tellDeleted(ids: readonly string[], accountId = followed.accountId): void {
+  function emitDeleted(ids: readonly string[], accountId = followed.accountId): void {
     if (!accountId) return;
     const seen = service.getSeenIds(accountId);
     const deleted = seen.filter((id) => ids.includes(id));
@@ -226,7 +226,7 @@ export function createProfileStore(services: ProfileStoreServices) {
     if (isLost && isCurrent()) services.onActiveProfileLost();
     if (isCurrent()) {
       noteSeen(profiles);
-      tellDeleted(deletedIds);
+      emitDeleted(deletedIds);
     }
     if (!isFromAccount) throw new Error('The account has not told its profiles');
   }
@@ -277,7 +277,7 @@ export function createProfileStore(services: ProfileStoreServices) {
       // In one step: nobody sees a moment without an answer.
       hold([], null, settled);
     }
-    if (wasAccountDeleted && lastAccountId) tellDeleted(service.getSeenIds(lastAccountId), lastAccountId);
+    if (wasAccountDeleted && lastAccountId) emitDeleted(service.getSeenIds(lastAccountId), lastAccountId);
   }
 
   function requireAccount(): void {
@@ -357,7 +357,7 @@ export function createProfileStore(services: ProfileStoreServices) {
       if (next && next !== activeProfile) service.setActiveProfileId(next.id, next.isKid);
       holdEdited(others, next?.id);
     }
-    tellDeleted([id], accountId);
+    emitDeleted([id], accountId);
   }
 
   function switchProfile(id: string): void {
@@ -406,7 +406,7 @@ export function createProfileStore(services: ProfileStoreServices) {
       services.subscribeProfileSync(async (event) => {
         await loadProfiles();
         const isThere = (id: string) => store.getState().profiles.some((profile) => profile.id === id);
-        if (event.type === 'deleted' && !isThere(event.id)) tellDeleted([event.id]);
+        if (event.type === 'deleted' && !isThere(event.id)) emitDeleted([event.id]);
         refreshTheme();
       }),
     ];

@@ -16,13 +16,13 @@ function contentsAt(device: KeyValueStore, backend: string) {
 test('each backend has its own user data, and all have the same downloads', () => {
   const device = createMemoryStore();
   const [own, friends] = [OWN, FRIENDS].map((backend) => openBackendStorage(device, prefixOf(backend)));
-  const heard: string[] = [];
-  own!.onChange((key) => heard.push(`own ${key}`));
-  friends!.onChange((key) => heard.push(`friends ${key}`));
+  const received: string[] = [];
+  own!.onChange((key) => received.push(`own ${key}`));
+  friends!.onChange((key) => received.push(`friends ${key}`));
   own!.set('user', 'ann');
   friends!.set('user', 'ben');
   friends!.set('downloads_p1', 'film');
-  expect(heard).toEqual(['own user', 'friends user', 'own downloads_p1', 'friends downloads_p1']);
+  expect(received).toEqual(['own user', 'friends user', 'own downloads_p1', 'friends downloads_p1']);
   expect(contentsAt(device, OWN)).toEqual({ user: 'ann', downloads_p1: 'film' });
   expect(contentsAt(device, FRIENDS)).toEqual({ user: 'ben', downloads_p1: 'film' });
   expect(contentsAt(device, SECOND)).toEqual({ downloads_p1: 'film' });

@@ -60,8 +60,8 @@ test('the device gets the first language that it wants and the app has', async (
 test('a language turns the page and takes the texts along; one that can not be loaded changes nothing', async () => {
   const locales = await startLocales({ dev: true });
   const { applyUiLanguage, registerLocaleLoader, setLocale, subscribeLocale, t, page } = locales;
-  const told: string[] = [];
-  subscribeLocale((code) => told.push(code));
+  const sent: string[] = [];
+  subscribeLocale((code) => sent.push(code));
   registerLocaleLoader('ar', () => ({ [String(message('System default'))]: 'النظام' }));
   await applyUiLanguage('ar');
   expect([t('System default'), page.rightToLeft]).toEqual(['النظام', true]);
@@ -73,7 +73,7 @@ test('a language turns the page and takes the texts along; one that can not be l
   expect([setLocale('de'), setLocale('ar'), t('System default')]).toEqual(['ar', 'ar', 'النظام']);
   await applyUiLanguage('en');
   expect(page.rightToLeft).toBe(false);
-  expect(told).toEqual(['ar', 'en']);
+  expect(sent).toEqual(['ar', 'en']);
 });
 
 test('a start speaks the language of the profile, else the one last used on the device', async () => {

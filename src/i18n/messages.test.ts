@@ -41,8 +41,8 @@ test('rich texts hand the content of a tag to the caller', () => {
 });
 
 test('another language falls back to English text by text, under English rules', () => {
-  const told: string[] = [];
-  const end = subscribeLocale((code) => told.push(code));
+  const sent: string[] = [];
+  const end = subscribeLocale((code) => sent.push(code));
   expect(t('{h}h', { h: '2' })).toBe('2h');
   replaceLocale('de', {
     [String(message('{h}h'))]: '{h} Std.',
@@ -58,7 +58,7 @@ test('another language falls back to English text by text, under English rules',
   expect(warn).toHaveBeenCalledExactlyOnceWith(`[i18n] missing key ${UP_TO_DATE}`);
   expect(durationLong(135)).toBe('2 h 15 min');
   replaceLocale('en', messagesEn);
-  expect(told).toEqual(['de']);
+  expect(sent).toEqual(['de']);
 });
 
 test('durations', () => {

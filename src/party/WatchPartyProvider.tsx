@@ -30,12 +30,12 @@ export function WatchPartyProvider({ children }: { children: ReactNode }) {
   const { showDialog } = useDialog();
   const [party] = useState(() => {
     // What happens in a party must not take away what the user is typing or deciding.
-    const tell = (notice: DialogRequest) => showDialog({ ...notice, icon: Users, isQueued: true });
+    const emit = (notice: DialogRequest) => showDialog({ ...notice, icon: Users, isQueued: true });
     const created = createWatchPartyStore({
       service: watchPartyService,
       clock: systemClock,
       openLobby,
-      showMessage: (title, message) => tell({ title, message }),
+      showMessage: (title, message) => emit({ title, message }),
       askToEnd() {
         const onKeep = () => created.store.getState().isInParty && openLobby();
         showDialog(endPartyQuestion(created.store, { onKeep }));
@@ -62,7 +62,7 @@ export function WatchPartyProvider({ children }: { children: ReactNode }) {
         });
       },
       showPartyStarting: (title, signal) =>
-        tell({
+        emit({
           // It waits until nothing else is open, and must still be true if it is read minutes later.
           title: title ? t('The host has started {title}', { title }) : t('The host has started the watch party'),
           message: t('Join the others now, or later from your friends.'),
@@ -70,7 +70,7 @@ export function WatchPartyProvider({ children }: { children: ReactNode }) {
           signal,
         }),
       showPartyEnded: ({ title, message, place }) =>
-        tell({
+        emit({
           title,
           message,
           signal: signalWhile(created.store, ({ isInParty }) => !isInParty),

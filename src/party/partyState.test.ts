@@ -90,14 +90,14 @@ test.each<[string, (party: Lobby) => void, string, boolean]>([
     `Removed from the party: The host removed you from the watch party. ${SAVED}`,
     false,
   ],
-])('a quiet party lasts until %s', async (_, happen, told, keepsCard) => {
+])('a quiet party lasts until %s', async (_, happen, sent, keepsCard) => {
   const party = await lobby();
   const { pass, guest } = party;
   await pass(600_000);
   expect(guest.state().isInParty).toBe(true);
   happen(party);
   await pass(81_000);
-  expect(guest.shown).toEqual([told]);
+  expect(guest.shown).toEqual([sent]);
   expect(guest.state()).toMatchObject({ isInParty: false, participants: [], connectionLost: false });
   expect(guest.state().recentParty !== null).toBe(keepsCard);
 });
@@ -492,19 +492,19 @@ test('no friend, guest or invite is told the key in the address of a poster', as
   const code = await answered(cleo.state().createRoom({ ...title, type: 'movie' }));
   await answered(cleo.state().inviteFriend('ben', code!, 'Film'));
   const { media, friendActivities, pendingInvites } = guest.state();
-  const told = [media, friendActivities.get('anna')?.[0], pendingInvites[0]];
-  expect(told.map((one) => one?.poster)).toEqual(told.map(() => metahubPosterUrl('tt0000001')));
+  const sent = [media, friendActivities.get('anna')?.[0], pendingInvites[0]];
+  expect(sent.map((one) => one?.poster)).toEqual(sent.map(() => metahubPosterUrl('tt0000001')));
 });
 
 test('a friend request that was answered on another device is no news any more', async () => {
   const { pass, guest, askToBeFriends, answerFriend } = await lobby();
-  const told = () => guest.state().friendNotices.map(({ askedBy }) => askedBy);
+  const sent = () => guest.state().friendNotices.map(({ askedBy }) => askedBy);
   for (const name of ['zoe', 'max']) askToBeFriends(name, 'ben');
   await pass(1000);
-  expect(told()).toEqual(['zoe', 'max']);
+  expect(sent()).toEqual(['zoe', 'max']);
   answerFriend('ben', 'zoe');
   await pass(1000);
-  expect(told()).toEqual(['max']);
+  expect(sent()).toEqual(['max']);
 });
 
 test('what friends do while their list is on its way is not lost', async () => {

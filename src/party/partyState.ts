@@ -116,7 +116,7 @@ export function createWatchPartyStore(services: PartyStoreServices) {
   let localMessages = 0;
   let hasBeenConnected = false;
   /** How often a friend's doings were told. */
-  let heardOfFriends = 0;
+  let hasFriendsList = 0;
   /** How many starts there were: a new one takes back the notice of the one before. */
   let starts = 0;
 
@@ -182,15 +182,15 @@ export function createWatchPartyStore(services: PartyStoreServices) {
 
     async loadFriends() {
       const asker = user?.id;
-      const told = get().friendNotices;
-      const heardBefore = heardOfFriends;
+      const sent = get().friendNotices;
+      const receivedBefore = hasFriendsList;
       let result = await service.loadFriends();
       // The list is older than what was told while it was on its way.
-      if (heardOfFriends !== heardBefore) result = await service.loadFriends();
+      if (hasFriendsList !== receivedBefore) result = await service.loadFriends();
       const { friends, requests, error } = result;
       if (error) return { error };
       if (asker !== user?.id) return {};
-      const friendNotices = withoutAnswered(get().friendNotices, told, requests);
+      const friendNotices = withoutAnswered(get().friendNotices, sent, requests);
       set({ ...friendsOf(friends, requests), friendNotices });
       writeFriendsSnapshot(asker, { friends, requests });
       return {};
@@ -200,7 +200,7 @@ export function createWatchPartyStore(services: PartyStoreServices) {
         const result = await service.joinRoom(roomCode);
         if (result && !result.pendingApproval) openLobby();
       } catch (error) {
-        tellJoinFailed(error);
+        showJoinFailure(error);
       }
     },
     dismissInvite: (id) => set({ pendingInvites: get().pendingInvites.filter((invite) => invite.id !== id) }),
@@ -217,10 +217,10 @@ export function createWatchPartyStore(services: PartyStoreServices) {
     },
     getFilmPosition: () => positionInProgress(service.getInitialState(), get().hostSource, service.serverNow()),
     clearRecentParty: () => set({ recentParty: null }),
-    setPartyEndedNotice: (notice) => tell(notice),
+    setPartyEndedNotice: (notice) => emit(notice),
     setPlayerHandlesNotices(playerHandlesNotices) {
       set({ playerHandlesNotices });
-      tell(get().partyEndedNotice);
+      emit(get().partyEndedNotice);
     },
   }));
   const { setState: set, getState: get } = store;
@@ -235,13 +235,13 @@ export function createWatchPartyStore(services: PartyStoreServices) {
     set({ hostSource });
   }
 
-  const tellJoinFailed = (error: unknown) =>
+  const showJoinFailure = (error: unknown) =>
     showMessage(
       t('Could not join'),
       friendsErrorText(describeFriendsFailure(error), t('That party could not be joined.')),
     );
 
-  function tell(notice: PartyEndedNotice | null): void {
+  function emit(notice: PartyEndedNotice | null): void {
     const { playerHandlesNotices } = get();
     set({ partyEndedNotice: playerHandlesNotices ? notice : null });
     if (notice && !playerHandlesNotices) showPartyEnded(notice);
@@ -280,10 +280,10 @@ export function createWatchPartyStore(services: PartyStoreServices) {
       on('KNOCKING', ({ code }) => set({ knockingAt: code })),
       on('ROOM_LEFT', ({ wasHost }) => void exit('left', wasHost)),
       on('ROOM_CLOSED', ({ reason, goesOn }) =>
-        tell({ ...endedNotice(reason, goesOn), ...exit(goesOn ? 'left' : 'ended') }),
+        emit({ ...endedNotice(reason, goesOn), ...exit(goesOn ? 'left' : 'ended') }),
       ),
       on('KICKED', () => {
-        tell({
+        emit({
           ...exit('kicked'),
           title: t('Removed from the party'),
           message: t('The host removed you from the watch party. Your place in what you were watching is saved.'),
@@ -335,20 +335,22 @@ export function createWatchPartyStore(services: PartyStoreServices) {
         if (get().place === 'lobby') set({ joinedInProgressAt: get().getFilmPosition() });
       }),
       on('JOIN_REQUEST', (request) => set({ pendingJoinRequests: withUser(get().pendingJoinRequests, request) })),
-      on('JOIN_APPROVED', ({ code }) => service.joinRoom(code).then((result) => result && openLobby(), tellJoinFailed)),
+      on('JOIN_APPROVED', ({ code }) =>
+        service.joinRoom(code).then((result) => result && openLobby(), showJoinFailure),
+      ),
       on('JOIN_DENIED', ({ reason }) =>
         showMessage(t('Not admitted'), reason || t('The host did not let you into the party.')),
       ),
     ];
   }
 
-  function friendNews(news: Omit<FriendNotice, 'id'>): void {
+  function addFriendNotice(news: Omit<FriendNotice, 'id'>): void {
     set({ friendNotices: [...get().friendNotices, { id: randomText(8), ...news }] });
     void get().loadFriends();
   }
 
   function hearOfFriend(change: Partial<WatchPartyState>): void {
-    heardOfFriends += 1;
+    hasFriendsList += 1;
     set(change);
   }
 
@@ -365,14 +367,14 @@ export function createWatchPartyStore(services: PartyStoreServices) {
         hearOfFriend({ ...withHostedParty(get(), userId, null), ...(wasRecent && { recentParty: null }) });
       }),
       on('FRIEND_REQUEST', ({ fromUsername }) =>
-        friendNews({
+        addFriendNotice({
           title: t('Friend Request'),
           message: t('{fromUsername} sent you a friend request', { fromUsername }),
           askedBy: fromUsername,
         }),
       ),
       on('FRIEND_ACCEPTED', ({ username }) =>
-        friendNews({
+        addFriendNotice({
           title: t('Friend Accepted'),
           message: t('{username} accepted your friend request', { username }),
         }),

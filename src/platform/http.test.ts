@@ -16,19 +16,19 @@ test('an answer may take as long as it needs while it comes, and ends when hardl
     given.write('0');
   });
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
-  let heard = 0;
-  const request = httpRequest({ url, timeoutMs: 1000, onProgress: () => ++heard });
+  let received = 0;
+  const request = httpRequest({ url, timeoutMs: 1000, onProgress: () => ++received });
   const failure = request.catch((error) => error);
   // Its beginning is the first.
-  const untilHeard = async (pieces: number) => {
-    while (heard < pieces) await wait(10);
+  const untilResponse = async (pieces: number) => {
+    while (received < pieces) await wait(10);
   };
   for (const [piece, bytes] of [512, 512, 1].entries()) {
-    await untilHeard(piece + 2);
+    await untilResponse(piece + 2);
     vi.advanceTimersByTime(900);
     response!.write('0'.repeat(bytes));
   }
-  await untilHeard(5);
+  await untilResponse(5);
   vi.advanceTimersByTime(200);
   expect(await failure).toMatchObject({ kind: 'timeout' });
 });

@@ -69,7 +69,7 @@ export type HttpFunction = (request: HttpRequest) => Promise<HttpResponse>;
 export const httpRequest: HttpFunction = async (request) => {
   const limit = limitSilence(request);
   let sinceStart = 0;
-  const heard = (bytes: number) => {
+  const onReceived = (bytes: number) => {
     request.onProgress?.();
     sinceStart += bytes;
     if (sinceStart < TRICKLE_BYTES) return;
@@ -78,12 +78,12 @@ export const httpRequest: HttpFunction = async (request) => {
   };
   try {
     const response = await open(request, limit.signal);
-    heard(TRICKLE_BYTES);
+    onReceived(TRICKLE_BYTES);
     const body = await readAll(
       response,
       request.maxBytes ?? Number.POSITIVE_INFINITY,
       request.method === 'HEAD',
-      heard,
+      onReceived,
     );
     const { status, url, headers } = response;
     return { status, url, headers, body, text: () => new TextDecoder().decode(body) };
@@ -166,7 +166,7 @@ async function readAll(
   response: OpenHttpResponse,
   maxBytes: number,
   headOnly: boolean,
-  heard: (bytes: number) => void,
+  onReceived: (bytes: number) => void,
 ): Promise<Uint8Array<ArrayBuffer>> {
   const tooLarge = () => new HttpFailure('too_large', `The answer is larger than ${maxBytes} bytes`);
   if (!headOnly && Number(response.headers['content-length']) > maxBytes) {
@@ -176,7 +176,7 @@ async function readAll(
   const chunks: Uint8Array[] = [];
   let size = 0;
   for await (const chunk of response.chunks) {
-    heard(chunk.length);
+    onReceived(chunk.length);
     size += chunk.length;
     if (size > maxBytes) throw tooLarge();
     chunks.push(chunk);

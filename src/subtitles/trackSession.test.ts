@@ -527,7 +527,7 @@ test('empty text right after a change of track is held back for a moment', async
   expect(player.text()).toBeNull();
 });
 
-const heard = (index: number, language: string, title = '') =>
+const onReceived = (index: number, language: string, title = '') =>
   ({ index, language, title, supported: true, isDefault: language === 'jpn' }) as VideoTextTrack;
 
 test("audio is the saved one, else the profile's language; the viewer's stays across engines", () => {
@@ -547,9 +547,9 @@ test("audio is the saved one, else the profile's language; the viewer's stays ac
   expect([missing.state().selectedAudioTrackId, missing.savedChoices()]).toEqual(['2', { audioTrackId: 'audio:jpn' }]);
 
   const foreign = open();
-  const commentary = { ...heard(2, 'eng', "Director's Commentary"), selected: true };
+  const commentary = { ...onReceived(2, 'eng', "Director's Commentary"), selected: true };
   foreign.handlers.onAudioTracks({
-    nativeEvent: { audioTracks: [heard(0, 'fre', 'VFF'), heard(1, 'jpn'), commentary] },
+    nativeEvent: { audioTracks: [onReceived(0, 'fre', 'VFF'), onReceived(1, 'jpn'), commentary] },
   });
   expect(foreign.state().selectedAudioTrackId).toBe('1');
 });

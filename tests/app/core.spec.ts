@@ -252,8 +252,8 @@ test('with reports switched off nothing is told whatever fails, and with them on
   await expect
     .poll(async () => (await backend.telemetry()).map(({ body }) => body.category))
     .toEqual(expect.arrayContaining(['api', 'crash']));
-  const told = JSON.stringify(await backend.telemetry());
+  const sent = JSON.stringify(await backend.telemetry());
   for (const secret of [account.email, account.profileId, '://', '127.0.0.1', '/home/jo', 'film.mkv', 'eyJ']) {
-    expect(told).not.toContain(secret);
+    expect(sent).not.toContain(secret);
   }
 });

@@ -44,7 +44,7 @@ test('a missing picture gives way to the second one, then to the title, and come
     heard: new Promise<void>((resolve) => addEventListener('offline', () => resolve())),
   }));
   await fresh.setOffline(true);
-  await offline.evaluate(({ heard }) => heard);
+  await offline.evaluate(({ heard: received }) => received);
   await fresh.setOffline(false);
   await expect.poll(() => picturesIn(card)).not.toEqual([]);
   await expect(card.getByText('The Quiet Machine')).toHaveCount(1);

@@ -17,7 +17,7 @@ test.describe('segmented pills', () => {
 
   test('the owner hears of a choice when the indicator has arrived, and only of the last one', async ({ page }) => {
     const group = pills(page, 'None');
-    const heard = await group.evaluateHandle((element) => {
+    const received = await group.evaluateHandle((element) => {
       const texts: string[] = [];
       const owner = element.nextElementSibling as Element;
       new MutationObserver(() => texts.push(owner.textContent ?? '')).observe(owner, {
@@ -32,19 +32,19 @@ test.describe('segmented pills', () => {
     });
     await expect(group.getByRole('radio', { name: 'Outline' })).toBeChecked();
     await expect(adopted(group)).toHaveText('Adopted: Outline');
-    expect(await heard.jsonValue()).toEqual(['Adopted: Outline']);
+    expect(await received.jsonValue()).toEqual(['Adopted: Outline']);
   });
 
   test('a choice that needs no waiting, or whose slide is cut short, is told at once', async ({ page }) => {
     await holdTimers(page, SLIDE_MS);
     await openTopic(page, 'controls');
     const early = pills(page, 'Kinzo');
-    const told = await early.evaluate(async (element) => {
+    const sent = await early.evaluate(async (element) => {
       (element.querySelectorAll('[role=radio]')[2] as HTMLElement).click();
       await new Promise(requestAnimationFrame);
       return element.nextElementSibling?.textContent;
     });
-    expect(told).toBe('Adopted: Simkl');
+    expect(sent).toBe('Adopted: Simkl');
 
     const cutShort = pills(page, 'Upcoming');
     const recent = cutShort.getByRole('radio', { name: 'Recent' });

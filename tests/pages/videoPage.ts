@@ -101,20 +101,20 @@ export async function expectPitch(page: Page, pitch: number): Promise<void> {
         const analyser = new AnalyserNode(context, { fftSize: 8192, smoothingTimeConstant: 0 });
         context.createMediaStreamSource(sound).connect(analyser);
         const levels = new Uint8Array(analyser.frequencyBinCount);
-        let heard = 0;
+        let received = 0;
         // On a busy machine the film would end before anybody had listened.
-        while (Math.abs(heard - wanted) > 10 && performance.now() < end && drawnTime() < 16) {
+        while (Math.abs(received - wanted) > 10 && performance.now() < end && drawnTime() < 16) {
           await new Promise(requestAnimationFrame);
           analyser.getByteFrequencyData(levels);
-          heard = (levels.indexOf(Math.max(...levels)) * context.sampleRate) / 8192;
+          received = (levels.indexOf(Math.max(...levels)) * context.sampleRate) / 8192;
         }
         await context.close();
-        return Math.round(heard / 20) * 20;
+        return Math.round(received / 20) * 20;
       },
       [pitch, TIMEOUT_MS] as const,
     );
-  const heard = await listen();
-  if (heard === pitch) return;
+  const received = await listen();
+  if (received === pitch) return;
   await seek(page, 1);
   expect(await listen()).toBe(pitch);
 }

@@ -125,9 +125,9 @@ test('a page loads anew when the companion comes back with other addresses or in
     companion.child.kill('SIGKILL');
     await once(companion.child, 'exit');
     companion = await startCompanion({ ...env, KINZO_PORT: new URL(companion.address).port, ...changed });
-    const heard = page.waitForResponse(/dev\.html$/);
+    const received = page.waitForResponse(/dev\.html$/);
     await ask();
-    await heard;
+    await received;
   }
   await page.getByLabel('Addresses').fill('http://anyone.test');
   let loadedAnew = page.waitForEvent('domcontentloaded');

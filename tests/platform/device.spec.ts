@@ -106,12 +106,12 @@ test.describe('with a mouse', () => {
     // Neither is a look at another tab, for which a browser leaves it too.
     await page.evaluate(async () => {
       // The page is told of each change with the next frame.
-      const told = () => new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(drawn)));
-      await told();
+      const sent = () => new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(drawn)));
+      await sent();
       const { hasFocus } = document;
       document.hasFocus = () => false;
       await document.exitFullscreen();
-      await told();
+      await sent();
       document.hasFocus = hasFocus;
     });
     await expect.poll(isFull).toBe(false);

@@ -39,9 +39,9 @@ export interface SimulatedAccount {
 const PAGE_SIZE = 4;
 
 /** The account backend's own library and history, without a server around them. */
-export function createSimulatedAccount(clock: Clock, tell: LiveSockets['send']): SimulatedAccount {
+export function createSimulatedAccount(clock: Clock, emit: LiveSockets['send']): SimulatedAccount {
   const store = createStore();
-  const changes = createChanges(store, clock, { send: tell } as LiveSockets);
+  const changes = createChanges(store, clock, { send: emit } as LiveSockets);
   const dismissals = createDismissals(store, clock, changes);
   const library = createLibrary(store, clock, changes, dismissals);
   const history = createHistory(store, clock, changes, dismissals);

@@ -57,13 +57,13 @@ export function startSimulatedApp(surroundings: Surroundings, firstProfileId: st
   const tokens = createBus<boolean>();
   const network = createBus<NetworkState>();
   const appStates = createBus<AppStateValue>();
-  const addonNews = createBus<AddonSyncEvent>();
-  const settingsNews = createBus<SettingsSyncEvent>();
+  const addonEvents = createBus<AddonSyncEvent>();
+  const settingsEvents = createBus<SettingsSyncEvent>();
   const ignore = async () => {};
-  const toldSimkl: unknown[] = [];
-  const tellSimkl = async (write: unknown) => {
+  const sentToSimkl: unknown[] = [];
+  const emitSimkl = async (write: unknown) => {
     if (!isOnline()) throw new Error('offline');
-    toldSimkl.push(write);
+    sentToSimkl.push(write);
   };
   let socket: { listeners: SocketListeners; isConnected: boolean; drop(): void } | null = null;
 
@@ -137,7 +137,7 @@ export function startSimulatedApp(surroundings: Surroundings, firstProfileId: st
       reach,
       sync: createSettingsSync(api, () => PLAYER_HEIGHT),
       currentSession: () => sessions,
-      subscribeSettingsSync: settingsNews.listen,
+      subscribeSettingsSync: settingsEvents.listen,
       playerHeight: () => PLAYER_HEIGHT,
       setTelemetryDisabled: ignore,
       registerSecretBases: ignore,
@@ -159,7 +159,7 @@ export function startSimulatedApp(surroundings: Surroundings, firstProfileId: st
     sync: createAddonListSync(api, clock),
     account: session.store,
     settings: settings.store,
-    subscribeAddonSync: addonNews.listen,
+    subscribeAddonSync: addonEvents.listen,
     clock,
     reach,
   });
@@ -171,7 +171,7 @@ export function startSimulatedApp(surroundings: Surroundings, firstProfileId: st
     sync: createSyncService(api, clock),
     guest,
     listeners: {
-      simkl: { markWatched: tellSimkl, watchlistSync: tellSimkl },
+      simkl: { markWatched: emitSimkl, watchlistSync: emitSimkl },
       emitTitleMarked: ignore,
       emitTitleForgotten: ignore,
     },
@@ -193,8 +193,8 @@ export function startSimulatedApp(surroundings: Surroundings, firstProfileId: st
     subscribeAccessToken: tokens.listen,
     onAppStateChange: appStates.listen,
     reach,
-    emitAddonSync: addonNews.emit,
-    emitSettingsSync: settingsNews.emit,
+    emitAddonSync: addonEvents.emit,
+    emitSettingsSync: settingsEvents.emit,
     emitProfileSync: ignore,
     report: () => {},
     ...(historyLimit && { historyLimit }),
@@ -215,7 +215,7 @@ export function startSimulatedApp(surroundings: Surroundings, firstProfileId: st
     library: library.store,
     settings: settings.store,
     addons: addons.store,
-    toldSimkl,
+    sentToSimkl,
     show,
     hear(event: string, payload: unknown): void {
       if (socket?.isConnected) socket.listeners[event]?.(payload);

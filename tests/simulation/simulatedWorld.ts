@@ -128,7 +128,7 @@ export function createSimulatedWorld(random: Random, createAccount = createSimul
       settings: () => app.settings.getState(),
       addons: () => app.addons.getState(),
       /** By the app's present run. */
-      toldSimkl: () => app.toldSimkl,
+      sentToSimkl: () => app.sentToSimkl,
       isOnline: () => isOnline,
       setClock(next: number): void {
         aheadMs = next;

@@ -84,9 +84,9 @@ export function scriptedPlayback(
     starts: [] as string[],
     screenHolds: 0,
   };
-  let tellNetwork = (_state: NetworkState) => {};
-  let tellCompanion = (_isInReach: boolean) => {};
-  let tellAppState = (_state: string) => {};
+  let emitNetwork = (_state: NetworkState) => {};
+  let emitCompanion = (_isInReach: boolean) => {};
+  let emitAppState = (_state: string) => {};
   const ignore = () => {};
   const tracks = createStore(() => ({}) as TrackState);
 
@@ -129,15 +129,15 @@ export function scriptedPlayback(
     reportPlaybackError: (report) => void world.reports.push(report),
     reportPlaybackStarted: (engine) => void world.starts.push(engine),
     watchNetwork(listener) {
-      tellNetwork = listener;
+      emitNetwork = listener;
       return ignore;
     },
     watchCompanion(listener) {
-      tellCompanion = listener;
+      emitCompanion = listener;
       return ignore;
     },
     onAppStateChange(listener) {
-      tellAppState = listener;
+      emitAppState = listener;
       return ignore;
     },
     holdKeepAwake() {
@@ -224,9 +224,9 @@ export function scriptedPlayback(
       input = { ...input, ...changes };
       setInput(input);
     },
-    setNetwork: (isConnected: boolean, isWifi = true) => tellNetwork({ isConnected, isWifi }),
-    setCompanion: (isInReach: boolean) => tellCompanion(isInReach),
-    goToBackground: () => tellAppState('background'),
+    setNetwork: (isConnected: boolean, isWifi = true) => emitNetwork({ isConnected, isWifi }),
+    setCompanion: (isInReach: boolean) => emitCompanion(isInReach),
+    goToBackground: () => emitAppState('background'),
     close() {
       stopView();
       closeEngine();

@@ -62,7 +62,7 @@ export function createTestDevice() {
     if (!testControls.canProbe) throw new Error('away');
     return disk.has(fileUri(path));
   };
-  let tellNetwork = (_state: NetworkState) => {};
+  let emitNetwork = (_state: NetworkState) => {};
 
   const runApp = () =>
     createDownloadManager({
@@ -93,7 +93,7 @@ export function createTestDevice() {
         freeSpace: async () => testControls.free,
       },
       watchNetwork(listener) {
-        tellNetwork = listener;
+        emitNetwork = listener;
       },
       posterUrl: ({ poster }) => poster,
       getMetadata: async (type, id) => testControls.titles.get(`${type}/${id}`) ?? null,
@@ -121,6 +121,6 @@ export function createTestDevice() {
       disk.add(fileUri(finished.order.path));
       finished.report.done(finished.order.path, size, size);
     },
-    setConnected: (isConnected: boolean) => tellNetwork({ isConnected, isWifi: isConnected }),
+    setConnected: (isConnected: boolean) => emitNetwork({ isConnected, isWifi: isConnected }),
   };
 }

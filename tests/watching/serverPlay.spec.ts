@@ -72,14 +72,14 @@ async function expectThumbnail(page: Page, second: number): Promise<void> {
 /** Collects the server's token as the page sends it, and all that the page tells the backend or the console. */
 function watchForLeaks(page: Page, world: World) {
   const tokens = new Set<string>();
-  const told: string[] = [];
-  page.on('console', (message) => told.push(`console ${message.text()}`));
-  page.on('websocket', (socket) => socket.on('framesent', ({ payload }) => told.push(`socket ${payload}`)));
+  const sent: string[] = [];
+  page.on('console', (message) => sent.push(`console ${message.text()}`));
+  page.on('websocket', (socket) => socket.on('framesent', ({ payload }) => sent.push(`socket ${payload}`)));
   page.on('request', (request) => {
     const text = `${request.url()} ${request.postData() ?? ''}`;
     const token = /Token=\\"(\w+)/.exec(text)?.[1];
     if (token) tokens.add(token);
-    if (text.includes(world.backend)) told.push(text);
+    if (text.includes(world.backend)) sent.push(text);
   });
   const stored = () =>
     page.evaluate(async () => {
@@ -91,8 +91,8 @@ function watchForLeaks(page: Page, world: World) {
     });
 
   return async (server: SampleServer, afterCall = '/user/history') => {
-    await expect.poll(() => told.some((text) => text.includes(afterCall))).toBe(true);
-    const all = [...told, ...(await stored())];
+    await expect.poll(() => sent.some((text) => text.includes(afterCall))).toBe(true);
+    const all = [...sent, ...(await stored())];
     const hosts = [server.address, server.learnedAddress ?? []].flat().map((address) => new URL(address).host);
     const holdsEntry = (text: string) => text.includes('serverId') || text.startsWith('media_server_alternates');
     expect(tokens.size).toBe(1);

@@ -62,7 +62,7 @@ interface PinStoreServices extends AccountTaskServices {
  * without one can leave a kid's profile after a start without a network.
  */
 export function createPinStore(services: PinStoreServices) {
-  const { service, storage, throttle, account, profiles, subscribeProfileSync, tell } = services;
+  const { service, storage, throttle, account, profiles, subscribeProfileSync, tell: emit } = services;
   const question = createPinQuestion(service.verifyPin);
   const managerStore = createStore<{ manager: PinManager | null; isReset: boolean }>(() => ({
     manager: null,
@@ -129,7 +129,7 @@ export function createPinStore(services: PinStoreServices) {
     if (result) return question.ask(reason);
     // Without an answer the last one counts, lest a family without a PIN be locked in a kid's profile.
     if (store.getState().hasPin === false) return true;
-    tell(t("Couldn't check the parental PIN. Check your connection and try again."));
+    emit(t("Couldn't check the parental PIN. Check your connection and try again."));
     return false;
   }
 
@@ -182,7 +182,7 @@ export function createPinStore(services: PinStoreServices) {
     requirePin,
     openPinManager() {
       if (mayManage()) startManager(false);
-      else tell(kidPinLockedText());
+      else emit(kidPinLockedText());
     },
     openPinReset: () => startManager(true),
   }));

@@ -66,7 +66,7 @@ export function createResendCooldown(now: () => number = Date.now, tickMs = TICK
     return 0;
   }
 
-  function tell(): void {
+  function emit(): void {
     for (const listener of [...listeners]) listener();
   }
 
@@ -74,7 +74,7 @@ export function createResendCooldown(now: () => number = Date.now, tickMs = TICK
     const isNeeded = listeners.size > 0 && [...deadlines.keys()].some((key) => secondsLeft(key) > 0);
     if (isNeeded) {
       ticker ??= setInterval(() => {
-        tell();
+        emit();
         followNeed();
       }, tickMs);
       return;
@@ -89,7 +89,7 @@ export function createResendCooldown(now: () => number = Date.now, tickMs = TICK
       const length = wholeSeconds(seconds);
       if (length === undefined) return;
       deadlines.set(key, now() + length * 1000);
-      tell();
+      emit();
       followNeed();
     },
     subscribe(listener: () => void): Unsubscribe {

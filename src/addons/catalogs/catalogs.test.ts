@@ -362,15 +362,15 @@ test('for a kid each list goes on from where it was read to, and a row of Home b
   expect(asked.slice(2)).toEqual(['top genre=Family skip=20', `top genre=Animation skip=${CARTOONS}`]);
   const plain = { ...row, key: 'plain', genreOptions: ['2025', '2024'] };
   const starts: unknown[] = [];
-  const tellStart = async () =>
+  const resolveStart = async () =>
     fetchCatalogRowsProgressive(
       [plain],
       (_, { items, next }, isDone) => starts.push([items.length, next, isDone]),
       inSight,
     );
-  await tellStart();
+  await resolveStart();
   world.isKid = false;
-  await tellStart();
+  await resolveStart();
   expect(starts).toEqual([
     // What there is shows while a slow add-on is read on.
     ...[2, 4, 6, 8, 10].map((count) => [count, [10 * count], false]),

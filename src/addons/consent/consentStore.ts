@@ -28,7 +28,7 @@ export interface ConsentInstallListener {
 
 /** The user's word on add-ons that want to know what is watched: before such an add-on is installed, and later on. */
 export function createConsentStore(services: ConsentStoreServices) {
-  const { consents, tell } = services;
+  const { consents, tell: emit } = services;
   const store = createStore<ConsentState>(() => ({ known: null, saving: null, pending: null, isInstalling: false }));
   let changes = 0;
 
@@ -67,7 +67,7 @@ export function createConsentStore(services: ConsentStoreServices) {
       try {
         await save(saving, consent);
       } catch {
-        tell(t('Could not save'), t('The setting did not change. Try again.'));
+        emit(t('Could not save'), t('The setting did not change. Try again.'));
       }
       store.setState({ saving: null });
     },
@@ -85,7 +85,7 @@ export function createConsentStore(services: ConsentStoreServices) {
         store.setState({ pending: null });
         // The add-on stays when this fails, and its switch shows that nothing is sent.
         await save(addonSyncId(addon), true).catch(() =>
-          tell(t('Installed'), t('Sending what you watch could not be turned on. Turn it on in the addon settings.')),
+          emit(t('Installed'), t('Sending what you watch could not be turned on. Turn it on in the addon settings.')),
         );
       } catch (error) {
         onInstallFailed(error, pending.manifestUrl);

@@ -269,7 +269,7 @@ test('edits that cancel each other out are sent: a list with the first of them m
 });
 
 test('what was asked for under one account never reaches the next one', async () => {
-  const { state, ids, world, signIn, tell, end } = start({ account: { addons: [addon('a')] } });
+  const { state, ids, world, signIn, tell: emit, end } = start({ account: { addons: [addon('a')] } });
   await vi.advanceTimersByTimeAsync(150);
   const install = state()
     .installAddon(addressOf('late'))
@@ -282,7 +282,7 @@ test('what was asked for under one account never reaches the next one', async ()
   expect([await install, ids(), world.pushes]).toEqual(['AccountChangedError', ['of-ben'], []]);
 
   signIn(null);
-  void tell({ type: 'changed' });
+  void emit({ type: 'changed' });
   await settle();
   expect([ids(), world.pulls.length]).toEqual([[], 2]);
   end();
@@ -328,20 +328,20 @@ test('an update keeps the switches, and never brings back what was removed meanw
 });
 
 test('news from another device are taken over, together with what waits to be sent', async () => {
-  const { state, ids, world, tell, end } = start({ account: { addons: [addon('a'), addon('b'), addon('c')] } });
+  const { state, ids, world, tell: emit, end } = start({ account: { addons: [addon('a'), addon('b'), addon('c')] } });
   await settle();
   world.changeElsewhere([addon('b'), addon('c')]);
-  void tell({ type: 'deleted', id: 'a' });
+  void emit({ type: 'deleted', id: 'a' });
   await settle();
   expect([ids(), world.pushes]).toEqual([['b', 'c'], []]);
   state().toggleAddon('b', false);
   await vi.advanceTimersByTimeAsync(500);
   world.changeElsewhere([addon('d'), addon('b')]);
-  void tell({ type: 'changed' });
+  void emit({ type: 'changed' });
   await settle();
   expect([ids(), state().addons[1]?.enabled, world.pushes]).toEqual([['d', 'b'], false, [['d', 'b']]]);
   world.changeElsewhere([]);
-  void tell({ type: 'changed' });
+  void emit({ type: 'changed' });
   await settle();
   expect([ids(), world.pushes.length]).toEqual([[], 1]);
   end();
@@ -421,12 +421,18 @@ test('what a profile switched off is off for it alone, and the list stays the sa
 test('whatever comes in between, what the user did last stands here and with the account', async () => {
   for (let seed = 1; seed <= 200; seed++) {
     const random = createRandom(seed);
-    const { state, storedIds, world, tell, end } = start({ account: { addons: [addon('a'), addon('b'), addon('c')] } });
+    const {
+      state,
+      storedIds,
+      world,
+      tell: emit,
+      end,
+    } = start({ account: { addons: [addon('a'), addon('b'), addon('c')] } });
     await settle();
     world.latency = () => random.between(1, 4000);
     let wanted = ['a', 'b', 'c'];
     for (let step = 0; step < 12; step++) {
-      if (random.happens(0.5)) void tell({ type: 'changed' });
+      if (random.happens(0.5)) void emit({ type: 'changed' });
       if (random.happens(0.3)) {
         const id = random.pick(['a', 'b', 'c']);
         if (wanted.includes(id)) {

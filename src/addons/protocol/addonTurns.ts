@@ -13,9 +13,9 @@ interface Line {
   /** Each starts one request. */
   waiting: (() => void)[];
   /** Since when requests are out without any sign of an answer; it stays when they were given up. Null when nothing is owed. */
-  unheardSince: number | null;
+  silentSince: number | null;
   /** When a part of an answer came last, or an end of one. */
-  heardAt: number;
+  receivedAt: number;
   /** Answers that have begun and are not all there yet. */
   comingIn: number;
 }
@@ -26,15 +26,15 @@ interface Timeouts {
   signal?: AbortSignal | undefined;
 }
 
-function limitOf({ unheardSince }: Line, underWayInAll: number): number {
+function limitOf({ silentSince }: Line, underWayInAll: number): number {
   if (underWayInAll >= CROWD) return LIMIT_IN_A_CROWD;
-  const isSilent = unheardSince !== null && Date.now() - unheardSince > TIMEOUT_MS;
+  const isSilent = silentSince !== null && Date.now() - silentSince > TIMEOUT_MS;
   return isSilent ? LIMIT_IN_SILENCE : USUAL_LIMIT;
 }
 
 /** What is left of a request's patience: while the add-on still answers those before it, all of it. */
 const leftOf = (line: Line, timeoutMs: number, asked: number) =>
-  timeoutMs - (Date.now() - Math.max(asked, line.heardAt));
+  timeoutMs - (Date.now() - Math.max(asked, line.receivedAt));
 
 function untilTurn(line: Line, { timeoutMs, signal }: Timeouts): Promise<void> {
   return new Promise((resolve, reject) => {
@@ -84,15 +84,15 @@ export function createAddonTurns() {
     timeout: Timeouts,
     send: (timeoutMs: number, onProgress: () => void) => Promise<Result>,
   ): Promise<Result> {
-    const line = lines.get(name) ?? { underWay: 0, waiting: [], unheardSince: null, heardAt: 0, comingIn: 0 };
+    const line = lines.get(name) ?? { underWay: 0, waiting: [], silentSince: null, receivedAt: 0, comingIn: 0 };
     lines.set(name, line);
     const asked = Date.now();
     if (hasRoom(line)) count(line, 1);
     else await untilTurn(line, timeout);
-    line.unheardSince ??= Date.now();
+    line.silentSince ??= Date.now();
     const hear = () => {
-      line.heardAt = Date.now();
-      line.unheardSince = line.heardAt;
+      line.receivedAt = Date.now();
+      line.silentSince = line.receivedAt;
     };
     let [isTimeout, hasBegun] = [false, false];
     const onProgress = () => {
@@ -110,13 +110,13 @@ export function createAddonTurns() {
       if (hasBegun) line.comingIn -= 1;
       if (!isTimeout) {
         hear();
-        if (line.underWay === 0) line.unheardSince = null;
+        if (line.underWay === 0) line.silentSince = null;
       }
       while (line.waiting.length > 0 && hasRoom(line)) {
         count(line, 1);
         line.waiting.shift()?.();
       }
-      if (line.underWay === 0 && line.unheardSince === null) lines.delete(name);
+      if (line.underWay === 0 && line.silentSince === null) lines.delete(name);
     }
   }
 
@@ -125,7 +125,7 @@ export function createAddonTurns() {
     /** Whether an answer is coming in. One that has ended says nothing of the next. */
     isAnswering(name: string): boolean {
       const line = lines.get(name);
-      return line !== undefined && line.comingIn > 0 && Date.now() - line.heardAt < TIMEOUT_MS;
+      return line !== undefined && line.comingIn > 0 && Date.now() - line.receivedAt < TIMEOUT_MS;
     },
   };
 }

@@ -44,7 +44,7 @@ export const getStreamAddons = (addons: readonly InstalledAddon[]): InstalledAdd
   addons.filter((addon) => addon.enabled && addonProvidesStreams(addon));
 
 /** A listener that fails must not keep the other add-ons' streams from those who wait for them. */
-function tell(listener: () => void): void {
+function emit(listener: () => void): void {
   try {
     listener();
   } catch (error) {
@@ -133,18 +133,18 @@ export function createStreamQuery({ http, getGeoCountry, reportFailure }: Stream
       let failure: string | undefined;
       const streams = await queryStreams(addon, type, id, (word) => {
         failure = word;
-        tell(() => onAddonFailed?.(nameOf(addon), word, addon.manifest.id));
+        emit(() => onAddonFailed?.(nameOf(addon), word, addon.manifest.id));
       });
       const { visible, hidden } = needsCountry(streams)
         ? splitByCountry(streams, await country)
         : { visible: streams, hidden: 0 };
       // One by one: a list of a hundred thousand is too long for a call.
       for (const stream of visible) found.push(stream);
-      if (hidden > 0) tell(() => onHidden?.(hidden));
-      if (visible.length > 0) tell(() => onStreams?.(visible, nameOf(addon)));
+      if (hidden > 0) emit(() => onHidden?.(hidden));
+      if (visible.length > 0) emit(() => onStreams?.(visible, nameOf(addon)));
       const outcome = failure === undefined ? 'answered' : 'failed';
       if (outcome === 'answered') answered += 1;
-      tell(() => onOutcome?.(addon.id, outcome));
+      emit(() => onOutcome?.(addon.id, outcome));
       const reason = failure && /^\d{3}$/.test(failure) ? `http_${failure}` : failure;
       trace?.addonStreams(position + 1, outcome === 'answered' ? 'ok' : 'fail', visible.length, reason);
     }

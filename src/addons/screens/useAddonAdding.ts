@@ -21,14 +21,14 @@ export function useAddonAdding() {
   const [text, setText] = useState('');
   const [underWay, setUnderWay] = useState(0);
 
-  const tellFailure = (error: unknown, link: string) =>
+  const showFailure = (error: unknown, link: string) =>
     showDialog({ title: t('Install failed'), message: reportInstallFailure(error, link), icon: TriangleAlert });
   const consents = useTrackingConsents({
     onInstalled(addon) {
       setText('');
       askForSetup(addon);
     },
-    onInstallFailed: tellFailure,
+    onInstallFailed: showFailure,
   });
 
   /** What was typed while the add-on was being fetched stays. */
@@ -44,7 +44,7 @@ export function useAddonAdding() {
     } catch (error) {
       // A bare word may name a computer at home. Where none answers, it was no link.
       const isNoLink = !isAddress && describeAddonFailure(error) === 'network';
-      tellFailure(isNoLink ? new InvalidManifestError() : error, link);
+      showFailure(isNoLink ? new InvalidManifestError() : error, link);
     }
   }
 

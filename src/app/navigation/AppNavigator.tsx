@@ -155,7 +155,7 @@ export function AppNavigator({ onReady }: { onReady: () => void }) {
 
   if (!firstRoute) return <View style={[styles.fill, { backgroundColor: theme.colors.background }]} />;
 
-  const tellScreen = () => {
+  const reportScreen = () => {
     setCrashScreen(navigationRef.getCurrentRoute()?.name ?? '');
     noteTab(navigationRef.getRootState());
   };
@@ -166,11 +166,11 @@ export function AppNavigator({ onReady }: { onReady: () => void }) {
       theme={theme}
       documentTitle={{ enabled: false }}
       onReady={() => {
-        tellScreen();
+        reportScreen();
         onReady();
       }}
       onStateChange={() => {
-        tellScreen();
+        reportScreen();
         retryFailedArt();
       }}
     >

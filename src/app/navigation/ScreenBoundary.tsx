@@ -2,7 +2,7 @@ import { Component, type ReactNode, useEffect, useState } from 'react';
 import { Text, View } from 'react-native';
 import { orNotRunning } from '#/core/requests/notRunning';
 import { t } from '#/i18n/messages';
-import { tellUncaught } from '#/platform/device/uncaughtErrors';
+import { reportUncaught } from '#/platform/device/uncaughtErrors';
 import { checkCompanion, isCompanionInReach } from '#/platform/launch';
 import { restartApp } from '#/platform/root';
 import { NimboButton } from '#/ui/controls/NimboButton';
@@ -24,7 +24,7 @@ export class ScreenBoundary extends Component<ScreenBoundaryProps, { hasFailed: 
   }
 
   override componentDidCatch(error: unknown) {
-    tellUncaught(error);
+    reportUncaught(error);
   }
 
   override render() {

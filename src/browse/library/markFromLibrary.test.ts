@@ -20,9 +20,9 @@ function setUp() {
     profileId: phone.profileId,
     knownEpisodes: () => [],
     async loadEpisodes() {
-      const told = await result.promise;
-      if (told instanceof Error) throw told;
-      return told;
+      const received = await result.promise;
+      if (received instanceof Error) throw received;
+      return received;
     },
   };
   const standing = () => [phone.library().library[0]?.watched ?? false, phone.library().watchedIndex.length];

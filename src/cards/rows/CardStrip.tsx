@@ -64,9 +64,9 @@ export function CardStrip<Item>(props: CardStripProps<Item>) {
   const view = stripView(place.offset, geometry);
 
   const endReachedAt = view.end === items.length ? items : null;
-  const tellEndReached = useEffectEvent(() => props.onEndReached?.());
+  const emitEndReached = useEffectEvent(() => props.onEndReached?.());
   useEffect(() => {
-    if (endReachedAt) tellEndReached();
+    if (endReachedAt) emitEndReached();
   }, [endReachedAt]);
 
   const scrollTo = (offset: number, animated: boolean) =>

@@ -63,7 +63,7 @@ test.each([
     await pass(2000);
     expect(tryLater).toHaveBeenCalledTimes(times);
     world.status = 200;
-    for (let told = 0; told < 3; told++) {
+    for (let sent = 0; sent < 3; sent++) {
       reach();
       await pass(2000);
     }

@@ -278,12 +278,12 @@ test('a failure speaks the language of the app, and tells when the active profil
 
 test('listeners hear when a token comes and goes, not when it is renewed', async () => {
   const { tokenStore } = createWorld({ 'POST /auth/refresh': () => newTokens('b') });
-  const heard: boolean[] = [];
-  tokenStore.subscribeAccessToken((isHeld) => heard.push(isHeld));
+  const received: boolean[] = [];
+  tokenStore.subscribeAccessToken((isHeld) => received.push(isHeld));
   await tokenStore.setTokens(tokens('a'));
   await tokenStore.tryRefreshToken();
   await tokenStore.clearTokens();
-  expect(heard).toEqual([true, false]);
+  expect(received).toEqual([true, false]);
 });
 
 test('a refresh token of an older version moves into the secure store, or waits there for the next start', async () => {

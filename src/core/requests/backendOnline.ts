@@ -37,23 +37,23 @@ export function createBackendOnline(services: BackendOnlineServices) {
   let triedLaterAt = Number.NEGATIVE_INFINITY;
   /** A signal is due. */
   let isDue = false;
-  let toldAt = Number.NEGATIVE_INFINITY;
+  let emittedAt = Number.NEGATIVE_INFINITY;
   /** The latest request had no answer. */
   let isSilent = false;
 
-  function tellAfter(ms: number): void {
+  function emitAfter(ms: number): void {
     isDue = true;
     timer.start(ms, () => {
       isDue = false;
-      toldAt = clock.now();
+      emittedAt = clock.now();
       reached.emit();
     });
   }
 
   /** In a moment: whoever got the answer that gives hope takes it first. */
-  function tellNow(): void {
+  function emitNow(): void {
     delay = REACH_FIRST_DELAY_MS;
-    tellAfter(0);
+    emitAfter(0);
   }
 
   return {
@@ -65,7 +65,7 @@ export function createBackendOnline(services: BackendOnlineServices) {
       if (clock.now() - triedLaterAt > CALM_MS) delay = REACH_FIRST_DELAY_MS;
       triedLaterAt = clock.now();
       if (isDue) return;
-      tellAfter(delay);
+      emitAfter(delay);
       delay = Math.min(delay * 2, REACH_LAST_DELAY_MS);
     },
 
@@ -74,23 +74,23 @@ export function createBackendOnline(services: BackendOnlineServices) {
      * nothing new: where one route always answers and another never does, they would call for the next signal at once.
      */
     noteRequest(wasAnswered: boolean): void {
-      const isOfRound = clock.now() - toldAt < ROUND_MS;
-      if (wasAnswered && isSilent && !isOfRound) tellAfter(0);
+      const isOfRound = clock.now() - emittedAt < ROUND_MS;
+      if (wasAnswered && isSilent && !isOfRound) emitAfter(0);
       isSilent = !wasAnswered && (isSilent || !isOfRound);
     },
 
     /** The live socket has connected, at first or again. */
-    noteSocketConnected: tellNow,
+    noteSocketConnected: emitNow,
 
     /** Follows the device and the session until the answer is called. */
     connect(): Unsubscribe {
       const ends = [
-        services.onNetworkReturn(tellNow),
+        services.onNetworkReturn(emitNow),
         services.subscribeAccessToken((isHeld) => {
-          if (isHeld) tellNow();
+          if (isHeld) emitNow();
         }),
         services.onAppStateChange((state) => {
-          if (state === 'active' && isDue) tellNow();
+          if (state === 'active' && isDue) emitNow();
         }),
       ];
       return () => {

@@ -57,7 +57,7 @@ export function createSettingsStore(services: SettingsStoreServices, firstProfil
   /** The last one of each profile. */
   const pushes = new Map<string, Promise<void>>();
   /** How often the account has told its values of its own accord. */
-  let timesHeard = 0;
+  let receivedCount = 0;
   /** When the account last took something from here. */
   let takenAt = Number.NEGATIVE_INFINITY;
   /** How often another profile was shown. */
@@ -83,9 +83,9 @@ export function createSettingsStore(services: SettingsStoreServices, firstProfil
   const recordOf = (id: string) => (id === profileId ? store.getState().settings : loadSettingsForProfile(id, storage));
 
   /** What was linked, changed or unlinked here is put into the account's list as it is now. */
-  function joinServers(id: string, own: ProfileSettings['mediaServers'], told: unknown) {
+  function joinServers(id: string, own: ProfileSettings['mediaServers'], received: unknown) {
     const known = sanitizeMediaServerEntries(storage.getJSON(accountServersKey(id)));
-    const account = sanitizeMediaServerEntries(told);
+    const account = sanitizeMediaServerEntries(received);
     storage.setJSON(accountServersKey(id), account);
     return joinMediaServers(known, own ?? [], account);
   }
@@ -112,11 +112,11 @@ export function createSettingsStore(services: SettingsStoreServices, firstProfil
     // One that arrived late would undo what was sent after it.
     if (hasUnsent) await pushes.get(id);
     if (!isCurrent()) return;
-    const heard = timesHeard;
+    const received = receivedCount;
     const values = await sync.pullSettings(id);
     if (!isCurrent()) return;
     // The answer may be older than what the account told meanwhile.
-    if (heard !== timesHeard) return bringTogether(id);
+    if (received !== receivedCount) return bringTogether(id);
     const sent = take(id, values);
     // What was changed meanwhile is for the next run: by now another device may have changed the record that was read.
     if (!hasUnsent) return;
@@ -133,7 +133,7 @@ export function createSettingsStore(services: SettingsStoreServices, firstProfil
     unsent.keep(id, (name) => changedSince.includes(name));
     // While a setting was being sent, another device's value for it was passed over. That may be the later one, so the
     // account is asked once more.
-    if (heard !== timesHeard) await bringTogether(id);
+    if (received !== receivedCount) await bringTogether(id);
   }
 
   const task = createAccountTask(services, {
@@ -200,7 +200,7 @@ export function createSettingsStore(services: SettingsStoreServices, firstProfil
         // before it took the last change.
         const synced = syncedSettingsFrom(values);
         if (synced && Object.keys(synced).length > 0 && askedAt > takenAt) {
-          timesHeard += 1;
+          receivedCount += 1;
           take(id, synced);
         } else await task.run();
       }),

@@ -8,18 +8,18 @@ import { type EpisodeMarks, markRequests, wholeSeries } from './episodeMarks';
 
 type Library = ReturnType<typeof useLibraryStore>;
 
-const tellFailure = () => showSystemToast(t('Could not update. Try again.'));
+const showFailure = () => showSystemToast(t('Could not update. Try again.'));
 
 const requestsOf = (title: ShownTitle, marks: EpisodeMarks) =>
   markRequests(marks, title.episodes, title.meta, title.historyTitle);
 
 export function markEpisodes(library: Library, title: ShownTitle, marks: EpisodeMarks): void {
-  for (const request of requestsOf(title, marks)) library.getState().markEpisodes(request).catch(tellFailure);
+  for (const request of requestsOf(title, marks)) library.getState().markEpisodes(request).catch(showFailure);
 }
 
 export function markSeries(library: Library, title: ShownTitle, watched: boolean): void {
   const marks = wholeSeries(title.episodes, title.progress, watched);
   const entry = libraryEntryOf(title, isoTime(Date.now()));
-  if (entry) library.getState().markSeries(entry, watched, requestsOf(title, marks)).catch(tellFailure);
+  if (entry) library.getState().markSeries(entry, watched, requestsOf(title, marks)).catch(showFailure);
   else markEpisodes(library, title, marks);
 }

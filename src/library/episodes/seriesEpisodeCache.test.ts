@@ -68,13 +68,15 @@ test('a list is asked for once in half an hour, survives silence and failures, a
 test.each([
   ['no day at all, it goes on', undefined, { next: 2, out: 3, year: null }],
   ['a day for the first episode only, it waits', '2026-01-01', { next: undefined, out: 1, year: 2026 }],
-])('of a series with %s', async (_, released, told) => {
+])('of a series with %s', async (_, released, received) => {
   const { open, answerWith } = setUp();
   answerWith(() => ({ ...series(), videos: [{ id: '1', season: 1, episode: 1, released }, ...series(2, 3).videos!] }));
   const videos = await open().load('tt7');
   const watched = { imdbId: 'tt7', season: 1, episode: 1, progress: 100, watchedAt: '2026-03-01T00:00:00Z' };
   const { nextEpisode, newEpisodeCount } = buildEpisodeAvailabilitySummary('tt7', videos, [watched]);
-  expect({ next: nextEpisode?.episode, out: airedEpisodeCount(videos), year: firstAiredYear(videos) }).toEqual(told);
+  expect({ next: nextEpisode?.episode, out: airedEpisodeCount(videos), year: firstAiredYear(videos) }).toEqual(
+    received,
+  );
   expect(newEpisodeCount).toBe(0);
 });
 

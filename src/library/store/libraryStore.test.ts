@@ -556,7 +556,7 @@ test('Simkl is not told of what another device has undone since', async () => {
   await world.pass(20_000);
   phone.goOnline(true);
   await world.pass(70_000);
-  expect(phone.toldSimkl()).toEqual([
+  expect(phone.sentToSimkl()).toEqual([
     { to: 'plantowatch', items: [{ imdbId: 'tt2', type: 'movie' }], remove: false },
     { imdbId: 'tt4', type: 'movie', watched: true },
   ]);

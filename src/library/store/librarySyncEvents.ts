@@ -33,8 +33,8 @@ export function createSyncEventHandler(dependencies: LibraryDependencies, servic
     // An episode was marked here without a network, and played on a tablet since. An account that dates marks by when
     // they arrive would put the mark in the place of what was played, so it is not sent any more.
     queues.dropSaves(profileId, (entry) => {
-      const told = isOnlyMark(entry) && changes.rows.get(historyItemKey(entry));
-      return !!told && (timeOf(told.watchedAt) ?? 0) > (timeOf(entry.watchedAt) ?? 0);
+      const received = isOnlyMark(entry) && changes.rows.get(historyItemKey(entry));
+      return !!received && (timeOf(received.watchedAt) ?? 0) > (timeOf(entry.watchedAt) ?? 0);
     });
     const taken = applyServerChanges(lists.of(profileId), changes, queues.known(profileId, askedAt));
     lists.change(profileId, () => taken.lists);

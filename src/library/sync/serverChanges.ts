@@ -111,9 +111,9 @@ export function applyServerChanges(own: ProfileLists, { titles, rows }: ServerCh
   let hasSkippedEdited = false;
   let hasSkippedRefused = false;
 
-  for (const [imdbId, told] of titles) {
+  for (const [imdbId, received] of titles) {
     const before = library.get(imdbId);
-    const title = told && before ? withOwnMark(told, before) : told;
+    const title = received && before ? withOwnMark(received, before) : received;
     const isSame = title && before ? isSameTitle(title, before) : !title && !before;
     if (knownToServer.isRefused(imdbId)) {
       hasSkippedRefused ||= !isSame;

@@ -127,7 +127,7 @@ export function createSyncEngine(services: SyncEngineServices) {
   }
 
   /** For changes that nobody waits for: what fails to apply comes again with the next page. */
-  function tell(event: SyncEvent): void {
+  function emit(event: SyncEvent): void {
     for (const handler of handlers) void (async () => handler(event))().catch(() => {});
   }
 
@@ -204,14 +204,14 @@ export function createSyncEngine(services: SyncEngineServices) {
       addons: deleted.has('addon'),
     };
     for (const [resource, changed] of Object.entries(isChanged)) {
-      if (changed) tell({ resource, profileId, data: null });
+      if (changed) emit({ resource, profileId, data: null });
     }
   }
 
   /** What fails is asked for again in a moment, or when the socket is back. */
   const later = () => {};
 
-  function heardHandoff(payload: unknown) {
+  function receiveHandoff(payload: unknown) {
     const { requestId, status } = (payload ?? {}) as Record<string, unknown>;
     return typeof requestId === 'string' ? { requestId, status } : undefined;
   }
@@ -229,16 +229,16 @@ export function createSyncEngine(services: SyncEngineServices) {
         const event = payload as SyncEvent;
         // This device's own change comes back to it.
         if (event?.senderDeviceId && event.senderDeviceId === deviceId) return;
-        if (event?.resource !== 'settings') tell(event);
+        if (event?.resource !== 'settings') emit(event);
         // The values in it may be older than those that were read meanwhile.
         else if (event.profileId == null || event.profileId === getProfileId()) read(false).catch(later);
       },
       media_server_signin_request(payload) {
-        const notice = heardHandoff(payload);
+        const notice = receiveHandoff(payload);
         if (notice) emitHandoff({ kind: 'request', requestId: notice.requestId });
       },
       media_server_signin_update(payload) {
-        const notice = heardHandoff(payload);
+        const notice = receiveHandoff(payload);
         if (notice) emitHandoff({ kind: 'update', ...notice });
       },
     },

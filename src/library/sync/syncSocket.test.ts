@@ -22,9 +22,12 @@ async function startAccount() {
 test('a socket tells once how it ended: refused, lost, or not to be had', async () => {
   const { sockets, address } = await startAccount();
   const ends: boolean[] = [];
-  const heard: unknown[] = [];
+  const received: unknown[] = [];
   const open = (token: string, to = address) => {
-    const listeners = { connect: () => heard.push('connect'), changes: (payload: unknown) => heard.push(payload) };
+    const listeners = {
+      connect: () => received.push('connect'),
+      changes: (payload: unknown) => received.push(payload),
+    };
     return syncSocketTo(to)({ token, deviceId: 'phone' }, listeners, (wasRefused) => ends.push(wasRefused));
   };
   open('old');
@@ -32,7 +35,7 @@ test('a socket tells once how it ended: refused, lost, or not to be had', async 
   const socket = open('good');
   await expect.poll(socket.isConnected).toBe(true);
   sockets.send('account', 'changes', 'something');
-  await expect.poll(() => heard).toEqual(['connect', 'something']);
+  await expect.poll(() => received).toEqual(['connect', 'something']);
   sockets.drop();
   await expect.poll(() => ends).toEqual([true, false]);
   expect(socket.isConnected()).toBe(false);

@@ -92,8 +92,8 @@ test('the page of a title puts right the name that another add-on gave it', () =
 test('what many cards ask for travels together, and is known from then on', async () => {
   const { pass, batches, open } = setUpResolver();
   const resolver = open();
-  let told = 0;
-  resolver.subscribe(() => void told++);
+  let received = 0;
+  resolver.subscribe(() => void received++);
   for (let index = 0; index < 150; index++) {
     resolver.request('anime', `kitsu:${index}`);
     resolver.request('series', `kitsu:${index}`);
@@ -102,7 +102,7 @@ test('what many cards ask for travels together, and is known from then on', asyn
   await pass(80);
   expect(batches.map(({ length }) => length)).toEqual([100]);
   await pass(80);
-  expect([batches.map(({ length }) => length), told]).toEqual([[100, 50], 2]);
+  expect([batches.map(({ length }) => length), received]).toEqual([[100, 50], 2]);
   expect([resolver.get('anime', 'kitsu:7'), resolver.get('movie', 'kitsu:7')]).toEqual(['tt1234567', undefined]);
   await pass(29 * DAY);
   expect(open().get('series', 'kitsu:7')).toBe('tt1234567');

@@ -46,8 +46,8 @@ function setUp() {
     disconnect: respond('disconnect', () => undefined),
     setSettings: respond('setSettings', () => ({ settings: { syncWatchlist: false } })),
   } as unknown as TrackerService;
-  let tellNetwork = (_: { isConnected: boolean }) => {};
-  let tellAppState = (_: string) => {};
+  let emitNetwork = (_: { isConnected: boolean }) => {};
+  let emitAppState = (_: string) => {};
   const reached = createListeners('test');
   const open = () =>
     createTrackerStore({
@@ -58,11 +58,11 @@ function setUp() {
       clock,
       reach: { subscribe: reached.add },
       watchNetwork(listener) {
-        tellNetwork = listener;
+        emitNetwork = listener;
         return () => {};
       },
       onAppStateChange(listener) {
-        tellAppState = listener;
+        emitAppState = listener;
         return () => {};
       },
     });
@@ -79,10 +79,10 @@ function setUp() {
     },
     reach: reached.emit,
     online(isConnected: boolean) {
-      tellNetwork({ isConnected });
+      emitNetwork({ isConnected });
       if (isConnected) reached.emit();
     },
-    comeBack: () => tellAppState('active'),
+    comeBack: () => emitAppState('active'),
     watch(store: ReturnType<typeof open>, profileId: string | null, accountId: string | null = 'a') {
       storage.setItem('activeProfileId', profileId ?? '');
       store.setSession({ accountId, profileId, isReady: true });

@@ -13,12 +13,12 @@ const ENTRY = { id: 'e' } as MediaServerEntry;
 
 function setUp() {
   const storage = createStorage(createMemoryStore());
-  const heard: string[] = [];
+  const received: string[] = [];
   const world = { now: 1, failure: async (_itemId: string): Promise<MediaServerStatus | undefined> => undefined };
   async function setPlayed(itemId: string, played: boolean, at: number) {
     const status = await world.failure(itemId);
     if (status) throw new MediaServerError(status);
-    heard.push(`${itemId} ${played} ${at}`);
+    received.push(`${itemId} ${played} ${at}`);
   }
   const sync = createWatchedSync({
     storage,
@@ -28,7 +28,7 @@ function setUp() {
   });
   return {
     world,
-    heard,
+    heard: received,
     mark: (imdbId: string, played = true) =>
       sync.syncWatchedToServers({ profileId: 'p', entries: [ENTRY] }, { imdbId, type: 'movie' }, played),
     flush: (profileId = 'p') => sync.flushWatchQueue(profileId, ENTRY),
@@ -37,33 +37,33 @@ function setUp() {
 }
 
 test('marks wait for their own profile while the server is off, and arrive with their last word and time', async () => {
-  const { world, heard, mark, flush, waiting } = setUp();
+  const { world, heard: received, mark, flush, waiting } = setUp();
   world.failure = async () => 'OFFLINE';
   await mark('a');
   await mark('b');
   await mark('a', false);
   world.failure = async () => undefined;
   await flush('other');
-  expect(heard).toEqual([]);
+  expect(received).toEqual([]);
   await flush();
-  expect([heard, waiting()]).toEqual([['b true 2', 'a false 3'], []]);
+  expect([received, waiting()]).toEqual([['b true 2', 'a false 3'], []]);
 });
 
 test('a mark that is taken back while it is under way ends as taken back', async () => {
-  const { world, heard, mark } = setUp();
+  const { world, heard: received, mark } = setUp();
   const slow = later<undefined>();
   world.failure = () => slow.promise;
   const both = Promise.all([mark('a'), mark('a', false)]);
   slow.resolve(undefined);
   await both;
-  expect(heard).toEqual(['a true 1', 'a false 2']);
+  expect(received).toEqual(['a true 1', 'a false 2']);
 });
 
 test('a refused mark is given up, and one that fails waits without holding up the others', async () => {
-  const { world, heard, mark, waiting } = setUp();
+  const { world, heard: received, mark, waiting } = setUp();
   world.failure = async (itemId) => (({ a: 'FORBIDDEN', b: 'ERROR' }) as const)[itemId as 'a' | 'b'];
   for (const id of 'abc') await mark(id);
-  expect([heard, waiting()]).toEqual([['c true 3'], ['b']]);
+  expect([received, waiting()]).toEqual([['c true 3'], ['b']]);
 });
 
 test('beyond 200 waiting marks the oldest go', async () => {

@@ -79,13 +79,13 @@ test('a play that was stopped for another one says nothing more', async () => {
 
 test('a slow server does not hold up the answer, and is heard later', async () => {
   const slow = (ms: number, list: string[]) => new Promise<string[]>((resolve) => setTimeout(resolve, ms, list));
-  const heard: unknown[] = [];
+  const received: unknown[] = [];
   const tasks = [slow(9000, ['late']), slow(900, ['a']), Promise.reject(new Error()), slow(9000, []), slow(1, ['b'])];
-  void withBudget(tasks, 6000, (late) => heard.push(late)).then((list) => heard.push(list));
+  void withBudget(tasks, 6000, (late) => received.push(late)).then((list) => received.push(list));
   await pass(6000);
-  expect(heard).toEqual([['a', 'b']]);
+  expect(received).toEqual([['a', 'b']]);
   await pass(3000);
-  expect(heard).toEqual([['a', 'b'], ['late']]);
+  expect(received).toEqual([['a', 'b'], ['late']]);
 });
 
 test('every conversion is asked for in the preferred language, and the other versions stay listed', async () => {

@@ -37,11 +37,11 @@ export function startPlayReporting(ref: ServerPlayRef, readings: PlayReadings, s
   let endTick: Unsubscribe;
 
   /** A lost report is made up for by the next one. */
-  function send(tell: (client: MediaServerClient, report: PlaybackReport) => Promise<void>): void {
+  function send(emit: (client: MediaServerClient, report: PlaybackReport) => Promise<void>): void {
     const report = { ...ref, positionMs: positionMs(), isPaused: readings.paused() };
     plays
       .clientOf(ref.entryId)
-      .then((client) => (client ? tell(client, report) : undefined))
+      .then((client) => (client ? emit(client, report) : undefined))
       .catch(() => {});
   }
 

@@ -20,8 +20,8 @@ export function parseDiscoveryReply(text: string): string | null {
 /** The other addresses that an Emby server tells of itself. One that it names both ways is local. */
 export function learnAddresses(flavor: MediaServerFlavor, info: unknown, address: string) {
   const { LocalAddresses, RemoteAddresses } = flavor === 'emby' ? asRecord(info) : asRecord(null);
-  const beyond = (earlier: string[], told: unknown) =>
-    distinctAddresses([...earlier, ...[told].flat().map(readAddress)]).slice(earlier.length);
+  const beyond = (earlier: string[], received: unknown) =>
+    distinctAddresses([...earlier, ...[received].flat().map(readAddress)]).slice(earlier.length);
   const own = withoutTrailingSlashes(address);
   const local = beyond([own], LocalAddresses);
   return { local, remote: beyond([own, ...local], RemoteAddresses) };

@@ -19,20 +19,20 @@ interface WatchdogServices {
 export function createPartyWatchdog({ clock, monotonicNow, isHost, onDead }: WatchdogServices) {
   const check = createTimer(clock);
   const seenEvents = new Set<string>();
-  let lastHeardAt = 0;
+  let lastReceivedAt = 0;
   let checkedAt = 0;
 
   return {
     start(): void {
       seenEvents.clear();
-      lastHeardAt = monotonicNow();
-      checkedAt = lastHeardAt;
+      lastReceivedAt = monotonicNow();
+      checkedAt = lastReceivedAt;
       check.repeat(CHECK_MS, () => {
         const now = monotonicNow();
         // Whoever has slept could hear nothing. The party may well go on, and has yet to answer.
-        if (now - checkedAt > ASLEEP_MS) lastHeardAt = now;
+        if (now - checkedAt > ASLEEP_MS) lastReceivedAt = now;
         checkedAt = now;
-        const silentMs = Math.round(now - lastHeardAt);
+        const silentMs = Math.round(now - lastReceivedAt);
         if (isHost() || silentMs < DEAD_PARTY_MS) return;
         wpLog('dead_party_detected', { silentMs });
         onDead();
@@ -42,7 +42,7 @@ export function createPartyWatchdog({ clock, monotonicNow, isHost, onDead }: Wat
     noteRoomEvent(event: string): void {
       if (!seenEvents.has(event)) wpLog('room_event_first_seen', { event });
       seenEvents.add(event);
-      lastHeardAt = monotonicNow();
+      lastReceivedAt = monotonicNow();
     },
   };
 }

@@ -51,10 +51,12 @@ export const friendsOf = (friends: Friend[], friendRequests: FriendRequest[]) =>
  * A request may have been answered on another device. The list says nothing of one that has come since it was asked for:
  * `told` are those from before.
  */
-export const withoutAnswered = (notices: FriendNotice[], told: FriendNotice[], requests: FriendRequest[]) =>
+export const withoutAnswered = (notices: FriendNotice[], received: FriendNotice[], requests: FriendRequest[]) =>
   notices.filter(
     (notice) =>
-      !notice.askedBy || !told.includes(notice) || requests.some(({ fromUsername }) => fromUsername === notice.askedBy),
+      !notice.askedBy ||
+      !received.includes(notice) ||
+      requests.some(({ fromUsername }) => fromUsername === notice.askedBy),
   );
 
 const changeFriends = (friends: Friend[], userIds: string[], change: Partial<Friend>): Friend[] =>

@@ -13,6 +13,6 @@ export function onUncaughtError(listener: (error: unknown) => void): Unsubscribe
 }
 
 /** For an error that was caught so late that nothing could be done about it. */
-export function tellUncaught(error: unknown): void {
+export function reportUncaught(error: unknown): void {
   reportError(error);
 }

@@ -1,5 +1,5 @@
 import { askDevice, deviceAddress } from '#/platform/launch';
-import { untilHeard } from '#/platform/untilHeard';
+import { untilResponse } from '#/platform/untilResponse';
 
 /** Fails only when the companion does not answer. */
 async function send(operation: string, request: object) {
@@ -24,7 +24,7 @@ export const deviceFiles = {
   makeFolder: (path: string) => ask<void>('makeFolder', { path }),
   writeText: (path: string, text: string) => ask<void>('write', { path, text }),
   /** Waits for a companion that is away: what it leaves behind takes up space, and is listed nowhere. */
-  delete: async (path: string): Promise<void> => answerOf(await untilHeard(() => send('delete', { path }))),
+  delete: async (path: string): Promise<void> => answerOf(await untilResponse(() => send('delete', { path }))),
   /** Fetches an address into a file, whatever the answer's status, which it tells. */
   fetch: (url: string, path: string) => ask<number>('fetch', { url, path }),
   /** Bytes that the user may still store. */

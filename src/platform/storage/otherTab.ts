@@ -80,7 +80,7 @@ async function untilWantedHere(): Promise<void> {
 export async function becomeOnlyPage(finish: () => Promise<void>): Promise<void> {
   await untilWantedHere();
   const others = new BroadcastChannel(LOCK);
-  const tell = (message: Message) => others.postMessage(message);
+  const emit = (message: Message) => others.postMessage(message);
   let isAnswered = false;
   let closeNotice = () => {};
   others.onmessage = ({ data }: MessageEvent<Message>) => {
@@ -93,7 +93,7 @@ export async function becomeOnlyPage(finish: () => Promise<void>): Promise<void>
       run() {
         closeNotice();
         timer = setTimeout(explainWait, TIMEOUT_MS);
-        tell('insisted');
+        emit('insisted');
       },
     });
   };
@@ -111,8 +111,8 @@ export async function becomeOnlyPage(finish: () => Promise<void>): Promise<void>
       const held = navigator.locks.request(LOCK, async () => {
         others.onmessage = ({ data }: MessageEvent<Message>) => {
           if (data !== 'wanted' && data !== 'insisted') return;
-          if (data === 'wanted' && hostsParty) return tell('hosting');
-          tell('saving');
+          if (data === 'wanted' && hostsParty) return emit('hosting');
+          emit('saving');
           void finish().then(restHere);
         };
         // Whoever waits by now was opened later, and asked before this page could answer.
@@ -122,7 +122,7 @@ export async function becomeOnlyPage(finish: () => Promise<void>): Promise<void>
         await new Promise(() => {});
       });
       held.catch(reject);
-      tell('wanted');
+      emit('wanted');
     });
   } finally {
     clearTimeout(timer);

@@ -27,18 +27,18 @@ const startHalfHost = () =>
   });
 
 function listenTo(task: DownloadTask, onBegin = (_task: DownloadTask) => {}): string[] {
-  const heard: string[] = [];
+  const events: string[] = [];
   task.attach({
     begin(bytes) {
-      heard.push(`begin ${bytes}`);
+      events.push(`begin ${bytes}`);
       onBegin(task);
     },
-    offline: (isOffline) => heard.push(`offline ${isOffline}`),
-    progress: (received, total) => heard.push(`progress ${received}/${total}`),
-    done: (location) => heard.push(`done ${location}`),
-    error: (text, code) => heard.push(`error ${text} ${code}`),
+    offline: (isOffline) => events.push(`offline ${isOffline}`),
+    progress: (received, total) => events.push(`progress ${received}/${total}`),
+    done: (location) => events.push(`done ${location}`),
+    error: (text, code) => events.push(`error ${text} ${code}`),
   });
-  return heard;
+  return events;
 }
 
 function createTask(id: string, url: string, onBegin?: (task: DownloadTask) => void, engine = downloadEngine) {
@@ -51,16 +51,16 @@ function createTask(id: string, url: string, onBegin?: (task: DownloadTask) => v
 const states = async () => (await downloadEngine.listTasks()).map(({ id, state }) => `${id} ${state}`);
 
 test('a download is heard from its beginning to its end, and goes on where it was paused', async () => {
-  const { task, heard } = createTask('paused', await startHalfHost());
+  const { task, heard: received } = createTask('paused', await startHalfHost());
   task.start();
-  await expect.poll(() => heard.at(-1)).toBe('progress 100000/200000');
-  const half = [...heard];
+  await expect.poll(() => received.at(-1)).toBe('progress 100000/200000');
+  const half = [...received];
   task.pause();
   await expect.poll(states).toEqual(['paused PAUSED']);
-  expect([heard, task.state]).toEqual([half, 'PAUSED']);
+  expect([received, task.state]).toEqual([half, 'PAUSED']);
   task.resume();
-  await expect.poll(() => heard.at(-1)).toBe(`done ${downloadEngine.documentsFolder}/paused.mp4`);
-  expect(heard.filter((word) => !word.startsWith('progress'))).toEqual([
+  await expect.poll(() => received.at(-1)).toBe(`done ${downloadEngine.documentsFolder}/paused.mp4`);
+  expect(received.filter((word) => !word.startsWith('progress'))).toEqual([
     'begin 200000',
     `done ${downloadEngine.documentsFolder}/paused.mp4`,
   ]);
@@ -69,14 +69,14 @@ test('a download is heard from its beginning to its end, and goes on where it wa
 });
 
 test('a download that is held begins when a later run of the app resumes it', async () => {
-  const { task, heard } = createTask('held', await startHalfHost());
+  const { task, heard: received } = createTask('held', await startHalfHost());
   task.hold();
   await expect.poll(states).toEqual(['held PAUSED']);
   const [listed] = await downloadEngine.listTasks();
   const since = listenTo(listed!);
   listed!.resume();
   await expect.poll(() => since.at(-1)).toBe('progress 100000/200000');
-  expect(heard).toEqual([]);
+  expect(received).toEqual([]);
   listed!.stop();
   await expect.poll(states).toEqual([]);
 });
@@ -101,13 +101,13 @@ test('a download waits for whoever has to log in to the network first', async ()
     else response.end(request.url === '/check' ? '{}' : FILE);
   });
   downloadEngine.configure({ ...SETTINGS, networkCheck: `${url}/check` });
-  const { task, heard } = createTask('hotel', `${url}/film.mp4`);
+  const { task, heard: received } = createTask('hotel', `${url}/film.mp4`);
   task.start();
-  await expect.poll(() => heard).toEqual(['offline true']);
+  await expect.poll(() => received).toEqual(['offline true']);
   wantsLogin = false;
   const done = `done ${downloadEngine.documentsFolder}/hotel.mp4`;
-  await expect.poll(() => heard.at(-1)).toBe(done);
-  expect(heard.slice(0, 3)).toEqual(['offline true', 'begin 200000', 'offline false']);
+  await expect.poll(() => received.at(-1)).toBe(done);
+  expect(received.slice(0, 3)).toEqual(['offline true', 'begin 200000', 'offline false']);
   downloadEngine.handBack('hotel');
 });
 
@@ -127,9 +127,9 @@ test('a film that was saved while nobody looks is named outside the app only whe
   downloadEngine.configure({ ...SETTINGS, notifications });
   const url = await startHost((_request, response) => response.end(FILE));
   for (const id of ['own', 'others']) {
-    const { task, heard } = createTask(id, url);
+    const { task, heard: received } = createTask(id, url);
     task.start();
-    await expect.poll(() => heard.at(-1)).toContain('done');
+    await expect.poll(() => received.at(-1)).toContain('done');
     downloadEngine.handBack(id);
   }
   expect(shown).toEqual(['own: Saved', 'Kinzo: Saved']);
@@ -138,9 +138,12 @@ test('a film that was saved while nobody looks is named outside the app only whe
 });
 
 test('a failure comes with its code', async () => {
-  const { task, heard } = createTask('gone', await startHost((_request, response) => response.writeHead(404).end()));
+  const { task, heard: received } = createTask(
+    'gone',
+    await startHost((_request, response) => response.writeHead(404).end()),
+  );
   task.start();
-  await expect.poll(() => heard).toEqual(['error HTTP 404 404']);
+  await expect.poll(() => received).toEqual(['error HTTP 404 404']);
   downloadEngine.handBack('gone');
 });
 
@@ -174,9 +177,9 @@ test('a film that is deleted while the companion is away leaves the disk when it
 });
 
 test('a download waits for a companion that is away', async () => {
-  const { task, heard } = createTask('kept', await startHalfHost());
+  const { task, heard: received } = createTask('kept', await startHalfHost());
   task.start();
-  await expect.poll(() => heard.at(-1)).toBe('progress 100000/200000');
+  await expect.poll(() => received.at(-1)).toBe('progress 100000/200000');
   const [listed] = await downloadEngine.listTasks();
   isAway = true;
   const since = listenTo(listed!);

@@ -1,6 +1,6 @@
 import { askDevice } from '#/platform/launch';
 import { keyValueStore } from '#/platform/storage/store';
-import { untilHeard } from '#/platform/untilHeard';
+import { untilResponse } from '#/platform/untilResponse';
 import {
   DOWNLOADS_NAME,
   type TransferCommand,
@@ -123,7 +123,7 @@ function createCommandLine(id: string, ticket: string) {
   let line: Promise<unknown> = Promise.resolve();
   async function deliver(command: TransferCommand['command']): Promise<void> {
     const body = JSON.stringify({ id, ticket, command } satisfies TransferCommand);
-    await untilHeard(async () => {
+    await untilResponse(async () => {
       const { response, done } = await askDevice('/downloads/command', { body });
       await response.arrayBuffer().finally(done);
     });

@@ -59,7 +59,7 @@ export function onScrollEnd(scroller: unknown, listener: (distanceToEnd: number)
   const measure = () => {
     distance = source.scrollHeight - source.scrollTop - source.clientHeight;
   };
-  const tell = () => {
+  const emit = () => {
     const before = distance;
     measure();
     if (Math.abs(distance - before) > 1) listener(distance);
@@ -68,10 +68,10 @@ export function onScrollEnd(scroller: unknown, listener: (distanceToEnd: number)
   for (const content of source.children) sizes.observe(content);
   measure();
   const event = 'onscrollend' in globalThis ? 'scrollend' : 'scroll';
-  source.addEventListener(event, tell, { passive: true });
+  source.addEventListener(event, emit, { passive: true });
   return () => {
     sizes.disconnect();
-    source.removeEventListener(event, tell);
+    source.removeEventListener(event, emit);
   };
 }
 

@@ -43,9 +43,9 @@ export function transition(
 /** Tells how many seconds each of the view's own transitions took. */
 export function onTransitionEnd(view: unknown, listener: (seconds: number) => void): Unsubscribe {
   const element = view as HTMLElement;
-  const tell = (event: TransitionEvent) => event.target === element && listener(event.elapsedTime);
-  element.addEventListener('transitionend', tell);
-  return () => element.removeEventListener('transitionend', tell);
+  const emit = (event: TransitionEvent) => event.target === element && listener(event.elapsedTime);
+  element.addEventListener('transitionend', emit);
+  return () => element.removeEventListener('transitionend', emit);
 }
 
 /** Moves a view sideways through these offsets, once. */

@@ -6,7 +6,7 @@ import { createPrivacySwitch, type PrivacySwitchName, type SwitchOwners } from '
 function setUp(
   name: PrivacySwitchName,
   owners: SwitchOwners,
-  told: object,
+  received: object,
   kept: Record<string, unknown> = {},
   patch = () => new Promise(() => {}),
 ) {
@@ -16,7 +16,7 @@ function setUp(
     removeItem: (key: string) => Reflect.deleteProperty(kept, key),
   } as unknown as KeyValueStorage;
   const api = {
-    get: async () => ({ data: { data: told } }),
+    get: async () => ({ data: { data: received } }),
     patch,
   } as unknown as ApiClient;
   return { kept, state: createPrivacySwitch({ api, storage }, name, owners).getState };
@@ -27,8 +27,8 @@ test.each<[PrivacySwitchName, SwitchOwners, object, object]>([
   ['kids_activity', ['u1', 'p9'], {}, { last_known_v1_kids_activity_u1_p9: false }],
   ['kids_activity', ['u1', undefined], { shareKidsActivity: true }, {}],
   ['findable_by_name', [' u1 '], { findableByName: false }, { last_known_v1_findable_by_name_u1: false }],
-])('%s of %j, told %j, is remembered as %j', async (name, owners, told, remembered) => {
-  const { kept, state } = setUp(name, owners, told);
+])('%s of %j, told %j, is remembered as %j', async (name, owners, received, remembered) => {
+  const { kept, state } = setUp(name, owners, received);
   expect(state().position).toBeNull();
   await state().read();
   expect(kept).toEqual(remembered);
@@ -42,12 +42,12 @@ test('a backend that does not know the name switch takes it away, with what was 
 });
 
 test('a move whose answer was lost shows what the account says then', async () => {
-  const told = { activityVisible: false };
+  const received = { activityVisible: false };
   const lose = () => Promise.reject(new Error('Network Error'));
-  const { kept, state } = setUp('activity_visible', ['u1', 'p9'], told, {}, lose);
+  const { kept, state } = setUp('activity_visible', ['u1', 'p9'], received, {}, lose);
   await state().move(true);
   expect(state().position).toBe(false);
-  told.activityVisible = true;
+  received.activityVisible = true;
   await state().move(true);
   expect([state().position, ...Object.values(kept)]).toEqual([true, true]);
 });

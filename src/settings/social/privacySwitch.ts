@@ -73,8 +73,8 @@ export function createPrivacySwitch(
   }
 
   async function load(): Promise<boolean | null> {
-    const told = asRecord((await api.get(path, options)).data.data)[answered];
-    const position = typeof told === 'boolean' ? told : whenAbsent;
+    const received = asRecord((await api.get(path, options)).data.data)[answered];
+    const position = typeof received === 'boolean' ? received : whenAbsent;
     setRefused(false);
     store.setState({ isOffered: position !== null });
     return position;

@@ -72,18 +72,18 @@ test('nobody waits for an add-on that is down, and it is asked again, ever less 
     if (status) throw new AddonRequestFailure(String(status), status);
     return { data: { subtitles: [{ id: 1, url: 'u', lang: 'eng' }] }, headers: {} };
   };
-  let heard = '';
+  let received = '';
   const onFound = (found: readonly { id: string }[]) => {
-    heard = found.map(({ id }) => id).join(' ');
+    received = found.map(({ id }) => id).join(' ');
   };
   const addons = ['down', 'refusing', 'gone', 'up'].map((id) => addon(id));
   const { signal } = new AbortController();
   const query = { id: 'tt1', languages: [], signal, onFound };
   expect(await searchSubtitles(query, addons, http, clock)).toHaveLength(1);
   await pass(14_999);
-  expect(heard).not.toContain('down');
+  expect(received).not.toContain('down');
   await pass(3_600_000);
-  expect([heard, asked]).toEqual(['down:1 up:1', { down: 3, refusing: 1, gone: 12, up: 1 }]);
+  expect([received, asked]).toEqual(['down:1 up:1', { down: 3, refusing: 1, gone: 12, up: 1 }]);
 });
 
 test('hints come before what was read, and the address gives a name only to a video file', () => {

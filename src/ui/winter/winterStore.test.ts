@@ -17,11 +17,11 @@ const season: WinterSeason = { id: 'winter-2026', start: '2026-12-01', end: '202
 
 function startWinter(values = new Map<string, string | boolean>()) {
   const world = { now: Date.parse('2026-11-30T23:59:00Z'), serverAheadMs: 0, answer: season as unknown, asked: 0 };
-  let tellApp = (_: AppStateValue) => {};
+  let emitAppState = (_: AppStateValue) => {};
   const winter = createWinterSeason({
     storage: createStorage(createMemoryStore(values)),
     onAppStateChange: (listener) => {
-      tellApp = listener;
+      emitAppState = listener;
     },
     now: () => world.now,
     async askSeason() {
@@ -30,7 +30,13 @@ function startWinter(values = new Map<string, string | boolean>()) {
       return { season: world.answer, date: new Date(world.now + world.serverAheadMs).toUTCString() };
     },
   });
-  return { world, values, winter, tellApp: (state: AppStateValue) => tellApp(state), state: winter.store.getState };
+  return {
+    world,
+    values,
+    winter,
+    emitAppState: (state: AppStateValue) => emitAppState(state),
+    state: winter.store.getState,
+  };
 }
 
 const settled = () => new Promise((resolve) => setTimeout(resolve));
@@ -68,18 +74,18 @@ test('every season starts with the look on, once; then the choice of the profile
 });
 
 test('the season begins at midnight UTC, seen on the next return to the app', async () => {
-  const { world, winter, tellApp, state } = startWinter();
+  const { world, winter, emitAppState, state } = startWinter();
   winter.start();
   winter.start();
   await settled();
   expect(world.asked).toBe(1);
   expect(state()).toMatchObject({ season, active: false });
   world.now += HOUR;
-  tellApp('active');
+  emitAppState('active');
   expect(state().active).toBe(true);
   expect(world.asked).toBe(1);
   world.now += 12 * HOUR;
-  tellApp('active');
+  emitAppState('active');
   expect(world.asked).toBe(2);
 });
 
@@ -99,7 +105,7 @@ test('a wrong device clock gives way to the server, and both outlast a day offli
   await settled();
   expect(later.winter.today()).toBe('2026-12-04');
   later.world.now += 13 * HOUR;
-  later.tellApp('active');
+  later.emitAppState('active');
   await settled();
   expect(later.state()).toMatchObject({ season: null, active: false });
 });

@@ -53,7 +53,7 @@ export function PartyButton({ title }: { title: ShownTitle }) {
     } else party.getState().leaveRoom();
   };
 
-  const tellFailure = (error: unknown) => {
+  const showFailure = (error: unknown) => {
     if (!isWanted.current) return;
     showDialog({
       title: t('Could not start party'),
@@ -67,7 +67,7 @@ export function PartyButton({ title }: { title: ShownTitle }) {
 
   const create = async (settings: PartySettings) => {
     setCreating(true);
-    await openParty(settings).catch(tellFailure);
+    await openParty(settings).catch(showFailure);
     setCreating(false);
   };
 

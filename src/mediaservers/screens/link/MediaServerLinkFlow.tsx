@@ -41,7 +41,7 @@ function useServerLink({ flavor, entry, onLinked }: LinkFlowProps) {
   const auth = useAuthStore();
   const { saveLink } = useMediaServers();
   const { showDialog } = useDialog();
-  const tellLinked = useSteadyCallback(onLinked);
+  const showLinked = useSteadyCallback(onLinked);
   const [link] = useState(() =>
     createLinkStore(
       { flavor, entry },
@@ -56,7 +56,7 @@ function useServerLink({ flavor, entry, onLinked }: LinkFlowProps) {
         report: reportMediaServerFailure,
         entries: () => settings.getState().settings.mediaServers ?? [],
         saveLink,
-        onLinked: tellLinked,
+        onLinked: showLinked,
         hasAccount: () => auth.getState().isAuthenticated,
         tell: showSystemToast,
         confirmPlainHttp: () =>

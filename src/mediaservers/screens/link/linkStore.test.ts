@@ -179,11 +179,11 @@ test.each([
 });
 
 test('a hand-off that is approved says so', async () => {
-  const { link, reach, client, tell } = setUp(ENTRY);
+  const { link, reach, client, tell: emit } = setUp(ENTRY);
   client.quickConnectApproved.mockResolvedValue(true);
   void link.startHandoff(await reach());
   await vi.advanceTimersByTimeAsync(2000);
-  expect(tell).toHaveBeenCalledExactlyOnceWith('Signed in.');
+  expect(emit).toHaveBeenCalledExactlyOnceWith('Signed in.');
 });
 
 test.each([

@@ -1,7 +1,7 @@
 const RETRY_MS = 1000;
 
 /** For what must reach the companion, be it away for a while. `ask` fails only when it does not answer. */
-export async function untilHeard<Result>(ask: () => Promise<Result>): Promise<Result> {
+export async function untilResponse<Result>(ask: () => Promise<Result>): Promise<Result> {
   for (;;) {
     try {
       return await ask();
