@@ -1,12 +1,14 @@
 import { flushEffects } from '#/platform/root';
 import type { Unsubscribe } from '#/platform/subscription';
 
-/** The back button may also lead out of the page. Escape does not. */
+/** Only the back button may leave the page; Escape never does. */
 export type BackPress = 'button' | 'escape';
 type BackListener = (press: BackPress) => boolean;
 const listeners: BackListener[] = [];
 
-/** Asked newest first; `true` means that the press is dealt with and nobody else is asked. */
+/**
+ * Calls the newest listener first. A listener that returns `true` has handled the press, and the others aren't called.
+ */
 export function onBackPress(listener: BackListener): Unsubscribe {
   const own: BackListener = (press) => listener(press);
   listeners.push(own);
@@ -16,9 +18,9 @@ export function onBackPress(listener: BackListener): Unsubscribe {
   };
 }
 
-/** Answers whether anyone dealt with the press. */
+/** Returns whether a listener handled the press. */
 function pressBack(press: BackPress): boolean {
-  // On a busy device a press can overtake the effect in which a new screen or dialog begins to listen.
+  // On a busy device a press can arrive before the effect in which a new screen or dialog adds its listener.
   flushEffects();
   return [...listeners].reverse().some((listener) => {
     try {
@@ -31,19 +33,17 @@ function pressBack(press: BackPress): boolean {
 }
 
 /**
- * The browser's back button only ever moves through the page's history. So the page lays guard entries over its own:
- * moving down onto one of them is a press. There are two at least, because a second press can come before a busy page
- * has answered the first.
- *
- * Firefox passes by entries on which the user has done nothing, and Safari leaves a page whose last entry came without
- * the user. So every click and key lays one more: whoever went some screens deep finds as many guards on the way back.
+ * The browser's back button only moves through the session history. So the page pushes guard entries on top of its own:
+ * a `popstate` to one of them is a press. At least two are needed, because a second press can arrive before a busy page
+ * has handled the first. Firefox skips entries added without user interaction, and Safari leaves a page whose last
+ * entry was added that way. So every click and key press adds one more.
  */
-const FEWEST_GUARDS = 2;
-const MOST_GUARDS = 10;
+const MIN_GUARDS = 2;
+const MAX_GUARDS = 10;
 let guards = 0;
 
-function layGuards(wanted: number): void {
-  while (guards < Math.min(wanted, MOST_GUARDS)) history.pushState({ ...history.state, guards: ++guards }, '');
+function addGuards(wanted: number): void {
+  while (guards < Math.min(wanted, MAX_GUARDS)) history.pushState({ ...history.state, guards: ++guards }, '');
 }
 
 function readGuards(): number {
@@ -55,18 +55,18 @@ function onHistoryMove(): void {
   guards = readGuards();
   for (let press = 0; press < presses; press++) {
     if (pressBack('button')) continue;
-    // Nobody wants it, so the user leaves. Where the page is the tab's first, the browser stays, and a click or key lays
-    // the guards again.
+    // No listener handled the press, so it leaves the page. If this is the tab's first page, the browser stays on it,
+    // and the next click or key press adds the guards again.
     history.go(-guards - 1);
     return;
   }
-  layGuards(FEWEST_GUARDS + 1);
+  addGuards(MIN_GUARDS + 1);
 }
 
 if (typeof window !== 'undefined') {
-  const onUse = () => layGuards(Math.max(FEWEST_GUARDS, guards) + 1);
+  const onUse = () => addGuards(Math.max(MIN_GUARDS, guards) + 1);
   guards = readGuards();
-  layGuards(FEWEST_GUARDS);
+  addGuards(MIN_GUARDS);
   window.addEventListener('popstate', onHistoryMove);
   window.addEventListener('click', onUse, true);
   window.addEventListener(

@@ -1,4 +1,4 @@
-// A double tap presses one control: its second press is ignored if the first has brought another one under the finger.
+// The second press of a double tap is ignored if the first one has put a different control under the finger.
 import { elementOf } from '../views/elementOf';
 
 export const DOUBLE_TAP_MS = 350;
@@ -7,7 +7,7 @@ const NEXT_PRESS_MS = 2000;
 
 const controlOf = (target: Element | null) => target?.closest('button, input, [tabindex]') ?? null;
 
-/** A button with a new text is another control: "Remove" where "Add" was. */
+/** A button whose text has changed counts as a different control, such as "Remove" in place of "Add". */
 const textOf = (control: Element | null) => (control instanceof HTMLButtonElement ? control.textContent : null);
 
 /** The last press that was not ignored, and the time of the last click. */
@@ -25,12 +25,12 @@ function stop(event: Event): void {
   event.stopPropagation();
 }
 
-/** Uses the event's own time: a busy phone may dispatch a tap much later. */
+/** Uses the event's `timeStamp`, since a busy phone may dispatch a tap much later. */
 function onPressStart(event: MouseEvent): void {
   const { clientX: x, clientY: y, timeStamp } = event;
   const isNear = Math.hypot(x - last.x, y - last.y) < DOUBLE_TAP_WIDTH;
   const sinceClickMs = timeStamp - last.clickedAt;
-  // Browsers count a mouse's clicks by the system's double-click settings.
+  // For a mouse, `detail` counts clicks by the system's double-click settings.
   const isSecond = isFinger ? isNear && sinceClickMs < DOUBLE_TAP_MS : event.detail > 1;
   if (!isNear || sinceClickMs > NEXT_PRESS_MS) moved = undefined;
   isIgnored = moved !== undefined || (isSecond && hasChanged());
@@ -45,14 +45,14 @@ function onPointerDown(event: PointerEvent): void {
 }
 
 function onClick(event: MouseEvent): void {
-  // The keyboard and a screen reader click without a pointer.
+  // Clicks by the keyboard or a screen reader have no pointer events before them.
   if (event.detail === 0) return;
   last.clickedAt = event.timeStamp;
   if (isIgnored) stop(event);
   moved?.click();
 }
 
-/** A held Enter presses once, as a held Space does by itself. */
+/** Ignores the key repeat of a held Enter, which would click a button again and again. */
 function onKeyDown(event: KeyboardEvent): void {
   if (event.key === 'Enter' && event.repeat && !(event.target instanceof HTMLTextAreaElement)) stop(event);
 }
@@ -65,12 +65,15 @@ if (typeof document !== 'undefined') {
   addEventListener('keydown', onKeyDown, { capture: true });
 }
 
-/** For a control that its own press has moved away from under the finger: a next press at the same place is for it too. */
+/** For a control that moves away when it is pressed: the next press at the same place goes to it too. */
 export function keepNextPress(control: unknown): void {
   moved = control ? elementOf(control) : undefined;
 }
 
-/** For a view that may appear or move by itself, just as somebody presses: its controls take no press for a moment. */
+/**
+ * For a view that may appear or move without user action: its controls ignore presses for a moment, which were meant
+ * for what was there before.
+ */
 export function ignoreEarlyPresses(view: unknown): void {
   const { dataset } = elementOf(view);
   clearTimeout(Number(dataset.justShown));

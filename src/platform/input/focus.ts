@@ -5,22 +5,25 @@ import { listAround } from './lists';
 
 interface Hold {
   surface: HTMLElement;
-  /** What had the focus when the surface opened, and all around it: the first that is still there gets it back. */
+  /**
+   * The element that had the focus when the surface opened, and its ancestors. The first one that still exists gets the
+   * focus back.
+   */
   openers: HTMLElement[];
 }
 
-function withAllAround(control: Element | null): HTMLElement[] {
+function withAncestors(control: Element | null): HTMLElement[] {
   if (!(control instanceof HTMLElement) || control === document.body) return [];
-  return [control, ...withAllAround(control.parentElement)];
+  return [control, ...withAncestors(control.parentElement)];
 }
 
-/** Newest last: the last one has the keyboard. */
+/** Open surfaces, newest last. The last one has the keyboard. */
 const holds: Hold[] = [];
 
-/** The page itself has the focus once a press has switched off the control that had it. */
+/** Remembered because disabling the focused control moves the focus to the body. */
 let lastFocused: Element | undefined;
 
-/** Tab goes round inside a surface. Answers whether it had to be led: else the browser finds the next stop by itself. */
+/** Keeps Tab inside a surface. Returns false if the browser's default already moves to the right control. */
 function wrapTab(surface: HTMLElement, focused: Element, isBackwards: boolean): boolean {
   const ahead = isBackwards ? Node.DOCUMENT_POSITION_PRECEDING : Node.DOCUMENT_POSITION_FOLLOWING;
   const end = isBackwards ? -1 : 0;
@@ -35,7 +38,7 @@ function wrapTab(surface: HTMLElement, focused: Element, isBackwards: boolean): 
   return true;
 }
 
-/** What the keys do on every screen, unless a control has used them. */
+/** Default key handling of every screen, unless a control has handled the key. */
 function onKeyDown(event: KeyboardEvent): void {
   if (event.defaultPrevented || event.altKey || event.ctrlKey || event.metaKey) return;
   const surface = holds.at(-1)?.surface;
@@ -55,55 +58,54 @@ if (typeof document !== 'undefined') {
   });
 }
 
-/** Takes the focus without being a stop for Tab, and shows no line around it. */
+/** Makes `view` focusable by script, but not by Tab, and without an outline. */
 function makeFocusable(view: HTMLElement): void {
   view.tabIndex = -1;
   view.style.outline = 'none';
 }
 
-/** A part of it at least. */
-function isInSight(control: Element, list: Element): boolean {
+/** Whether the control is at least partly visible. */
+function isPartlyVisible(control: Element, list: Element): boolean {
   const [own, around] = [control.getBoundingClientRect(), list.getBoundingClientRect()];
   return own.bottom > around.top && own.top < around.bottom;
 }
 
 /**
- * Leaves the screen scrolled as it was. A row that has come in above meanwhile may push the control out of sight: whoever
- * uses the keyboard has it brought back, until they go on.
+ * Focuses the control without scrolling. Content that loads above it may still push it out of view, so for keyboard
+ * users it is scrolled back until their next input.
  */
 function returnFocus(control: HTMLElement): void {
   control.focus({ preventScroll: true });
   const list = control.matches(':focus-visible') && listAround(control);
-  const content = list && isInSight(control, list) && list.firstElementChild;
+  const content = list && isPartlyVisible(control, list) && list.firstElementChild;
   if (!content) return;
   const growth = new ResizeObserver(() => revealFocused(control));
   growth.observe(content);
-  const goesOn = new AbortController();
+  const nextInput = new AbortController();
   const stop = () => {
     growth.disconnect();
-    goesOn.abort();
+    nextInput.abort();
   };
-  for (const deed of ['keydown', 'pointerdown', 'wheel']) {
-    addEventListener(deed, stop, { capture: true, passive: true, signal: goesOn.signal });
+  for (const type of ['keydown', 'pointerdown', 'wheel']) {
+    addEventListener(type, stop, { capture: true, passive: true, signal: nextInput.signal });
   }
 }
 
 /**
- * Gives the focus to a screen that has come, or to the control on it that had it before. Under an open sheet it waits
- * until that has closed.
+ * Focuses a new screen, or the control on it that had the focus before. If a sheet is open, this happens when the sheet
+ * closes.
  */
 export function focusScreen(screen: HTMLElement, control?: HTMLElement): void {
   makeFocusable(screen);
   if (screen.contains(document.activeElement)) return;
   const target = control?.isConnected ? control : screen;
-  if (holds[0]) holds[0].openers = withAllAround(target);
+  if (holds[0]) holds[0].openers = withAncestors(target);
   else returnFocus(target);
 }
 
 /**
- * What the keys mean in a surface that has just opened: the chosen one of its options, or its only button. Else the
- * surface itself has the focus and not its first control, which may be a text field, and that would bring up an
- * on-screen keyboard that nobody asked for.
+ * The element to focus in a surface that has just opened: the selected radio button, or the only button. Otherwise the
+ * surface itself, since its first control may be a text field, whose focus would open the on-screen keyboard.
  */
 function firstFocusOf(surface: HTMLElement): HTMLElement {
   markTabStops(null);
@@ -114,12 +116,12 @@ function firstFocusOf(surface: HTMLElement): HTMLElement {
 }
 
 /**
- * Gives the keyboard to a surface that opened over the rest, until the returned function is called; then the focus
- * goes back to where it was.
+ * Moves the focus into a surface that opened over the page, and keeps it there. The returned function moves it back to
+ * where it was.
  */
 export function holdFocus(view: unknown): Unsubscribe {
   if (typeof HTMLElement === 'undefined' || !(view instanceof HTMLElement)) return () => {};
-  const hold: Hold = { surface: view, openers: withAllAround(document.activeElement) };
+  const hold: Hold = { surface: view, openers: withAncestors(document.activeElement) };
   holds.push(hold);
   view.inert = false;
   makeFocusable(view);
@@ -129,57 +131,57 @@ export function holdFocus(view: unknown): Unsubscribe {
     const index = holds.indexOf(hold);
     if (index < 0) return;
     holds.splice(index, 1);
-    // A surface opened from this one outlives it: what opened this one takes the focus in the end.
+    // Surfaces opened from this one may stay open longer: they then return the focus to this one's openers.
     for (const later of holds.slice(index)) if (later.openers.includes(view)) later.openers = hold.openers;
     const focused = document.activeElement;
-    const gaveUp = focused === null || focused === document.body || view.contains(focused);
-    // It may still be seen while it leaves, but nothing in it can be reached any more.
+    const hadFocus = focused === null || focused === document.body || view.contains(focused);
+    // The surface may still be visible during its exit animation.
     view.inert = true;
     const opener = hold.openers.find((element) => element.isConnected);
-    if (!gaveUp || !opener) return;
+    if (!hadFocus || !opener) return;
     if (opener === hold.openers[0]) return returnFocus(opener);
-    // The control is gone with its row, for one, and Tab goes on from there.
+    // The control was removed, for example with its row. Tab continues from its nearest remaining ancestor.
     makeFocusable(opener);
     opener.focus({ preventScroll: true });
   };
 }
 
 /**
- * A page that opens within a screen takes the focus; the returned function gives it back to the page's opener. Where the
- * page stood in place of its opener, that is drawn anew and known by its name.
+ * Focuses a page that opens within a screen. The returned function focuses the control that opened it. If the page had
+ * replaced that control, it has been rendered again and is found by its `aria-label`.
  */
 export function borrowFocus(view: unknown): Unsubscribe {
   if (typeof HTMLElement === 'undefined' || !(view instanceof HTMLElement)) return () => {};
   const opener = document.activeElement === document.body ? lastFocused : document.activeElement;
   const name = opener?.getAttribute('aria-label');
   focusScreen(view);
-  // Afterwards: the opener can take the focus only once it is shown again.
+  // Deferred, because the opener can only be focused once it is visible again.
   return () =>
     queueMicrotask(() => {
       const focused = document.activeElement;
       if (focused !== document.body && !view.contains(focused)) return;
-      const drawnAnew = name && view.querySelector(`[aria-label="${CSS.escape(name)}"]`);
-      const target = opener?.isConnected ? opener : drawnAnew || view;
+      const rerendered = name && view.querySelector(`[aria-label="${CSS.escape(name)}"]`);
+      const target = opener?.isConnected ? opener : rerendered || view;
       if (target instanceof HTMLElement) target.focus({ preventScroll: true });
     });
 }
 
-/** Props of a view: a press on it leaves the focus in the text field, and so a phone's keyboard where it is. */
+/** View props: pressing the view leaves the focus in the text field, so that a phone's keyboard stays open. */
 export const KEEPS_FOCUS: object = { onMouseDown: (event: MouseEvent) => event.preventDefault() };
 
-/** Not by a press of the mouse. */
+/** Whether the element has the focus by keyboard, not by a mouse press. */
 export const isReachedByKeyboard = (target: unknown): target is Element =>
   target instanceof Element && target.matches(':focus-visible');
 
 export const holdsKeyboardFocus = (view: unknown): boolean =>
   view instanceof Element && isReachedByKeyboard(document.activeElement) && view.contains(document.activeElement);
 
-/** Brings what the keyboard has reached wholly into its row: browsers leave what is half seen at the side as it is. */
+/** Scrolls the focused element fully into view: browsers leave one that is cut off at the side as it is. */
 export function revealFocused(target: unknown): void {
   if (isReachedByKeyboard(target)) target.scrollIntoView({ block: 'nearest', inline: 'nearest' });
 }
 
-/** How far a row is scrolled from its start in this very moment. Its scroll events tell that only with the next frame. */
+/** The row's current scroll offset from its start. Its scroll events arrive one frame later. */
 export function sidewaysOffsetOf(scroller: unknown): number {
   return scroller instanceof Element ? Math.abs(scroller.scrollLeft) : 0;
 }

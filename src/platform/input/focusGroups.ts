@@ -4,21 +4,21 @@ interface GroupKind {
   group: string;
   item: string;
   wraps: boolean;
-  /** Else the up and down arrows are left to scroll the page. */
+  /** Whether the up and down arrows also move within the group. Otherwise they scroll the page. */
   isAlsoVertical: boolean;
 }
 
-/** Controls that are one stop for the Tab key together; the arrow keys move among them. */
+/** Groups of controls that are a single Tab stop. The arrow keys move within a group. */
 const KINDS: readonly GroupKind[] = [
   { group: '[role=radiogroup]', item: '[role=radio]', wraps: true, isAlsoVertical: true },
   { group: '[role=tablist]', item: '[role=tab]', wraps: true, isAlsoVertical: false },
   { group: '[data-focus-row]', item: 'button, [role=button], a[href]', wraps: false, isAlsoVertical: false },
 ];
 
-/** Props for the view around a row of cards or chips, which makes its buttons such a group. */
+/** View props that make the buttons in a row of cards or chips such a group. */
 export const FOCUS_ROW: object = { dataSet: { focusRow: '' } };
 
-/** Where the focus was when it left a group. */
+/** The last focused item of each group. */
 const lastItems = new WeakMap<Element, Element>();
 
 const usable = (within: ParentNode, selector: string): HTMLElement[] =>
@@ -32,14 +32,14 @@ function isInSight(item: Element, group: Element): boolean {
 }
 
 /**
- * Leaves one stop in each group: the item that has the focus, else the chosen one, the one that had it last, the first
- * in sight. Done just before Tab moves, so that no view has to keep track while its items come and go.
+ * Leaves one Tab stop in each group: the focused item, else the selected one, else the last focused one, else the first
+ * visible one. Runs just before Tab moves the focus, so that views don't need to update it whenever their items change.
  */
 export function markTabStops(focused: Element | null): void {
   for (const kind of KINDS) {
     for (const group of usable(document, kind.group)) {
       const items = usable(group, kind.item);
-      // Else a row that scrolls is a stop of its own in Firefox.
+      // Otherwise Firefox makes a scrollable row a Tab stop itself.
       group.tabIndex = -1;
       if (focused && group.contains(focused)) lastItems.set(group, focused);
       const stop =
@@ -56,7 +56,7 @@ export function markTabStops(focused: Element | null): void {
 export const tabStopsOf = (surface: Element): HTMLElement[] =>
   usable(surface, REACHABLE).filter((element) => element.tabIndex >= 0);
 
-/** Moves the focus and chooses nothing: a choice may close its sheet. Answers whether the key was the group's. */
+/** Moves the focus without selecting, since selecting may close the sheet. Returns whether the key was handled. */
 export function moveInGroup(from: Element, key: string): boolean {
   const kind = KINDS.find(({ group, item }) => from.matches(item) && from.closest(group));
   const group = kind && from.closest(kind.group);

@@ -1,11 +1,11 @@
 import { listAround, scrolls } from './lists';
 
 const LINE = 48;
-/** A little of the last page stays in sight, and the tab bar covers some of the next. */
+/** Pages overlap a little, also because the tab bar covers the bottom. */
 const PAGE_SHARE = 0.8;
 const USES_ALL_KEYS = 'input, textarea, select, [contenteditable=true], [role=slider], [role=menu] *, [role=listbox] *';
 
-/** Of several side by side the one under the mouse, else the largest. */
+/** The scrollable list under the mouse, else the largest one. */
 function mainScroller(surface: Element): Element | undefined {
   const area = ({ clientWidth, clientHeight }: Element) => clientWidth * clientHeight;
   const all = [...surface.querySelectorAll('div:not([inert] *)')].filter(scrolls).sort((a, b) => area(b) - area(a));
@@ -13,8 +13,8 @@ function mainScroller(surface: Element): Element | undefined {
 }
 
 /**
- * The page itself never scrolls, only a list in it, and a browser gives that the keys only while the focus is inside.
- * Answers whether the key was used.
+ * Scrolls the screen's main list by key. The page itself never scrolls, and browsers only scroll a list by key while
+ * the focus is inside it. Returns whether the key was handled.
  */
 export function scrollByKey({ key, shiftKey, repeat }: KeyboardEvent, from: Element, surface: Element): boolean {
   const lines = { ArrowDown: 1, ArrowUp: -1 }[key];
@@ -26,7 +26,7 @@ export function scrollByKey({ key, shiftKey, repeat }: KeyboardEvent, from: Elem
   if (!scroller) return false;
   const top =
     (lines ?? 0) * LINE + (pages ?? 0) * PAGE_SHARE * scroller.clientHeight + (ends ?? 0) * scroller.scrollHeight;
-  // A glide that begins anew with each repeat of a held key would hardly move.
+  // Key repeat would restart a smooth scroll each time, so that it hardly moved.
   const glides = pages && !repeat && !matchMedia('(prefers-reduced-motion: reduce)').matches;
   scroller.scrollBy({ top, behavior: glides ? 'smooth' : 'instant' });
   return true;

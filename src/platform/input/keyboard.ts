@@ -1,11 +1,11 @@
 import type { Unsubscribe } from '#/platform/subscription';
 
-/** Smaller changes of the visible part come from the browser's own bars. */
+/** Smaller changes of the visual viewport are caused by the browser's toolbars. */
 const LEAST_KEYBOARD = 100;
 
 /**
- * Told where the on-screen keyboard's top edge stands once it shows, in units from the window's top, and null once it
- * is gone. A computer's own keyboard covers nothing and is never told about.
+ * Calls `listener` with the y position of the on-screen keyboard's top edge when it opens or resizes, and with null
+ * when it closes. Physical keyboards are ignored.
  */
 export function onKeyboard(listener: (topEdge: number | null) => void): Unsubscribe {
   const visible = typeof visualViewport === 'undefined' ? null : visualViewport;

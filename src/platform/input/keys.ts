@@ -4,8 +4,8 @@ const isTyping = (target: EventTarget | null) =>
   target instanceof HTMLElement && target.matches('input, textarea, [contenteditable=true]');
 
 /**
- * A letter goes by its small one, whatever Shift and Caps Lock say. Where the keyboard writes others than the Latin ones
- * and the digits from 0 to 9, the key's place tells which of them it stands for.
+ * The key's name, with letters in lower case regardless of Shift and Caps Lock. On a non-Latin keyboard layout, letters
+ * and digits are named by the key's position.
  */
 export function nameOf({ key, code }: Pick<KeyboardEvent, 'key' | 'code'>): string {
   if (key.length > 1) return key;
@@ -14,8 +14,8 @@ export function nameOf({ key, code }: Pick<KeyboardEvent, 'key' | 'code'>): stri
 }
 
 /**
- * Told the name of each key that is pressed on a computer's keyboard ("5", "Backspace"), once however long it is held, but
- * not what is typed into a field.
+ * Calls `listener` with the name of each pressed key ("5", "Backspace"), without key repeat and not while the user
+ * types into a field.
  */
 export function onKey(listener: (key: string) => void): Unsubscribe {
   const onKeyDown = (event: KeyboardEvent) => {
@@ -27,8 +27,9 @@ export function onKey(listener: (key: string) => void): Unsubscribe {
 }
 
 /**
- * Asked about each key before the control that has the focus; `true` takes the key. Space is left to a button that was
- * reached by the Tab key, but not to one that only has the focus because it was clicked. A held Space or letter counts once.
+ * Calls `listener` before the focused control gets the key; returning `true` handles it. Space is left to a button that
+ * was reached by Tab, but not to one that has the focus because it was clicked. Key repeat of Space and letters is
+ * ignored.
  */
 export function onShortcut(listener: (key: string) => boolean): Unsubscribe {
   const ends = new AbortController();
@@ -44,7 +45,7 @@ export function onShortcut(listener: (key: string) => boolean): Unsubscribe {
     if (!listener(key)) return;
     event.preventDefault();
     event.stopPropagation();
-    // A button acts on the key's release, unless it has lost the focus by then.
+    // Buttons click when Space is released, unless they have lost the focus by then.
     if (key === ' ' && isOnButton) target.blur();
   };
   addEventListener('keydown', onKeyDown, options);

@@ -1,8 +1,8 @@
-/** Has more to show above or below. */
+/** Whether the element can be scrolled vertically. */
 export const scrolls = (element: Element): boolean =>
   element.scrollHeight > element.clientHeight + 1 && /auto|scroll/.test(getComputedStyle(element).overflowY);
 
-/** The list that the target lies in, as far as it can be scrolled up and down. Looked for up to the given view only. */
+/** The closest vertically scrollable ancestor of `target`, searched up to `view`. */
 export function listAround(target: EventTarget | null, view?: Element): Element | undefined {
   for (let element = target as Element | null; element && element !== view; element = element.parentElement) {
     if (scrolls(element)) return element;

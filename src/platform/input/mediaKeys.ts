@@ -2,7 +2,7 @@ import type { Unsubscribe } from '../subscription';
 
 const NAMES = ['play', 'pause', 'stop', 'seekbackward', 'seekforward', 'seekto'] as const;
 
-/** A press of a media key, on a keyboard, a headset or the device's lock screen. */
+/** A press of a media key on a keyboard, a headset or the device's lock screen. */
 interface MediaKey {
   name: (typeof NAMES)[number];
   /** For "seekto", in seconds. */
@@ -13,12 +13,12 @@ type Listener = (key: MediaKey) => void;
 
 const listeners = new Set<{ listener: Listener }>();
 
-/** Without handlers the browser stops and starts whatever sounds by itself. */
+/** Without handlers the browser itself pauses and resumes whatever is playing. */
 function setHandlers(handler: MediaSessionActionHandler | null): void {
   for (const name of NAMES) navigator.mediaSession?.setActionHandler(name, handler);
 }
 
-/** The newest listener takes the key. */
+/** Only the newest listener gets the keys. */
 export function onMediaKey(listener: Listener): Unsubscribe {
   const own = { listener };
   listeners.add(own);

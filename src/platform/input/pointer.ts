@@ -2,14 +2,14 @@ import type { Unsubscribe } from '#/platform/subscription';
 
 const query = typeof matchMedia === 'undefined' ? null : matchMedia('(hover: hover) and (pointer: fine)');
 
-/** A mouse or a trackpad is there: what a finger would pull or swipe needs a button. */
+/** Whether there is a mouse or a trackpad, for which pull and swipe gestures need a button. */
 export const hasFinePointer = (): boolean => query?.matches ?? false;
 
-/** Told when a mouse moves with no button held. A finger is never told about. */
+/** Calls `listener` when a mouse moves with no button held. Touches are ignored. */
 export function onPointerMove(listener: () => void): Unsubscribe {
   let last = '';
   const onMove = ({ pointerType, buttons, clientX, clientY }: PointerEvent) => {
-    // Browsers also report a mouse that lies still when what is beneath it changes.
+    // Browsers also send `pointermove` for a resting mouse when the content under it changes.
     const place = `${clientX},${clientY}`;
     if (pointerType !== 'touch' && buttons === 0 && place !== last) listener();
     last = place;
@@ -18,12 +18,12 @@ export function onPointerMove(listener: () => void): Unsubscribe {
   return () => removeEventListener('pointermove', onMove);
 }
 
-/** Takes the mouse's arrow off a film, or brings it back. */
+/** Hides the mouse pointer during playback, or shows it again. */
 export function hidePointer(hidden: boolean): void {
   document.documentElement.classList.toggle('no-pointer', hidden);
 }
 
-/** Called as a drag ends: a control that went along is still under the mouse, and letting go there would press it. */
+/** For the end of a drag: a control that moved with the mouse would be clicked by the release. */
 export function ignoreClickOfRelease(): void {
   const refuse = (event: Event) => {
     event.preventDefault();

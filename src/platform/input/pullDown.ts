@@ -2,8 +2,8 @@ import type { Unsubscribe } from '#/platform/subscription';
 import { listAround } from './lists';
 
 /**
- * A list inside a draggable view takes every touch for its own scrolling, even one that it can't follow. This leaves
- * it what it can scroll, and hands the view the rest: a pull down from the top of the list, and all of a short list.
+ * A scrollable list inside a draggable view gets every touch, even where it can't scroll that way. This leaves to the
+ * view pulls down from the top of a list, and all touches of a list too short to scroll.
  */
 export function keepPullsFromLists(view: unknown): Unsubscribe {
   if (typeof HTMLElement === 'undefined' || !(view instanceof HTMLElement)) return () => {};

@@ -2,13 +2,12 @@ import type { Unsubscribe } from '#/platform/subscription';
 import { listAround } from './lists';
 
 interface PullListener {
-  /** How far the finger has pulled by now, in units. */
+  /** `distance` in pixels. */
   onPull(distance: number): void;
-  /** Let go. */
   onRelease(distance: number): void;
 }
 
-/** Follows a finger that pulls down a list standing at its top, where the page has nothing left to scroll. */
+/** Pull-to-refresh gesture: follows a finger that pulls down a list that is scrolled to its top. */
 export function onPullFromTop(view: unknown, { onPull, onRelease }: PullListener): Unsubscribe {
   if (typeof HTMLElement === 'undefined' || !(view instanceof HTMLElement)) return () => {};
   let start: { x: number; y: number } | undefined;
@@ -23,7 +22,7 @@ export function onPullFromTop(view: unknown, { onPull, onRelease }: PullListener
     const [finger] = event.touches;
     if (!start || !finger) return;
     const down = finger.clientY - start.y;
-    // The first movement says what the finger wants, and the page takes whatever is left to it then.
+    // The first movement decides: if it isn't a pull down, the browser handles the whole touch.
     if (pulled === undefined && (down <= 0 || down < Math.abs(finger.clientX - start.x) || !event.cancelable)) {
       start = undefined;
       return;

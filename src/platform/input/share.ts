@@ -1,6 +1,6 @@
 import { writeClipboard } from './clipboard';
 
-/** "copied": the device has no share sheet, so the text lies on the clipboard; the caller says so. */
+/** "copied": without a share sheet the text is copied to the clipboard, which the caller must tell the user. */
 type ShareResult = 'shared' | 'copied' | 'dismissed';
 
 export async function shareText(text: string, title?: string): Promise<ShareResult> {
@@ -27,7 +27,7 @@ interface SharedFile {
   content: string | Blob;
 }
 
-/** "saved": the device has no share sheet for files, so the file lies among the user's downloads. */
+/** "saved": without a share sheet for files, the file is downloaded. */
 export async function shareFile(file: SharedFile, title: string): Promise<'shared' | 'saved' | 'dismissed'> {
   const data = { files: [new File([file.content], file.name, { type: file.mime })], title };
   if (navigator.canShare?.(data)) return openShareSheet(data);
@@ -35,7 +35,7 @@ export async function shareFile(file: SharedFile, title: string): Promise<'share
   link.href = URL.createObjectURL(data.files[0]!);
   link.download = file.name;
   link.click();
-  // The browser has read it by then.
+  // Leaves the browser time to read the file.
   setTimeout(() => URL.revokeObjectURL(link.href), 60_000);
   return 'saved';
 }

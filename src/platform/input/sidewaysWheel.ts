@@ -1,6 +1,6 @@
 import { isRightToLeft } from '../device/locales';
 
-/** As the `ref` of a sideways scroll view with nothing to scroll behind it: a mouse's wheel then moves it. */
+/** A `ref` for a horizontal scroll view with no vertical scrolling around it: lets the mouse wheel scroll it. */
 export function scrollSidewaysByWheel(view: unknown): (() => void) | undefined {
   const element = view as HTMLElement | null;
   if (!element) return undefined;

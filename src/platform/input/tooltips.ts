@@ -1,7 +1,7 @@
 const WORD = /\p{L}{2}/u;
 
-/** A control that shows a sign ("1x", an icon) and no word tells a resting mouse what it is called. */
-function nameSign({ target, pointerType }: PointerEvent): void {
+/** Gives controls without a text label (an icon, "1x") a tooltip with their accessible name. */
+function addTooltip({ target, pointerType }: PointerEvent): void {
   const control = target instanceof Element ? target.closest('button, [role=tab], [role=link]') : null;
   const name = control?.ariaLabel;
   if (pointerType !== 'mouse' || !name || !WORD.test(name)) return;
@@ -9,4 +9,4 @@ function nameSign({ target, pointerType }: PointerEvent): void {
   if (!WORD.test(shown) && (shown || control.querySelector('svg'))) control.setAttribute('title', name);
 }
 
-if (typeof document !== 'undefined') document.addEventListener('pointerover', nameSign, { passive: true });
+if (typeof document !== 'undefined') document.addEventListener('pointerover', addTooltip, { passive: true });
