@@ -1,21 +1,20 @@
 import { showSystemToast } from '#/platform/toast';
 
 const RETRY_MS = 5000;
-/** One for each store that waits. */
+/** One promise for each store with unsaved changes. */
 const waits = new Set<Promise<void>>();
 
-/** Chromium opens no database then, not even for reading. */
+/** On a full disk, Chromium can't even open a database for reading. */
 export const isDiskFull = (failure: unknown): boolean =>
   failure instanceof DOMException && failure.name === 'QuotaExceededError';
 
 export const nextTry = () => new Promise((resolve) => setTimeout(resolve, RETRY_MS));
 
-/** Ends when no store has anything left to save. */
+/** Resolves when no store has unsaved changes. */
 export const untilAllSaved = () => Promise.all(waits);
 
 /**
- * Tries to save until it no longer fails. Meanwhile the app goes on from memory, and the user is told once, whichever
- * store it is that waits.
+ * Retries `save` until it succeeds. Meanwhile the app works from memory, and the user is notified once for all stores.
  */
 export async function untilSaved(save: () => Promise<void>): Promise<void> {
   try {
@@ -41,7 +40,7 @@ async function tryAgain(save: () => Promise<void>): Promise<void> {
     try {
       return await save();
     } catch {
-      // Nothing has changed yet.
+      // Still failing.
     }
   }
 }

@@ -4,19 +4,20 @@ const LOCK = 'kinzo-store';
 const TIMEOUT_MS = 3000;
 
 /**
- * What pages tell each other: one wants the app, and the one that has it hands it over as soon as all is saved. While it
- * hosts a watch party, it does so only once the user insists.
+ * Messages between tabs. One asks for the app with "wanted", and the tab that runs the app replies "saving" and closes
+ * it once everything is saved. While that tab hosts a watch party, it replies "hosting" and only closes the app on
+ * "insisted".
  */
 type Message = 'wanted' | 'insisted' | 'saving' | 'hosting';
 
 let hostsParty = false;
 
-/** The others wait for their host, and a link that is opened in another tab is no wish to leave them. */
+/** Opening a link in another tab must not end the watch party for its guests. */
 export function setHostsParty(hosts: boolean): void {
   hostsParty = hosts;
 }
 
-/** Words in the place of the app, with at most one thing to do. Answers how to take them away again. */
+/** Shows a message in place of the app, with at most one button. Returns a function that removes it. */
 export function showNotice(text: string, action?: { label: string; run: () => void }): () => void {
   const notice = document.body.appendChild(document.createElement('main'));
   notice.className = 'notice';
@@ -29,8 +30,8 @@ export function showNotice(text: string, action?: { label: string; run: () => vo
   return () => notice.remove();
 }
 
-/** Ends everything that the app does in this page; it starts again when the user asks for it. */
-function restHere(): void {
+/** Stops the app in this tab by a reload. It starts again when the user asks for it. */
+function stopHere(): void {
   history.replaceState({ ...history.state, rests: true }, '');
   location.reload();
 }
@@ -40,7 +41,7 @@ async function isTaken(): Promise<boolean> {
   return [...held, ...pending].some(({ name }) => name === LOCK);
 }
 
-async function untilInSight(): Promise<void> {
+async function untilVisible(): Promise<void> {
   if (currentAppState() === 'active') return;
   await new Promise<void>((resolve) => {
     const end = onAppStateChange(() => {
@@ -51,12 +52,12 @@ async function untilInSight(): Promise<void> {
 }
 
 /**
- * A browser that starts again loads all its tabs, and it drops tabs that were long out of sight and loads them when the
- * user passes by. Neither may take the app, and with it a film, from the page that has it.
+ * A browser loads all its tabs when it restarts, and reloads discarded tabs when the user switches past them. Neither
+ * may take the app, and with it a playing film, from the tab that runs it.
  */
 async function untilWantedHere(): Promise<void> {
   const rests = history.state?.rests === true;
-  if (rests || (await isTaken())) await untilInSight();
+  if (rests || (await isTaken())) await untilVisible();
   if (!rests) return;
   const goOn = () => history.replaceState({ ...history.state, rests: false }, '');
   if (!(await isTaken())) return goOn();
@@ -64,7 +65,7 @@ async function untilWantedHere(): Promise<void> {
     label: 'Go on here',
     run() {
       goOn();
-      // Kinzo may have been updated since this page was loaded, and the new version has written to the store.
+      // Kinzo may have been updated since this page was loaded, and the new version may have changed the stored data.
       location.reload();
     },
   });
@@ -72,19 +73,18 @@ async function untilWantedHere(): Promise<void> {
 }
 
 /**
- * Waits until this page alone has the app. It goes to the page opened last: the one before it calls `finish`, rests and
- * offers to go on there, and until the user takes that offer this does not end.
- *
- * The lock is free only when the page that had it is gone with all its writes: two pages never write at the same time.
+ * Resolves once this tab is the only one that runs the app. The tab opened last gets it: the previous one calls
+ * `finish`, stops, and offers a button that takes the app back. The lock becomes free only when the previous page is
+ * gone with all its writes, so two pages never write at the same time.
  */
 export async function becomeOnlyPage(finish: () => Promise<void>): Promise<void> {
   await untilWantedHere();
   const others = new BroadcastChannel(LOCK);
   const emit = (message: Message) => others.postMessage(message);
-  let isAnswered = false;
+  let hasReplied = false;
   let closeNotice = () => {};
   others.onmessage = ({ data }: MessageEvent<Message>) => {
-    isAnswered ||= data === 'saving';
+    hasReplied ||= data === 'saving';
     if (data !== 'hosting') return;
     clearTimeout(timer);
     closeNotice();
@@ -99,9 +99,9 @@ export async function becomeOnlyPage(finish: () => Promise<void>): Promise<void>
   };
   const explainWait = () => {
     closeNotice = showNotice(
-      isAnswered
+      hasReplied
         ? 'Kinzo is open in another tab and can’t save everything there yet. Keep that tab open: once there is room on the disk, Kinzo starts here.'
-        : // One that hangs can't hand the app over; only the user can end it.
+        : // A tab that hangs can't release the app; only the user can close it.
           'Kinzo is open in another tab that does not answer. Close that tab, and Kinzo starts here.',
     );
   };
@@ -113,11 +113,11 @@ export async function becomeOnlyPage(finish: () => Promise<void>): Promise<void>
           if (data !== 'wanted' && data !== 'insisted') return;
           if (data === 'wanted' && hostsParty) return emit('hosting');
           emit('saving');
-          void finish().then(restHere);
+          void finish().then(stopHere);
         };
-        // Whoever waits by now was opened later, and asked before this page could answer.
+        // Other tabs already waiting for the lock were opened later, and sent "wanted" before this tab listened.
         const { pending = [] } = await navigator.locks.query();
-        if (pending.some(({ name }) => name === LOCK)) restHere();
+        if (pending.some(({ name }) => name === LOCK)) stopHere();
         else resolve();
         await new Promise(() => {});
       });

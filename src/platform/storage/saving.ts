@@ -1,16 +1,19 @@
 import { untilSaved } from './fullDisk';
 import type { StoreDatabase, StoredValue } from './storeDatabase';
 
-/** The browser had closed the connection, which says nothing of the disk. */
+/** The browser had closed the connection, which doesn't mean that the disk fails. */
 const wasClosed = (reason: unknown) => reason instanceof DOMException && reason.name === 'InvalidStateError';
 
-/** Keeps the database like the store. What the browser refuses stays in memory and is saved as soon as it can be. */
+/**
+ * Writes every change of `values` to the database. Values that can't be written stay in memory and are retried until
+ * they can.
+ */
 export function keepSaved(values: ReadonlyMap<string, StoredValue>, { connection: first, reconnect }: StoreDatabase) {
   let connection = first;
   const changed = new Set<string>();
   const refused = new Map<string, unknown>();
   let isRecovering = false;
-  /** The disk has refused something since all was saved last. */
+  /** Whether a write has failed, other than by a closed connection, since everything was last saved. */
   let isDiskFailing = false;
 
   async function save(keys: string[]): Promise<void> {
@@ -20,11 +23,11 @@ export function keepSaved(values: ReadonlyMap<string, StoredValue>, { connection
     }
   }
 
-  /** After a failed write the browser may take no other on the same connection. */
-  async function saveAnew(): Promise<void> {
+  /** Retries on a new connection, since after a failed write the browser may accept no more on the old one. */
+  async function saveAgain(): Promise<void> {
     const opened = await reconnect();
     if (opened.isNew && !isDiskFailing) {
-      // The user has cleared the site's data, and nothing may bring it back while the page ends.
+      // The user has cleared the site's data, and nothing may write it back before the page reloads.
       location.reload();
       await new Promise(() => {});
     }
@@ -40,7 +43,7 @@ export function keepSaved(values: ReadonlyMap<string, StoredValue>, { connection
   async function recover(): Promise<void> {
     if (isRecovering) return;
     isRecovering = true;
-    do await untilSaved(saveAnew);
+    do await untilSaved(saveAgain);
     while (refused.size > 0);
     isRecovering = false;
     isDiskFailing = false;
@@ -54,11 +57,11 @@ export function keepSaved(values: ReadonlyMap<string, StoredValue>, { connection
 
   return {
     change(key: string): void {
-      // Once for all that the running task changes.
+      // Batches all changes of the running task into one write.
       if (changed.size === 0) queueMicrotask(saveChanged);
       changed.add(key);
     },
-    /** For when the browser has closed the connection on its own. */
+    /** For when the browser has closed the connection. */
     recover,
   };
 }

@@ -2,9 +2,9 @@ import { type IDBPDatabase, openDB } from 'idb';
 import { isDiskFull, untilSaved } from './fullDisk';
 
 /**
- * Small secrets, kept encrypted. A failed read or write rejects; what that means is the caller's to say. On a full disk
- * nothing fails: the secret stays in memory, and is written once there is room. Where the browser lets the page keep
- * nothing, it stays in memory for as long as the page is open.
+ * Stores small secrets, encrypted. Failed reads and writes reject, with two exceptions in which the secret stays in
+ * memory: on a full disk it is written once there is room, and if the browser allows no storage it lasts as long as the
+ * page.
  */
 export interface SecureStore {
   get(key: string): Promise<string | null>;
@@ -41,14 +41,14 @@ async function openSafe(onLost: () => void): Promise<Safe> {
   });
   const stored: CryptoKey | undefined = await database.get('keys', 'own');
   if (stored) return { database, key: stored };
-  // Not exportable: the page can use the key, but nobody can read it out.
+  // Not extractable: the page can use the key, but can't read it.
   const made = await crypto.subtle.generateKey({ name: 'AES-GCM', length: 256 }, false, ['encrypt', 'decrypt']);
-  // Another page may have been quicker; its key then counts.
+  // If another tab has added a key first, that one is used.
   await database.add('keys', made, 'own').catch(() => {});
   return { database, key: await database.get('keys', 'own') };
 }
 
-/** A secret is bound to its name: moved to another one, it does not open. */
+/** Binds a secret to its name: stored under another name, it can't be decrypted. */
 const cipher = (name: string, iv: Uint8Array<ArrayBuffer>) => ({
   name: 'AES-GCM',
   iv,
@@ -63,14 +63,16 @@ async function seal(name: string, value: string, key: CryptoKey): Promise<Sealed
 function createBrowserSecureStore(): SecureStore {
   let opening: Promise<Safe> | null = null;
   let last: Promise<unknown> = Promise.resolve();
-  /** What was read or written, since a full disk answers nothing, not even what it holds; null stands for none. */
+  /**
+   * Cache of everything read or written, since on a full disk reads fail too. null means that there is no such secret.
+   */
   const values = new Map<string, string | null>();
-  /** The names of what is not written yet, which on a full disk takes until there is room. */
+  /** Names of the secrets that are not written yet. */
   const unsaved = new Set<string>();
   let retry: Promise<void> | null = null;
 
-  /** One after the other: of two tokens written in a row, the second must be the one that stays. */
-  function inTurn<Result>(task: (safe: Safe) => Promise<Result>): Promise<Result> {
+  /** Runs tasks one after the other, so that the last of two quick writes wins. */
+  function enqueue<Result>(task: (safe: Safe) => Promise<Result>): Promise<Result> {
     const attempt = async () => {
       opening ??= openSafe(() => (opening = null));
       return task(await opening);
@@ -84,14 +86,15 @@ function createBrowserSecureStore(): SecureStore {
     return result;
   }
 
-  const canKeep = () => inTurn(async () => true).catch(() => false);
+  const canStore = () => enqueue(async () => true).catch(() => false);
 
   async function save(name: string): Promise<void> {
     const value = values.get(name);
     if (value === undefined || !unsaved.has(name)) return;
-    await inTurn(async ({ database, key }) => {
+    await enqueue(async ({ database, key }) => {
       const sealed = value === null ? null : await seal(name, value, key);
-      // Else it reaches the disk half a minute later, and after a power cut an older token ends the session.
+      // By default the write may reach the disk half a minute later. A power cut would then restore an old token, which
+      // ends the session.
       const { store, done } = database.transaction('secrets', 'readwrite', { durability: 'strict' });
       await Promise.all([sealed ? store.put(sealed, name) : store.delete(name), done]);
     });
@@ -108,7 +111,7 @@ function createBrowserSecureStore(): SecureStore {
         retry ??= untilSaved(async () => {
           for (const waiting of [...unsaved.keys()]) await save(waiting);
         }).finally(() => (retry = null));
-      } else if (await canKeep()) {
+      } else if (await canStore()) {
         if (values.get(name) === value) {
           values.delete(name);
           unsaved.delete(name);
@@ -122,12 +125,12 @@ function createBrowserSecureStore(): SecureStore {
     async get(name) {
       const held = values.get(name);
       if (held !== undefined) return held;
-      const read = await inTurn(async ({ database, key }) => {
+      const read = await enqueue(async ({ database, key }) => {
         const sealed: Sealed | undefined = await database.get('secrets', name);
         if (!sealed) return null;
         return new TextDecoder().decode(await crypto.subtle.decrypt(cipher(name, sealed.iv), key, sealed.text));
       });
-      // It may have been written anew meanwhile.
+      // The secret may have been written during the read.
       if (!values.has(name)) values.set(name, read);
       return read;
     },

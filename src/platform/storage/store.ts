@@ -7,8 +7,8 @@ import { keepSaved } from './saving';
 import { openStoreDatabase, type StoreDatabase, type StoredValue } from './storeDatabase';
 
 /**
- * The key-value store: texts and booleans, read and written at once from memory.
- * In Node (unit tests) it lives in memory alone.
+ * Key-value store for strings and booleans, with synchronous reads and writes in memory. `openStore` makes it
+ * persistent in the browser; unit tests run without.
  */
 export interface KeyValueStore {
   getString(key: string): string | undefined;
@@ -17,7 +17,7 @@ export interface KeyValueStore {
   remove(key: string): void;
   removeAll(): void;
   keys(): string[];
-  /** Told the key after every write and removal. */
+  /** Calls `listener` with the key after every write and removal. */
   onChange(listener: (key: string) => void): Unsubscribe;
 }
 
@@ -54,8 +54,8 @@ const values = new Map<string, StoredValue>();
 export const keyValueStore: KeyValueStore = createMemoryStore(values);
 
 /**
- * Fills the store from the browser's database and keeps it saved there from then on. Must have ended before the app's
- * first module loads. One page at a time has the store.
+ * Loads the store from the browser's database, and from then on saves every change there. Must be awaited before the
+ * app's first module is imported. Only one tab at a time has the store open.
  */
 export async function openStore(): Promise<void> {
   let saving: ReturnType<typeof keepSaved> | undefined;
@@ -64,14 +64,14 @@ export async function openStore(): Promise<void> {
       await untilAllSaved();
       enterBackground();
     });
-    const database = await openWhenThereIsRoom(() => void saving?.recover());
+    const database = await openWhenDiskHasSpace(() => void saving?.recover());
     for (const [key, value] of database.values) values.set(key, value);
     saving = keepSaved(values, database);
     keyValueStore.onChange(saving.change);
   } catch (error) {
     console.error('[store] nothing can be saved:', error instanceof Error ? error.message : 'unknown');
     showSystemToast(
-      // What Chromium says where a quota is used up, which it takes for no full disk.
+      // Chromium's error when the user's disk quota is used up. On a full disk it throws `QuotaExceededError` instead.
       error instanceof DOMException && error.name === 'UnknownError'
         ? 'The browser can’t open what Kinzo has saved. Your space on the disk may be used up. Until it can, Kinzo starts empty.'
         : 'This browser does not let Kinzo keep anything: it starts empty every time.',
@@ -80,15 +80,15 @@ export async function openStore(): Promise<void> {
 }
 
 /**
- * Asks the browser not to make room at Kinzo's cost. Firefox passes the question on to the user, so it is for a moment
- * in which they save something.
+ * Asks the browser not to evict Kinzo's data when space runs low. Firefox shows a permission prompt, so call this when
+ * the user saves something.
  */
 export function askToKeepData(): void {
   navigator.storage?.persist().catch(() => {});
 }
 
-/** What was saved is still there on a full disk. Starting without it would sign the user out. */
-async function openWhenThereIsRoom(onClosed: () => void): Promise<StoreDatabase> {
+/** On a full disk, waits until the database can be opened. Starting without it would sign the user out. */
+async function openWhenDiskHasSpace(onClosed: () => void): Promise<StoreDatabase> {
   let closeNotice: (() => void) | undefined;
   for (;;) {
     try {

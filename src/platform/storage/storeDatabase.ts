@@ -4,8 +4,9 @@ import { isDiskFull } from './fullDisk';
 export type StoredValue = string | boolean;
 
 /**
- * Each value lies in the table as [key, part]. A record over 64 KB would be handed over through a side channel that
- * ends with the page, and a reload right after the write would lose it; records of this many characters never are.
+ * Values are split into records with the keys [key, part]. Chromium passes records over 64 KB through a channel that
+ * closes with the page, so that a reload right after the write would lose them. Records of this many characters stay
+ * below that.
  */
 const PART_LENGTH = 30_000;
 const TABLE = 'values';
@@ -13,11 +14,11 @@ const TABLE = 'values';
 type ReadValue = (key: string) => StoredValue | undefined;
 
 interface Connection {
-  /** Nothing was kept before, or the user has cleared it. */
+  /** Whether the database was just created: on the first start, or after the user has cleared the site's data. */
   isNew: boolean;
   /**
-   * Saves what `read` answers for these keys; undefined removes one. The page may end in the very next moment.
-   * Answers the keys that the browser refused, each with its reason.
+   * Saves what `read` returns for `keys`; undefined removes the key. Survives the page closing right after the call.
+   * Returns the keys that could not be saved, each with the error.
    */
   save(keys: string[], read: ReadValue): Promise<[key: string, reason: unknown][]>;
   close(): void;
@@ -26,20 +27,20 @@ interface Connection {
 export interface StoreDatabase {
   values: Map<string, StoredValue>;
   connection: Connection;
-  /** The browser closes a connection on its own: when a write fails, and when the user clears the site's data. */
+  /** For when the browser has closed the connection: after a failed write, or when the user clears the site's data. */
   reconnect(): Promise<Connection>;
 }
 
 /**
- * Opens the database, or a new one when it can't be read. The unreadable one is left as it lies, and later starts pass
- * it by. Fails when the disk is full, and when the browser lets the page keep nothing.
+ * Opens the latest database, or creates a new one if it can't be read. The unreadable one is kept, and later starts
+ * ignore it. Rejects if the disk is full or the browser allows no storage.
  */
 export async function openStoreDatabase(onClosed: () => void): Promise<StoreDatabase> {
   const databases = await listDatabases();
   const numbers = databases.map(({ name }) => Number(/^kinzo-store-(\d+)$/.exec(name ?? '')?.[1] ?? 1));
   const latest = Math.max(1, ...numbers);
   let failure: unknown;
-  // The second try is for a failure of the moment.
+  // The latest database gets a second try, in case the failure was temporary.
   for (const number of [latest, latest, latest + 1]) {
     const open = () => openDatabase(`kinzo-store-${number}`, onClosed);
     let opened: Awaited<ReturnType<typeof open>> | undefined;
@@ -60,7 +61,7 @@ export async function openStoreDatabase(onClosed: () => void): Promise<StoreData
   throw failure;
 }
 
-/** In Chromium this fails on damaged files, which opening a database then mends. */
+/** Chromium rejects if the files are damaged. Opening a database repairs them. */
 const listDatabases = () =>
   indexedDB.databases().catch((error): IDBDatabaseInfo[] => {
     if (isDiskFull(error)) throw error;
@@ -72,7 +73,7 @@ async function openDatabase(name: string, onClosed: () => void) {
   const database = await openDB(name, undefined, {
     upgrade(made, _from, _to, _transaction, event) {
       isNew = true;
-      // Chromium throws a damaged database away by itself, and this is where it says so.
+      // Chromium deletes a damaged database by itself, and reports it only here.
       const { dataLoss, dataLossMessage } = event as { dataLoss?: string; dataLossMessage?: string };
       if (dataLoss === 'total') console.error(`[store] what was saved is lost: ${dataLossMessage}`);
       made.createObjectStore(TABLE);
@@ -105,15 +106,15 @@ async function save(database: IDBPDatabase, keys: string[], read: ReadValue): Re
     return [];
   } catch (error) {
     if (keys.length < 2) return keys.map((key) => [key, error]);
-    // One value too large for the disk must not take the others with it. Where the first failure has closed the connection,
-    // the next ones tell no more than that.
+    // Tries each key alone, so that one value too large for the disk doesn't block the others. If the first failure has
+    // closed the connection, these errors only say so; hence the first error is returned.
     const refused = (await Promise.all(keys.map((key) => save(database, [key], read)))).flat();
     return refused.map(([key]) => [key, error]);
   }
 }
 
 function write(database: IDBPDatabase, keys: string[], read: ReadValue): Promise<void> {
-  // The browser's own objects: a promise for each of the many requests would only cost.
+  // Uses the native IndexedDB objects, since `idb` would create a promise for each of the many requests.
   const transaction = unwrap(database).transaction(TABLE, 'readwrite');
   const table = transaction.objectStore(TABLE);
   for (const key of keys) {
@@ -124,7 +125,7 @@ function write(database: IDBPDatabase, keys: string[], read: ReadValue): Promise
       do table.put(value.slice(part * PART_LENGTH, (part + 1) * PART_LENGTH), [key, part++]);
       while (part * PART_LENGTH < value.length);
     }
-    // What a longer value before this one has left. Lists sort behind numbers.
+    // Deletes the remaining parts of a longer previous value. In IndexedDB, arrays sort after numbers.
     table.delete(IDBKeyRange.bound([key, part], [key, []]));
   }
   const done = new Promise<void>((resolve, reject) => {

@@ -1,21 +1,21 @@
-/** The browser tab's own store, which a reload keeps and closing the tab empties. */
+/** The tab's `sessionStorage`, which survives a reload but not closing the tab. */
 function withTabStore<Result>(work: (store: Storage) => Result): Result | null {
   try {
     return work(sessionStorage);
   } catch {
-    // A browser may forbid it. A reload then starts afresh.
+    // The browser may deny access. Then nothing survives a reload.
     return null;
   }
 }
 
-/** Leaves a note for the page that a reload brings, or takes it back. */
+/** Keeps a text for this tab's next load, or removes it if `note` is null. */
 export function keepForReload(key: string, note: string | null): void {
   withTabStore((store) => (note ? store.setItem(key, note) : store.removeItem(key)));
 }
 
 export const keptForReload = (key: string): string | null => withTabStore((store) => store.getItem(key));
 
-/** False where the user has entered the address or followed a link. */
+/** False if the user entered the address or followed a link. */
 export function wasReloaded(): boolean {
   const [visit] = performance.getEntriesByType('navigation') as PerformanceNavigationTiming[];
   return visit?.type === 'reload';
