@@ -17,7 +17,7 @@ downloadEngine.configure(SETTINGS);
 
 const FILE = Buffer.alloc(200_000, 'film');
 
-/** A host that sends half of the file, and the rest to whoever asks for it. */
+/** A host that sends half of the file, and the other half on a range request. */
 const startHalfHost = () =>
   startHost((request, response) => {
     const start = request.headers.range ? FILE.length / 2 : 0;
@@ -45,13 +45,13 @@ function createTask(id: string, url: string, onBegin?: (task: DownloadTask) => v
   const order = { id, url, path: `${engine.documentsFolder}/${id}.mp4`, metadata: {} };
   const group = { allowMetered: true, allowRoaming: true, groupId: id, groupName: id };
   const task = engine.createTask({ ...order, ...group });
-  return { task, heard: listenTo(task, onBegin) };
+  return { task, received: listenTo(task, onBegin) };
 }
 
 const states = async () => (await downloadEngine.listTasks()).map(({ id, state }) => `${id} ${state}`);
 
-test('a download is heard from its beginning to its end, and goes on where it was paused', async () => {
-  const { task, heard: received } = createTask('paused', await startHalfHost());
+test('a download reports all its events, and resumes where it was paused', async () => {
+  const { task, received } = createTask('paused', await startHalfHost());
   task.start();
   await expect.poll(() => received.at(-1)).toBe('progress 100000/200000');
   const half = [...received];
@@ -68,8 +68,8 @@ test('a download is heard from its beginning to its end, and goes on where it wa
   await expect.poll(states).toEqual([]);
 });
 
-test('a download that is held begins when a later run of the app resumes it', async () => {
-  const { task, heard: received } = createTask('held', await startHalfHost());
+test('a held download starts when a later run of the app resumes it', async () => {
+  const { task, received } = createTask('held', await startHalfHost());
   task.hold();
   await expect.poll(states).toEqual(['held PAUSED']);
   const [listed] = await downloadEngine.listTasks();
@@ -81,27 +81,27 @@ test('a download that is held begins when a later run of the app resumes it', as
   await expect.poll(states).toEqual([]);
 });
 
-test('what is stopped as soon as its size is known is heard of no more, and does not stop its successor', async () => {
+test('a download stopped in its begin event reports no more, and does not stop a new one with its id', async () => {
   const url = await startHalfHost();
   const first = createTask('twice', url, (task) => task.stop());
   first.task.start();
-  await expect.poll(() => first.heard).toEqual(['begin 200000']);
+  await expect.poll(() => first.received).toEqual(['begin 200000']);
   const second = createTask('twice', url);
   second.task.start();
-  await expect.poll(() => second.heard.at(-1)).toBe('progress 100000/200000');
-  expect([first.heard.length, first.task.state, await states()]).toEqual([1, 'STOPPED', ['twice RUNNING']]);
+  await expect.poll(() => second.received.at(-1)).toBe('progress 100000/200000');
+  expect([first.received.length, first.task.state, await states()]).toEqual([1, 'STOPPED', ['twice RUNNING']]);
   second.task.stop();
   await expect.poll(states).toEqual([]);
 });
 
-test('a download waits for whoever has to log in to the network first', async () => {
+test('a download waits until the user has logged in to the network', async () => {
   let wantsLogin = true;
   const url = await startHost((request, response) => {
     if (wantsLogin) response.end('<html>Welcome to our Wi-Fi');
     else response.end(request.url === '/check' ? '{}' : FILE);
   });
   downloadEngine.configure({ ...SETTINGS, networkCheck: `${url}/check` });
-  const { task, heard: received } = createTask('hotel', `${url}/film.mp4`);
+  const { task, received } = createTask('hotel', `${url}/film.mp4`);
   task.start();
   await expect.poll(() => received).toEqual(['offline true']);
   wantsLogin = false;
@@ -111,7 +111,7 @@ test('a download waits for whoever has to log in to the network first', async ()
   downloadEngine.handBack('hotel');
 });
 
-test('a film that was saved while nobody looks is named outside the app only where it may be', async () => {
+test('a notification names a finished download only if it may', async () => {
   const shown: string[] = [];
   class TestNotification {
     static permission = 'granted';
@@ -127,7 +127,7 @@ test('a film that was saved while nobody looks is named outside the app only whe
   downloadEngine.configure({ ...SETTINGS, notifications });
   const url = await startHost((_request, response) => response.end(FILE));
   for (const id of ['own', 'others']) {
-    const { task, heard: received } = createTask(id, url);
+    const { task, received } = createTask(id, url);
     task.start();
     await expect.poll(() => received.at(-1)).toContain('done');
     downloadEngine.handBack(id);
@@ -137,28 +137,25 @@ test('a film that was saved while nobody looks is named outside the app only whe
   downloadEngine.configure(SETTINGS);
 });
 
-test('a failure comes with its code', async () => {
-  const { task, heard: received } = createTask(
-    'gone',
-    await startHost((_request, response) => response.writeHead(404).end()),
-  );
+test('a failure reports its code', async () => {
+  const { task, received } = createTask('gone', await startHost((_request, response) => response.writeHead(404).end()));
   task.start();
   await expect.poll(() => received).toEqual(['error HTTP 404 404']);
   downloadEngine.handBack('gone');
 });
 
-test('two browsers that save one film each have their own', async () => {
+test('two browsers that download the same film have a file each', async () => {
   vi.resetModules();
   const { downloadEngine: other } = await import('./downloads');
   other.configure(SETTINGS);
   const half = createTask('film', await startHalfHost());
   half.task.start();
-  await expect.poll(() => half.heard.at(-1)).toBe('progress 100000/200000');
+  await expect.poll(() => half.received.at(-1)).toBe('progress 100000/200000');
 
   const whole = createTask('film', await startHost((_request, response) => response.end(FILE)), undefined, other);
   whole.task.start();
   const file = `${other.documentsFolder}/film.mp4`;
-  await expect.poll(() => whole.heard.at(-1)).toBe(`done ${file}`);
+  await expect.poll(() => whole.received.at(-1)).toBe(`done ${file}`);
   expect([await states(), (await other.listTasks()).map(({ state }) => state)]).toEqual([['film RUNNING'], ['DONE']]);
 
   half.task.stop();
@@ -166,7 +163,7 @@ test('two browsers that save one film each have their own', async () => {
   expect([await states(), await deviceFiles.exists(file)]).toEqual([[], true]);
 });
 
-test('a film that is deleted while the companion is away leaves the disk when it is back', async () => {
+test('a film deleted while the companion is offline is removed when it is back', async () => {
   const film = `${downloadEngine.documentsFolder}/deleted.mp4`;
   await deviceFiles.writeText(film, 'film');
   isAway = true;
@@ -176,8 +173,8 @@ test('a film that is deleted while the companion is away leaves the disk when it
   expect(await deviceFiles.exists(film)).toBe(false);
 });
 
-test('a download waits for a companion that is away', async () => {
-  const { task, heard: received } = createTask('kept', await startHalfHost());
+test('a download waits for a companion that is offline', async () => {
+  const { task, received } = createTask('kept', await startHalfHost());
   task.start();
   await expect.poll(() => received.at(-1)).toBe('progress 100000/200000');
   const [listed] = await downloadEngine.listTasks();

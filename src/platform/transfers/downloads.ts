@@ -10,18 +10,18 @@ import {
 import { followTransfer } from './transferReports';
 
 export interface DownloadOrder {
-  /** A new task takes the place of an older one with the same id. */
+  /** A new task replaces an older one with the same id. */
   id: string;
   url: string;
   headers?: Record<string, string>;
-  /** The plain path of the file to write, inside `documentsFolder`. */
+  /** Path of the file to write, inside `documentsFolder`. */
   path: string;
-  /** A computer can't tell whether its network costs by volume, so these two change nothing here. */
+  /** Ignored on computers, which can't tell whether their network is metered. */
   allowMetered: boolean;
   allowRoaming: boolean;
-  /** Handed back with the task after a restart. */
+  /** Kept with the task over restarts. */
   metadata: Record<string, string>;
-  /** Downloads that are announced together, and their name. */
+  /** Downloads of a group share one notification, titled `groupName`. */
   groupId: string;
   groupName: string;
 }
@@ -29,17 +29,17 @@ export interface DownloadOrder {
 export interface DownloadHandlers {
   begin(expectedBytes: number): void;
   /**
-   * The network leads nowhere, though the device believes itself online, or the companion is away. The transfer waits
+   * There is no internet access although the device seems online, or the companion can't be reached. The download waits
    * until that is over.
    */
   offline(isOffline: boolean): void;
   progress(received: number, total: number): void;
   done(location: string, received: number, total: number): void;
-  /** The code is an HTTP status, or 1001 for a file error, 1005 for redirects, 1006 for no space, 1007 for no device. */
+  /** `code` is an HTTP status, or 1001 for a file error, 1005 for redirects, 1006 for no space, 1007 for no device. */
   error(text: string, code?: number): void;
 }
 
-/** "PENDING" until the host has answered. */
+/** "PENDING" until the host has responded. */
 export type DownloadState = TransferReport['state'] | 'STOPPED';
 
 export interface DownloadTask {
@@ -47,22 +47,22 @@ export interface DownloadTask {
   readonly metadata: Record<string, string>;
   readonly state: DownloadState;
   readonly received: number;
-  /** 0 while nobody knows. */
+  /** 0 while unknown. */
   readonly total: number;
-  /** One set of handlers at a time. They hear of a task that was listed, too, while it has not ended. */
+  /** Replaces the previous handlers. Listed tasks that have not ended send events too. */
   attach(handlers: DownloadHandlers): void;
   start(): void;
-  /** In place of `start`: the engine keeps it, also after the app has ended, until `resume`. */
+  /** In place of `start`: queues the task, also over restarts of the app, until `resume`. */
   hold(): void;
   pause(): void;
   resume(): void;
-  /** For good; what has come in is deleted. */
+  /** Ends the task and deletes its partial file. */
   stop(): void;
 }
 
 interface DownloadSettings {
   progressEveryMs: number;
-  /** An address that answers with JSON wherever the internet can be reached. */
+  /** URL that returns JSON if the internet can be reached. */
   networkCheck?: string;
   logging: boolean;
   notifications: {
@@ -73,7 +73,7 @@ interface DownloadSettings {
     transferring: string;
     paused: string;
     finished: string;
-    /** Whether a download may be named where anybody can read it, by its metadata. */
+    /** Whether a notification may show the download's name, which anybody near the device can read. */
     mayName(metadata: Record<string, string>): boolean;
     groupTitle: string;
     groupSummary(count: number): string;
@@ -81,19 +81,21 @@ interface DownloadSettings {
 }
 
 export interface DownloadEngine {
-  /** The folder under which downloads may be kept. */
   documentsFolder: string;
   configure(settings: DownloadSettings): void;
   createTask(order: DownloadOrder): DownloadTask;
-  /** Every task that was not handed back, from this run or an earlier one. */
+  /** All tasks that were not passed to `handBack`, including those of earlier runs. */
   listTasks(): Promise<DownloadTask[]>;
-  /** Ends a task that has not ended yet, and lets the engine forget it. A new one of that id goes on with its file. */
+  /**
+   * Ends the task if it is still running, and removes it from the engine. A new task with the same id continues its
+   * file.
+   */
   handBack(id: string): void;
 }
 
 const FOLDER_KEY = 'kinzo.downloads.folder';
 
-/** One companion serves every browser of the computer, and none of them knows what the others have saved. */
+/** Browsers on the same computer share a companion, so each one has its own folder. */
 function findOwnFolder(): string {
   const stored = keyValueStore.getString(FOLDER_KEY);
   if (stored) return stored;
@@ -103,12 +105,12 @@ function findOwnFolder(): string {
 }
 
 const ownFolder = findOwnFolder();
-/** The companion knows a task by its browser's folder and its id, and one that an older version began by the id alone. */
+/** The companion's id of a task starts with the browser's folder. Tasks started by older versions have the plain id. */
 const isOthers = (id: string) => id.startsWith(`${DOWNLOADS_NAME}/`) && !id.startsWith(`${ownFolder}/`);
 const plainId = (id: string) => id.replace(`${ownFolder}/`, '');
 
 let settings: DownloadSettings | null = null;
-/** Lets the companion forget a transfer, by the task's id. */
+/** Functions that remove a task from the companion, by task id. */
 const forgetting = new Map<string, () => void>();
 
 async function ask<Result>(path: string, request: object = {}): Promise<Result> {
@@ -118,9 +120,9 @@ async function ask<Result>(path: string, request: object = {}): Promise<Result> 
   return reply;
 }
 
-/** Commands for one transfer reach the companion in their order, be it away for a while. */
-function createCommandLine(id: string, ticket: string) {
-  let line: Promise<unknown> = Promise.resolve();
+/** Sends commands for one transfer in order, and retries while the companion can't be reached. */
+function createCommandQueue(id: string, ticket: string) {
+  let queue: Promise<unknown> = Promise.resolve();
   async function deliver(command: TransferCommand['command']): Promise<void> {
     const body = JSON.stringify({ id, ticket, command } satisfies TransferCommand);
     await untilResponse(async () => {
@@ -130,19 +132,19 @@ function createCommandLine(id: string, ticket: string) {
   }
   return {
     after: (first: Promise<unknown>) => {
-      line = first;
+      queue = first;
     },
     send(command: TransferCommand['command']) {
-      line = line.then(() => deliver(command));
+      queue = queue.then(() => deliver(command));
     },
   };
 }
 
-type Facts = Pick<TransferOrder, 'id' | 'ticket' | 'path' | 'notes'>;
+type TransferInfo = Pick<TransferOrder, 'id' | 'ticket' | 'path' | 'notes'>;
 
-/** A task of this run has its order, one of an earlier run what the companion knows of it. */
+/** A task of this run has an `order`, one of an earlier run has the companion's `report`. */
 function makeTask(
-  { id, ticket, path, notes }: Facts,
+  { id, ticket, path, notes }: TransferInfo,
   order: TransferOrder | null,
   report?: TransferReport,
 ): DownloadTask {
@@ -154,7 +156,7 @@ function makeTask(
   let isPaused = state === 'PAUSED';
   let isOffline = false;
   let unfollow = () => {};
-  const commands = createCommandLine(id, ticket);
+  const commands = createCommandQueue(id, ticket);
   forgetting.set(plainId(id), () => {
     unfollow();
     commands.send('forget');
@@ -162,21 +164,21 @@ function makeTask(
 
   const hasEnded = () => state === 'DONE' || state === 'FAILED' || state === 'STOPPED';
 
-  function hear(report: TransferReport): void {
-    // What was said before a pause or a resumption reached the companion is outdated.
+  function onReport(report: TransferReport): void {
+    // Ignores reports sent before the companion received the last `pause` or `resume`.
     const isOutdated = isPaused ? report.state === 'RUNNING' || report.state === 'PENDING' : report.state === 'PAUSED';
     if (hasEnded() || isOutdated) return;
     const hasGrown = report.received > received;
     ({ state, received, total } = report);
-    // A short transfer may have ended, well or badly, before anything was heard of it.
+    // The first report of a short transfer may already be its last.
     if (!hasBegun && (state === 'RUNNING' || state === 'DONE' || (state === 'FAILED' && total > 0))) {
       hasBegun = true;
       handlers?.begin(total);
-      // Whoever hears how large the file is may not want it.
+      // The `begin` handler may have stopped the task.
       if (state === ('STOPPED' as DownloadState)) return;
     }
     if (state === 'RUNNING' && hasGrown) handlers?.progress(received, total);
-    // Behind the last bytes, which came in before.
+    // After `progress`, since those bytes arrived before the connection was lost.
     if (isOffline !== Boolean(report.isOffline)) {
       isOffline = !isOffline;
       handlers?.offline(isOffline);
@@ -192,15 +194,15 @@ function makeTask(
   function follow(): void {
     unfollow();
     unfollow = followTransfer(ticket, settings?.progressEveryMs, (report) => {
-      // It goes on when the companion is back, and has not stalled until then.
-      if (state !== 'STOPPED') hear(report ?? { id, ticket, path, notes, state, received, total, isOffline: true });
+      // The companion can't be reached. The transfer continues when it is back, so this isn't a failure.
+      if (state !== 'STOPPED') onReport(report ?? { id, ticket, path, notes, state, received, total, isOffline: true });
     });
   }
 
   function send(isHeld: boolean): void {
     follow();
     const ordered = ask('order', { ...order, isHeld }).catch(({ message, code }: Error & { code?: number }) => {
-      hear({ id, ticket, path, notes, received, total, state: 'FAILED', failure: { text: message, code } });
+      onReport({ id, ticket, path, notes, received, total, state: 'FAILED', failure: { text: message, code } });
     });
     commands.after(ordered);
   }
@@ -255,7 +257,10 @@ function announceEnd(id: string, notes: Record<string, string>): void {
   new Notification(name ?? texts.title, { body: texts.finished, tag: id });
 }
 
-/** Downloads by the companion: they go on while the page is closed, and after a restart of either. */
+/**
+ * Downloads through the companion. They continue while the page is closed, and after a restart of the page or the
+ * companion.
+ */
 export const downloadEngine: DownloadEngine = {
   documentsFolder: ownFolder,
   configure(wanted) {
@@ -277,7 +282,7 @@ export const downloadEngine: DownloadEngine = {
   },
 };
 
-/** Asks whether downloads may be announced while the page is out of sight. */
+/** Asks for permission to show notifications about downloads while the page is hidden. */
 export async function requestNotifications(): Promise<void> {
   if (Notification.permission === 'default') await Notification.requestPermission();
 }

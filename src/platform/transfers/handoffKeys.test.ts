@@ -3,7 +3,7 @@ import { handoffKeys } from './handoffKeys';
 
 const { handoffNewKey, handoffSeal, handoffOpen } = handoffKeys;
 
-test('a sealed sign-in opens for its request and its key alone, and once', async () => {
+test('a sealed sign-in can be opened once, by its request and its key only', async () => {
   const asking = await handoffNewKey();
   const other = await handoffNewKey();
   const payload = JSON.stringify({ token: 'geheim, ключ' });

@@ -1,4 +1,4 @@
-/** A text that only one other device can read. */
+/** A text encrypted for one other device. */
 export interface SealedText {
   approverPublicKey: string;
   iv: string;
@@ -11,14 +11,14 @@ const encode = (text: string) => new TextEncoder().encode(text);
 const toText = (bytes: ArrayBuffer | Uint8Array) => btoa(String.fromCharCode(...new Uint8Array(bytes)));
 const toBytes = (text: string) => Uint8Array.from(atob(text), (letter) => letter.charCodeAt(0));
 
-/** The pairs that this device waits with. Their private halves never leave the browser's own keeping. */
+/** Key pairs that wait for a sealed text, by `keyId`. Their private keys are not extractable. */
 const waiting = new Map<string, CryptoKeyPair>();
 
 async function publicText({ publicKey }: CryptoKeyPair): Promise<string> {
   return toText(await crypto.subtle.exportKey('raw', publicKey));
 }
 
-/** The secret that two key pairs share for one request, and for no other one. */
+/** Derives the encryption key of one request from this device's key pair and the other one's public key. */
 async function sharedKey(own: CryptoKeyPair, otherPublic: string, requestId: string): Promise<CryptoKey> {
   const other = await crypto.subtle.importKey('raw', toBytes(otherPublic), CURVE, false, []);
   const secret = await crypto.subtle.deriveBits({ name: 'ECDH', public: other }, own.privateKey, 256);
@@ -33,7 +33,7 @@ const cipher = (iv: Uint8Array<ArrayBuffer>, requestId: string) => ({
   additionalData: encode(requestId),
 });
 
-/** Key pairs with which one device hands its sign-in to another through a backend that must not read it. */
+/** End-to-end encryption for passing a sign-in to another device through a backend that must not read it. */
 export const handoffKeys = {
   async handoffNewKey(): Promise<{ keyId: string; publicKey: string }> {
     const pair = await crypto.subtle.generateKey(CURVE, false, ['deriveBits']);
@@ -50,7 +50,7 @@ export const handoffKeys = {
     return { approverPublicKey: await publicText(pair), iv: toText(iv), ciphertext: toText(ciphertext) };
   },
 
-  /** Fails for anything but a text that was sealed for this request to this key. A key that has opened one is gone. */
+  /** Rejects any text that was not sealed for this request and this key. Each key opens a single text. */
   async handoffOpen(
     keyId: string,
     approverPublicKey: string,

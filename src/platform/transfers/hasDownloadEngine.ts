@@ -1,2 +1,5 @@
-/** Every page has a companion to download for it. Apart from the engine, so that asking does not load it. */
+/**
+ * Whether this platform can download: every page has a companion for it. Separate from the engine, so that checking
+ * doesn't load it.
+ */
 export const hasDownloadEngine: boolean = typeof document !== 'undefined';

@@ -1,17 +1,17 @@
 import { askDevice } from '#/platform/launch';
 import { streamLines } from './streamChunks';
 
-/** Plays torrents while they come in. Everything that is not a plain value travels as JSON text. */
+/** Streams torrents while they download. Structured data is passed as JSON strings. */
 export interface P2pModule {
   available(): Promise<boolean>;
   options(): Promise<string>;
   start(profile: string, cacheBytes: number): Promise<string>;
-  /** Names the torrent and the file in it; the answer has the stream's id, or an error. */
+  /** `request` names the torrent and the file in it. Returns the stream's id or an error. */
   open(request: string): Promise<string>;
   status(id: string): Promise<string>;
   close(id: string): Promise<void>;
   closeAll(): Promise<void>;
-  /** The freed bytes; negative while something plays. */
+  /** Returns the number of bytes freed, or a negative number while something is playing. */
   clearCache(): Promise<number>;
   cacheUsage(): Promise<number>;
 }
@@ -23,7 +23,10 @@ async function ask(path: string, request: object = {}): Promise<string> {
   return text;
 }
 
-/** The companion keeps a stream as long as this page reads the answer that opened it. */
+/**
+ * Aborts the response to each `open` request. The companion keeps a stream open as long as the page reads that
+ * response.
+ */
 const lifelines = new Map<string, AbortController>();
 
 function cut(id: string): void {
@@ -50,7 +53,7 @@ export const p2p: P2pModule = {
       return JSON.stringify({ error });
     }
     lifelines.set(id, lifeline);
-    // Read on to its end, which comes with the stream's own.
+    // The response ends when the stream is closed.
     lines.next().then(done, done);
     return JSON.stringify({ id });
   },

@@ -8,15 +8,15 @@ export interface VideoDecoder {
   hardware: boolean;
   maxWidth: number;
   maxHeight: number;
-  /** HEVC with ten bits. */
+  /** Whether 10-bit HEVC is supported. */
   main10: boolean;
 }
 
-/** Finds media servers, and does for them what needs more than requests. */
+/** Finds media servers on the network, and does what plain HTTP requests can't. */
 export interface ServerDiscovery {
-  /** The servers' replies in their order. */
+  /** The servers' replies, in order of arrival. */
   discover(probes: { flavor: string; message: string }[], port: number, timeMs: number): Promise<{ text: string }[]>;
-  /** Why an address failed; null when there is nothing to learn. */
+  /** Why a request to `address` fails: a refused certificate or a redirect. null for anything else. */
   probe(address: string): Promise<{ kind: 'tls' } | { kind: 'redirect'; location: string } | null>;
   decoders(): Promise<VideoDecoder[]>;
   handoffNewKey(): Promise<{ keyId: string; publicKey: string }>;
@@ -45,7 +45,10 @@ const CODECS: [mime: string, contentType: string][] = [
   ['video/dolby-vision', 'video/mp4; codecs="dvh1.08.07"'],
 ];
 
-/** A browser tells no largest size, only whether it plays one; these leave room for the odd formats of cinema. */
+/**
+ * Browsers only tell whether they can play a given size, so these are tried in turn. They leave room for unusual aspect
+ * ratios.
+ */
 const SIZES = [
   [8192, 4352],
   [4096, 2304],
@@ -60,7 +63,7 @@ async function tryDecoder(contentType: string, [width, height]: readonly [number
 }
 
 async function findDecoder([mime, contentType]: [string, string]): Promise<VideoDecoder[]> {
-  // Asked about a format that it has never heard of, the browser writes a warning for every size.
+  // Avoids the warning that browsers log for every size of an unknown format.
   if (!document.createElement('video').canPlayType(contentType)) return [];
   const tried = (await Promise.all(SIZES.map((size) => tryDecoder(contentType, size)))).filter((one) => one.supported);
   const best = tried.find((one) => one.smooth) ?? tried.at(-1);
@@ -82,7 +85,7 @@ export const serverDiscovery: ServerDiscovery = {
       const { location } = headers;
       return status >= 300 && status < 400 && location ? { kind: 'redirect', location } : null;
     } catch (error) {
-      // A host that speaks no TLS at all fails with EPROTO: it has no certificate to refuse.
+      // EPROTO means that the host doesn't use TLS at all, so there is no certificate to refuse.
       const isRefused = error instanceof HttpFailure && error.reason === 'tls' && !/EPROTO/.test(error.message);
       return isRefused ? { kind: 'tls' } : null;
     }

@@ -1,4 +1,4 @@
-/** Reads a stream at the caller's pace; leaving the loop gives the stream up. */
+/** Iterates over a stream's chunks. Leaving the loop cancels the stream. */
 export async function* streamChunks<Chunk>(stream: ReadableStream<Chunk> | null | undefined): AsyncGenerator<Chunk> {
   const reader = stream?.getReader();
   try {
@@ -13,8 +13,8 @@ export async function* streamChunks<Chunk>(stream: ReadableStream<Chunk> | null 
 }
 
 /**
- * Reads a long stream into one buffer over and over, which leaves no garbage: a chunk is gone once the next is asked
- * for. Where the browser can't do that, each chunk is a new one.
+ * Like `streamChunks`, but reuses one buffer to avoid garbage: each chunk is only valid until the next one is
+ * requested. Falls back to new chunks if the browser has no BYOB reader.
  */
 export async function* streamIntoBuffer(
   stream: ReadableStream<Uint8Array<ArrayBuffer>>,
@@ -38,7 +38,7 @@ export async function* streamIntoBuffer(
   }
 }
 
-/** The lines of an answer as they come. */
+/** Iterates over the lines of a response body as they arrive. */
 export async function* streamTextLines(response: Response): AsyncGenerator<string> {
   let rest = '';
   for await (const text of streamChunks(response.body?.pipeThrough(new TextDecoderStream()))) {
@@ -48,7 +48,7 @@ export async function* streamTextLines(response: Response): AsyncGenerator<strin
   }
 }
 
-/** The lines of an answer as they come, each one JSON. */
+/** Like `streamTextLines`, for lines of JSON. */
 export async function* streamLines<Line>(response: Response): AsyncGenerator<Line> {
   for await (const line of streamTextLines(response)) yield JSON.parse(line);
 }

@@ -5,27 +5,27 @@ import { streamLines } from './streamChunks';
 
 const RECONNECT_MS = 1000;
 
-/** Without a report, the companion is away. */
+/** null means that the companion can't be reached. */
 type Listener = (report: TransferReport | null) => void;
 
-/** By the tickets of the transfers. */
+/** Keys are the tickets of the transfers. */
 const followers = new Map<string, Listener>();
-let line: AbortController | null = null;
+let connection: AbortController | null = null;
 
 /**
- * Hears how one transfer stands, now, whenever its state changes and every `everyMs` while it grows, over restarts of
- * the companion.
+ * Reports a transfer's state at once, whenever it changes, and every `everyMs` while data arrives. Reconnects when the
+ * companion restarts.
  */
-export function followTransfer(ticket: string, everyMs: number | undefined, hear: Listener): Unsubscribe {
-  followers.set(ticket, hear);
-  // A new line begins with how all transfers stand.
-  line?.abort();
-  line = new AbortController();
-  listen(everyMs, line.signal);
+export function followTransfer(ticket: string, everyMs: number | undefined, listener: Listener): Unsubscribe {
+  followers.set(ticket, listener);
+  // Reconnects, because each connection begins with the state of all transfers.
+  connection?.abort();
+  connection = new AbortController();
+  listen(everyMs, connection.signal);
   return () => {
-    // Somebody else may follow it by now.
-    if (followers.get(ticket) === hear) followers.delete(ticket);
-    if (followers.size === 0) line?.abort();
+    // A later call may have replaced this listener.
+    if (followers.get(ticket) === listener) followers.delete(ticket);
+    if (followers.size === 0) connection?.abort();
   };
 }
 
@@ -41,7 +41,7 @@ async function listen(everyMs: number | undefined, signal: AbortSignal): Promise
         done();
       }
     } catch {
-      if (!signal.aborted) for (const hear of followers.values()) hear(null);
+      if (!signal.aborted) for (const listener of followers.values()) listener(null);
     }
     if (!signal.aborted) await new Promise((resolve) => setTimeout(resolve, RECONNECT_MS));
   }
