@@ -1,4 +1,4 @@
-/** The time as the backend tells it, in epoch milliseconds. Tests move it. */
+/** The backend's time in epoch milliseconds. Tests can change it. */
 export interface Clock {
   now(): number;
 }
@@ -7,27 +7,26 @@ export const systemClock: Clock = { now: () => Date.now() };
 
 export const isoTime = (at: number): string => new Date(at).toISOString();
 
-/** Times right behind it can still be told. */
+/** Latest accepted time. Slightly later ones still have a four-digit year in `isoTime`. */
 const LATEST = Date.parse('9999-01-01');
 
-/** Epoch milliseconds of an ISO time; nothing for anything that is none. */
+/** Epoch milliseconds of an ISO time, or undefined if it is invalid. */
 export function timeOf(value: unknown): number | undefined {
   const at = typeof value === 'string' ? Date.parse(value) : Number.NaN;
   return at <= LATEST ? at : undefined;
 }
 
-/** Clocks are off by that much now and then. */
+/** How far the clocks of devices are commonly off. */
 const USUAL_ERROR_MS = 60_000;
 
 /**
- * When a device made a change, by its own word, however far its clock is ahead. A tablet that is an hour ahead saves a
- * film at nine, dated ten o'clock. The phone that deletes it at five past nine dates that after ten too, or the save
- * would seem to be the later of the two.
+ * When a device made a change, according to the device. Future times are accepted: a device dates a deletion later
+ * than the save that it deletes, and the save's date may come from a clock that is ahead.
  */
 export const clientTime = (clock: Clock, value: unknown): number => timeOf(value) ?? clock.now();
 
 /**
- * A deletion refuses what was done before this time. One that a device with a wrong clock has dated tomorrow must not
- * refuse all that other devices do until then.
+ * A deletion rejects saves that are dated before it. Its date is limited to the backend's time, so that a device whose
+ * clock is a day ahead can't block the saves of other devices for a day.
  */
 export const deletionTime = (clock: Clock, madeAt: number): number => Math.min(madeAt, clock.now() + USUAL_ERROR_MS);

@@ -62,7 +62,7 @@ export function createParties(clock: TimerClock, people: People) {
     const { room, member } = seatOf(userId) ?? {};
     if (!room || !member) return;
     const { connection } = member;
-    if (connection !== by) connection?.tell('room:closed', closedWords(room.code, reason, !member.isHost));
+    if (connection !== by) connection?.emit('room:closed', closedWords(room.code, reason, !member.isHost));
     room.leave(userId);
   }
 
@@ -111,7 +111,7 @@ export function createParties(clock: TimerClock, people: People) {
       // A device that joins again by itself after a lost connection does not look at a refusal, only at this event. Its
       // room may be gone, for example because the backend was restarted.
       const lost = response.isSeatElsewhere ? 'youAreInAPartyOnAnother' : 'youAreNoLongerInThisParty';
-      from.tell('room:closed', closedWords(code, room ? lost : 'thisPartyIsNoLongerRunning', room !== undefined));
+      from.emit('room:closed', closedWords(code, room ? lost : 'thisPartyIsNoLongerRunning', room !== undefined));
     } else if ('room' in response) {
       if (seatedAt.get(userId) !== code) leaveSeat(userId, from);
       seatedAt.set(userId, code);
@@ -165,7 +165,7 @@ export function createParties(clock: TimerClock, people: People) {
 
   const handlers: Handlers = {
     keepalive(from) {
-      if (seatOf(from.userId)?.member.connection === from) from.tell('room:alive');
+      if (seatOf(from.userId)?.member.connection === from) from.emit('room:alive');
       // Friends see how far the film has come since.
       presence.emitActivities(from.userId);
     },
@@ -232,7 +232,7 @@ export function createParties(clock: TimerClock, people: People) {
       if (event !== 'room:chat') return;
       const text = 'Your last message was not sent. Wait a moment.';
       const sent = { kind: 'system', event: 'unsent', text } as const;
-      from.tell('room:chat', { id: randomUUID(), userId: from.userId, username: '', ...sent });
+      from.emit('room:chat', { id: randomUUID(), userId: from.userId, username: '', ...sent });
     }
   }
 
@@ -304,7 +304,7 @@ export function createParties(clock: TimerClock, people: People) {
       const { userId } = connection;
       presence.arrive(connection);
       // The device may have been without a connection when the invite was taken back or the party ended.
-      const emitRevoked = (roomCode: string) => connection.tell('friend:invite_revoked', { roomCode });
+      const emitRevoked = (roomCode: string) => connection.emit('friend:invite_revoked', { roomCode });
       for (const { code, uninvited } of rooms.values()) if (uninvited.has(userId)) emitRevoked(code);
       for (const [code, invited] of ended) if (invited.has(userId)) emitRevoked(code);
       // A page that was closed in a party does not know of it any more. One that has only lost its line is still there,
@@ -312,7 +312,7 @@ export function createParties(clock: TimerClock, people: People) {
       const seat = seatOf(userId);
       if (seat?.member.connection === null) {
         seat.room.invited.add(userId);
-        connection.tell('friend:invite_received', { ...inviteFrom(seat), fromUsername: '' });
+        connection.emit('friend:invite_received', { ...inviteFrom(seat), fromUsername: '' });
       }
       return {
         receive: (event: unknown, ...values: unknown[]) => receive(connection, event, values),

@@ -92,7 +92,7 @@ export function createParty(needs: Needs) {
     serve(socket: LiveSocket): void {
       const { accountId: userId, sessionId } = socket.data;
       const emit = (event: string, ...payload: unknown[]) => socket.emit(event, ...payload);
-      const { receive, end } = parties.connect({ userId, sessionId, tell: emit });
+      const { receive, end } = parties.connect({ userId, sessionId, emit });
       friends.markActive(userId);
       socket.onAny(receive);
       socket.on('disconnect', (reason) => {

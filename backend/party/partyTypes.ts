@@ -1,7 +1,7 @@
 import type { FriendActivity, PartyAvatar, PartyServerEvents } from '../../src/party/partyProtocol';
 import type { Clock } from '../clock';
 
-export type Tell = <Event extends keyof PartyServerEvents>(
+export type Emit = <Event extends keyof PartyServerEvents>(
   event: Event,
   ...payload: Parameters<PartyServerEvents[Event]>
 ) => void;
@@ -11,7 +11,7 @@ export interface Connection {
   userId: string;
   /** The device's sign-in. It stays the same when the device comes back with another socket. */
   sessionId: string;
-  tell: Tell;
+  emit: Emit;
 }
 
 export interface TimerClock extends Clock {

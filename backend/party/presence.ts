@@ -1,5 +1,5 @@
 import type { FriendActivity } from '../../src/party/partyProtocol';
-import type { Connection, People, Tell } from './partyTypes';
+import type { Connection, Emit, People } from './partyTypes';
 
 /** Who is online, and what each of their devices plays. Only friends hear of it. */
 export function createPresence(people: People) {
@@ -12,9 +12,9 @@ export function createPresence(people: People) {
 
   const isOnline = (userId: string) => online.has(userId);
   const to =
-    (...userIds: string[]): Tell =>
+    (...userIds: string[]): Emit =>
     (event, ...payload) => {
-      for (const id of userIds) for (const { tell: emit } of online.get(id)?.keys() ?? []) emit(event, ...payload);
+      for (const id of userIds) for (const { emit } of online.get(id)?.keys() ?? []) emit(event, ...payload);
     };
   const friendsOf = (userId: string) => to(...people.friendsOf(userId));
 
@@ -41,7 +41,7 @@ export function createPresence(people: People) {
     emitActivities,
 
     arrive(connection: Connection): void {
-      const { userId, tell: emit } = connection;
+      const { userId, emit } = connection;
       if (!isOnline(userId)) friendsOf(userId)('friend:online', { userId });
       online.set(userId, (online.get(userId) ?? new Map()).set(connection, null));
       emit('friend:presence', { online: people.friendsOf(userId).filter(isOnline) });

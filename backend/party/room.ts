@@ -2,7 +2,7 @@ import { randomBytes } from 'node:crypto';
 import type { PartyMember, RoomJoinResponse, RoomRefusal, WatchPartyRoom } from '../../src/party/partyProtocol';
 import { type RefusalKey, wordsOf } from '../http/refusal';
 import type { Message, NewRoom } from './partyMessages';
-import type { Connection, People, Tell, TimerClock } from './partyTypes';
+import type { Connection, Emit, People, TimerClock } from './partyTypes';
 import { createRoomAdmission } from './roomAdmission';
 import { createRoomChat } from './roomChat';
 import { createRoomFilm } from './roomFilm';
@@ -48,10 +48,10 @@ export function createRoom(code: string, hostId: string, wanted: NewRoom, { cloc
   const members = new Map<string, Member>();
 
   const to =
-    (hears?: (userId: string) => boolean): Tell =>
+    (hears?: (userId: string) => boolean): Emit =>
     (event, ...payload) => {
       for (const { userId, connection } of members.values()) {
-        if (!hears || hears(userId)) connection?.tell(event, ...payload);
+        if (!hears || hears(userId)) connection?.emit(event, ...payload);
       }
     };
   const emitToHost = to((id) => id === hostId);
@@ -121,7 +121,7 @@ export function createRoom(code: string, hostId: string, wanted: NewRoom, { cloc
     if (returning) {
       returning.cancelGrace?.();
       if (returning.connection !== connection) {
-        returning.connection?.tell('room:closed', closedWords(code, 'youJoinedThisPartyOnAnother', true));
+        returning.connection?.emit('room:closed', closedWords(code, 'youJoinedThisPartyOnAnother', true));
       }
       if (returning.isHost) emitToGuests('room:host_reconnected');
       // A device that comes back while its user is on another screen, such as Home, says so right after this.
@@ -162,7 +162,7 @@ export function createRoom(code: string, hostId: string, wanted: NewRoom, { cloc
     playback.stop();
     const words = closedWords(code, reason, false);
     to()('room:closed', words);
-    for (const { tell: emit } of admission.endKnocks()) emit('room:closed', words);
+    for (const { emit } of admission.endKnocks()) emit('room:closed', words);
     for (const member of members.values()) member.cancelGrace?.();
     members.clear();
     onClosed();
@@ -213,7 +213,7 @@ export function createRoom(code: string, hostId: string, wanted: NewRoom, { cloc
     },
 
     /** What a snapshot has no place for. It follows the answer to a join. */
-    catchUp({ userId, tell: emit }: Connection): void {
+    catchUp({ userId, emit }: Connection): void {
       if (userId === hostId) {
         admission.emitKnocks();
         playback.stopIfOver(film.snapshot().source?.durationSec);

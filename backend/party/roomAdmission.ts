@@ -2,7 +2,7 @@ import type { RoomJoinResponse, RoomRefusal } from '../../src/party/partyProtoco
 import { wordsOf } from '../http/refusal';
 import { createThrottle } from '../http/throttle';
 import type { Message } from './partyMessages';
-import type { Connection, People, Tell, TimerClock } from './partyTypes';
+import type { Connection, Emit, People, TimerClock } from './partyTypes';
 
 const MOST_KNOCKS = 20;
 const APPROVAL_TIMEOUT_MS = 60_000;
@@ -10,7 +10,7 @@ const APPROVAL_TIMEOUT_MS = 60_000;
 interface AdmissionServices {
   clock: TimerClock;
   people: People;
-  emitToHost: Tell;
+  emitToHost: Emit;
 }
 
 /** Who may come into a room: whom the host has let in, who still waits for the host's answer, and who was removed. */
@@ -67,10 +67,10 @@ export function createRoomAdmission(code: string, hostId: string, { clock, peopl
       const waiting = endKnock(userId);
       if (waiting && approve) {
         admitted.add(userId);
-        waiting.tell('room:join_approved', { code });
+        waiting.emit('room:join_approved', { code });
       } else if (waiting) {
         denials.count(userId);
-        waiting.tell('room:join_denied');
+        waiting.emit('room:join_denied');
       }
     },
     /** For a host who has just come in or come back. */
@@ -83,7 +83,7 @@ export function createRoomAdmission(code: string, hostId: string, { clock, peopl
     /** They may come back like anybody else. A block keeps them out. */
     remove(userId: string, connection: Connection | null): void {
       admitted.delete(userId);
-      connection?.tell('room:kicked');
+      connection?.emit('room:kicked');
       removed.set(userId, connection);
     },
     /** Refuses once whoever may not have heard of their removal. */
@@ -91,7 +91,7 @@ export function createRoomAdmission(code: string, hostId: string, { clock, peopl
       const emittedOn = removed.get(connection.userId);
       removed.delete(connection.userId);
       if (emittedOn === undefined || emittedOn === connection) return undefined;
-      connection.tell('room:kicked');
+      connection.emit('room:kicked');
       return wordsOf('youWereRemovedFromThisParty');
     },
     /** The device has closed the connection itself, and so has heard all that was told on it. */

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { PartyMember, WireChatMessage } from '../../src/party/partyProtocol';
-import type { People, Tell, TimerClock } from './partyTypes';
+import type { Emit, People, TimerClock } from './partyTypes';
 
 const KEPT_MESSAGES = 100;
 
@@ -9,7 +9,7 @@ type Speaker = Pick<PartyMember, 'userId' | 'username'>;
 interface ChatServices {
   clock: TimerClock;
   people: People;
-  to(hears: (userId: string) => boolean): Tell;
+  to(hears: (userId: string) => boolean): Emit;
 }
 
 /** A room's messages and reactions. Of two people, one of whom has blocked the other, neither sees the other's. */

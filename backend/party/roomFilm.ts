@@ -1,12 +1,12 @@
 import type { PartyMedia, WatchPartyRoom, WireSource } from '../../src/party/partyProtocol';
 import type { Message, NewRoom } from './partyMessages';
-import type { Tell, TimerClock } from './partyTypes';
+import type { Emit, TimerClock } from './partyTypes';
 import type { RoomPlayback } from './roomPlayback';
 
 interface FilmServices {
   clock: TimerClock;
   playback: RoomPlayback;
-  emitToGuests: Tell;
+  emitToGuests: Emit;
 }
 
 /** What a room watches: the title, and what the host tells of the source that it plays. */

@@ -1,7 +1,7 @@
 import type { PartyPlaybackState, StartReason, WatchPartyRoom } from '../../src/party/partyProtocol';
 import { isFilmOver } from '../../src/party/rules/partyExit';
 import type { Message } from './partyMessages';
-import type { Tell, TimerClock } from './partyTypes';
+import type { Emit, TimerClock } from './partyTypes';
 
 /** How far ahead a start is set: time for the news to arrive, and for the players to get to the place. */
 const LEAD_MS: Record<StartReason, number> = { start: 3000, resume: 900, resync: 1500, seek: 1500 };
@@ -25,7 +25,7 @@ interface Audience {
   /** Those who are in the lobby or at the film. */
   presentIds(): string[];
   /** The connected members, or those of them that pass the test. */
-  to(hears?: (userId: string) => boolean): Tell;
+  to(hears?: (userId: string) => boolean): Emit;
 }
 
 /** Where a room stands in its film. Everybody starts at one time of this clock, and waits for whoever can't keep up. */

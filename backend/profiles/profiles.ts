@@ -60,7 +60,7 @@ export function createProfiles(store: Store, clock: Clock, changes: Changes) {
   function save(writer: Writer, profile: Profile) {
     profiles.set(writer.accountId, profile.id, profile);
     changes.record(writer, { profileId: null, resource: 'profile', resourceId: profile.id });
-    changes.tell(writer, { resource: 'profile', profileId: null, data: publicProfile(profile) });
+    changes.emit(writer, { resource: 'profile', profileId: null, data: publicProfile(profile) });
   }
 
   const fresh = (name: string): Profile => ({
@@ -118,7 +118,7 @@ export function createProfiles(store: Store, clock: Clock, changes: Changes) {
       store.forget(id);
       changes.forgetProfile(accountId, id);
       changes.record(caller, { profileId: null, resource: 'profile', resourceId: id, deleted: true });
-      changes.tell(caller, { resource: 'profile', profileId: null, data: { id, deleted: true } });
+      changes.emit(caller, { resource: 'profile', profileId: null, data: { id, deleted: true } });
     },
   };
 }

@@ -39,31 +39,31 @@ const stopped = (child: ChildProcess) =>
     child.kill();
   });
 
-test('killed in the middle of a thousand writes, the backend comes back with every one it had answered', async () => {
+test('after a kill during a thousand writes, every acknowledged write is still there', async () => {
   const first = await startBackend();
   const phone = await first.client.createAccount({ confirmed: false });
   const { profileId, email, password } = phone;
-  const answered: string[] = [];
+  const acknowledged: string[] = [];
   const write = async (number: number) => {
     const imdbId = `tt${number}`;
     const at = new Date().toISOString();
     const library = [{ imdbId, type: 'movie', title: imdbId, addedAt: at, updatedAt: at }];
     await phone.ask('POST', '/sync/library', { profileId, library });
-    if (answered.push(imdbId) === 400) first.child.kill('SIGKILL');
+    if (acknowledged.push(imdbId) === 400) first.child.kill('SIGKILL');
   };
-  // Each writer waits for its respond before it goes on: sent all at once, every write could be answered before the kill.
+  // Each writer waits for its response. If all writes were sent at once, all could be acknowledged before the kill.
   const writer = async (from: number) => {
     for (let number = from; number < from + 20; number++) await write(number);
   };
   await Promise.allSettled(Array.from({ length: 50 }, (_, index) => writer(index * 20)));
-  expect(answered.length).toBeGreaterThanOrEqual(400);
-  expect(answered.length).toBeLessThan(1000);
+  expect(acknowledged.length).toBeGreaterThanOrEqual(400);
+  expect(acknowledged.length).toBeLessThan(1000);
 
   const second = await startBackend();
   const again = await second.client.signIn(email, password);
   const { data } = await again.ask('GET', `/sync/snapshot?profileId=${profileId}`);
   const kept = new Set(data.library.map(({ imdbId }: { imdbId: string }) => imdbId));
-  expect(answered.filter((imdbId) => !kept.has(imdbId))).toEqual([]);
+  expect(acknowledged.filter((imdbId) => !kept.has(imdbId))).toEqual([]);
   await stopped(second.child);
 });
 
@@ -78,7 +78,7 @@ test('a second Kinzo shares the accounts of the first, and keeps them when the f
   await stopped(second.child);
 });
 
-test('a backend with little memory outlives strangers who name endless addresses', async () => {
+test('a backend with little memory survives requests with endless different email addresses', async () => {
   const { child, client } = await startBackend('--max-old-space-size=48');
   const attack = async (writer: number) => {
     for (let number = 0; number < 25; number++) {
@@ -93,7 +93,7 @@ test('a backend with little memory outlives strangers who name endless addresses
   await stopped(child);
 });
 
-/** A folder with a database, or with the journal that one takes over. */
+/** A new data folder, with the journal of an earlier version if given. */
 function createFolder(journal?: string) {
   const folder = mkdtempSync(join(home, 'data-'));
   const paths: [string, string] = [join(folder, 'accounts.db'), join(folder, 'accounts.jsonl')];
@@ -102,7 +102,6 @@ function createFolder(journal?: string) {
   return { folder, paths, holds, open: async () => createStore(await openDatabase(...paths)) };
 }
 
-/** Runs in a process of its own, and tells what it said. */
 function runScript(script: string, paths: string[], shell: string[] = []) {
   const [program = '', ...rest] = [...shell, process.execPath, '--import', 'tsx', '--input-type=module', '-e', script];
   return spawnSync(program, [...rest, ...paths], { encoding: 'utf8' });
@@ -111,7 +110,7 @@ function runScript(script: string, paths: string[], shell: string[] = []) {
 test.each([
   ['a crash cut short', '[["numbers","a","two",3],["numbers","a","thr'],
   ['a power failure left blank', `thr${'\0'.repeat(40)}\n`],
-])('the journal of an earlier Kinzo is taken over, save a write that %s', async (_what, left) => {
+])('the journal of an earlier version is imported, except for a write that %s', async (_what, left) => {
   const { folder, open } = createFolder(`[["numbers","a","one",1],["numbers","a","z",2],["numbers","b","gone",3]]
 [["numbers","a","one"],["numbers","a","b",4],["","b",null]]
 ${left}`);
@@ -131,14 +130,14 @@ ${left}`);
 test.each([
   ['while it reads the journal', 'readSync', 2],
   ['before the journal is gone', 'rmSync', 0],
-])('killed %s, the takeover begins anew', async (_when, call, answered) => {
+])('an import that is killed %s starts again', async (_when, call, allowedCalls) => {
   const lines = Array.from({ length: 3000 }, (_, index) => `[["texts","a","${index}","${'x'.repeat(1000)}"]]\n`);
   const { paths, open } = createFolder(lines.join(''));
   const script = `
     import fs from 'node:fs';
     import { syncBuiltinESMExports } from 'node:module';
     const { ${call} } = fs;
-    let left = ${answered};
+    let left = ${allowedCalls};
     fs.${call} = (...given) => (left-- > 0 ? ${call}(...given) : process.kill(process.pid, 'SIGKILL'));
     syncBuiltinESMExports();
     const { openDatabase } = await import('./backend/store/database.ts');
@@ -149,7 +148,7 @@ test.each([
   await store.close();
 });
 
-test('a journal longer than any text can be is read', async () => {
+test('a journal longer than the maximum string length is read', async () => {
   const written = { name: 'é'.repeat(1_500_000) };
   const { paths, open } = createFolder(
     ['one', 'two'].map((id) => `${JSON.stringify([['texts', 'a', id, written]])}\n`).join(''),
@@ -163,7 +162,7 @@ test('a journal longer than any text can be is read', async () => {
   await store.close();
 });
 
-test('what a deleted account had leaves the disk, at the next write if another program was reading', async () => {
+test("a deleted account's data is erased from the disk, or at the next write if another program was reading", async () => {
   const journal = '[["texts","first","name","Anna"],["texts","second","name","Benjamin"]]\n';
   const { paths, holds, open } = createFolder(journal);
   const store = await open();
@@ -182,7 +181,7 @@ test('what a deleted account had leaves the disk, at the next write if another p
   await store.close();
 });
 
-test('a stopped Kinzo leaves everything in one file, no larger than what it holds', async () => {
+test('closing the store leaves one compact file', async () => {
   const { folder, paths, open } = createFolder();
   const store = await open();
   const table = store.table<string>('texts');
@@ -196,7 +195,7 @@ test('a stopped Kinzo leaves everything in one file, no larger than what it hold
   await again.close();
 });
 
-test('what a full disk has no room for is refused and taken back, and smaller things are kept', async () => {
+test('on a full disk, a write that does not fit fails and is rolled back, and smaller ones succeed', async () => {
   const { paths, open } = createFolder();
   const script = `
     import { openDatabase } from './backend/store/database.ts';
@@ -210,7 +209,7 @@ test('what a full disk has no room for is refused and taken back, and smaller th
     ]);
     console.log(...outcomes.map(({ reason }) => reason?.code), ...texts.of('a').keys());
     await store.keep(async () => texts.set('a', 'next', 'kept'));`;
-  // No file of that process may grow beyond a megabyte or two.
+  // Limits the files of that process to one or two megabytes.
   const { stdout } = runScript(script, paths, ['sh', '-c', 'ulimit -f 2000 && exec "$@"', 'sh']);
   expect(stdout.trim()).toMatch(/^SQLITE_\S+ undefined small$/);
   const store = await open();
@@ -218,7 +217,7 @@ test('what a full disk has no room for is refused and taken back, and smaller th
   await store.close();
 });
 
-test('a disk fills up: nothing more is shared with other programs, but the next start still reads', () => {
+test('when the disk fills up, writes to the shared database fail, and the next start opens it unshared', () => {
   const { folder, paths } = createFolder('[["texts","a","old","kept"]]\n');
   const script = `
     import { promises } from 'node:fs';
@@ -241,7 +240,7 @@ test('a disk fills up: nothing more is shared with other programs, but the next 
   expect(readdirSync(folder)).not.toContain('accounts.db-shm');
 });
 
-test('after a crash, a start reads also where a quota is used up', () => {
+test('after a crash, the store can be read although the disk quota is used up', () => {
   const { paths } = createFolder('[["texts","a","old","kept"]]\n');
   const script = `
     import { openDatabase } from './backend/store/database.ts';
@@ -252,12 +251,12 @@ test('after a crash, a start reads also where a quota is used up', () => {
     await store.keep(async () => texts.set('a', 'new', 'kept')).catch(() => {});
     process.exit();`;
   expect(runScript(script, paths).stdout.trim()).toBe('old');
-  // The disk has room, and yet no file of that process may grow.
+  // No file of that process may grow, although the disk has room.
   const withoutRoom = ['sh', '-c', 'ulimit -f 0 && exec "$@"', 'sh'];
   expect(runScript(script, paths, withoutRoom).stdout.trim()).toBe('old new');
 });
 
-test('a start tells in a sentence which file is damaged, or that the database does not run here', async () => {
+test('a failed start prints which file is damaged, or that the database driver does not load', async () => {
   const broken = createFolder();
   const store = await broken.open();
   await store.keep(async () => {
@@ -277,14 +276,14 @@ test('a start tells in a sentence which file is damaged, or that the database do
     1,
     expect.stringMatching(/^Line 2 of \/accounts\.jsonl is damaged\. .*$/),
   ]);
-  // The package then looks for its program where it is built, and finds none.
+  // Makes the package look for its native module where there is none.
   expect(sentenceOf(createFolder().folder, { LIBSQL_JS_DEV: '1' })).toEqual([
     1,
     expect.stringMatching(/^The package libsql, .* does not load .*$/),
   ]);
 });
 
-test('every text comes back, and a record too deep to be written is refused without harm to the next', async () => {
+test('any string survives a restart, and a record that is nested too deeply is rejected without affecting others', async () => {
   const { open } = createFolder();
   const store = await open();
   const table = store.table<unknown>('values');

@@ -4,15 +4,15 @@ import { dirname } from 'node:path';
 import { readJournal } from './journal';
 import { UnusableData } from './unusableData';
 
-/** Table, owner, id and the record, which is left out when it was deleted. A null id: everything of that owner. */
+/** Without a record, the stored one is deleted. With a null ID, all of the owner's records are. */
 export type Change = [table: string, owner: string, id: string | null, record?: unknown];
 
 export interface Database {
-  /** Every record, in the order in which they were first set. To be read once, before the first write. */
+  /** Every record, in the order in which they were first set. Can be read only once, before the first write. */
   read(): Iterable<Change>;
-  /** All or nothing. */
+  /** Writes all changes or none. */
   write(changes: Iterable<Change>): Promise<void>;
-  /** Leaves all of it in the one file. */
+  /** Merges the write-ahead log into the database file. */
   close(): Promise<void>;
 }
 
@@ -27,16 +27,16 @@ const NEW_FILE = `
     unique (owner, name, id)
   )`;
 
-/** How long a write waits for another program that is changing the file. */
+/** How long a write waits for another program's lock. */
 const TIMEOUT_MS = 5000;
 
 /**
- * What SQLite shares with other programs lies in a file that is mapped into memory. When a change to it takes new room, as
- * on btrfs, and the disk is full, the system kills this process.
+ * To share a database with other programs, SQLite maps a file into memory. If a change to that file needs new disk
+ * space (as on btrfs) and the disk is full, the system kills this process.
  */
-const SPARE_ROOM = 4 * 1024 * 1024;
+const MIN_FREE_BYTES = 4 * 1024 * 1024;
 
-/** As JSON writes it, since the driver gives a text back only up to the first zero in it. */
+/** Escapes texts as JSON does, since the driver cuts them off at the first null character. */
 const toKey = (text: string) => JSON.stringify(text).slice(1, -1);
 const fromKey = (key: string): string => JSON.parse(`"${key}"`);
 
@@ -57,15 +57,15 @@ async function loadDriver() {
   }
 }
 
-/** Some disks don't tell, or say that their size is 0. */
+/** Some disks don't report their size, or report 0. */
 async function isNearlyFull(folder: string): Promise<boolean> {
   const { blocks, bavail, bsize } = await statfs(folder).catch(() => ({ blocks: 0, bavail: 0, bsize: 0 }));
-  return blocks > 0 && bavail * bsize < SPARE_ROOM;
+  return blocks > 0 && bavail * bsize < MIN_FREE_BYTES;
 }
 
 async function connect(path: string, isShared: boolean) {
   const Driver = await loadDriver();
-  // For the user's eyes alone, and so are the files that SQLite puts beside it.
+  // Only the user may read the file. SQLite gives the files beside it the same permissions.
   closeSync(openSync(path, 'a', 0o600));
   const connection = new Driver(path, { timeout: TIMEOUT_MS });
   try {
@@ -80,7 +80,7 @@ async function connect(path: string, isShared: boolean) {
   }
   const tables = await connection.prepare('select name from sqlite_schema');
   if (!tables.get()) await connection.exec(NEW_FILE);
-  // Each write then waits for the disk only once. A full one stays as it is.
+  // With a write-ahead log, each write waits for the disk only once. On a full disk the mode stays as it is.
   await connection.exec('pragma journal_mode = wal').catch(() => {});
   return connection;
 }
@@ -98,7 +98,7 @@ function explain(path: string, cause: unknown): UnusableData {
   return new UnusableData(`The accounts in ${dirname(path)} can't be opened: ${reason}.`, { cause });
 }
 
-/** Otherwise it could come back when the power fails, and undo what was written since. */
+/** Syncs the folder too. Otherwise the file could reappear after a power failure and undo later writes. */
 function removeForGood(path: string) {
   rmSync(path);
   try {
@@ -106,17 +106,17 @@ function removeForGood(path: string) {
     fsyncSync(folder);
     closeSync(folder);
   } catch {
-    // Windows does this by itself and refuses to be told. Some network disks refuse it too.
+    // Windows doesn't allow this and doesn't need it. Some network disks don't allow it either.
   }
 }
 
 async function open(path: string, journal: string | undefined): Promise<Database> {
   const folder = dirname(path);
-  /** For going back to the version that kept the journal. Deleted with the first account that is deleted. */
+  /** Allows a downgrade to the version that used the journal. Deleted with the first account that is deleted. */
   const journalCopy = `${journal ?? path}.old`;
   let isShared = !(await isNearlyFull(folder));
   const connection = await connect(path, isShared).catch((error) => {
-    // Whoever has used up a quota has no room for what is shared either, though the disk is far from full.
+    // If a disk quota is used up, there is no space for the shared file either, though the disk is not full.
     if (!isShared || !codeOf(error).startsWith('SQLITE_IOERR')) throw error;
     isShared = false;
     return connect(path, isShared);
@@ -128,11 +128,11 @@ async function open(path: string, journal: string | undefined): Promise<Database
   const forget = await connection.prepare('delete from records where owner = ?');
 
   const lacksRoom = async () => isShared && (await isNearlyFull(folder));
-  /** The log beside the file may hold what an owner had who is forgotten. */
+  /** Whether the write-ahead log may still contain a deleted owner's records. */
   let mustEmptyLog = true;
   let closed: Promise<void> | undefined;
 
-  /** That can't be done while another program reads, and is tried again after the next write. */
+  /** Fails while another program is reading, and is retried after the next write. */
   async function emptyLog() {
     if (await lacksRoom()) return;
     await connection.exec('pragma busy_timeout = 0');
@@ -154,10 +154,10 @@ async function open(path: string, journal: string | undefined): Promise<Database
         } else if (record === undefined) remove.run([ownerKey, name, toKey(id)]);
         else set.run([ownerKey, name, toKey(id), JSON.stringify(record)]);
       }
-      // Runs beside this thread: whoever asks for something meanwhile does not wait for the disk.
+      // Runs in another thread, so that other requests don't wait for the disk.
       await connection.exec('commit');
     } catch (error) {
-      // A full disk has ended it already.
+      // If the disk is full, SQLite has rolled back already.
       await connection.exec('rollback').catch(() => {});
       throw error;
     }
@@ -165,7 +165,7 @@ async function open(path: string, journal: string | undefined): Promise<Database
   }
 
   async function leave() {
-    // What was prepared keeps the file open until it is collected, but then without a lock.
+    // Prepared statements keep the file open until they are garbage-collected. This releases the lock on it.
     if (!(await lacksRoom())) {
       const release = 'pragma journal_mode = delete; pragma locking_mode = normal; select 1 from records limit 1';
       await connection.exec(release).catch(() => {});
@@ -180,11 +180,11 @@ async function open(path: string, journal: string | undefined): Promise<Database
     try {
       linkSync(journal, journalCopy);
     } catch {
-      // Some disks have no hard links. What counts is in the database.
+      // Some disks have no hard links. The copy is optional.
     }
     await write(readJournal(journal));
     await emptyLog();
-    // Half a copy of it, which a killed process has left.
+    // A partial copy, which a killed process has left.
     rmSync(`${journal}.new`, { force: true });
     removeForGood(journal);
   }
@@ -210,7 +210,7 @@ async function open(path: string, journal: string | undefined): Promise<Database
   };
 }
 
-/** A file that other programs can read and copy meanwhile. It takes over the journal in which Kinzo kept all this before. */
+/** Opens a database that other programs can read and copy at the same time. Imports the journal of earlier versions. */
 export function openDatabase(path: string, journal?: string): Promise<Database> {
   return open(path, journal).catch((error) => {
     throw explain(path, error);

@@ -3,9 +3,9 @@ import type { Change } from './database';
 import { UnusableData } from './unusableData';
 
 const NEWLINE = 10;
-const BLANK = 0;
+const NULL_BYTE = 0;
 
-/** Read in pieces, since a file may be longer than any text can be. What has no end is no line yet. */
+/** Reads in chunks, since the file may exceed the maximum string length. Omits an unfinished last line. */
 function* linesOf(path: string): Generator<Buffer> {
   const file = openSync(path, 'r');
   const piece = Buffer.allocUnsafe(1024 * 1024);
@@ -18,8 +18,8 @@ function* linesOf(path: string): Generator<Buffer> {
         begun = [];
         rest = rest.subarray(end + 1);
       }
-      // A power failure can leave any number of blanks. One is enough to spoil the line.
-      begun.push(rest.includes(BLANK) ? Buffer.of(BLANK) : Buffer.from(rest));
+      // A power failure can leave any number of null bytes. One is enough to make the line invalid.
+      begun.push(rest.includes(NULL_BYTE) ? Buffer.of(NULL_BYTE) : Buffer.from(rest));
     }
   } finally {
     closeSync(file);
@@ -35,8 +35,8 @@ function parseLine(line: Buffer): Change[] | null {
 }
 
 /**
- * Everything in the file that held the accounts before there was a database: a line for each write. When the power
- * failed, the last line may have its full length and yet hold nothing.
+ * Reads the file that held the accounts before there was a database, with one line per write. An invalid last line is
+ * ignored, since a power failure can leave one.
  */
 export function* readJournal(path: string): Iterable<Change> {
   let number = 0;

@@ -14,12 +14,12 @@ function open(folder: string) {
   return guard({ read: () => [], write: async () => {}, close: async () => {} });
 }
 
-test('who opened the accounts last may write, and everybody while nothing can be noted', async () => {
+test('only the last process to open the accounts may write, or all if the owner file cannot be written', async () => {
   const [first, last] = [open(home), open(home)];
   expect(() => first.write([])).toThrow('lost');
   await last.write([]);
   const full = join(home, 'full');
-  // No file can be written where a folder is.
+  // A folder with the name of the owner file makes writing it fail.
   mkdirSync(join(full, 'accounts.owner'), { recursive: true });
   await open(full).write([]);
 });

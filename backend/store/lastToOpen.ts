@@ -4,8 +4,9 @@ import { join } from 'node:path';
 import type { Database } from './database';
 
 /**
- * Computers that share a folder on the network see nothing of each other's processes. Whoever opens the accounts notes it in a
- * file beside them, and whoever finds another's note there before a write must not write any more: `onLost` never returns.
+ * Computers that share a network folder don't see each other's processes. So each writes an ID to `accounts.owner`
+ * when it opens the accounts, and checks before each write that no other ID has replaced it. If one has, `onLost` is
+ * called, which must not return.
  */
 export function forLastToOpen(folder: string, onLost: () => never) {
   const path = join(folder, 'accounts.owner');
@@ -20,7 +21,7 @@ export function forLastToOpen(folder: string, onLost: () => never) {
   });
 }
 
-/** A full disk has no room for it, and must not keep anybody from reading. */
+/** Returns false if the disk is full, which must not prevent reading. */
 function writeNote(path: string, note: string): boolean {
   try {
     writeFileSync(path, note);
@@ -30,7 +31,7 @@ function writeNote(path: string, note: string): boolean {
   }
 }
 
-/** An empty one is another's that had no room. */
+/** An empty file comes from another process that had no disk space, and is ignored. */
 function readNote(path: string, own: string): string {
   try {
     return readFileSync(path, 'utf8') || own;

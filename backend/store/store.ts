@@ -3,15 +3,15 @@ import { isDeeperThan } from '../http/body';
 import type { Change, Database } from './database';
 
 /**
- * Everything the backend keeps, as records in tables. Each record belongs to an owner, an account or a profile, so that
- * nothing can be found without saying whose it is, and all of an owner can be forgotten at once.
+ * All of the backend's data, as records in tables. Each record belongs to an owner, which is an account or a profile.
+ * Lookups need the owner, and all of an owner's records can be deleted at once.
  *
- * Records are plain values: a change sets a new one and never alters the old. What is changed without a wait in between
- * reaches the file as a whole or not at all.
+ * Records are immutable: a change sets a new one. Changes without an `await` in between are written together or not at
+ * all.
  */
 interface Table<T> {
   get(owner: string, id: string): T | undefined;
-  /** The owner's records by id, in the order in which they were first set. */
+  /** The owner's records by ID, in the order in which they were first set. */
   of(owner: string): ReadonlyMap<string, T>;
   set(owner: string, id: string, record: T): void;
   delete(owner: string, id: string): void;
@@ -19,24 +19,23 @@ interface Table<T> {
 
 export interface Store {
   table<T>(name: string): Table<T>;
-  /** Deletes the records of this owner from every table. */
   forget(owner: string): void;
-  /** How much memory this owner's records take in all tables: about as many bytes. */
+  /** Approximate number of bytes that the owner's records take in memory. */
   sizeOf(owner: string): number;
   /**
-   * Settles when all that `work` has read and changed would survive the end of this process. When the disk does not take
-   * its changes, they are taken back and this fails.
+   * Resolves when everything that `work` has read and changed is on the disk. If writing fails, the changes are rolled
+   * back and the promise rejects.
    */
   keep(work: () => Promise<unknown>): Promise<void>;
-  /** For changes whose loss does no harm: no `keep` around them fails for them. */
+  /** For changes whose loss does no harm: if they can't be written, a surrounding `keep` does not reject. */
   unkept(work: () => void): void;
   close(): Promise<void>;
 }
 
-/** Changes that go to the disk together. */
+/** Changes that are written to the disk together. */
 interface Batch {
   changes: Change[];
-  /** Each takes one of them back. */
+  /** Functions that each revert one change. */
   undo: (() => void)[];
   written: Promise<void>;
   failure?: unknown;
@@ -45,10 +44,13 @@ interface Batch {
 type Records = Map<string, Map<string, unknown>>;
 const none = new Map<string, never>();
 
-/** JSON is read at any depth but written only to a few thousand: one such record would fail every write after it. */
-const DEEPEST = 200;
+/**
+ * `JSON.parse` accepts any depth, `JSON.stringify` only a few thousand levels. One deeper record would make every
+ * later write fail.
+ */
+const MAX_DEPTH = 200;
 
-/** In writing, many small values would seem far smaller than they are. */
+/** Estimates memory, not JSON length: many small values take far more memory than their text. */
 function bytesOf(value: unknown): number {
   if (typeof value === 'string') return 16 + value.length;
   if (typeof value !== 'object' || value === null) return 8;
@@ -59,10 +61,10 @@ function bytesOf(value: unknown): number {
 
 const sizeOfRecord = (id: string, record: unknown) => (record === undefined ? 0 : id.length + bytesOf(record));
 
-/** Without a database the records live as long as the process. */
+/** Without a database, the records exist only in memory. */
 export function createStore(database?: Database): Store {
   const tables = new Map<string, Records>();
-  /** Of the owners that somebody has asked for. */
+  /** Results of `sizeOf`, kept up to date. */
   const sizes = new Map<string, number>();
 
   function put(name: string, owner: string, id: string, record: unknown) {
@@ -75,7 +77,7 @@ export function createStore(database?: Database): Store {
     tables.set(name, table);
   }
 
-  /** Returns what takes the change back. A record that was deleted then stands last. */
+  /** Returns a function that reverts the change. A deleted record is restored as the owner's last one. */
   function apply([name, owner, id, record]: Change): () => void {
     if (id === null) {
       const forgotten = [...tables.values()].map((table) => ({ table, records: table.get(owner) }));
@@ -91,7 +93,7 @@ export function createStore(database?: Database): Store {
 
   if (database) for (const change of database.read()) apply(change);
 
-  /** Takes all that comes together while the last batch is written, so that many small writes share one trip to the disk. */
+  /** Collects changes while the last batch is written, so that many small writes wait for the disk only once. */
   let collecting: Batch | undefined;
   let writing = Promise.resolve();
   const batchesOfWork = new AsyncLocalStorage<Set<Batch>>();
@@ -109,7 +111,7 @@ export function createStore(database?: Database): Store {
     try {
       await target.write(batch.changes);
     } catch (error) {
-      // What came since may build on what is lost.
+      // Later changes may depend on the lost ones, so they are reverted too.
       for (const lost of [collecting, batch]) {
         for (const takeBack of lost?.undo.reverse() ?? []) takeBack();
         if (lost) lost.failure = error;
@@ -122,7 +124,7 @@ export function createStore(database?: Database): Store {
 
   function change(...entry: Change) {
     const [name, owner, id, record] = entry;
-    if (isDeeperThan(DEEPEST, entry)) throw new Error(`A record of ${name} is nested too deeply to be kept`);
+    if (isDeeperThan(MAX_DEPTH, entry)) throw new Error(`A record of ${name} is nested too deeply to be kept`);
     const size = sizes.get(owner);
     if (id === null) sizes.delete(owner);
     else if (size !== undefined) {

@@ -1,2 +1,2 @@
-/** What is kept here can't be used. The message is for the user, and says what to do. */
+/** The stored data can't be used. The message is for the user, and says what to do. */
 export class UnusableData extends Error {}

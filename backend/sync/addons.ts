@@ -15,14 +15,13 @@ interface Addon {
 }
 
 interface ListState {
-  /** When the account first had a list, so that an empty one later is the user's wish. */
+  /** When the account first got a list. Once set, an empty list is the user's choice. */
   seededAt: number;
-  /** When the list that stands was taken. */
   changedAt: number;
   removedDefaults: string[];
 }
 
-/** The add-ons that the app installs by itself, and brings back unless the account says that the user removed them. */
+/** Add-ons that the app installs by itself, and reinstalls unless the user removed them. */
 const DEFAULT_ADDONS = ['com.linvo.cinemeta', 'org.stremio.opensubtitlesv3'];
 
 export type Addons = ReturnType<typeof createAddons>;
@@ -37,19 +36,19 @@ export function createAddons(store: Store, clock: Clock, changes: Changes, profi
     list,
     get: (accountId: string, id: string) => addons.get(accountId, id) ?? null,
 
-    /** The list as a device reads it. With the time of the respond it tells what it knew when it sends its own, as `readAt`. */
+    /** The list for a device, which returns `serverTime` as `readAt` when it replaces the list. */
     read(accountId: string) {
       const state = states.get(accountId, 'list');
       return {
         addons: list(accountId),
         addonsSeededAt: state ? isoTime(state.seededAt) : null,
         removedDefaultAddonIds: state?.removedDefaults ?? [],
-        // Never before the list itself, else nobody could change it once this computer's clock was set back.
+        // At least `changedAt`. Otherwise `replace` would reject every list after the backend's clock was set back.
         serverTime: isoTime(Math.max(clock.now(), state?.changedAt ?? 0)),
       };
     },
 
-    /** Takes a device's whole list, unless the one that stands is newer than what the device had read. */
+    /** Replaces the whole list, unless it changed after the device read it. Returns whether it was replaced. */
     replace(writer: Writer, rows: SentAddon[], readAt: unknown): boolean {
       const { accountId } = writer;
       const now = clock.now();
@@ -62,7 +61,7 @@ export function createAddons(store: Store, clock: Clock, changes: Changes, profi
       const changed = [...after.values()].filter((addon) => !isDeepStrictEqual(before.get(addon.id), addon));
       states.set(accountId, 'list', {
         seededAt: state?.seededAt ?? now,
-        // Later than whatever was read before it, in the same moment too.
+        // Later than every `serverTime` sent so far, even in the same millisecond.
         changedAt: Math.max(now, state?.changedAt ?? 0) + 1,
         removedDefaults: DEFAULT_ADDONS.filter(
           (id) => !after.has(id) && (removed.includes(id) || state?.removedDefaults.includes(id)),
@@ -70,17 +69,17 @@ export function createAddons(store: Store, clock: Clock, changes: Changes, profi
       });
       for (const id of removed) {
         addons.delete(accountId, id);
-        // Whoever adds it again is asked again.
+        // Installing the add-on again asks for consent again.
         for (const profile of profiles.list(accountId)) consents.delete(profile.id, id);
         changes.record(writer, { profileId: null, resource: 'addon', resourceId: id, deleted: true });
-        changes.tell(writer, { resource: 'addons', profileId: null, data: { id, deleted: true } });
+        changes.emit(writer, { resource: 'addons', profileId: null, data: { id, deleted: true } });
       }
       for (const addon of changed) {
         addons.set(accountId, addon.id, addon);
         changes.record(writer, { profileId: null, resource: 'addon', resourceId: addon.id });
       }
       const [first, ...more] = changed;
-      if (first) changes.tell(writer, { resource: 'addons', profileId: null, data: more.length ? null : first });
+      if (first) changes.emit(writer, { resource: 'addons', profileId: null, data: more.length ? null : first });
       return true;
     },
 

@@ -5,16 +5,15 @@ import type { LiveSockets } from './liveSockets';
 
 type Resource = 'library' | 'history' | 'addon' | 'profile' | 'settings';
 
-/** The last change of one record. What the record holds stands with the record. */
+/** A record's last change, without the record itself. */
 export interface Revision {
   revision: number;
-  /** Null for what belongs to the whole account. */
+  /** Null if the record belongs to the whole account. */
   profileId: string | null;
   resource: Resource;
   resourceId: string;
   deleted: boolean;
   changedAt: number;
-  /** Of the device that changed it. */
   deviceId: string | null;
 }
 
@@ -29,9 +28,8 @@ interface SyncEvent {
 export type Changes = ReturnType<typeof createChanges>;
 
 /**
- * Numbers each account's changes, so that a device can ask for all since the last number it knows, and tells the account's
- * other devices at once. Only the last change of a record is kept: whoever asks later needs no more, and deletions are
- * remembered for good.
+ * Numbers each account's changes, so that a device can request all changes since the last revision it knows, and
+ * notifies the account's other devices. Only the last change of each record is stored. Deletions are kept forever.
  */
 export function createChanges(store: Store, clock: Clock, sockets: LiveSockets) {
   const revisions = store.table<Revision>('revisions');
@@ -47,8 +45,8 @@ export function createChanges(store: Store, clock: Clock, sockets: LiveSockets) 
   }
 
   /**
-   * Taken from the clock, and not just the next number: once the backend was put back to yesterday's copy of its data,
-   * it would give today's numbers a second time, and devices that had heard those would miss what they stand for now.
+   * Revisions are based on the clock. After a backup is restored, a plain counter would repeat revisions that devices
+   * have seen already, and they would miss the new changes.
    */
   function next(accountId: string): number {
     const revision = Math.max(highest(accountId) + 1, clock.now());
@@ -79,8 +77,8 @@ export function createChanges(store: Store, clock: Clock, sockets: LiveSockets) 
     },
 
     /**
-     * Numbers the record's last change anew, so that devices hear of it again. A phone without a network deletes a film
-     * that a tablet then goes on with. The account keeps the film, and the phone has to get it back.
+     * Gives the record's last change a new revision, so that devices fetch the record again. This restores a record on
+     * a device that changed or deleted it offline, when a later change from another device wins.
      */
     repeat({ accountId }: Writer, profileId: string | null, resource: Resource, resourceId: string) {
       const key = keyOf(profileId, resource, resourceId);
@@ -90,9 +88,8 @@ export function createChanges(store: Store, clock: Clock, sockets: LiveSockets) 
     },
 
     /**
-     * When the account heard of the record's last change: it was not made later than that, whatever its date says. What
-     * a tablet sent at nine was done by nine, though its clock is an hour ahead and says ten. There is no limit to what
-     * the writer itself did last: the dates of all that it does come from one clock.
+     * When the last change arrived: the latest date it can have, since a device's clock may be ahead. Infinity for the
+     * writer's own change, whose date comes from the same clock.
      */
     receivedAt(
       { accountId, deviceId }: Writer,
@@ -104,17 +101,16 @@ export function createChanges(store: Store, clock: Clock, sockets: LiveSockets) 
       return revision && revision.deviceId !== deviceId ? revision.changedAt : Number.POSITIVE_INFINITY;
     },
 
-    /** When the record last changed, by the account's own clock; 0 for never. */
+    /** When the record last changed; 0 if never. */
     changedAt: (accountId: string, profileId: string | null, resource: Resource, resourceId: string): number =>
       revisions.get(accountId, keyOf(profileId, resource, resourceId))?.changedAt ?? 0,
 
-    /** All of the account's records of this kind that were ever deleted. */
     deletedIds: (accountId: string, resource: Resource): string[] =>
       [...revisions.of(accountId).values()].flatMap((last) =>
         last.resource === resource && last.deleted ? [last.resourceId] : [],
       ),
 
-    /** What one profile has to know, oldest first: its own changes and those of the whole account. */
+    /** Changes of the profile and of the whole account, oldest first. */
     since(accountId: string, profileId: string, afterRevision: number): Revision[] {
       return [...revisions.of(accountId).values()]
         .filter(({ revision, profileId: of }) => revision > afterRevision && (of === null || of === profileId))
@@ -127,7 +123,7 @@ export function createChanges(store: Store, clock: Clock, sockets: LiveSockets) 
       }
     },
 
-    tell({ accountId, deviceId }: Writer, event: SyncEvent) {
+    emit({ accountId, deviceId }: Writer, event: SyncEvent) {
       const message = { ...event, at: isoTime(clock.now()), senderDeviceId: deviceId };
       sockets.send(accountId, 'sync:event', message, { except: deviceId });
     },

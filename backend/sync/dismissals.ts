@@ -4,10 +4,10 @@ import type { Changes, Writer } from './changes';
 
 export type Dismissals = ReturnType<typeof createDismissals>;
 
-/** Titles that someone took off "continue watching". They stay away until something of them is watched again. */
+/** Titles removed from "continue watching", until they are watched again. */
 export function createDismissals(store: Store, clock: Clock, changes: Changes) {
   const dismissals = store.table<string>('dismissals');
-  /** Of titles that left the list together with the library: until they are saved again. */
+  /** Titles dismissed by their removal from the library, until they are saved again. */
   const removals = store.table<string>('dismissalsByRemoval');
 
   return {
@@ -22,7 +22,7 @@ export function createDismissals(store: Store, clock: Clock, changes: Changes) {
       const dismissedAt = isoTime(at);
       table.set(profileId, imdbId, dismissedAt);
       const data = { imdbId, dismissedAt, ...(isRemoval && { isRemoval }) };
-      changes.tell(writer, { resource: 'cwDismissal', profileId, data });
+      changes.emit(writer, { resource: 'cwDismissal', profileId, data });
     },
   };
 }

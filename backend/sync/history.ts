@@ -26,13 +26,12 @@ interface TitleRemoval {
   imdbId: string;
   season?: number | undefined;
   episode?: number | undefined;
-  /** Takes back what was only marked as watched, and leaves what was played. */
+  /** Removes only the watched mark, and keeps what was played. */
   isMark?: boolean | undefined;
-  /** When someone did it. */
   at: number;
 }
 
-/** What each profile has watched. Devices may tell of it late and in any order: what was done last stands. */
+/** Each profile's watch history. Devices may send changes late and in any order: the latest by date wins. */
 export function createHistory(store: Store, clock: Clock, changes: Changes, dismissals: Dismissals) {
   const records = createHistoryRecords(store, clock, changes);
   const deletions = createHistoryDeletions(store, clock);
@@ -50,13 +49,13 @@ export function createHistory(store: Store, clock: Clock, changes: Changes, dism
       const savedAt = watchedTime(row);
       const place = row.isMark ? placeSince(row) : undefined;
       const takenBackAt = deletions.markTakenBackAt(writer, profileId, row);
-      // The device may not have heard yet that the mark was taken back.
+      // The device may not know yet that the mark was removed.
       if (place && takenBackAt > 0 && !kept?.isMark) row = place;
       else if (row.isMark && savedAt < takenBackAt) return { ignoredReason: 'stale_delete_tombstone' };
       if (deletions.isDeletedSince(writer, profileId, row)) return { ignoredReason: 'stale_delete_tombstone' };
       if (kept && watchedTime(kept) > savedAt) {
-        // A tablet without a network played it before somebody marked it as watched on a phone. Left half-way, that is
-        // the place which the mark covers; played to the end, it was really seen and needs no mark.
+        // An older save, for example from a tablet that was offline, arrives after the title was marked as watched. An
+        // unfinished position is kept under the mark. A finished viewing replaces the mark.
         const isCovered = kept.isMark && place && !deletions.isDeletedSince(writer, profileId, place);
         if (isCovered) records.save(writer, profileId, [{ ...kept, placeBefore: place }]);
         else if (kept.isMark && !row.isMark) {
@@ -66,7 +65,7 @@ export function createHistory(store: Store, clock: Clock, changes: Changes, dism
         return { ignoredReason: 'newer_save_exists', row: kept };
       }
       if (body.isMark && kept && isWatched(kept) && !kept.isMark) {
-        // A mark that was made without a network adds nothing to what was really seen meanwhile.
+        // The title was really watched already: only the time of the mark is stored.
         if (!place) {
           records.markAgain(writer, profileId, kept, savedAt);
           return { ignoredReason: 'already_watched', row: kept };
@@ -81,7 +80,7 @@ export function createHistory(store: Store, clock: Clock, changes: Changes, dism
       const row = records.get(profileId, rowKey(imdbId));
       deletions.note(writer, profileId, `finished ${imdbId}`, at);
       if (!row || !isWatched(row)) return;
-      // Begun again since, the film has a place to go on.
+      // If the film was started again since it was watched, its position is kept.
       const begun = asBegun(row);
       const isUntouched = records.untouchedSince(writer, profileId, [row], at).length > 0;
       if (isUntouched || deletions.isDeletedSince(writer, profileId, begun)) records.remove(writer, profileId, [row]);
@@ -89,8 +88,9 @@ export function createHistory(store: Store, clock: Clock, changes: Changes, dism
     },
 
     /**
-     * With an episode, that row goes. For a whole title only what is unfinished goes, since what was watched stays
-     * watched; this is how the app takes a title off "continue watching". What was played since `at` stays.
+     * With `season` and `episode`, deletes that episode. Otherwise deletes only the unfinished rows of the title: the
+     * app uses this to remove a title from "continue watching", and watched episodes stay watched. Rows that were
+     * played after `at` stay.
      */
     delete(writer: Writer, profileId: string, { imdbId, season, episode, isMark, at }: TitleRemoval) {
       if (isMark) return marks.takeBack(writer, profileId, [rowKey(imdbId, season, episode)], at);
@@ -116,7 +116,7 @@ export function createHistory(store: Store, clock: Clock, changes: Changes, dism
       for (const row of records.untouchedSince(writer, profileId, records.list(profileId), at)) {
         records.erase(writer, profileId, row, clock.now());
       }
-      changes.tell(writer, { resource: 'history', profileId, data: null });
+      changes.emit(writer, { resource: 'history', profileId, data: null });
     },
   };
 }

@@ -3,16 +3,16 @@ import type { Store } from '../store/store';
 import type { Writer } from './changes';
 import { type HistoryRow, isWatched, keyOf, watchedTime } from './historyRow';
 
-/** A whole history, one row, the mark on a row, or those rows of a title that were seen to their end or were not. */
+/** The whole history, one row, the mark on a row, or a title's finished or unfinished rows. */
 type Deleted = 'all' | `row ${string}` | `mark ${string}` | `finished ${string}` | `unfinished ${string}`;
 
 export type HistoryDeletions = ReturnType<typeof createHistoryDeletions>;
 
 /**
- * When something of a history was deleted, so that a save that was on its way meanwhile does not bring it back.
+ * Stores when parts of a history were deleted, so that saves that arrive late don't restore them.
  *
- * A tablet whose clock is an hour ahead deletes a film at nine, and says ten o'clock. That holds against its own saves,
- * which are dated by the same clock. What others save from nine to ten is later than the deletion, and stays.
+ * If a device's clock is ahead, its deletions have dates in the future. Those dates apply only to the device's own
+ * saves, which are dated by the same clock. For other devices the date is limited by `deletionTime`.
  */
 export function createHistoryDeletions(store: Store, clock: Clock) {
   const times = store.table<number>('historyDeletions');
@@ -20,7 +20,7 @@ export function createHistoryDeletions(store: Store, clock: Clock) {
   const raise = (profileId: string, key: string, at: number) =>
     times.set(profileId, key, Math.max(at, times.get(profileId, key) ?? 0));
 
-  /** 0 for never. */
+  /** 0 if never deleted. */
   const timeOf = (writer: Writer, profileId: string, what: Deleted) =>
     Math.max(times.get(profileId, what) ?? 0, times.get(profileId, ofDevice(what, writer)) ?? 0);
 
@@ -31,13 +31,14 @@ export function createHistoryDeletions(store: Store, clock: Clock) {
       if (at > forAll) raise(profileId, ofDevice(what, writer), at);
     },
 
-    /** When the mark on this row was taken back; 0 for never. */
+    /** 0 if the mark was never removed. */
     markTakenBackAt: (writer: Writer, profileId: string, row: HistoryRow) =>
       timeOf(writer, profileId, `mark ${keyOf(row)}`),
 
     /**
-     * Whether the row was deleted after it was watched. Deleting a title's unfinished rows never stops a finished one: at
-     * the end of a film the app sends both at once. A film that is unwatched keeps its place.
+     * Whether the row was deleted after it was watched. Deleting a title's unfinished rows doesn't affect a finished
+     * one, since the app sends both at the end of a film. Marking a film as unwatched doesn't affect an unfinished
+     * row.
      */
     isDeletedSince(writer: Writer, profileId: string, row: HistoryRow): boolean {
       const deletedAt = Math.max(

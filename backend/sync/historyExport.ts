@@ -8,14 +8,14 @@ interface Watched {
 
 const cell = (value: unknown) => {
   const text = value === null || value === undefined ? '' : String(value);
-  // A text that a spreadsheet would run as a formula gets a quote in front.
+  // A leading quote keeps spreadsheets from running the text as a formula.
   const safe = /^[=+\-@\t\r]/.test(text) ? `'${text}` : text;
   return /[",\r\n]/.test(safe) ? `"${safe.replaceAll('"', '""')}"` : safe;
 };
 
 const xml = (value: unknown) => String(value ?? '').replace(/[<>&"']/g, (character) => `&#${character.charCodeAt(0)};`);
 
-/** One line a title, under the column names that IMDb's own lists have, which other services read too. */
+/** One line per title, with the column names of IMDb's own lists, which other services import too. */
 function toCsv({ library, history }: Watched): string {
   const titles = new Map<string, Record<string, unknown>>();
   for (const row of library) {
@@ -47,7 +47,7 @@ function toCsv({ library, history }: Watched): string {
   return `${[columns.join(','), ...lines].join('\r\n')}\r\n`;
 }
 
-/** Only what was played from a MyAnimeList catalogue has a number that the site knows. */
+/** Only titles played from a MyAnimeList catalogue have an ID that the site knows. */
 function toMal({ history }: Watched): string {
   const anime = new Map<string, { title: string; episodes: Set<string> }>();
   for (const row of history) {

@@ -5,10 +5,10 @@ import type { HistoryRecords } from './historyRecords';
 import { type HistoryRow, isWatched, keyOf, placeSince, placeUnder, rowKey, watchedTime } from './historyRow';
 import type { EpisodeMarks } from './syncBodies';
 
-/** Marks things as watched or not, without any playing. What was played or marked since stays, and what was seen. */
+/** Marks titles as watched or unwatched without playing them. Later changes to a row win. */
 export function createHistoryMarks(records: HistoryRecords, deletions: HistoryDeletions, clock: Clock) {
   /**
-   * Takes back marks alone, unless they are later. What was begun since has a place to go on, and what was really seen stays.
+   * Removes marks that were set before `at`. Keeps the position of a title that was started again, and real viewings.
    */
   function takeBack(writer: Writer, profileId: string, keys: string[], at: number) {
     for (const key of keys) {
@@ -24,12 +24,12 @@ export function createHistoryMarks(records: HistoryRecords, deletions: HistoryDe
         if (place && !deletions.isDeletedSince(writer, profileId, place)) records.save(writer, profileId, [place]);
         else records.remove(writer, profileId, [row]);
       }
-      // The device that took the mark back has removed the row for itself.
+      // The device has already removed the row locally, and has to fetch it again.
       else if (row && !row.isMark) records.repeat(writer, profileId, row);
     }
   }
 
-  /** As devices date them: each episode a moment after the one before. Never before the row that it replaces. */
+  /** The episodes are dated one millisecond apart, as devices do it, and always later than the row they replace. */
   function markedRows(profileId: string, { imdbId, episodes, title, poster }: EpisodeMarks, at: number): HistoryRow[] {
     const updatedAt = isoTime(clock.now());
     return episodes.map(({ season, episode, runtimeSeconds: seconds }, place) => {
@@ -60,7 +60,7 @@ export function createHistoryMarks(records: HistoryRecords, deletions: HistoryDe
     );
     const inTime = rows.filter((row) => !late.includes(row));
     records.save(writer, profileId, inTime);
-    // The device has marked them for itself, and has to learn that they are gone, or where they were left.
+    // The device has already marked these rows locally, and has to fetch their current state or their deletion.
     for (const row of late) {
       if (records.get(profileId, keyOf(row))) records.repeat(writer, profileId, row);
       else records.erase(writer, profileId, row, clock.now());

@@ -5,23 +5,22 @@ import { type HistoryRow, keyOf, touchedTime, watchedTime } from './historyRow';
 
 export type HistoryRecords = ReturnType<typeof createHistoryRecords>;
 
-/** Keeps the rows of each profile's history, and has the account's other devices hear of what becomes of them. */
+/** Stores the rows of each profile's history, and notifies the account's other devices of changes. */
 export function createHistoryRecords(store: Store, clock: Clock, changes: Changes) {
   const history = store.table<HistoryRow>('history');
 
   const recordSaved = (writer: Writer, profileId: string, row: HistoryRow) =>
     changes.record(writer, { profileId, resource: 'history', resourceId: keyOf(row) });
 
-  /** Has the writer's own device ask for the row again, though it has changed it for itself. */
+  /** Makes the writer's device fetch the row again, which it has changed locally. */
   const repeat = (writer: Writer, profileId: string, row: HistoryRow) =>
     changes.repeat(writer, profileId, 'history', keyOf(row));
 
   /**
-   * Deletes a row without telling the devices that are connected: they find out when they ask.
+   * Deletes a row without notifying connected devices, which learn of it at their next sync.
    *
-   * Earlier versions of the app keep a row that is later than its deletion. A tablet whose clock is an hour ahead saves a
-   * film at nine, dated ten o'clock. When someone deletes it at five past nine, the deletion has to say ten as well, or the
-   * film stays on their other devices.
+   * The deletion is dated no earlier than the row: earlier versions of the app ignore a deletion that is older than
+   * the row, and a device whose clock is ahead dates its rows in the future.
    */
   function erase(writer: Writer, profileId: string, row: HistoryRow, at: number) {
     const changedAt = Math.max(at, watchedTime(row));
@@ -39,24 +38,24 @@ export function createHistoryRecords(store: Store, clock: Clock, changes: Change
         recordSaved(writer, profileId, row);
       }
       const [first, ...more] = rows;
-      if (first) changes.tell(writer, { resource: 'history', profileId, data: more.length ? null : first });
+      if (first) changes.emit(writer, { resource: 'history', profileId, data: more.length ? null : first });
     },
 
-    /** For a mark on what has been seen, which stays as it was. */
+    /** Stores the time of a new mark on a row that already counts as watched. */
     markAgain(writer: Writer, profileId: string, row: HistoryRow, at: number) {
       const markedAt = isoTime(Math.max(at, timeOf(row.markedAt) ?? 0));
       history.set(profileId, keyOf(row), { ...row, markedAt });
       recordSaved(writer, profileId, row);
     },
 
-    /** For what only the account has to know of a row. */
+    /** Saves a row without a new revision, for changes that devices don't need. */
     saveQuietly: (profileId: string, row: HistoryRow) => history.set(profileId, keyOf(row), row),
 
     remove(writer: Writer, profileId: string, rows: HistoryRow[], at = clock.now()) {
       for (const row of rows) {
         const { imdbId, season = null, episode = null } = row;
         erase(writer, profileId, row, at);
-        changes.tell(writer, { resource: 'history', profileId, data: { imdbId, season, episode, deleted: true } });
+        changes.emit(writer, { resource: 'history', profileId, data: { imdbId, season, episode, deleted: true } });
       }
     },
 
@@ -64,9 +63,8 @@ export function createHistoryRecords(store: Store, clock: Clock, changes: Change
     repeat,
 
     /**
-     * Those rows that a deletion or mark of that time still applies to. A phone without a network clears its history at
-     * nine, and the account hears of it at ten: what a tablet played in between stays. The phone has removed that too, so
-     * it is sent there again.
+     * Rows without changes after `at`, to which an offline deletion or mark made at that time still applies. The
+     * writer's device has changed the other rows locally too, so they are sent to it again.
      */
     untouchedSince(writer: Writer, profileId: string, rows: HistoryRow[], at: number): HistoryRow[] {
       return rows.filter((row) => {

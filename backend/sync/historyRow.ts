@@ -1,6 +1,6 @@
 import { timeOf } from '../clock';
 
-/** A film or episode as someone left it. A film's row has no season and episode at all. */
+/** How far a film or episode was watched. Films have no `season` and `episode`. */
 export interface HistoryRow {
   imdbId: string;
   type: 'movie' | 'series';
@@ -8,23 +8,23 @@ export interface HistoryRow {
   episode?: number;
   /** Percent. */
   progress: number;
-  /** Where to go on. In something watched before and begun again it lies before `progressSeconds`. */
+  /** Resume position in seconds. It is less than `progressSeconds` if a watched title was started again. */
   currentTime: number;
   duration?: number;
   progressSeconds?: number;
   durationSeconds?: number;
   watchedAt: string;
   /**
-   * When someone marked it as watched although it had been seen already. A deletion from before that, of which the
-   * account hears later, leaves the row alone.
+   * When the title was marked as watched although it already counted as watched. Deletions from before that time don't
+   * apply to the row, even if they arrive later.
    */
   markedAt?: string;
   updatedAt: string;
   title: string | null;
   poster: string | null;
-  /** Whether it counts as watched by a mark alone. Rows of earlier versions only tell if it does. */
+  /** Whether the title counts as watched only because of a mark. Earlier versions omitted it if false. */
   isMark?: boolean | undefined;
-  /** What the mark covers: where it was left, and comes back to. */
+  /** The unfinished row that the mark replaced. Removing the mark restores it. */
   placeBefore?: HistoryRow | undefined;
   [field: string]: unknown;
 }
@@ -41,7 +41,7 @@ export const keyOf = ({ imdbId, season, episode }: Pick<HistoryRow, 'imdbId' | '
 /** Epoch milliseconds. */
 export const watchedTime = (row: HistoryRow | undefined) => timeOf(row?.watchedAt) ?? 0;
 
-/** When it was last watched or marked. */
+/** When the title was last watched or marked. */
 export const touchedTime = (row: HistoryRow) => Math.max(watchedTime(row), timeOf(row.markedAt) ?? 0);
 
 export const isWatched = (row: HistoryRow) =>
@@ -54,20 +54,20 @@ export function withoutMark(row: HistoryRow): HistoryRow {
   return { ...rest, isMark: false };
 }
 
-/** As far as it was played since it began to count as watched. */
+/** The row with its resume position as its progress, as if the title had not been watched before. */
 export function asBegun(row: HistoryRow): HistoryRow {
   const { currentTime, duration = 1 } = row;
   const progress = (currentTime / duration) * 100;
   return { ...withoutMark(row), duration, progress, progressSeconds: currentTime, durationSeconds: duration };
 }
 
-/** Where something that counts as watched was left since. */
+/** The unfinished row of a watched title that was started again, if it was. */
 export function placeSince(row: HistoryRow): HistoryRow | undefined {
   const begun = asBegun(row);
   return begun.progress >= BEGUN_PERCENT && !isWatched(begun) ? begun : undefined;
 }
 
-/** What a mark on this row has to keep: where it was left, or what an earlier mark on it has kept. */
+/** The unfinished row that a mark has to keep: `kept` itself, or the one under an earlier mark. */
 export function placeUnder(kept: HistoryRow | undefined): Pick<HistoryRow, 'placeBefore'> {
   const placeBefore = kept && !isWatched(kept) ? kept : kept?.placeBefore;
   return placeBefore ? { placeBefore } : {};

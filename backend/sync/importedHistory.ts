@@ -4,7 +4,7 @@ import type { HistoryDeletions } from './historyDeletions';
 import type { HistoryRecords } from './historyRecords';
 import { type HistoryRow, keyOf } from './historyRow';
 
-/** A film or episode that someone watched without this app, as another service tells of it. */
+/** A film or episode that was watched outside this app, as a tracker reports it. */
 export interface WatchedElsewhere {
   imdbId: string;
   type: 'movie' | 'series';
@@ -14,15 +14,15 @@ export interface WatchedElsewhere {
   episode?: number;
   episodeTitle?: string;
   runtimeSeconds: number;
-  /** Percent; 100 for what was seen to its end. */
+  /** Percent. */
   progress: number;
   at: string;
 }
 
-/** What a history has from trackers. No device has done it for itself, so all of them are told. */
+/** History from trackers. It is saved without a `deviceId`, so that all devices are notified. */
 export function createImportedHistory(records: HistoryRecords, deletions: HistoryDeletions, clock: Clock) {
   return {
-    /** Takes what a tracker knows. What this account knows already stands. */
+    /** Adds the rows that the profile neither has nor deleted since. */
     importFrom(writer: Writer, profileId: string, tracker: string, watched: WatchedElsewhere[]) {
       const updatedAt = isoTime(clock.now());
       const rows = watched.map(({ runtimeSeconds, progress, at, ...info }): HistoryRow => {
@@ -48,7 +48,7 @@ export function createImportedHistory(records: HistoryRecords, deletions: Histor
     removeImported(writer: Writer, profileId: string, tracker: string) {
       const imported = records.list(profileId).filter((row) => row.externalSource === tracker);
       records.remove({ ...writer, deviceId: null }, profileId, imported);
-      // Nor does it come back from under a mark.
+      // Removing a mark must not restore an imported row.
       for (const { placeBefore, ...row } of records.list(profileId)) {
         if (placeBefore?.externalSource === tracker) records.saveQuietly(profileId, row);
       }

@@ -23,7 +23,7 @@ function setUp(startedAt = 30) {
   };
 }
 
-test('of each mark the later change stands, in whatever order they arrive and though the title was gone in between', () => {
+test('the latest change of each mark wins, in any order of arrival and across a removal of the title', () => {
   const { library } = setUp();
   library.push(phone, 'anna', [row(1, { isInLibrary: true, changed: { isInLibrary: iso(1) } })]);
   library.remove(phone, 'anna', 'tt1', minute(10));
@@ -39,7 +39,7 @@ test('of each mark the later change stands, in whatever order they arrive and th
 test.each([
   ['with the times of its marks', { isFavorite: minute(2), isInLibrary: 0, watchlist: 0 }],
   ['before marks had times', undefined],
-])('a title that an earlier version removed %s stays out until it is saved again', (_, times) => {
+])('a title removed by an earlier version %s stays removed until it is saved again', (_, times) => {
   const { store, library } = setUp();
   const revision = { profileId: 'anna', resource: 'library', resourceId: 'tt1', deleted: true, deviceId: 'phone' };
   store.table('revisions').set('account', 'anna|library|tt1', { ...revision, revision: 1, changedAt: minute(10) });
@@ -53,7 +53,7 @@ test.each([
   expect(library.get('anna', 'tt1')).toMatchObject({ isInLibrary: true });
 });
 
-test('an older app by a clock that is ahead is not undone by an earlier request of its own that was slow', () => {
+test('a slow earlier request does not undo the later change of an older app whose clock is ahead', () => {
   const { clock, library } = setUp(30);
   library.push(phone, 'anna', [row(35, { isFavorite: true })]);
   clock.minutes = 36;
@@ -61,7 +61,7 @@ test('an older app by a clock that is ahead is not undone by an earlier request 
   expect(library.get('anna', 'tt1')).toMatchObject({ isFavorite: true });
 });
 
-test('a device that knew more than the copy to which the data was put back hears of all that follows', () => {
+test('after a backup is restored, a device that has seen later revisions still gets all new changes', () => {
   const { changes: lost, library: lostLibrary } = setUp(30);
   for (const imdbId of ['tt1', 'tt2', 'tt3']) lostLibrary.push(phone, 'anna', [row(20, { imdbId })]);
   const receivedLost = lost.highest('account');

@@ -40,7 +40,6 @@ const isEmpty = (row: LibraryRow) =>
   !(typeof row.notes === 'string' && row.notes.trim() !== '') &&
   !(Array.isArray(row.tags) && row.tags.length > 0);
 
-/** A title of which nothing has been said. */
 const withoutMarks = (row: LibraryRow): LibraryRow => ({
   ...withMarksOf(row, { isInLibrary: false }, LIBRARY_MARKS),
   updatedAt: isoTime(0),
@@ -50,7 +49,7 @@ function withoutUndefined(row: LibraryRow): LibraryRow {
   return Object.fromEntries(Object.entries(row).filter(([, value]) => value !== undefined)) as LibraryRow;
 }
 
-/** The sent row in place of the one that is kept. Only the account writes when a mark was set. */
+/** Merges the sent row into the stored one. `favoritedAt` and `watchedAt` stay the same while their mark is set. */
 function replace(sent: LibraryRow, kept: LibraryRow | undefined): LibraryRow {
   const row: LibraryRow = { ...sent };
   if (kept) {
@@ -66,12 +65,12 @@ function replace(sent: LibraryRow, kept: LibraryRow | undefined): LibraryRow {
 export type Library = ReturnType<typeof createLibrary>;
 
 /**
- * The titles of each profile. Of each mark of a title the later change stands, whatever else was changed and whether the
- * title still has a row: the times outlive it. To remove a title is to take back two of its marks, and its row goes when
- * nothing else is left of it.
+ * Each profile's titles. For each mark of a title, the latest change wins, regardless of other marks. The times of
+ * these changes outlive the title's row. Removing a title unsets two marks, and deletes the row if nothing else is
+ * left in it.
  *
- * Devices date a change after all that they know of the title. What comes without such a date, as from older apps, is the
- * last word when it was said after the account last heard of the title.
+ * Devices date a change later than everything they know of the title. A change without its own date, as from older
+ * apps, wins if it was made after the title's last change arrived.
  */
 export function createLibrary(store: Store, clock: Clock, changes: Changes, dismissals: Dismissals) {
   const library = store.table<LibraryRow>('library');
@@ -83,10 +82,10 @@ export function createLibrary(store: Store, clock: Clock, changes: Changes, dism
       changes.record(writer, { profileId, resource: 'library', resourceId: row.imdbId });
     }
     const [first, ...more] = rows;
-    if (first) changes.tell(writer, { resource: 'library', profileId, data: more.length ? null : first });
+    if (first) changes.emit(writer, { resource: 'library', profileId, data: more.length ? null : first });
   }
 
-  /** When each mark was changed last. Earlier versions kept less: the time of the row, or that of its removal. */
+  /** When each mark last changed. Earlier versions stored only the time of the row or of its removal. */
   function timesOf({ accountId }: Writer, profileId: string, imdbId: string): MarkTimes {
     const times = markTimes.get(profileId, imdbId);
     const row = library.get(profileId, imdbId);
@@ -96,7 +95,7 @@ export function createLibrary(store: Store, clock: Clock, changes: Changes, dism
     return removedAt ? { ...times, isInLibrary: removedAt, watchlist: removedAt } : {};
   }
 
-  /** Keeps the times of those changes that are later than what is known of the same mark, and answers them. */
+  /** Stores and returns the times that are later than those known for the same marks. */
   function takeLater(writer: Writer, profileId: string, imdbId: string, changed: MarkTimes): MarkTimes {
     const kept = timesOf(writer, profileId, imdbId);
     const later = marksOf(changed).filter((mark) => (changed[mark] ?? 0) > (kept[mark] ?? 0));
@@ -105,28 +104,28 @@ export function createLibrary(store: Store, clock: Clock, changes: Changes, dism
     return taken;
   }
 
-  const emitDeleted = (writer: Writer, profileId: string, imdbId: string) =>
+  const recordDeleted = (writer: Writer, profileId: string, imdbId: string) =>
     changes.record(writer, { profileId, resource: 'library', resourceId: imdbId, deleted: true });
 
-  /** The time of a change that is the last word on the title, whatever dates it has from clocks that are ahead. */
-  const lastWordAt = (writer: Writer, profileId: string, imdbId: string, madeAt = clock.now()) =>
+  /** `madeAt`, or later if known changes have later dates, which may come from clocks that are ahead. */
+  const timeAfterKnownChanges = (writer: Writer, profileId: string, imdbId: string, madeAt = clock.now()) =>
     Math.max(madeAt, ...Object.values(timesOf(writer, profileId, imdbId)).map((at) => at + 1));
 
   /**
-   * When all marks of a title were set that came from an older app, which dates the title alone. If it was changed
-   * there after the account last heard of it, that is later than every mark, also than one from a clock that is ahead.
+   * Change time for all marks of a title from an older app, which dates only the title. If the title was changed there
+   * after its last change arrived here, it wins over every mark, even one dated by a clock that is ahead.
    */
   function wholeTitleAt(writer: Writer, profileId: string, sent: LibraryRow): number {
     const at = changeTime(sent);
     const receivedAt = changes.receivedAt(writer, profileId, 'library', sent.imdbId);
-    return receivedAt < at && at <= clock.now() ? lastWordAt(writer, profileId, sent.imdbId, at) : at;
+    return receivedAt < at && at <= clock.now() ? timeAfterKnownChanges(writer, profileId, sent.imdbId, at) : at;
   }
 
   return {
     list: (profileId: string) => [...library.of(profileId).values()],
     get: (profileId: string, imdbId: string) => library.get(profileId, imdbId) ?? null,
 
-    /** Titles as a device has them. One that does not say which marks it changed has changed them all. */
+    /** Saves titles from a device. Without `changed`, all marks of a title count as changed. */
     push(writer: Writer, profileId: string, titles: LibraryTitle[]) {
       const rows: LibraryRow[] = [];
       for (const { changed, ...title } of titles) {
@@ -137,38 +136,38 @@ export function createLibrary(store: Store, clock: Clock, changes: Changes, dism
         const { imdbId } = sent;
         const kept = library.get(profileId, imdbId);
         const isKnown = Object.keys(timesOf(writer, profileId, imdbId)).length > 0;
-        const said = changed
+        const changeTimes = changed
           ? Object.fromEntries(LIBRARY_MARKS.map((mark) => [mark, timeOf(changed[mark]) ?? 0]))
           : everyMark(wholeTitleAt(writer, profileId, sent));
-        const marks = marksOf(takeLater(writer, profileId, imdbId, said));
+        const marks = marksOf(takeLater(writer, profileId, imdbId, changeTimes));
         const before = kept ?? (isKnown ? withoutMarks(sent) : sent);
         const row = replace(withMarksChanged(sent, marks, before, changeTime), kept);
-        // The device may have a title that was removed since.
-        if (!kept && isKnown && isEmpty(row)) emitDeleted(writer, profileId, imdbId);
+        // The device may still have a title that was removed.
+        if (!kept && isKnown && isEmpty(row)) recordDeleted(writer, profileId, imdbId);
         else if (marks.length > 0 || !isDeepStrictEqual(row, kept)) rows.push(row);
       }
       save(writer, profileId, rows);
     },
 
-    /** Takes a title out of the library, unless it was saved anew since. Without `madeAt` it is done now. */
+    /** Removes a title from the library, unless it was saved again after `madeAt`, which defaults to now. */
     remove(writer: Writer, profileId: string, imdbId: string, madeAt?: number) {
-      const at = madeAt ?? lastWordAt(writer, profileId, imdbId);
+      const at = madeAt ?? timeAfterKnownChanges(writer, profileId, imdbId);
       const row = library.get(profileId, imdbId);
       const marks = marksOf(takeLater(writer, profileId, imdbId, { isInLibrary: at, watchlist: at }));
       dismissals.dismiss(writer, profileId, imdbId, madeAt, true);
       const left = row && withoutUndefined(withMarksOf(row, { isInLibrary: false, watchlist: false }, marks));
       if (left && !isEmpty(left)) {
-        // The device that removed it may lack it, and has to learn that it is back.
+        // The device may have deleted the title locally, and has to fetch it again.
         save(writer, profileId, [{ ...left, updatedAt: isoTime(Math.max(changeTime(row), at)) }]);
         return;
       }
       library.delete(profileId, imdbId);
-      emitDeleted(writer, profileId, imdbId);
+      recordDeleted(writer, profileId, imdbId);
       if (!row) throw refusal(404, 'itemNotInLibrary');
-      changes.tell(writer, { resource: 'library:delete', profileId, data: { id: imdbId, deleted: true } });
+      changes.emit(writer, { resource: 'library:delete', profileId, data: { id: imdbId, deleted: true } });
     },
 
-    /** Without `madeAt` it is done now. */
+    /** `madeAt` defaults to now. */
     setMark(
       writer: Writer,
       profileId: string,
@@ -177,10 +176,10 @@ export function createLibrary(store: Store, clock: Clock, changes: Changes, dism
       value: boolean,
       madeAt?: number,
     ) {
-      const at = madeAt ?? lastWordAt(writer, profileId, imdbId);
+      const at = madeAt ?? timeAfterKnownChanges(writer, profileId, imdbId);
       const row = library.get(profileId, imdbId);
       const isLater = takeLater(writer, profileId, imdbId, { [mark]: at })[mark] !== undefined;
-      if (!row) emitDeleted(writer, profileId, imdbId);
+      if (!row) recordDeleted(writer, profileId, imdbId);
       if (!row || !isLater) return;
       const since = value ? isoTime(at) : undefined;
       const change = { [mark]: value, watchedAt: since, watchlistedAt: since };

@@ -10,7 +10,6 @@ interface Connected extends SessionRef {
 export type LiveSocket = Socket<DefaultEventsMap, DefaultEventsMap, DefaultEventsMap, Connected>;
 export type LiveSockets = ReturnType<typeof createLiveSockets>;
 
-/** The open sockets of the signed-in devices. */
 export function createLiveSockets(admits: Admission) {
   let server: Server<DefaultEventsMap, DefaultEventsMap, DefaultEventsMap, Connected> | undefined;
 
@@ -21,9 +20,10 @@ export function createLiveSockets(admits: Admission) {
     attach(http: HttpServer, sessions: Sessions, serveParty: (socket: LiveSocket) => void) {
       server = new Server(http, {
         cors: { origin: true },
-        // Far more than devices send. What comes with a new socket is kept as long as the socket.
+        // Far more than devices send. The limit is low because the data sent on connecting stays in memory.
         maxHttpBufferSize: 64 * 1024,
-        // A device that dies without a word counts as there for up to the sum of both, and a party waits for it so long.
+        // A device that disconnects silently counts as connected for up to the sum of both. Watch parties wait for it
+        // until then.
         pingInterval: 10_000,
         pingTimeout: 10_000,
         allowRequest: ({ headers }, decide) => decide(null, admits(headers)),
@@ -35,18 +35,18 @@ export function createLiveSockets(admits: Admission) {
             deviceId: typeof deviceId === 'string' ? deviceId : null,
           });
         } catch {
-          // A refusal would end the device's attempts for good, though it may only need a fresh token. When the line
-          // just drops, it comes back by itself and brings the token it has then.
+          // Rejecting the handshake would stop the device from reconnecting, though it may only need a fresh token.
+          // After a dropped connection it reconnects, with the token that it has then.
           socket.conn.close();
           return;
         }
         next();
       });
-      // A device's party socket has the same address as its sync socket, which names the device.
+      // Party and sync sockets use the same URL. Only sync sockets have a `deviceId`.
       server.on('connection', (socket) => socket.data.deviceId === null && serveParty(socket));
     },
 
-    /** Sends to the account's devices, save the one that the news came from. */
+    /** Sends to the sync sockets of the account's devices, except the device `except`. */
     send(accountId: string, event: string, payload: unknown, { except = null }: { except?: string | null } = {}) {
       for (const socket of socketsOf(accountId)) {
         if (socket.data.deviceId !== null && socket.data.deviceId !== except) socket.emit(event, payload);
@@ -57,7 +57,7 @@ export function createLiveSockets(admits: Admission) {
       for (const socket of socketsOf(accountId)) if (socket.data.sessionId === sessionId) socket.disconnect(true);
     },
 
-    /** Drops all lines without a word, as a lost network does. */
+    /** Closes all connections abruptly, as a network failure does. */
     drop() {
       for (const socket of server?.sockets.sockets.values() ?? []) socket.conn.close();
     },

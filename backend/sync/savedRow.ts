@@ -11,12 +11,12 @@ function titleOf({ imdbId, mediaType: type, season, episode }: HistorySave) {
 
 export const keyOfSave = (body: HistorySave) => keyOf(titleOf(body));
 
-/** What a device's save makes of the row that the account has. What the save leaves out stays as it was. */
+/** Merges a device's save into the stored row `before`. */
 export function savedRow(body: HistorySave, before: HistoryRow | undefined, now: string): HistoryRow {
   const durationSeconds = Math.max(1, body.durationSeconds ?? 1);
   const progressSeconds = Math.min(durationSeconds, Math.max(0, body.progressSeconds ?? 0));
   const currentTime = body.currentTime ?? progressSeconds;
-  // Begun since, and not seen to its end.
+  // Playing part of a marked title keeps the mark.
   const isStillMark = before?.isMark === true && currentTime / durationSeconds < WATCHED_RATIO;
   const isMark = body.isMark === true || isStillMark;
   const knowsNext = 'nextEp' in body || body.isSeriesFinale === true || !before;
@@ -46,7 +46,7 @@ export function savedRow(body: HistorySave, before: HistoryRow | undefined, now:
     if (body[field] !== undefined && body[field] !== null) row[field] = body[field];
   }
   if (!before || !isWatched(before) || isWatched(row)) return row;
-  // Beginning something again does not make it unwatched.
+  // Starting a watched title again does not make it unwatched.
   return {
     ...row,
     progress: before.progress,

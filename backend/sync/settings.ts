@@ -5,14 +5,14 @@ import type { SettingsPush } from './syncBodies';
 
 export type Settings = ReturnType<typeof createSettings>;
 
-/** Each profile's settings, kept as the app sent them: what they mean is the app's matter. */
+/** Each profile's settings, stored as the app sends them. */
 export function createSettings(store: Store, changes: Changes) {
   const settings = store.table<Record<string, unknown>>('settings');
   const get = (profileId: string) => settings.get(profileId, 'values') ?? null;
 
   return {
     get,
-    /** An app that does not name what was changed means the whole record. */
+    /** Without `changed`, replaces all settings. */
     push(writer: Writer, profileId: string, { settings: sent, changed }: Omit<SettingsPush, 'profileId'>) {
       const before = get(profileId);
       const named = Object.entries(sent).filter(([name]) => changed?.includes(name));
@@ -20,7 +20,7 @@ export function createSettings(store: Store, changes: Changes) {
       if (isDeepStrictEqual(before, values)) return;
       settings.set(profileId, 'values', values);
       changes.record(writer, { profileId, resource: 'settings', resourceId: profileId });
-      changes.tell(writer, { resource: 'settings', profileId, data: { values } });
+      changes.emit(writer, { resource: 'settings', profileId, data: { values } });
     },
   };
 }

@@ -8,12 +8,12 @@ const MAX_ID_LENGTH = 20;
 
 export const TitleId = v.pipe(Text, v.nonEmpty('invalidImdbId'), v.maxLength(MAX_ID_LENGTH, 'invalidImdbId'));
 
-/** A write that says when it was made. */
+/** `clientUpdatedAt`: when the device made the change. */
 export const Dated = v.object({ clientUpdatedAt: OptionalText });
-/** `isMark` takes back what was only marked as watched, and leaves what was played. */
+/** `isMark`: removes only the watched mark, and keeps what was played. */
 export const HistoryRemoval = v.object({ ...Dated.entries, isMark: Flag });
 
-/** Fields that are not listed travel with the title. */
+/** Fields that are not listed are stored as sent. */
 const LibraryTitle = v.looseObject({
   imdbId: v.pipe(v.string(), v.nonEmpty(), v.maxLength(MAX_ID_LENGTH)),
   type: v.picklist(['movie', 'series']),
@@ -26,7 +26,7 @@ const LibraryTitle = v.looseObject({
   watchlist: Flag,
   isFavorite: Flag,
   watched: Flag,
-  /** When each mark was changed. Without this the whole row counts as changed. */
+  /** When each mark changed. Without it, all marks count as changed. */
   changed: v.optional(v.record(v.string(), v.string())),
 });
 export type LibraryTitle = v.InferOutput<typeof LibraryTitle>;
@@ -60,7 +60,7 @@ export const HistorySave = v.object({
   subtitleId: OptionalText,
   subtitleOffset: OptionalNumber,
   audioTrackId: OptionalText,
-  /** Marked as watched without any playing. */
+  /** Marked as watched without being played. */
   isMark: Flag,
 });
 export type HistorySave = v.InferOutput<typeof HistorySave>;
@@ -83,7 +83,7 @@ export type EpisodeMarks = v.InferOutput<typeof EpisodeMarks>;
 export const SettingsPush = v.object({
   profileId: Text,
   settings: AnyObject,
-  /** The names of those that the device changed. */
+  /** Names of the settings that the device changed. */
   changed: v.optional(v.array(v.string())),
 });
 export type SettingsPush = v.InferOutput<typeof SettingsPush>;
@@ -98,5 +98,5 @@ const SentAddon = v.object({
 });
 export type SentAddon = v.InferOutput<typeof SentAddon>;
 
-/** `readAt` names the list that the device has changed. Older apps do not say it. */
+/** `readAt`: the `serverTime` of the list that the device has changed. Older apps omit it. */
 export const AddonList = v.object({ addons: v.optional(v.array(SentAddon), []), readAt: OptionalText });

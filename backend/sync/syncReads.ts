@@ -16,7 +16,7 @@ export interface SyncReadServices {
   history: History;
 }
 
-/** What a device asks for to come up to date: all of a profile, or what changed since it last asked. */
+/** Brings devices up to date, with a full snapshot of a profile or the changes since the last request. */
 export function createSyncReads(services: SyncReadServices) {
   const { clock, changes, profiles, settings, addons, library, history } = services;
 
@@ -43,7 +43,7 @@ export function createSyncReads(services: SyncReadServices) {
     },
 
     revisions({ accountId }: Writer, profileId: string, after: number | undefined, limit = 100) {
-      // A number that this account never reached comes from a device that knew other data under this name.
+      // The device has a revision that this account never reached, for example after a backup was restored.
       if (after === undefined || after > changes.highest(accountId)) {
         return { success: true, code: 'full_snapshot_required', data: [], nextRevision: 0, hasMore: false };
       }
@@ -77,7 +77,7 @@ export function createSyncReads(services: SyncReadServices) {
           library: records('library'),
           history: records('history'),
           collections: [],
-          // A device that asks here takes a snapshot as well, and that one has the settings.
+          // Devices that use this route also request a snapshot, which has the settings.
           settings: null,
           deletions: changed
             .filter(({ deleted }) => deleted)

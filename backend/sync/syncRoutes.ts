@@ -8,7 +8,7 @@ import type { ProfileOfCall } from '../profiles/profileOfCall';
 import { AddonList, LibraryPush, SettingsPush } from './syncBodies';
 import { createSyncReads, type SyncReadServices } from './syncReads';
 
-/** A thousand titles, or dozens of add-ons with all their catalogues. */
+/** Enough for a thousand titles, or for dozens of add-ons with all their catalogues. */
 const LIST_BYTES = 16 * 1024 * 1024;
 const SETTINGS_BYTES = 1024 * 1024;
 
@@ -17,7 +17,7 @@ interface SyncServices extends SyncReadServices {
   requireAccount: RequireAccount;
 }
 
-/** The account's side of "/sync": whole copies and changes out, a device's library, settings and add-ons in. */
+/** Routes under "/sync": devices read snapshots and changes, and write their library, settings and add-ons. */
 export function syncRoutes(services: SyncServices) {
   const { settings, addons, library, profileOf, requireAccount } = services;
   const reads = createSyncReads(services);
@@ -48,7 +48,7 @@ export function syncRoutes(services: SyncServices) {
     return respond(context);
   });
 
-  // Manifests make this list long, so it stands in the body once: where apps look for it.
+  // Manifests make this list long, so the body has it only once, unlike with `respondFlat`.
   routes.get('/addons', (context) => context.json({ success: true, ...addons.read(context.var.caller.accountId) }));
   routes.put('/addons', async (context) => {
     const body = await readBody(context, AddonList, LIST_BYTES);

@@ -37,7 +37,7 @@ interface UserServices {
   requireAccount: RequireAccount;
 }
 
-/** The single writes to a profile's library and history, as they happen. */
+/** Routes for single changes to a profile's library and history. */
 export function userRoutes(services: UserServices) {
   const { clock, accounts, profileOf, library, history, dismissals, viewings, requireAccount } = services;
   const routes = new Hono<SignedIn>();
@@ -45,7 +45,7 @@ export function userRoutes(services: UserServices) {
 
   routes.get('/profile', (context) => respond(context, publicAccount(accounts.get(context.var.caller.accountId))));
 
-  // Nothing puts a title on this list: the app only reads it.
+  // Always empty: the app reads this list, but has no way to add to it.
   routes.get('/library/calendar-hidden', (context) => {
     profileOf(context);
     return respond(context, { imdbIds: [] });
@@ -84,7 +84,7 @@ export function userRoutes(services: UserServices) {
     }
     return context.json({ success: true, applied: true, data: outcome.row });
   });
-  // What a profile watches at this moment. Nobody asks for it here.
+  // The app reports what a profile is playing. The backend has no use for it.
   routes.post('/history/playing', async (context) => {
     profileOf(context, (await readBody(context, NowPlaying)).profileId);
     return respond(context);
@@ -109,7 +109,7 @@ export function userRoutes(services: UserServices) {
     viewings.clear(profileId);
     return respond(context);
   });
-  // An empty id must never read as "the whole history".
+  // An empty ID must not delete the whole history.
   routes.delete('/history/', () => {
     throw refusal(400, 'invalidImdbId');
   });

@@ -88,7 +88,7 @@ export function createSimulatedParty(seed = 1) {
       if (line || !isWanted) return;
       if (!network.up) return void clock.after(3000, attempt);
       const emit = (event: string, payload?: unknown) => carry('down', () => handlers.onEvent(event, wire(payload)));
-      line = backend.connect({ userId: handlers.handshake().token, sessionId, tell: emit });
+      line = backend.connect({ userId: handlers.handshake().token, sessionId, emit });
       for (const [event, ...values] of queue.splice(0)) send(event, ...values);
       handlers.onConnect();
     }
