@@ -4,7 +4,7 @@ import { guestSession } from '#/core/session/guestSession';
 import { setRootBackground } from '#/platform/device/screen';
 import { onBackPress } from '#/platform/input/back';
 import { mountRoot } from '#/platform/root';
-import { answerBack } from '#/ui/navigation/back';
+import { handleBackPress } from '#/ui/navigation/back';
 import { THEME_CATALOG } from '#/ui/theme/palettes';
 import { App } from './App';
 import { fetchScreen } from './navigation/screens';
@@ -17,6 +17,6 @@ export function startApp(): void {
   void flushPendingNativeCrashes();
   setRootBackground(THEME_CATALOG.nimbo.background0);
   // First to listen and so last to be asked, after dialogs.
-  onBackPress(answerBack);
+  onBackPress(handleBackPress);
   mountRoot(App);
 }

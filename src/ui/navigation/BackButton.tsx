@@ -9,7 +9,7 @@ interface BackButtonProps {
   onPress?: () => void;
 }
 
-/** The arrow in a screen's heading. It leaves the screen, unless the screen has a way back of its own. */
+/** The back arrow in a screen's heading. Leaves the screen unless `onPress` is given. */
 export function BackButton({ label = t('Go back'), onPress, ...more }: BackButtonProps) {
   const navigation = useRootNavigation();
   return <RoundButton icon={ArrowLeft} label={label} {...more} onPress={onPress ?? (() => navigation.goBack())} />;

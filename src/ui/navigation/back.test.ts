@@ -1,12 +1,12 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { BackPress } from '#/platform/input/back';
-import { addBackStep, answerBack } from './back';
+import { addBackStep, handleBackPress } from './back';
 
-/** What is open, and what became of a press. */
-const app = vi.hoisted(() => ({ overlays: 0, search: '', screens: ['MainTabs'], tab: 'Home', told: [] as string[] }));
+/** Simulated app state, and the toasts shown. */
+const app = vi.hoisted(() => ({ overlays: 0, search: '', screens: ['MainTabs'], tab: 'Home', toasts: [] as string[] }));
 
 vi.mock('#/ui/overlay/overlayStack', () => ({ closeTopOverlay: () => app.overlays > 0 && app.overlays-- > 0 }));
-vi.mock('#/platform/toast', () => ({ showSystemToast: (text: string) => app.told.push(text) }));
+vi.mock('#/platform/toast', () => ({ showSystemToast: (text: string) => app.toasts.push(text) }));
 vi.mock('./navigationRef', () => ({
   navigationRef: {
     isReady: () => true,
@@ -19,8 +19,8 @@ vi.mock('./navigationRef', () => ({
   },
 }));
 
-const open = { overlays: 1, search: 'ember', screens: ['MainTabs', 'Metadata'], tab: 'Search', told: [] };
-const press = (by: BackPress) => [answerBack(by), app.overlays, app.search, app.screens.length, app.tab];
+const open = { overlays: 1, search: 'ember', screens: ['MainTabs', 'Metadata'], tab: 'Search', toasts: [] };
+const press = (by: BackPress) => [handleBackPress(by), app.overlays, app.search, app.screens.length, app.tab];
 
 beforeEach(() => {
   vi.useFakeTimers();
@@ -38,22 +38,22 @@ test('back closes what is open from the top down, leads over Home and asks befor
   expect(press('button')).toEqual([true, 0, '', 2, 'Search']);
   expect(press('button')).toEqual([true, 0, '', 1, 'Search']);
   expect(press('button')).toEqual([true, 0, '', 1, 'Home']);
-  expect([answerBack('button'), app.told]).toEqual([true, ['Press back again to exit']]);
+  expect([handleBackPress('button'), app.toasts]).toEqual([true, ['Press back again to exit']]);
   vi.advanceTimersByTime(2001);
-  expect([answerBack('button'), app.told.length]).toEqual([true, 2]);
+  expect([handleBackPress('button'), app.toasts.length]).toEqual([true, 2]);
   app.overlays = 1;
-  expect([answerBack('button'), answerBack('button'), app.told.length]).toEqual([true, true, 3]);
+  expect([handleBackPress('button'), handleBackPress('button'), app.toasts.length]).toEqual([true, true, 3]);
   vi.advanceTimersByTime(2000);
-  expect(answerBack('button')).toBe(false);
+  expect(handleBackPress('button')).toBe(false);
 });
 
 test('Escape closes what is open, and then does nothing', () => {
   for (let presses = 0; presses < 3; presses++) press('escape');
   expect([press('escape'), press('escape')]).toEqual(Array(2).fill([true, 0, '', 1, 'Search']));
-  expect(app.told).toEqual([]);
+  expect(app.toasts).toEqual([]);
 });
 
-test('the first screen of all is left at once', () => {
+test('back on the sign-in screen exits at once', () => {
   Object.assign(app, { overlays: 0, search: '', screens: ['Auth'], tab: 'Home' });
-  expect(answerBack('button')).toBe(false);
+  expect(handleBackPress('button')).toBe(false);
 });

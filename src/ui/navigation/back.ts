@@ -5,7 +5,7 @@ import { showSystemToast } from '#/platform/toast';
 import { closeTopOverlay } from '#/ui/overlay/overlayStack';
 import { navigationRef } from './navigationRef';
 
-/** What back undoes on a screen before it leaves it, such as a search. */
+/** Something that back undoes on a screen before leaving it, such as a search. */
 export interface BackStep {
   has(): boolean;
   run(): void;
@@ -13,9 +13,9 @@ export interface BackStep {
 
 const EXIT_CONFIRM_WINDOW_MS = 2000;
 
-/** Of the screen in use. */
+/** Steps of the focused screen. */
 const steps = new Set<BackStep>();
-/** When Home asked for a second press; nothing once a press has meant something else. */
+/** When the exit toast was shown. Any other back press clears it. */
 let askedAt: number | undefined;
 
 export function addBackStep(step: BackStep): Unsubscribe {
@@ -24,10 +24,10 @@ export function addBackStep(step: BackStep): Unsubscribe {
 }
 
 /**
- * What a press of back means: it closes what lies over the screen, undoes the screen's own step, or leaves the screen.
- * The way out of the app leads over Home, which asks once more. Escape only closes: no tab is left by it.
+ * Closes the top overlay, else runs the screen's back step, else leaves the screen. Leaving the app goes via Home and
+ * takes a second press. Escape never leaves a tab. Returns false if the app should exit.
  */
-export function answerBack(press: BackPress): boolean {
+export function handleBackPress(press: BackPress): boolean {
   const wasAskedAt = askedAt;
   askedAt = undefined;
   if (closeTopOverlay()) return true;

@@ -1,13 +1,13 @@
-/** The sources that failed, one after the other, before the one now playing or asked for. */
+/** Sources that failed before the one now playing or requested. */
 export interface FailedSources {
-  /** Every address once, in the order of failure. */
+  /** Unique URLs in order of failure. */
   urls: string[];
-  /** Of those that had an info hash: the hash and the file index. */
+  /** Info hash and file index of each failed torrent. */
   keys: string[];
-  /** What the viewer was told about the latest failure. */
+  /** The message shown for the latest failure. */
   reason?: string;
-  /** How the first failure was reported. */
+  /** The first failure's type, for reports. */
   firstType?: string;
-  /** The viewer is choosing from the list that marks the dead link. */
+  /** The user is choosing from the list in which dead links are marked. */
   viaDeadLinkList?: boolean;
 }

@@ -1,7 +1,7 @@
 import { createNavigationContainerRef } from '@react-navigation/native';
 import type { RootRoute, RootRoutes } from './routes';
 
-/** The navigator for code outside its screens. Before it is ready every request is dropped. */
+/** The navigator for code outside its screens. The functions below do nothing until it is ready. */
 export const navigationRef = createNavigationContainerRef<RootRoutes>();
 
 type RouteArguments<Name extends RootRoute> = undefined extends RootRoutes[Name]
@@ -20,7 +20,7 @@ function resetTo(name: RootRoute): void {
 export const resetToHome = () => resetTo('MainTabs');
 export const resetToProfileSelect = () => resetTo('ProfileSelect');
 
-/** Whoever signs out is led here more than once; what they have begun to type by then stays. */
+/** Signing out calls this more than once. Later calls do nothing, which keeps text already typed in the form. */
 export function resetToAuth(): void {
   const routes = navigationRef.isReady() ? navigationRef.getRootState()?.routes : undefined;
   if (routes?.length !== 1 || routes[0]?.name !== 'Auth') resetTo('Auth');

@@ -13,7 +13,7 @@ import type { SourcesLaunch } from './sourcesLaunch';
 import type { StreamFileHints } from './streamFileHints';
 
 export interface MetadataRouteParams {
-  /** As add-ons and the backend know the title: an IMDb id or an add-on's own. */
+  /** An IMDb id, or an add-on's own id. */
   id: string;
   /** "movie", "series" or another type that an add-on declares. */
   type: string;
@@ -21,14 +21,14 @@ export interface MetadataRouteParams {
   season?: number;
 }
 
-/** How an episode is kept in the history and told to the trackers, where its own id does not say so. */
+/** Identifies an episode in the history and for trackers, if its own id doesn't. */
 interface EpisodeTracking {
   season?: number;
   episode?: number;
   trackingImdbId?: string;
-  /** The episode has no IMDb id to keep it under. */
+  /** The episode has no IMDb id, so it isn't saved to the history. */
   untracked?: boolean;
-  /** The catalogue, its id of the title and the episode's number, joined by colons. */
+  /** The episode in an anime catalogue, as "namespace:id:episode". */
   anime?: string;
 }
 
@@ -47,7 +47,7 @@ interface TrackChoices {
   initialAudioTrackId?: string;
 }
 
-/** The release that was played last, so that the same one can be found again. */
+/** The release that was played last, used to find it again. */
 interface SavedSource {
   torrentInfoHash?: string;
   torrentFileIdx?: number;
@@ -65,21 +65,21 @@ export interface StreamsRouteParams extends EpisodeTracking, TitleArt, TrackChoi
   /** Seconds. */
   resumeTime?: number;
   launch?: SourcesLaunch;
-  /** What plays next was played from a media server before, which is waited for. */
+  /** The title was last played from a media server, so automatic playback waits for that search. */
   preferServer?: boolean;
   partyMatchKey?: string;
   partyMatchToken?: string;
 }
 
-/** Which row of the sources list plays. */
+/** The row of the sources list that plays. */
 export interface SourcePick {
   index: number;
   total: number;
-  /** False when the app picked it. */
+  /** False if the app picked it. */
   byViewer: boolean;
 }
 
-/** Fixed for the life of a player. Another source that needs other parameters replaces the route. */
+/** Don't change while the player is mounted. A source that needs other parameters replaces the route. */
 export interface PlayerRouteParams extends EpisodeTracking, TitleArt, TrackChoices, SavedSource {
   /** A web address, or the "file://" path of a download. */
   uri: string;
@@ -90,7 +90,7 @@ export interface PlayerRouteParams extends EpisodeTracking, TitleArt, TrackChoic
   episodeId?: string;
   episodeTitle?: string;
   headers?: Record<string, string>;
-  /** Headers of the answer that a proxying add-on asked for. */
+  /** Response headers that the add-on wants the stream to have. */
   responseHeaders?: Record<string, string>;
   videoType?: 'hls' | 'dash' | 'progressive';
   /** Seconds. */
@@ -102,9 +102,9 @@ export interface PlayerRouteParams extends EpisodeTracking, TitleArt, TrackChoic
   preferredEngine?: 'exo' | 'mpv';
   /** The sources screen opened the player by itself, so both close together. */
   fromAutoResume?: boolean;
-  /** The address was remembered, not asked for. */
+  /** `uri` comes from the link cache. */
   fromLinkCache?: boolean;
-  /** After a failure the same release is looked for again. */
+  /** After a failure, the app searches for the same release again. */
   recoverWithSourceHints?: boolean;
   failedSources?: FailedSources;
   sourcePick?: SourcePick;
@@ -126,29 +126,29 @@ interface LibraryRowRouteParams {
 
 interface BrowseCatalogRouteParams {
   title: string;
-  /** Of the catalogue row to open. */
+  /** Key of the catalogue row to open. */
   rowKey?: string;
   genre?: string;
 }
 
 type NoParams = undefined;
 
-/** A type and not an interface, because the navigator wants an index signature. */
+/** A type, not an interface, because the navigator needs an index signature. */
 export type TabRoutes = {
   Home: NoParams;
   Search: NoParams;
   Library: NoParams;
   Calendar: NoParams;
-  /** With the page to open in place of the list. */
+  /** The page to open instead of the list. */
   Settings: { page: 'connections' } | undefined;
 };
 
 export type RootRoutes = {
-  /** With what the form is to begin with. */
+  /** Initial values of the form. */
   Auth: ({ mode?: 'signup' } & Partial<SignUpNames>) | undefined;
-  /** Right after a sign-up, with what the form goes back to if the address was mistyped. */
+  /** Shown after sign-up. The names refill the form if the user returns to correct the email address. */
   EmailVerification: SignUpNames | undefined;
-  /** Without a mode it asks who is watching, on the way into the app. */
+  /** Without `mode`, the app starts here and asks who is watching. */
   ProfileSelect: { mode?: 'switch' | 'manage' } | undefined;
   MainTabs: NavigatorScreenParams<TabRoutes> | undefined;
   Metadata: MetadataRouteParams;
@@ -157,9 +157,9 @@ export type RootRoutes = {
   LibraryRow: LibraryRowRouteParams;
   Streams: StreamsRouteParams;
   Player: PlayerRouteParams;
-  /** `focusAdd` opens it with the cursor in the field for a new add-on. */
+  /** `focusAdd` focuses the field for a new add-on. */
   Addons: { focusAdd?: boolean } | undefined;
-  /** `linkSeq` grows with every link, so that the same one opened twice is heard twice. */
+  /** `linkSeq` increases with every link, so that opening the same link twice takes effect twice. */
   WatchParty: { linkCode?: string; linkConfirmed?: boolean; linkSeq?: number } | undefined;
   WatchPartyLobby: NoParams;
   Friends: { addCode?: string; addConfirmed?: boolean; linkSeq?: number } | undefined;
@@ -174,7 +174,7 @@ export type TabRoute = keyof TabRoutes;
 export type RootRoute = keyof RootRoutes;
 
 type StackEvents = {
-  /** The last frame of a screen's coming or going. */
+  /** A screen has finished opening or closing. */
   transitionEnd: { data: { closing: boolean } };
 };
 
@@ -188,16 +188,13 @@ export type RootNavigation = NavigationProp<
 > &
   StackActionHelpers<RootRoutes>;
 
-/**
- * The stack of screens, from any screen: a tab reaches the stack that it lies in. `navigate` opens a screen, `push`
- * another one of the same kind, `goBack`, `replace`, `popTo` and `reset` do what they say.
- */
+/** The root stack, also from inside a tab. */
 export function useRootNavigation(): RootNavigation {
   const navigation = useNavigation<RootNavigation>();
   return navigation.getParent<RootNavigation | undefined>() ?? navigation;
 }
 
-/** The parameters that this screen was opened with: `useRouteParams<'Metadata'>()`. */
+/** This screen's route parameters, as in `useRouteParams<'Metadata'>()`. */
 export function useRouteParams<Name extends RootRoute>(): RootRoutes[Name] {
   return useRoute<RouteProp<RootRoutes, Name>>().params as RootRoutes[Name];
 }

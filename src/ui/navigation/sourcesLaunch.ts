@@ -1,19 +1,21 @@
 import type { FailedSources } from './failedSources';
 
-/** What the sources screen is opened for. Without one the profile's settings decide whether a source starts by itself. */
+/**
+ * Why the sources screen was opened. If undefined, the profile's settings decide whether a source starts automatically.
+ */
 export type SourcesLaunch =
   /**
-   * To go on: with the release or the party's file that the parameters name, or else as the settings say. An address that
-   * was chosen a moment ago tells one file from others of that name.
+   * Resumes the release or watch-party file given in the route's parameters, or else follows the settings. `chosenUrl`
+   * tells files with the same name apart.
    */
   | { kind: 'resume'; chosenUrl?: string }
-  /** The best source starts, whatever the settings say. One that is like the release of the episode before is the best. */
+  /** Starts the best source regardless of the settings, preferring one like `previousRelease`. */
   | { kind: 'best'; previousRelease?: string }
-  /** The player goes on to the next episode, with the same release where that has it. */
+  /** The player continues with the next episode, in the same release if available. */
   | { kind: 'nextEpisode'; previousRelease?: string }
-  /** The viewer wants to choose, and nothing starts by itself. The rows of dead links are marked. */
+  /** The user wants to choose, so nothing starts automatically. Dead links are marked. */
   | { kind: 'choose'; deadLinks?: FailedSources }
-  /** The source has just failed in the player, and the same release is looked for again. */
+  /** The source failed in the player, which now searches for the same release again. */
   | { kind: 'findAgain'; failedUrl: string; wasPickedByApp: boolean }
-  /** The player asks for the source after these. */
+  /** The player asks for the source after the failed ones. */
   | { kind: 'nextSource'; failed: FailedSources };

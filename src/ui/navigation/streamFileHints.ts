@@ -1,4 +1,4 @@
-/** What a stream's own hints say about its file: enough to find subtitles that were made for it. */
+/** Details of a stream's file from its add-on, used to find matching subtitles. */
 export interface StreamFileHints {
   filename?: string;
   /** Bytes. */

@@ -6,7 +6,7 @@ interface SavedTracks {
   audioTrackId?: string | null | undefined;
 }
 
-/** The sound and subtitles of a film that was left, for the one that begins with them. */
+/** Route parameters that start a film with saved audio and subtitle tracks. */
 export const trackParams = ({ subtitleId, subtitleOffset, audioTrackId }: SavedTracks) =>
   omitNullish({
     initialSubtitleId: subtitleId,

@@ -2,10 +2,10 @@ import { useFocusEffect } from '@react-navigation/native';
 import { useCallback, useEffectEvent } from 'react';
 import { addBackStep, type BackStep } from './back';
 
-/** For a screen with a step of its own. All others are left in the same way, without a word of theirs. */
+/** Lets a screen undo something, such as a search, before back leaves it. */
 export function useBackStep(step: BackStep): void {
   const has = useEffectEvent(step.has);
   const run = useEffectEvent(step.run);
-  // The navigator listens anew for every new function.
+  // Memoized, because `useFocusEffect` subscribes again for every new function.
   useFocusEffect(useCallback(() => addBackStep({ has: () => has(), run: () => run() }), []));
 }

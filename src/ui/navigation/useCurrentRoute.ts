@@ -11,5 +11,5 @@ function subscribe(onChange: () => void) {
 const currentRoute = (): string | undefined =>
   navigationRef.isReady() ? navigationRef.getCurrentRoute()?.name : undefined;
 
-/** The name of the screen on top, for hosts outside the navigator; nothing until it is ready. */
+/** Name of the top screen, for components outside the navigator. Undefined until the navigator is ready. */
 export const useCurrentRoute = () => useSyncExternalStore(subscribe, currentRoute);

@@ -3,7 +3,7 @@ import { useEffect } from 'react';
 import { chainRoutesToDrop } from './browseChain';
 import type { RootNavigation } from './routes';
 
-/** For screens that lead from one to the next without an end. */
+/** Drops the oldest pages of a long browse chain from the stack whenever a screen has opened. */
 export function useTrimBrowseChain(): void {
   const navigation = useNavigation<RootNavigation>();
   useEffect(

@@ -10,12 +10,12 @@ import { motion } from '#/ui/theme/motion';
 
 const CLOSE_DISTANCE = 96;
 const CLOSE_VELOCITY = 800;
-/** What an unsteady hand moves a mouse while it clicks. */
+/** A mouse may move this far during a click. */
 const SLIP = 24;
 const CLOSING = easingOf(motion.emphasizedAccelerate);
 const backDuration = motion.overlayDurations.out;
 
-/** Content of a sheet that follows the finger downwards, and asks to close when it was pulled far or flung. */
+/** Sheet content that can be dragged down. Calls `onClose` after a long drag or a fast flick. */
 export function DragToClose({ onClose, children }: { onClose: () => void; children: ReactNode }) {
   const content = useRef<ComponentRef<typeof View>>(null);
   useEffect(() => keepPullsFromLists(content.current), []);
@@ -28,7 +28,7 @@ export function DragToClose({ onClose, children }: { onClose: () => void; childr
     failOffsetX: [-16, 16],
     onBegin: (event) => {
       'worklet';
-      // From where the finger came down, so that the way it took to count as a drag is part of the drag.
+      // Measured from the touch, so that the distance before the gesture activated counts too.
       fingerY.set(event.absoluteY);
     },
     onUpdate: (event) => {

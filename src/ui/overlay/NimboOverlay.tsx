@@ -15,10 +15,13 @@ import { useOverlayPhase } from './useOverlayPhase';
 
 export interface NimboOverlayProps {
   visible: boolean;
-  /** The user asks to close: back, a press beside the surface, a sheet pulled down. The owner then ends `visible`. */
+  /**
+   * Called on back, on a press outside the surface, and when a sheet is dragged down. The owner then sets `visible` to
+   * false.
+   */
   onRequestClose?: () => void;
   variant?: OverlayVariant;
-  /** Without it, touches beside the surface reach the views beneath. */
+  /** If false, touches outside the surface reach the views beneath. */
   dismissOnScrimPress?: boolean;
   draggable?: boolean;
   blurBehind?: boolean;
@@ -31,21 +34,22 @@ export interface NimboOverlayProps {
   backdrop?: ReactNode;
   surfaceStyle?: StyleProp<ViewStyle>;
   containerStyle?: StyleProp<ViewStyle>;
-  /** What a screen reader calls it. */
   'aria-label'?: string;
-  /** Where one question can follow another in the open surface: the next is as new to a finger and the keyboard as the first. */
+  /**
+   * Identifies the question in a surface that can show several. A new one resets focus and again ignores early presses.
+   */
   question?: string;
   children?: ReactNode;
 }
 
-/** The one modal surface: every sheet, dialog, side panel and menu is one of these with content inside. */
+/** The base of all sheets, dialogs, side panels and menus. */
 export function NimboOverlay({ children, ...props }: NimboOverlayProps) {
   const { variant = 'sheet', draggable = true, blurBehind = true, onRequestClose } = props;
   const Frame = useContentFrame(variant === 'sheet' && draggable);
   const visible = props.visible && Frame !== null;
   const { phase, ...events } = useOverlayPhase(visible, variant);
 
-  // What was last shown stays until the overlay has left, even if the owner clears the data behind it at once.
+  // Keeps the last content until the closing animation ends, even if the owner clears its data at once.
   const [shownChildren, setShownChildren] = useState(children);
   if (visible && shownChildren !== children) setShownChildren(children);
 
@@ -102,7 +106,7 @@ function OverlayBody({
   }, [asks]);
   useEffect(() => (asks ? holdFocus(surface.current) : undefined), [asks]);
   useEffect(() => onTransitionEnd(surface.current, onMoved), [onMoved]);
-  // On each layer: one that passes touches through hands them to its children, whatever lies around it.
+  // Set on each layer: a `box-none` view makes its children touchable, even inside a `none` view.
   const touches = isOpen ? styles.passThrough : styles.untouchable;
 
   return (
@@ -162,7 +166,7 @@ const styles = StyleSheet.create({
   fill: StyleSheet.absoluteFill,
   passThrough: { pointerEvents: 'box-none' },
   untouchable: { pointerEvents: 'none' },
-  // Beneath all content, also what the browser does not count as positioned, such as text fields.
+  // Under all content, even elements without a CSS position, such as text fields.
   plate: { pointerEvents: 'none', zIndex: -1 },
   unclipped: { overflow: 'visible' },
 });

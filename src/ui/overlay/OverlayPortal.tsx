@@ -17,16 +17,18 @@ import { backdropSourceOnTop, type OverlayContent, type OverlayStack } from './o
 export const OverlayStackContext = createContext<OverlayStack | null>(null);
 
 interface OverlayPortalProps {
-  /** Whether the content is drawn at all. */
+  /** Whether the content is rendered. Stays true during the closing animation. */
   visible: boolean;
-  /** False while the content is still drawn on its way out. */
+  /** False during the closing animation. */
   open?: boolean;
   onRequestClose?: () => void;
   blurBehind?: boolean;
   children: ReactNode;
 }
 
-/** Draws its children above the whole app, as one layer of the overlay stack; without a stack, right here. */
+/**
+ * Renders its children above the whole app, as a layer of the overlay stack. Without a stack, renders them in place.
+ */
 export function OverlayPortal({
   visible,
   open = visible,
@@ -38,7 +40,7 @@ export function OverlayPortal({
   useLayoutEffect(() => (visible ? addOpenOverlay() : undefined), [visible]);
   if (!stack) {
     return visible ? (
-      // On its way out it has been answered, and the back button means what lies beneath.
+      // During the closing animation, the back button belongs to the layer beneath.
       <LayerInPlace onRequestClose={open ? onRequestClose : undefined} blurBehind={blurBehind}>
         {children}
       </LayerInPlace>
@@ -59,7 +61,7 @@ export function OverlayPortal({
 let lastPortalId = 0;
 const nextPortalId = () => ++lastPortalId;
 
-/** Before paint, so that a text field in an overlay gets its new value in the same step as one on a screen. */
+/** Updates the stack before paint, so that a text field in an overlay gets its new value as soon as one on a screen. */
 function StackedLayer({
   stack,
   content,
@@ -72,7 +74,7 @@ function StackedLayer({
   const wasShown = useRef(false);
 
   useLayoutEffect(() => {
-    // What changes while it is hidden is nobody's business until it shows again.
+    // Changes while hidden aren't published.
     if (!shown && !wasShown.current) return;
     wasShown.current = shown;
     stack.getState().set(id, { content, onRequestClose, blurBehind, shown, open });
@@ -83,7 +85,7 @@ function StackedLayer({
 }
 
 function LayerInPlace({ onRequestClose, blurBehind, children }: Omit<OverlayPortalProps, 'visible' | 'open'>) {
-  // What lay on top when it opened: an overlay that opens later lies above it and is not behind it.
+  // The top layer at mount. Overlays that open later lie above this one.
   const [source] = useState(backdropSourceOnTop);
   const isClosable = onRequestClose !== undefined;
   const close = useEffectEvent(() => {

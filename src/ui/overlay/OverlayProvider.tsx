@@ -6,8 +6,8 @@ import { OverlayStackContext } from './OverlayPortal';
 import { BLUR_SOURCE_ID, createOverlayStack, overlaySourceId, showStack, sourcesOf } from './overlayStack';
 
 /**
- * Draws the app and, above it, every sheet, dialog, panel and menu that components anywhere in it have opened.
- * Their content is drawn here: it sees the state holders around this provider, not what surrounds the opener.
+ * Renders the app and, above it, all open sheets, dialogs, panels and menus. Their content gets the contexts around
+ * this provider, not those around the component that opened it.
  */
 export function OverlayProvider({ children }: { children: ReactNode }) {
   const [stack] = useState(createOverlayStack);

@@ -6,10 +6,9 @@ interface BackdropLayer {
 }
 
 /**
- * Which view each layer's live blur copies, and which one a layer on top of all would copy.
- * A layer copies what lies just beneath it: the app, or the newest open closable layer below. An open closable layer
- * that does not blur ends the chain, and nothing above it blurs. A layer that is leaving still copies, but nobody
- * copies it, so what opens meanwhile is not left with a picture of something gone.
+ * Finds the view that each layer blurs, and the one that a new top layer would blur (`onTop`): the newest open closable
+ * layer beneath, or else the app. An open closable layer that doesn't blur ends the chain, and nothing above it blurs.
+ * A closing layer still blurs, but isn't a source, since it is about to disappear.
  */
 export function backdropSources(
   layers: readonly BackdropLayer[],

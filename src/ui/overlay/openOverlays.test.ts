@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest';
 import { addOpenOverlay, queueOverlay } from './openOverlays';
 
-it('opens what comes by itself one at a time, once nothing else is open', () => {
+it('opens queued overlays one at a time, once no other is open', () => {
   const opened: string[] = [];
   const wait = (name: string) => queueOverlay(() => opened.push(name));
   const closeMenu = addOpenOverlay();
@@ -14,10 +14,10 @@ it('opens what comes by itself one at a time, once nothing else is open', () => 
   expect(opened).toEqual([]);
   withdraw();
   closeDialog();
-  expect(opened, 'the update has its turn before it is drawn').toEqual(['update']);
+  expect(opened, 'the update is opened, but not rendered yet').toEqual(['update']);
   const closeUpdate = addOpenOverlay();
   closeUpdate();
   expect(opened).toEqual(['update', 'report']);
   giveUp();
-  expect(opened, 'what never came to be drawn holds up nobody').toEqual(['update', 'report', 'offer']);
+  expect(opened, 'an overlay that was never rendered does not block the queue').toEqual(['update', 'report', 'offer']);
 });

@@ -1,11 +1,11 @@
 import { useEffect, useState } from 'react';
 import type { Unsubscribe } from '#/platform/subscription';
 
-/** Sheets, dialogs, panels and menus that are drawn, wherever in the app. */
+/** Number of rendered sheets, dialogs, panels and menus in the whole app. */
 let openCount = 0;
 /** Oldest first. */
 const waiting: (() => void)[] = [];
-/** Has its turn, but nothing of it is drawn yet. */
+/** Called already, but its overlay hasn't rendered yet. */
 let opening: (() => void) | undefined;
 
 function openNext(): void {
@@ -26,8 +26,8 @@ export function addOpenOverlay(): Unsubscribe {
 export const hasOpenOverlay = (): boolean => openCount > 0;
 
 /**
- * For what the app asks or tells by itself: it comes neither over nor under something that is open, where a finger may
- * be about to answer that. `open` is called once, and opens an overlay. The answer gives the place up.
+ * Queues an overlay that the app opens by itself, so that it doesn't get in the way of one that the user is about to
+ * press. `open` is called once no other overlay is open. Returns a function that leaves the queue.
  */
 export function queueOverlay(open: () => void): Unsubscribe {
   const own = () => open();
@@ -42,7 +42,7 @@ export function queueOverlay(open: () => void): Unsubscribe {
   };
 }
 
-/** Whether an overlay that comes by itself may show: from its turn on, for as long as it is wanted. */
+/** Whether a queued overlay may show: from its turn until `isWanted` is false. */
 export function useOverlayQueue(isWanted: boolean): boolean {
   const [isNext, setIsNext] = useState(false);
   if (isNext && !isWanted) setIsNext(false);

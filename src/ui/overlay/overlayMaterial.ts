@@ -3,7 +3,7 @@ import { mix, type ThemeColors, withAlpha } from '#/ui/theme/colors';
 
 export interface OverlayLook {
   blurBehind: boolean;
-  /** Where the blur lies: across the screen beneath the scrim, or inside the surface alone. */
+  /** The blurred area: the whole screen under the scrim, or only the surface. */
   blurScope: 'screen' | 'surface';
   material: boolean;
 }
@@ -13,7 +13,10 @@ const GLASS_BASE = '#15171b';
 /** Smoked glass with a hint of the theme. */
 const glassTint = (colors: ThemeColors): string => mix(GLASS_BASE, colors.elevatedBackground, 0.85);
 
-/** What is drawn for an overlay's look. The scrim is darker where the surface blurs alone: all around stays sharp. */
+/**
+ * Styles for an overlay's look. The scrim is darker if only the surface is blurred, because its surroundings stay
+ * sharp.
+ */
 export function overlayMaterial(
   { blurBehind, blurScope, material }: OverlayLook,
   colors: ThemeColors,
@@ -26,7 +29,7 @@ export function overlayMaterial(
   return {
     blursScreen: blurBehind && !surfaceBlur,
     scrimColor: surfaceBlur ? 'rgba(0, 0, 0, 0.48)' : blurBehind ? 'rgba(0, 0, 0, 0.38)' : colors.overlay,
-    /** Lies over a blur of the surface's own. */
+    /** Drawn over the blur inside the surface. */
     innerTint: material && tintIsInside ? tint : undefined,
     surface: material
       ? ({

@@ -6,8 +6,8 @@ import { motion } from '#/ui/theme/motion';
 export type OverlayVariant = 'sheet' | 'dialog' | 'panel' | 'raw';
 
 /**
- * placing: laid out, but still unseen. entering: on its way in. open: at rest, put there without a movement.
- * leaving: on its way out, and no longer open for anybody.
+ * placing: laid out, but still invisible. entering: animating in, and at rest afterwards. open: shown without an
+ * animation. leaving: animating out; no longer counts as open.
  */
 export type OverlayPhase = 'closed' | 'placing' | 'entering' | 'open' | 'leaving';
 
@@ -16,10 +16,10 @@ export const isOpenPhase = (phase: OverlayPhase): boolean => phase !== 'closed' 
 export const overlayTimings = (variant: OverlayVariant): { in: number; out: number } =>
   variant === 'dialog' ? motion.dialogDurations : motion.overlayDurations;
 
-/** Never quite opaque, so that the moving layer is not drawn anew in the moment it comes to rest. */
+/** Not quite opaque, which spares a repaint at the end of the animation. */
 const OPEN_REST = 254 / 255;
 
-/** A timing curve whose progress goes through `shape`, as a line of points that the browser runs on its own. */
+/** Applies `shape` to the progress of a Bézier curve. Returns points for a CSS `linear()` easing. */
 function shaped({ x1, y1, x2, y2 }: BezierCurve, shape: (progress: number) => number): TimingCurve {
   const steps = 24;
   const points = Array.from({ length: steps + 1 }, (_, step) => {
@@ -30,7 +30,7 @@ function shaped({ x1, y1, x2, y2 }: BezierCurve, shape: (progress: number) => nu
   return { points };
 }
 
-/** The fade lands a little before the movement, and the movement settles softly before its time is over. */
+/** The fade ends slightly before the movement, which settles softly. */
 const fades = (progress: number) => Math.min(1, progress / 0.97);
 const travels = (progress: number) => 1 - (1 - Math.min(1, progress / 0.9)) ** 2;
 
@@ -53,7 +53,7 @@ const panelPoses = (travel: number): Poses => ({
   after: [{ translateX: travel }],
 });
 
-/** A panel lies at the end of the line, which from right to left is the left edge. */
+/** Panels open at the end of the writing direction: on the left in right-to-left languages. */
 const PANEL_AT_LEFT = panelPoses(-motion.overlayTravel);
 
 const POSES: Record<OverlayVariant, Poses> = {

@@ -27,17 +27,23 @@ describe('the chain of blurs', () => {
   });
   it.each([
     ['no layers', [], [], {}, 'app'],
-    ['each copies the open one beneath it', [layer(1), layer(2)], [], { 1: 'app', 2: 'layer 1' }, 'layer 2'],
-    ['a sharp one ends the chain', [layer(1), layer(2, { blurBehind: false }), layer(3)], [], { 1: 'app' }, undefined],
-    ['nobody copies one that leaves', [layer(1), layer(2)], [1], { 1: 'app', 2: 'app' }, 'layer 2'],
+    ['each blurs the open one beneath it', [layer(1), layer(2)], [], { 1: 'app', 2: 'layer 1' }, 'layer 2'],
     [
-      'nor one without a way to close it',
+      'one without a blur ends the chain',
+      [layer(1), layer(2, { blurBehind: false }), layer(3)],
+      [],
+      { 1: 'app' },
+      undefined,
+    ],
+    ['a closing one is no source', [layer(1), layer(2)], [1], { 1: 'app', 2: 'app' }, 'layer 2'],
+    [
+      'one that cannot be closed is no source',
       [layer(1, { onRequestClose: undefined }), layer(2)],
       [],
       { 1: 'app', 2: 'app' },
       'layer 2',
     ],
-    ['a hidden one copies nothing', [layer(1, { shown: false, onRequestClose: undefined })], [], {}, 'app'],
+    ['a hidden one blurs nothing', [layer(1, { shown: false, onRequestClose: undefined })], [], {}, 'app'],
   ])('%s', (_, layers, leaving: number[], sources, onTop) => {
     const chain = backdropSources(
       layers,
@@ -56,7 +62,7 @@ describe('the stack', () => {
     for (const { id } of stack.getState().layers) stack.getState().remove(id);
   });
 
-  it('closes what opened last, wherever it was registered', () => {
+  it('closes the overlay that opened last, not the one that mounted last', () => {
     const closed: string[] = [];
     const { set, remove } = stack.getState();
     const closable = (name: string) => ({ ...content, onRequestClose: () => closed.push(name) });
@@ -71,7 +77,7 @@ describe('the stack', () => {
     expect(closeTopOverlay()).toBe(false);
   });
 
-  it('redraws only for a change', () => {
+  it('notifies only of changes', () => {
     const changed = vi.fn();
     const end = stack.subscribe(changed);
     stack.getState().set(1, content);
@@ -80,7 +86,7 @@ describe('the stack', () => {
     end();
   });
 
-  it('is asked no more once it is off the screen', () => {
+  it('is ignored once it is unmounted', () => {
     stack.getState().set(1, { ...content, onRequestClose: () => {} });
     expect(backdropSourceOnTop()).toBe('kinzo-overlay-1');
     hide();

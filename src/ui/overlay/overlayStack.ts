@@ -9,18 +9,18 @@ export const overlaySourceId = (layerId: number): string => `kinzo-overlay-${lay
 
 export interface OverlayContent {
   content: ReactNode;
-  /** A layer with one is closable: the back button closes the newest of them. */
+  /** Makes the layer closable: the back button closes the newest closable layer. */
   onRequestClose: (() => void) | undefined;
   blurBehind: boolean;
-  /** Drawn: visible, or on its way out. */
+  /** Rendered: open, or animating out. */
   shown: boolean;
-  /** False while it is on its way out. */
+  /** False while it animates out. */
   open: boolean;
 }
 
 interface OverlayLayer extends OverlayContent {
   id: number;
-  /** 0 until the layer first becomes closable; then the higher, the nearer to the viewer. */
+  /** 0 until the layer first becomes closable. Higher layers are on top. */
   order: number;
 }
 
@@ -60,10 +60,10 @@ export function sourcesOf(layers: readonly OverlayLayer[]) {
   return backdropSources(layers, BLUR_SOURCE_ID, overlaySourceId, (id) => !leaving.has(id));
 }
 
-/** The stack that is on screen, for what asks it without being part of its tree. */
+/** The mounted stack, for callers outside React. */
 let shownStack: OverlayStack | undefined;
 
-/** Makes this stack the one that the functions below mean. */
+/** Makes this the stack that the functions below use. */
 export function showStack(stack: OverlayStack): Unsubscribe {
   shownStack = stack;
   return () => {
@@ -71,14 +71,14 @@ export function showStack(stack: OverlayStack): Unsubscribe {
   };
 }
 
-/** Asks the newest closable overlay to close. Answers whether there was one. */
+/** Asks the newest closable overlay to close. Returns whether there was one. */
 export function closeTopOverlay(): boolean {
   const top = shownStack?.getState().layers.findLast((layer) => layer.onRequestClose);
   top?.onRequestClose?.();
   return top !== undefined;
 }
 
-/** The view that a blur above everything would copy. */
+/** Native id of the view that a new top layer would blur. */
 export function backdropSourceOnTop(): string | undefined {
   return sourcesOf(shownStack?.getState().layers ?? []).onTop;
 }

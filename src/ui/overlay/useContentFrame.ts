@@ -7,13 +7,15 @@ const Fixed: ContentFrame = ({ children }) => children;
 let loaded: ContentFrame | null = null;
 
 async function load(): Promise<ContentFrame> {
-  // Without its code a sheet still opens, and closes by back or a press beside it.
+  // If the module fails to load, sheets still open. They just can't be dragged.
   const code = await import('./DragToClose').catch(() => null);
   loaded = code?.DragToClose ?? null;
   return loaded ?? Fixed;
 }
 
-/** What holds an overlay's content. Dragging needs the gesture library, which comes with the first sheet: null until then. */
+/**
+ * The component around an overlay's content. Null until the gesture library has loaded, with the first draggable sheet.
+ */
 export function useContentFrame(isDraggable: boolean): ContentFrame | null {
   const [dragging, setDragging] = useState(() => loaded);
   useEffect(() => {

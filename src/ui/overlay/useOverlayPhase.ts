@@ -3,18 +3,18 @@ import { useReducedMotion } from '#/platform/device/motion';
 import { isOpenPhase, type OverlayPhase, type OverlayVariant, overlayTimings } from './overlayMotion';
 
 function phaseAfterChange(visible: boolean, phase: OverlayPhase, still: boolean): OverlayPhase {
-  // Opened again while it leaves, it is back at once.
+  // Reopening during the closing animation skips the opening one.
   if (visible) return still || phase === 'leaving' ? 'open' : 'placing';
   return still || phase === 'placing' ? 'closed' : 'leaving';
 }
 
-/** Follows `visible` through the ways in and out, and keeps the overlay drawn until it has left. */
+/** Tracks the opening and closing animations. The overlay stays rendered until it has animated out. */
 export function useOverlayPhase(visible: boolean, variant: OverlayVariant) {
   const still = useReducedMotion();
   const [phase, setPhase] = useState<OverlayPhase>('closed');
   if (visible !== isOpenPhase(phase)) setPhase(phaseAfterChange(visible, phase, still));
 
-  // Neither a layout nor the end of a movement that nobody reports may leave an overlay unseen or in the way.
+  // Fallback if the layout or transition event never fires: the overlay would stay invisible, or block the screen.
   const timings = overlayTimings(variant);
   const timeout = phase === 'placing' ? timings.in + 400 : phase === 'leaving' ? timings.out + 250 : undefined;
   useEffect(() => {
@@ -27,7 +27,9 @@ export function useOverlayPhase(visible: boolean, variant: OverlayVariant) {
     phase,
     still,
     onPlaced: () => setPhase((now) => (now === 'placing' ? 'entering' : now)),
-    /** The way in may end just after the way out began. It is told apart by its length. */
+    /**
+     * Ignores the end of the opening transition, which can fire after closing began. Its longer duration identifies it.
+     */
     onMoved: (seconds: number) =>
       setPhase((now) => (now === 'leaving' && seconds * 1000 < timings.in ? 'closed' : now)),
   };

@@ -8,7 +8,7 @@ interface FitLabelProps extends ComponentProps<typeof Text> {
 
 export const FIT_LABEL_MIN_SCALE = 0.7;
 
-/** A label that keeps its words whole in every language, by a smaller font where one is too long for its place. */
+/** A label that shrinks its font rather than break a word. */
 export function FitLabel({ maxLines = 2, ...text }: FitLabelProps) {
   const isOneWord = !/\s/.test(text.children.trim());
   return (

@@ -1,6 +1,6 @@
 import { StyleSheet, Text } from 'react-native';
 
-/** What a screen reader says by itself when it changes, where people who see can tell without words. */
+/** Invisible text that screen readers announce whenever it changes. */
 export const SpokenText = ({ text }: { text: string }) => (
   <Text role="status" style={styles.unseen}>
     {text}

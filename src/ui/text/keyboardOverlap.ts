@@ -2,13 +2,13 @@ import { type ComponentRef, type RefObject, useEffect, useState } from 'react';
 import type { View } from 'react-native';
 import { onKeyboard } from '#/platform/input/keyboard';
 
-/** How much of a view the keyboard covers, in whole units. */
+/** Height of the part of a view that the keyboard covers. */
 export function keyboardOverlap(viewTop: number, viewHeight: number, keyboardTop: number): number {
   const covered = Math.round(viewTop + viewHeight - keyboardTop);
   return Number.isFinite(covered) ? Math.max(0, covered) : 0;
 }
 
-/** By how much a screen must pad its content so that the on-screen keyboard covers none of it; measured as it shows. */
+/** Bottom padding that keeps a screen's content clear of the on-screen keyboard. Measured when the keyboard opens. */
 export function useKeyboardOverlap(view: RefObject<ComponentRef<typeof View> | null>): number {
   const [overlap, setOverlap] = useState(0);
   useEffect(() => {

@@ -10,7 +10,7 @@ import { CheckCircle } from '../icons/icons';
 import { seasonalAfterWinterPick, WINTER_PALETTE } from './winterLogic';
 import { useWinter } from './winterSeason';
 
-/** The winter look among the themes, while its season lasts. Like them it is for profiles of an account. */
+/** The winter look's card in the theme list, shown in season. Guests can't choose it. */
 export function ChristmasCard({ onGuestPick }: { onGuestPick: () => void }) {
   const styles = useThemedStyles(cardStyles);
   const { season, active, render } = useWinter();

@@ -3,7 +3,7 @@ import { useWinter } from './winterSeason';
 
 const FestiveContext = createContext(false);
 
-/** Marks a screen on which accents may wear candy-cane stripes. */
+/** Inside it, accents may have candy-cane stripes. */
 export function FestiveScope({ children }: { children: ReactNode }) {
   return <FestiveContext value={true}>{children}</FestiveContext>;
 }

@@ -4,7 +4,7 @@ import Animated, { Extrapolation, interpolate, type SharedValue, useAnimatedStyl
 import { useTheme } from '#/ui/theme/useThemedStyles';
 import { WinterSnow } from './WinterSnow';
 
-/** How far a list scrolls until its edge is fully there. */
+/** Scroll distance at which the edge is fully opaque. */
 const EDGE_RAMP_DP = 40;
 
 interface SnowListEdgeProps {
@@ -12,7 +12,7 @@ interface SnowListEdgeProps {
   height?: number;
 }
 
-/** Fades out what scrolls under the top of a list, with the screen's own snow going on in front of it. */
+/** Fades out content at the top edge of a list, and continues the screen's snowfall over it. */
 export function SnowListEdge({ scrollY, height = 28 }: SnowListEdgeProps) {
   const { background } = useTheme().colors;
   const strip = useRef<HostInstance>(null);

@@ -15,7 +15,7 @@ import { dismissWinterToast, startWinterSeason, useWinter } from './winterSeason
 const TOAST_MS = 5000;
 const ABOVE_TAB_BAR = 84;
 
-/** Mounted once, over the navigator: the season for the active profile, and the toast that tells of it. */
+/** Runs the winter season for the active profile and shows its toast. Mounted once, over the navigator. */
 export function WinterHost({ profileId }: { profileId: string | null }) {
   const { toast, render } = useWinter();
   useEffect(startWinterSeason, []);

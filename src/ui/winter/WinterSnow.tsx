@@ -13,29 +13,26 @@ import { loopPhase, snowOn } from './winterLogic';
 import { useWinter } from './winterSeason';
 
 interface WinterSnowProps {
-  /** Of the window's height, from its top. */
+  /** Share of the window's height that the snow covers, from the top. */
   heightFraction?: number;
   /** From `useSnowScroll`: the snow moves with the content. */
   scrollY?: SharedValue<number>;
-  /** Cover the parent instead. */
+  /** Covers the parent, regardless of `heightFraction`. */
   fill?: boolean;
-  /** How far the layer's top is below the window's, so that layers show parts of one snowfall. */
+  /** Distance of the layer's top from the window's top, which lines its snow up with other layers. */
   originY?: number;
-  /** A strip of this height that covers its parent, at the edge of a list. */
+  /** Draws only a strip of this height, for the edge of a list. */
   edgeHeight?: number;
 }
 
-/** Follows a list for its screen's snow: spread `scrollProps` on the list, hand `scrollY` to the snow. */
+/** Makes snow scroll with a list: spread `scrollProps` on the list, pass `scrollY` to `WinterSnow`. */
 export function useSnowScroll() {
   const scrollY = useSharedValue(0);
   const onScroll = (event: NativeSyntheticEvent<NativeScrollEvent>) => scrollY.set(event.nativeEvent.contentOffset.y);
   return { scrollY, scrollProps: { onScroll, scrollEventThrottle: 16 } };
 }
 
-/**
- * Snow in front of what stands before it and behind what follows: first on a screen, between the picture and the words
- * of a banner. It moves on the drawing side alone and rests while its screen is not shown.
- */
+/** A layer of snow, drawn over earlier siblings and under later ones. Stops while its screen isn't shown. */
 export function WinterSnow(props: WinterSnowProps) {
   const { render } = useWinter();
   const seasonSnow = useSettings((state) => state.settings.seasonSnow);
@@ -61,7 +58,7 @@ function SnowLayers({
 }: WinterSnowProps & { paused: boolean }) {
   const window = useWindowDimensions();
   const run = useSnowRun();
-  // Where it already snows, another layer joins in at once.
+  // Fades in only if no other layer is snowing.
   const [fades] = useState(() => mountedLayers === 0);
   useEffect(() => {
     mountedLayers += 1;
@@ -109,7 +106,7 @@ function SnowFall({ windowWidth, height, originY, scrollY }: SnowFallProps) {
             <PictureColumns
               columns={snowColumns(depth, windowWidth, originY)}
               width={windowWidth + 2 * margin}
-              // Long enough to fall by a whole period, and to be drawn up by another one with the list.
+              // One extra period for the fall, and another for scrolling.
               height={height + (scrollY ? 2 : 1) * period}
             />
           </View>
@@ -125,7 +122,7 @@ interface ScrolledSnowProps {
   children: React.ReactNode;
 }
 
-/** Draws the snow up with the list; after a whole period it looks the same again. */
+/** Moves the snow with the list. Wraps after one period, where the pattern repeats. */
 function ScrolledSnow({ period, scrollY, children }: ScrolledSnowProps) {
   const style = useAnimatedStyle(() => ({
     transform: [{ translateY: scrollY ? -loopPhase(scrollY.get(), period) * period : 0 }],

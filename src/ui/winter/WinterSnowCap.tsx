@@ -5,7 +5,7 @@ const source = { uri: `data:image/svg+xml,${encodeURIComponent(snowCapArt)}` };
 const HEIGHT_TO_WIDTH = 144 / 389;
 
 interface WinterSnowCapProps {
-  /** Of the round picture that wears the cap. */
+  /** The avatar's diameter. */
   diameter: number;
   originX?: number;
   originY?: number;
@@ -21,7 +21,7 @@ function snowCapFrame(diameter: number, originX = 0, originY = 0) {
   };
 }
 
-/** Snow on top of an avatar: place it over the picture, in the same parent. */
+/** Snow on top of an avatar. Render it after the avatar, in the same parent. */
 export function WinterSnowCap({ diameter, originX, originY }: WinterSnowCapProps) {
   return (
     <Image

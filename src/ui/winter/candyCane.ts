@@ -4,7 +4,7 @@ const CANDY_RED = '#e53935';
 const CANDY_WHITE = '#fff4f2';
 const CANDY_MIX = '#f29794';
 
-/** The share of each stripe in which it runs into the next. */
+/** Share of each stripe that blends into its neighbours. */
 const CANDY_BLEND = 1 / 3;
 const STRIPE_PERCENT = 25;
 
@@ -19,7 +19,7 @@ export function candyCaneStops(): string {
   return stops.map(([color, position]) => `${color} ${Number(position.toFixed(3))}%`).join(', ');
 }
 
-/** Fine diagonal stripes for the background of a view that clips them to its shape. */
+/** Diagonal stripes as a view's background. */
 export const CANDY_CANE_STYLE: ViewStyle = {
   backgroundImage: `linear-gradient(135deg, ${candyCaneStops()})`,
   backgroundSize: '6px 6px',

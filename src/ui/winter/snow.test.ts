@@ -5,7 +5,7 @@ import { createSnowClock, SNOW_DEPTHS, snowFlakeClock, snowOn, snowRowFlip, snow
 
 const [mid, near] = SNOW_DEPTHS as [(typeof SNOW_DEPTHS)[0], (typeof SNOW_DEPTHS)[0]];
 
-test('every device moves the flakes alike, from pixel to pixel', () => {
+test('flakes move the same on every device, one pixel at a time', () => {
   expect([mid, near].map(snowFlakeClock).map(({ fallMs, swayCycleMs }) => [fallMs, swayCycleMs])).toEqual([
     [47250, 13676],
     [61543, 12972],
@@ -17,7 +17,7 @@ test('every device moves the flakes alike, from pixel to pixel', () => {
   expect([steps[4]!.at + steps[5]!.at, steps[1]!.at + steps[8]!.at]).toEqual([1, 1]);
 });
 
-test('the snowfall stands still in the background and never runs backwards', () => {
+test('the snow clock stops in the background and never runs backwards', () => {
   const clock = createSnowClock();
   expect(clock.at(10_000)).toBe(10_000);
   clock.pause(12_000);
@@ -33,7 +33,7 @@ test('a layer further down shows the same snowfall', () => {
     [173, 642],
     [519, 245],
   ]);
-  // What the whole screen draws 100 below its top, a layer that begins there draws at its own.
+  // A layer that starts 100 further down begins with what the full-screen layer shows there.
   expect(snowColumns(near, 411, 100).map(({ start }) => start)).toEqual([938, 542, 145]);
   expect(new Set(whole.map(({ address }) => address)).size).toBe(2);
   const flip = (row: number, column: number) => Object.values(snowRowFlip(row, column)).map(Number).join('');

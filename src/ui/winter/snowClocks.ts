@@ -12,8 +12,8 @@ import {
   snowSwaySteps,
 } from './winterLogic';
 
-// The flakes go from one pixel of the display to the next. Between two pixels the browser would have to smooth the whole
-// picture anew for every frame, which costs several times as much.
+// Flakes move in whole device pixels. In between, the browser would resample the whole image for every frame, which
+// costs several times as much.
 const pixelsPerUnit = PixelRatio.get();
 
 const loop = (frames: Keyframes, duration: number, jumps: number) =>
@@ -33,7 +33,7 @@ function swayKeyframes(distance: number): Keyframes {
   return Object.fromEntries(frames);
 }
 
-/** For each depth its clock with the fall and the sway: one set of animations for every layer in the app. */
+/** The fall and sway animations of each depth, shared by all layers. */
 export const SNOW_MOTIONS = SNOW_DEPTHS.map((depth) => {
   const clock = snowFlakeClock(depth);
   const period = SNOW_PERIOD_TILES * depth.tile;
@@ -46,8 +46,7 @@ export const SNOW_MOTIONS = SNOW_DEPTHS.map((depth) => {
   };
 });
 
-// The snowfall has one time for the whole app, so that all layers move in step and a new one joins in. It stands
-// still while the app is in the background.
+// All layers share one clock, which keeps them in step. It stops while the app is in the background.
 const clock = createSnowClock();
 const resumed = createListeners('snow');
 let run = 0;
@@ -64,12 +63,12 @@ export function snowTime(): number {
   return clock.at(Date.now());
 }
 
-/** Another number after every stay in the background: the animations then start anew, where the flakes froze. */
+/** Changes after each stay in the background. As a `key`, it restarts the animations where they stopped. */
 export function useSnowRun(): number {
   return useSyncExternalStore(resumed.add, () => run);
 }
 
-/** The delay that lets a loop begin where it would stand by now. */
+/** A negative delay, which starts a loop at its position for `time`. */
 export function loopDelay(time: number, phase: number, period: number) {
   return animationDelay(-loopPhase(time + phase * period, period) * period);
 }

@@ -2,21 +2,21 @@ import { snowArt } from '#/assets/winterArt';
 import { loopPhase, SNOW_PERIOD_TILES, type SnowDepth, snowRowFlip } from './winterLogic';
 
 interface SnowColumn {
-  /** One period of the picture. */
+  /** Data URI of an image that holds one period. */
   address: string;
   /** From the left edge of the depth's own layer. */
   left: number;
-  /** How far below the layer's top the picture begins. */
+  /** How far below the layer's top the image begins. */
   start: number;
 }
 
-/** How much wider than the window a depth is on either side, so that its sway never bares an edge. */
+/** Extra width on each side of the window, so that swaying never exposes an edge. */
 export const snowMargin = ({ sway }: SnowDepth): number => 1.5 * sway;
 
 const GOLDEN_RATIO = 0.618034;
 const pictures = new Map<string, string>();
 
-/** Neighbouring columns are mirrored, so there are two pictures for each depth. */
+/** Neighbouring columns are mirrored, so there are two images for each depth. */
 function columnPicture(depth: SnowDepth, column: number): string {
   const key = `${depth.id} ${column % 2}`;
   let picture = pictures.get(key);
@@ -29,8 +29,8 @@ function columnPicture(depth: SnowDepth, column: number): string {
 }
 
 /**
- * The columns of one depth across a layer whose top is `originY` below the window's. The pictures are laid out from
- * the window's top, so layers at different heights show parts of one snowfall.
+ * The columns of one depth in a layer whose top is `originY` below the window's. Images are aligned to the window's
+ * top, so that layers at different heights show parts of one snowfall.
  */
 export function snowColumns(depth: SnowDepth, windowWidth: number, originY: number): SnowColumn[] {
   const { tile } = depth;

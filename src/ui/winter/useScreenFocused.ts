@@ -1,7 +1,7 @@
 import { NavigationContext } from '@react-navigation/native';
 import { useContext, useSyncExternalStore } from 'react';
 
-/** Whether the screen around is the one that is shown; true outside a navigator. */
+/** Whether the enclosing screen is focused; true outside a navigator. */
 export function useScreenFocused(): boolean {
   const navigation = useContext(NavigationContext);
   return useSyncExternalStore(

@@ -6,7 +6,9 @@ import { cleanSeasonal } from '#/core/settings/values/seasonalSetting';
 import { pickerWinter, winterDecision } from './winterLogic';
 import { setWinterRender, useWinter, winterToday } from './winterSeason';
 
-/** Switches the winter look on and off for the active profile, and keeps in its settings that a season began. */
+/**
+ * Switches the winter look on and off for the active profile, and stores in its settings that the season has started.
+ */
 export function useWinterDecision(profileId: string | null): void {
   const { season } = useWinter();
   const isSignedIn = useAuth((state) => state.user !== null && !state.isGuest);
@@ -14,7 +16,7 @@ export function useWinterDecision(profileId: string | null): void {
   const backendId = isSignedIn ? serverProfileId(profileId) : null;
   const lastWrite = useRef('');
 
-  // Asked on every drawing: the day may have changed since the last one.
+  // Read on every render, since the day may have changed.
   const today = winterToday();
   const stored = cleanSeasonal(settings.seasonal);
   const mayTakePart = backendId !== null;

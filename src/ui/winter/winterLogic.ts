@@ -1,7 +1,7 @@
 import type { SeasonalSetting } from '#/core/settings/values/seasonalSetting';
 import type { PaletteColors } from '#/ui/theme/palettes';
 
-/** The nine colours that every theme wears while the winter look is drawn. */
+/** Replaces the colours of every theme while the winter look is on. */
 export const WINTER_PALETTE: PaletteColors = {
   background0: '#0a120f',
   background1: '#0f1d17',
@@ -16,10 +16,10 @@ export const WINTER_PALETTE: PaletteColors = {
 
 export interface WinterSeason {
   id: string;
-  /** First and last day as YYYY-MM-DD; both count, from midnight to midnight UTC. */
+  /** First and last day as YYYY-MM-DD in UTC, both inclusive. */
   start: string;
   end: string;
-  /** IMDb ids that come with the season. */
+  /** IMDb ids of titles for the season. */
   picks: string[];
 }
 
@@ -55,14 +55,14 @@ export function seasonActive(season: WinterSeason | null, day: string): boolean 
 
 interface WinterDecision {
   render: boolean;
-  /** What the profile's settings must hold from now on. */
+  /** New value for the profile's `seasonal` setting; null if it stays. */
   write: SeasonalSetting | null;
   toast: boolean;
 }
 
 /**
- * Each season starts with the look switched on once for every profile that may take part; after that the profile's
- * own choice for this season holds. `mayDecide` is false for guests and until the account's settings have arrived.
+ * Each season switches the look on once for every profile. After that, the profile's own choice for this season
+ * applies. `mayDecide` is false for guests, and until the account's settings have loaded.
  */
 export function winterDecision(
   season: WinterSeason | null,
@@ -75,7 +75,7 @@ export function winterDecision(
   return { render: true, write: { id: season.id, state: 'on' }, toast: true };
 }
 
-/** Before the account's settings have arrived, only a choice that the device remembers shows the look. */
+/** Until the account's settings have loaded, only a choice stored on the device shows the look. */
 export function pickerWinter(
   season: WinterSeason | null,
   today: string,
@@ -102,7 +102,7 @@ export function snowOn(
   return render && seasonSnow !== false && !reducedMotion && enabled;
 }
 
-/** Spreads three small numbers over 31 bits, the same on every device. */
+/** Hashes three small numbers to 31 bits, the same on every device. */
 function snowMotionHash(a: number, b: number, c: number): number {
   let hash = Math.imul(a, 0x9e3779b1) ^ Math.imul(b, 0x165667b1) ^ Math.imul(c, 0x27d4eb2f);
   hash = Math.imul(hash ^ (hash >>> 15), 0x85ebca6b);
@@ -131,29 +131,29 @@ function snowFlakeMotion(a: number, b: number, c: number): SnowMotion {
 
 export interface SnowDepth {
   id: 'mid' | 'near';
-  /** Feeds the hash that spreads the motions. */
+  /** Seed of the motion's hash. */
   number: number;
-  /** To fall by one tile, in ms. */
+  /** Time to fall by one tile. */
   fallMs: number;
   /** How far the flakes sway to either side. */
   sway: number;
-  /** Half a sway, in ms. */
+  /** Duration of half a sway. */
   swayMs: number;
   tile: number;
 }
 
-/** Far to near, the order in which they are drawn. */
+/** Far to near, in drawing order. */
 export const SNOW_DEPTHS: readonly SnowDepth[] = [
   { id: 'mid', number: 1, fallMs: 18_500, sway: 6, swayMs: 8500, tile: 269 },
   { id: 'near', number: 2, fallMs: 15_000, sway: 10, swayMs: 7000, tile: 346 },
 ];
 
-/** The picture repeats after three tiles. */
+/** The pattern repeats after this many tiles. */
 export const SNOW_PERIOD_TILES = 3;
 
 /** How the flakes of one depth move. */
 interface SnowFlakeClock {
-  /** To fall by one whole period of the picture. */
+  /** Time to fall by one period of the pattern. */
   fallMs: number;
   swayCycleMs: number;
   swayDp: number;
@@ -170,17 +170,17 @@ export function snowFlakeClock(depth: SnowDepth): SnowFlakeClock {
   };
 }
 
-/** Where a loop of `period` stands at `t`, from 0 up to 1; also for times before its start. */
+/** Position of a loop at time `t`, from 0 to 1. Also works for negative times. */
 export function loopPhase(t: number, period: number): number {
   return (((t % period) + period) % period) / period;
 }
 
 /**
- * One sway from the far left to the far right and back, from pixel to pixel: where the flakes stand, and the share of
- * the time at which they come there.
+ * One sway from the far left to the far right and back, in whole pixels: each position `x`, and the share of the cycle
+ * `at` which it is reached.
  */
 export function snowSwaySteps(pixels: number): { at: number; x: number }[] {
-  /** When half of the next pixel is passed on the way to the right. */
+  /** Share of the cycle at which the flake passes `x` on its way to the right. */
   const crossing = (x: number) => Math.acos(-x / pixels) / (2 * Math.PI);
   const right = Array.from({ length: 2 * pixels }, (_, step) => step + 1 - pixels);
   return [
@@ -197,7 +197,7 @@ interface SnowClock {
   paused(): boolean;
 }
 
-/** Tells the time of the snowfall: it stands still while paused and never runs backwards. */
+/** The snowfall's clock. Stops while paused and never runs backwards. */
 export function createSnowClock(origin = 0): SnowClock {
   let pausedTotal = 0;
   let pausedAt: number | null = null;
@@ -221,7 +221,7 @@ export function createSnowClock(origin = 0): SnowClock {
   };
 }
 
-/** Mirrored tiles hide that one picture is repeated. The pattern repeats every three rows. */
+/** Mirroring tiles hides that one image is repeated. The pattern repeats every three rows. */
 export function snowRowFlip(row: number, column: number): { flipX: boolean; flipY: boolean } {
   const q = ((row % 3) + 3) % 3;
   return { flipX: (q === 2) !== (column % 2 !== 0), flipY: q >= 1 };

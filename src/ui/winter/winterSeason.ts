@@ -6,7 +6,7 @@ import { createWinterSeason, type WinterSnapshot } from './winterStore';
 
 const winter = createWinterSeason({
   storage,
-  async askSeason() {
+  async fetchSeason() {
     const response = await apiClient.get('/config/season', { timeout: 10_000 });
     return { season: response.data.data, date: response.headers.date };
   },

@@ -16,7 +16,7 @@ const HOUR = 3_600_000;
 const season: WinterSeason = { id: 'winter-2026', start: '2026-12-01', end: '2027-01-06', picks: [] };
 
 function startWinter(values = new Map<string, string | boolean>()) {
-  const world = { now: Date.parse('2026-11-30T23:59:00Z'), serverAheadMs: 0, answer: season as unknown, asked: 0 };
+  const world = { now: Date.parse('2026-11-30T23:59:00Z'), serverAheadMs: 0, response: season as unknown, requests: 0 };
   let emitAppState = (_: AppStateValue) => {};
   const winter = createWinterSeason({
     storage: createStorage(createMemoryStore(values)),
@@ -24,10 +24,10 @@ function startWinter(values = new Map<string, string | boolean>()) {
       emitAppState = listener;
     },
     now: () => world.now,
-    async askSeason() {
-      world.asked += 1;
-      if (world.answer === 'offline') throw new Error('offline');
-      return { season: world.answer, date: new Date(world.now + world.serverAheadMs).toUTCString() };
+    async fetchSeason() {
+      world.requests += 1;
+      if (world.response === 'offline') throw new Error('offline');
+      return { season: world.response, date: new Date(world.now + world.serverAheadMs).toUTCString() };
     },
   });
   return {
@@ -41,7 +41,7 @@ function startWinter(values = new Map<string, string | boolean>()) {
 
 const settled = () => new Promise((resolve) => setTimeout(resolve));
 
-test('a season is taken whole or not at all', () => {
+test('a season with an invalid field is rejected; invalid picks are dropped', () => {
   const picks = [...Array.from({ length: 50 }, (_, index) => `tt${index}`), 7, 'tt12345678901', 'nm1'];
   expect(parseSeason({ ...season, picks: [7, 'nm1', ...picks] })?.picks).toEqual(picks.slice(0, 40));
   expect(parseSeason({ ...season, end: season.start, picks: null })?.picks).toEqual([]);
@@ -51,7 +51,7 @@ test('a season is taken whole or not at all', () => {
   expect(seasonActive(season, '2027-01-07')).toBe(false);
 });
 
-test('every season starts with the look on, once; then the choice of the profile holds', () => {
+test('every season starts with the look on; after that the choice of the profile applies', () => {
   const today = '2026-12-24';
   const on = { id: season.id, state: 'on' } as const;
   const off = { id: season.id, state: 'off' } as const;
@@ -73,23 +73,23 @@ test('every season starts with the look on, once; then the choice of the profile
   expect(seasonalAfterThemePick(false, season)).toBeNull();
 });
 
-test('the season begins at midnight UTC, seen on the next return to the app', async () => {
+test('the season begins at midnight UTC, as soon as the app is next active', async () => {
   const { world, winter, emitAppState, state } = startWinter();
   winter.start();
   winter.start();
   await settled();
-  expect(world.asked).toBe(1);
+  expect(world.requests).toBe(1);
   expect(state()).toMatchObject({ season, active: false });
   world.now += HOUR;
   emitAppState('active');
   expect(state().active).toBe(true);
-  expect(world.asked).toBe(1);
+  expect(world.requests).toBe(1);
   world.now += 12 * HOUR;
   emitAppState('active');
-  expect(world.asked).toBe(2);
+  expect(world.requests).toBe(2);
 });
 
-test('a wrong device clock gives way to the server, and both outlast a day offline', async () => {
+test('the server date corrects a wrong device clock, and is cached with the season for a day', async () => {
   const values = new Map<string, string | boolean>();
   const first = startWinter(values);
   first.world.serverAheadMs = 72 * HOUR;
@@ -98,7 +98,7 @@ test('a wrong device clock gives way to the server, and both outlast a day offli
   expect(first.winter.today()).toBe('2026-12-03');
 
   const later = startWinter(values);
-  later.world.answer = 'offline';
+  later.world.response = 'offline';
   later.world.now += 23 * HOUR;
   later.winter.start();
   expect(later.state()).toMatchObject({ season, active: true });
@@ -110,7 +110,7 @@ test('a wrong device clock gives way to the server, and both outlast a day offli
   expect(later.state()).toMatchObject({ season: null, active: false });
 });
 
-test('the toast comes once for each season and device and stays until it is dismissed', async () => {
+test('the toast is shown once for each season and device and stays until it is dismissed', async () => {
   const { winter, state, values } = startWinter();
   winter.start();
   await settled();

@@ -8,7 +8,7 @@ export interface WinterSnapshot {
   season: WinterSeason | null;
   /** Today lies within the season. */
   active: boolean;
-  /** The winter look is drawn. */
+  /** The winter look is on. */
   render: boolean;
   toast: boolean;
 }
@@ -21,7 +21,7 @@ interface SeasonResponse {
 
 interface Services {
   storage: KeyValueStorage;
-  askSeason(): Promise<SeasonResponse>;
+  fetchSeason(): Promise<SeasonResponse>;
   onAppStateChange(listener: (state: AppStateValue) => void): void;
   now(): number;
 }
@@ -35,12 +35,12 @@ interface SeasonCache {
 const CACHE_KEY = 'winter_season_cache';
 const TOAST_KEY = 'winter_toast_shown_v1';
 const DAY_MS = 86_400_000;
-const ASK_AGAIN_AFTER_MS = 12 * 3_600_000;
+const REFETCH_AFTER_MS = 12 * 3_600_000;
 
-export function createWinterSeason({ storage, askSeason, onAppStateChange, now }: Services) {
+export function createWinterSeason({ storage, fetchSeason, onAppStateChange, now }: Services) {
   const store = createStore<WinterSnapshot>(() => ({ season: null, active: false, render: false, toast: false }));
   let started = false;
-  let askedAt = 0;
+  let fetchedAt = 0;
   /** How far the server's clock is ahead, when the device's can't be trusted; else 0. */
   let clockOffset = 0;
 
@@ -72,16 +72,16 @@ export function createWinterSeason({ storage, askSeason, onAppStateChange, now }
   }
 
   async function loadSeason(): Promise<void> {
-    askedAt = now();
+    fetchedAt = now();
     try {
-      const response = await askSeason();
+      const response = await fetchSeason();
       const season = parseSeason(response.season);
       const difference = Date.parse(response.date ?? '') - now();
       clockOffset = Math.abs(difference) > DAY_MS ? difference : 0;
       storage.setJSON(CACHE_KEY, { at: now(), data: season, offset: clockOffset } satisfies SeasonCache);
       publish({ season });
     } catch {
-      // Offline, or the backend is down: yesterday's answer still holds, an older one does not.
+      // Offline, or the backend is down: a cached season remains valid for a day.
       if (!publishCache()) publish({ season: null });
     }
   }
@@ -97,12 +97,12 @@ export function createWinterSeason({ storage, askSeason, onAppStateChange, now }
       void loadSeason();
       onAppStateChange((state) => {
         if (state !== 'active') return;
-        if (!isFresh(askedAt, ASK_AGAIN_AFTER_MS, now())) void loadSeason();
-        // A day may have begun or ended meanwhile.
+        if (!isFresh(fetchedAt, REFETCH_AFTER_MS, now())) void loadSeason();
+        // The season may have begun or ended meanwhile.
         else publish({});
       });
     },
-    /** The toast is raised once for each season and device, and then stays until it is dismissed. */
+    /** The toast is shown once for each season and device, and stays until it is dismissed. */
     setRender(render: boolean, wantsToast: boolean): void {
       const { season, toast } = store.getState();
       const raised = wantsToast && !(season && storage.getItem(TOAST_KEY) === season.id);
