@@ -5,19 +5,18 @@ import { isoTime, timeOf } from '#/core/values/times';
 import type { LibraryLists } from './libraryLists';
 
 const KEY = 'kinzo.sync.datedAhead';
-/** In place of a title, for an edit of the whole history. */
+/** Used as `imdbId` for edits of the whole history. */
 export const EVERY_TITLE = '';
 const MAX_TITLES = 200;
-/** Some accounts keep whole seconds. */
+/** Some backends store whole seconds. */
 const STEP_MS = 1000;
 
 /**
- * Says when an edit of a title counts as made: now, but after the records that it changes and after whatever was removed
- * of the title before. Those may come from a device whose clock is ahead of this one's, or from the time before this one
- * was put right, and the account would drop an edit that seems older than what it replaces.
+ * Dates the edits of a title: now, or just after its latest change or removal if that has a later date. Such dates come
+ * from devices whose clock is ahead, and the backend drops edits that look older than what they replace.
  */
 export function createEditClock(clock: Clock, storage: KeyValueStorage, lists: LibraryLists) {
-  /** When something was last removed of each title: nothing else may be left to go by. */
+  /** The last removal from each title, since a removal may leave no record with a date. */
   const readRemovals = () => asRecord(storage.getJSON(KEY)) as Record<string, number>;
 
   function editTime(imdbId: string, changedTimes: readonly (number | undefined)[], now = clock.now()): string {
@@ -29,12 +28,12 @@ export function createEditClock(clock: Clock, storage: KeyValueStorage, lists: L
     return isoTime(latest <= now ? now : latest + STEP_MS);
   }
 
-  /** For an edit that may leave no record. */
+  /** Like `editTime`, for an edit that may leave no record. Stores its time. */
   function removalTime(imdbId: string, changedTimes: readonly (number | undefined)[]): string {
     const time = editTime(imdbId, changedTimes);
     const { [imdbId]: _, ...others } = readRemovals();
     const newest = Object.entries({ ...others, [imdbId]: Date.parse(time) }).sort(([, a], [, b]) => b - a);
-    // What is too much counts for all titles: it is older than the rest.
+    // The oldest entry over the limit then applies to all titles.
     const [dropped] = newest.splice(MAX_TITLES);
     const removals = Object.fromEntries(newest);
     if (dropped) removals[EVERY_TITLE] = Math.max(dropped[1], removals[EVERY_TITLE] ?? 0);

@@ -9,7 +9,7 @@ import { queueHistoryDeletes } from '../queues/pendingHistoryDeletes';
 import { queuePendingDelete } from '../queues/pendingLibraryDeletes';
 import type { LibraryDependencies } from './libraryDependencies';
 
-/** Whoever makes an account after looking around takes along what they gathered. The account hears all of it. */
+/** Moves a guest's lists to their new account's profile, and queues all of them for the backend. */
 export function adoptGuestData({ lists, queues }: LibraryDependencies, profileId: string): void {
   emitGuestAdopted(profileId);
   const gathered = lists.of(GUEST_PROFILE_ID);
@@ -17,12 +17,12 @@ export function adoptGuestData({ lists, queues }: LibraryDependencies, profileId
   const watchedAt = newestActivityByTitle(history);
   const isSaved = (imdbId: string) => library.some((row) => row.imdbId === imdbId && row.isInLibrary !== false);
   const cwDismissals = gathered.cwDismissals
-    // The others hide nothing.
+    // A dismissal hides nothing once its title was watched again.
     .filter(
       ({ imdbId, dismissedAt }) => (watchedAt.get(imdbId) ?? Number.POSITIVE_INFINITY) <= (timeOf(dismissedAt) ?? 0),
     )
-    // Earlier versions did not note it. Taking a title off the list deletes its places to resume; with a title that leaves
-    // the library they are only hidden.
+    // Earlier versions did not store `isRemoval`. Unfinished rows reveal it: a removal from the library only hides
+    // them, a removal from Continue Watching deletes them.
     .map((dismissal): CwDismissal => {
       const isHiding = removeUnfinishedRowsOf(history, dismissal.imdbId) !== history;
       return isHiding ? { ...dismissal, isRemoval: true } : dismissal;

@@ -33,24 +33,24 @@ import { EVERY_TITLE } from './editClock';
 import type { LibraryDelivery } from './libraryDelivery';
 import type { LibraryDependencies } from './libraryDependencies';
 
-/** More marks than this at once would keep a media server busy for long. */
+/** More marks at once would keep a media server busy for long. */
 const MAX_SERVER_MARKS = 40;
 
 type RowId = Pick<HistoryItem, 'imdbId' | 'season' | 'episode'>;
 
 const isSameRow = (a: RowId, b: RowId) => a.imdbId === b.imdbId && a.season === b.season && a.episode === b.episode;
 
-/** What happens to films and episodes: played, marked, taken off the list. It shows at once and is sent right after. */
+/** Edits of the history: progress, marks and removals. Each is shown at once and sent right after. */
 export function createHistoryEdits(dependencies: LibraryDependencies, delivery: LibraryDelivery) {
   const { lists, queues, sync, listeners, snapshots, dates, accountProfileId } = dependencies;
 
-  /** The times of the rows that are about to change. */
+  /** The times of the rows that an edit is about to change. */
   function timesOf(isChanged: (row: RowId) => boolean): readonly (number | undefined)[] {
     const { history, watchedIndex } = lists.of(lists.loadedId());
     const changed = history.filter(isChanged);
     const held = new Set(changed.map(historyItemKey));
     const isAnyCut = idsOfIndex(watchedIndex).some((row) => isChanged(row) && !held.has(historyItemKey(row)));
-    // What the history no longer holds is older than what it does.
+    // Rows that were cut from the history are older than all that are left.
     return (isAnyCut ? history : changed).map(({ watchedAt }) => timeOf(watchedAt));
   }
 
@@ -76,7 +76,7 @@ export function createHistoryEdits(dependencies: LibraryDependencies, delivery: 
     const isOlder = (row: HistoryItem) => (timeOf(row.watchedAt) ?? 0) <= startedAt + targets.length;
     const watchedKeys = new Set(targets.map(({ season, episode }) => watchedKey(imdbId, season, episode)));
 
-    /** In place of what the lists hold of the targets. What was played meanwhile stays. */
+    /** Replaces the targets' rows and index keys, except for episodes that were played meanwhile. */
     const put = (rows: readonly HistoryItem[], keys: Iterable<string>) =>
       lists.change(profileId, ({ history, watchedIndex }) => {
         const others = history.filter((row) => !rowKeys.has(historyItemKey(row)) || !isOlder(row));
@@ -91,8 +91,7 @@ export function createHistoryEdits(dependencies: LibraryDependencies, delivery: 
         };
       });
     const marked = watched ? markedHistoryRows(request, targets, rowOf, startedAt) : [];
-    // Each place with the time at which it was left, so that what a tablet without a network has played since is the
-    // later one.
+    // Restored places keep their original `watchedAt`, so that later progress from an offline device still wins.
     const written = places ?? marked;
     put(written, watched ? watchedKeys : []);
 
@@ -101,14 +100,14 @@ export function createHistoryEdits(dependencies: LibraryDependencies, delivery: 
     }
     const accountId = accountProfileId();
     if (!accountId) return;
-    // Without an answer each row is sent by itself.
+    // All rows are queued first. If the request below gets no response, they are sent from the queue.
     const queuedBefore = queues.history.read(accountId);
     const removed = watched
       ? []
       : targetRows.map((row) => ({ ...row, at: isoTime(startedAt), ...(isMark && { isMark }) }));
     delivery.dropSaves(accountId, (entry) => rowKeys.has(historyItemKey(entry)));
     queues.queueSaves(accountId, written, 'autosave');
-    // An account that knows nothing of times would take back the new marks with the old ones.
+    // Cancels queued deletions of earlier marks: backends that ignore times would also delete the new ones.
     const overtaken = watched
       ? queues.historyDeletes.read(accountId).filter((entry) => entry.isMark && rowKeys.has(historyItemKey(entry)))
       : [];
@@ -118,7 +117,7 @@ export function createHistoryEdits(dependencies: LibraryDependencies, delivery: 
     try {
       const made = queues.history.read(accountId);
       await delivery.inTurn(accountId, imdbId, async () => {
-        // Some of them may have been taken back, played or sent meanwhile.
+        // Skips episodes that were unmarked, played or sent while this request waited.
         const waiting = queues.history.read(accountId);
         const isWaiting = (key: string) => waiting[key]?.watchedAt === made[key]?.watchedAt;
         const due = watched
@@ -145,15 +144,15 @@ export function createHistoryEdits(dependencies: LibraryDependencies, delivery: 
         before.history.filter((row) => rowKeys.has(historyItemKey(row))),
         before.watchedIndex.filter((key) => watchedKeys.has(key)),
       );
-      // The account may have done it all the same, and have told of it already.
+      // The backend may have applied the marks before it failed, and the change may have been skipped here.
       snapshots.require(accountId);
       throw error;
     }
     queues.settleHistoryDeletes(accountId, removed);
     queues.settleSaves(accountId, marked);
     if (watched) return;
-    // Only now, and once more what was played meanwhile: an account that knows nothing of times would take back these places
-    // together with the marks.
+    // Sends places, and progress made meanwhile, only after the marks are deleted: backends that ignore times would
+    // delete them too.
     const played = lists.of(profileId).history.filter((row) => rowKeys.has(historyItemKey(row)) && !isOlder(row));
     queues.queueSaves(accountId, played, 'autosave');
     for (const place of [...(places ?? []), ...played]) void delivery.deliverSave(accountId, place);
@@ -162,7 +161,7 @@ export function createHistoryEdits(dependencies: LibraryDependencies, delivery: 
   return {
     /** `deferPush` leaves sending to a later save or the next pull. */
     updateProgress(given: HistoryItem, deferPush = false, updateSource?: HistoryUpdateSource): void {
-      // Someone may hand on a row that came from the account. This save is not from there, and no mark.
+      // `given` may be based on a row from the backend or on a mark, whose fields don't apply to a new save.
       const { updatedAt: _updatedAt, isMark: _isMark, placeBefore: _placeBefore, ...row } = given;
       const profileId = lists.loadedId();
       const changed = [...timesOf((other) => isSameRow(other, row)), timeOf(filmMarkedAt(titleOf(row.imdbId)))];
@@ -170,11 +169,11 @@ export function createHistoryEdits(dependencies: LibraryDependencies, delivery: 
       let saved: HistoryItem = row;
       lists.change(profileId, ({ history, watchedIndex }) => {
         const heldRow = history.find((other) => isSameRow(other, row));
-        // The index also knows what the history no longer holds.
+        // The index also covers rows that were cut from the history.
         const isWatched = watchedIndex.includes(watchedKey(row.imdbId, row.season, row.episode));
         const before = heldRow ?? (isWatched ? { ...row, progress: 100 } : undefined);
         saved = withNextMetadataOf(applyLocalRewatchSave(before, { ...row, watchedAt }), heldRow);
-        // Begun since it was marked, and not seen to its end.
+        // A marked episode that is played again keeps its mark until it is finished.
         if (heldRow?.isMark && !isFinishedRow(row)) {
           saved = { ...saved, isMark: true, placeBefore: heldRow.placeBefore };
         }
@@ -224,7 +223,7 @@ export function createHistoryEdits(dependencies: LibraryDependencies, delivery: 
     },
 
     removeFromContinueWatching(imdbId: string): void {
-      // An empty id would reach the account as the whole history.
+      // An empty id would delete the whole history on the backend.
       if (!imdbId) return;
       const profileId = lists.loadedId();
       const at = dates.removalTime(
@@ -245,7 +244,7 @@ export function createHistoryEdits(dependencies: LibraryDependencies, delivery: 
       delivery.deleteOnAccount({ imdbId, at, ...(episodes.length > 0 && { episodes }) }, isTakenOff);
     },
 
-    /** Fails when the account refuses, with everything as it was before. Without an answer the marks wait to be sent. */
+    /** If the backend refuses the marks, undoes them and rejects. Without a response they stay queued. */
     async markEpisodes(request: MarkEpisodesRequest): Promise<void> {
       const { history } = lists.of(lists.loadedId());
       const rowOf = (season: number, episode: number) =>
@@ -253,7 +252,7 @@ export function createHistoryEdits(dependencies: LibraryDependencies, delivery: 
       await Promise.all(apartByOrigin(request, rowOf).map(mark));
     },
 
-    /** Fails when the account refuses, and nothing has changed then. What is played meanwhile stays. */
+    /** Rejects without a change if the backend refuses. Progress made meanwhile stays. */
     async clearHistory(): Promise<void> {
       const profileId = lists.loadedId();
       const accountId = accountProfileId();
@@ -272,11 +271,11 @@ export function createHistoryEdits(dependencies: LibraryDependencies, delivery: 
         await sync.clearHistory(accountId, isoTime(startedAt));
         clearHere();
       });
-      // What was watched meanwhile may have been cut from the history already, and is known by the account alone.
+      // Rows watched meanwhile may have been cut from the local history, and then exist only on the backend.
       snapshots.require(accountId);
     },
 
-    /** As it counts: a film that was marked as watched half-way has no place to go on. */
+    /** A half-watched film that was marked as watched counts as finished. */
     getProgress(imdbId: string, season?: number, episode?: number): HistoryItem | undefined {
       const { history } = lists.of(lists.loadedId());
       const row = history.find((other) => isSameRow(other, { imdbId, season, episode }));

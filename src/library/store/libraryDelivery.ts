@@ -24,7 +24,7 @@ import type { LibraryDependencies } from './libraryDependencies';
 
 interface SaveDelivery {
   isAccepted: boolean;
-  /** Not there when the account had a later save of the row: that is no failure. */
+  /** Absent if the backend only had a later save of the row. */
   failure?: unknown;
 }
 
@@ -39,9 +39,9 @@ interface Turn {
 }
 
 /**
- * What is sent of one title goes one after the other, and what is about all titles goes alone: some accounts keep what
- * arrives last. Only saves don't wait for each other: of two the account keeps the later one, and the page may close
- * before the first is answered.
+ * Runs requests about the same title one after the other, and requests about all titles alone, since some backends keep
+ * what arrives last. Only saves don't wait for each other: the backend compares their dates, and the page may close
+ * before the first response.
  */
 function createTurns() {
   const turns = new Set<Turn>();
@@ -66,24 +66,24 @@ function createTurns() {
 }
 
 /**
- * Sends what is queued. What does not arrive stays queued, and a later pull of its profile sends it again. An account may
- * know nothing of when a deletion was made, and take along what was done since: that is sent once more.
+ * Sends the queued writes. Failed ones stay queued for the profile's next pull. Backends that ignore times let a
+ * deletion also delete later edits, so those are sent again.
  */
 export function createLibraryDelivery(dependencies: LibraryDependencies, retryLater: () => void) {
   const { lists, queues, snapshots, sync, listeners, dates, accountProfileId } = dependencies;
   const inTurn = createTurns();
-  /** The titles that the account is being asked to remove. */
+  /** Titles whose removal request is under way. */
   const removals = new Set<string>();
 
-  /** What was said of it since has waited for that. */
-  function sendEditsOf(profileId: string, imdbId: string): void {
+  /** Edits stay queued while the title's removal is pending, since it could undo them. Schedules them again. */
+  function scheduleEditsOf(profileId: string, imdbId: string): void {
     if (queues.isEdited(profileId, imdbId)) retryLater();
   }
 
   /**
-   * An account may date what a removal leaves of a title by when it hears of it. What was edited here meanwhile gets a
-   * later date than before, or it would be the older one. The times of the single marks stay as they are. The row may go
-   * before the next edit, which still has to be later than this.
+   * Some backends date a removal by its arrival, so that edits made meanwhile would look older. Gives the title's row a
+   * later date; those of its marks stay. `removalTime` stores the date, since the next edit has to be later even if the
+   * row is gone by then.
    */
   function dateAfterRemoval(profileId: string, imdbId: string): void {
     lists.change(profileId, ({ library }) => ({
@@ -93,8 +93,8 @@ export function createLibraryDelivery(dependencies: LibraryDependencies, retryLa
     }));
   }
 
-  /** What the account refuses calls for no other try by itself, and holds up nothing else. */
-  function tryAgain(profileId: string, record: string, version: string | undefined, failure: unknown): void {
+  /** A refused write triggers no retry of its own, and doesn't hold back other writes. */
+  function noteFailure(profileId: string, record: string, version: string | undefined, failure: unknown): void {
     if (isRefusal(failure)) queues.noteRefusal(profileId, record, version);
     else retryLater();
   }
@@ -115,7 +115,7 @@ export function createLibraryDelivery(dependencies: LibraryDependencies, retryLa
     return sync.deleteHistoryItem(imdbId, season, episode, profileId, at, isMark);
   }
 
-  /** Several are episodes that lost their marks in one go. */
+  /** `all` is a single deletion, or several episodes that were unmarked together. */
   async function tryHistoryDeletes(profileId: string, all: readonly HistoryDelete[]): Promise<boolean> {
     const entries = stillDue(queues.historyDeletes.read(profileId), all).filter(
       (entry) => !queues.isHeldBack(profileId, historyItemKey(entry), entry.at),
@@ -132,7 +132,7 @@ export function createLibraryDelivery(dependencies: LibraryDependencies, retryLa
       }
       if (entries.length > 1 || !isHistoryDeleteSettled(error)) {
         console.warn('[Library] Delete history item failed, queued for the next pull:', errorSummary(error));
-        tryAgain(profileId, historyItemKey(entry), at, error);
+        noteFailure(profileId, historyItemKey(entry), at, error);
         return isRefusal(error);
       }
     }
@@ -143,19 +143,19 @@ export function createLibraryDelivery(dependencies: LibraryDependencies, retryLa
       queues.queueSaves(profileId, playedSince, 'autosave');
       retryLater();
     }
-    if (isUnwatched) sendEditsOf(profileId, imdbId);
+    if (isUnwatched) scheduleEditsOf(profileId, imdbId);
     return true;
   }
 
   /**
-   * While a save waits, what the account says of its row is passed over. Once the save is dropped, a snapshot has to
-   * tell it.
+   * The backend's changes of a row are skipped while a save of it is queued. If the save is dropped, a snapshot has to
+   * bring them.
    */
   function dropSaves(profileId: string, isDropped: (row: HistoryItem) => boolean): void {
     if (queues.dropSaves(profileId, isDropped)) snapshots.require(profileId, { isAfterSending: true });
   }
 
-  /** Whether the account has answered. */
+  /** Resolves to whether the backend has accepted or refused the deletions. */
   const deliverHistoryDeletes = (profileId: string, entries: readonly HistoryDelete[]): Promise<boolean> =>
     inTurn(profileId, entries[0]!.imdbId, () => tryHistoryDeletes(profileId, entries));
 
@@ -178,7 +178,7 @@ export function createLibraryDelivery(dependencies: LibraryDependencies, retryLa
     return true;
   }
 
-  /** What waits of a row may be gone when its turn comes. */
+  /** Delivers the row's queued save, unless it was dropped before its turn. */
   const saveInTurn = (profileId: string, row: HistoryItem, deliver: (queued: PendingHistoryEntry) => Promise<void>) =>
     inTurn(
       profileId,
@@ -196,7 +196,7 @@ export function createLibraryDelivery(dependencies: LibraryDependencies, retryLa
     if (!isKept) snapshots.require(profileId);
   }
 
-  /** Answers which of the marks, all of one series, are not to be sent one by one now. */
+  /** Sends marks of one series together. Returns the keys of those that need not be sent one by one now. */
   async function sendMarks(profileId: string, marks: readonly HistoryItem[], delivery: SaveDelivery) {
     const [{ imdbId, title, poster }] = marks as [HistoryItem];
     const queued = queues.history.read(profileId);
@@ -205,8 +205,8 @@ export function createLibraryDelivery(dependencies: LibraryDependencies, retryLa
       return queued[record]?.watchedAt === row.watchedAt && !queues.isHeldBack(profileId, record, row.watchedAt);
     });
     if (waiting.length < 2) return [];
-    // The account gives the first episode this date and each further one a millisecond more. So the last keeps its own
-    // date, and none becomes older than it was: one that was marked, unmarked and marked again would then count as
+    // The backend gives the first episode this date, and each further one a millisecond more. Counted back from the
+    // last mark, no date gets earlier than it was: an episode that was unmarked and marked again would then count as
     // unmarked.
     const last = timeOf(waiting.at(-1)?.watchedAt) ?? 0;
     const clientUpdatedAt = isoTime(last - (waiting.length - 1));
@@ -230,7 +230,8 @@ export function createLibraryDelivery(dependencies: LibraryDependencies, retryLa
       queues.libraryDeletes.read(profileId).some((other) => other.imdbId === imdbId && other.at === at);
     if (!isWaiting() || queues.isHeldBack(profileId, imdbId, at)) return;
     try {
-      // Else the account would keep the title for its watchlist. What fails here is made good by the deletion.
+      // The backend would keep a title that is on the watchlist. Failures are ignored, since the removal also clears
+      // the watchlist.
       if (wasOnWatchlist) await sync.leaveWatchlist(imdbId, profileId, at).catch(() => {});
       if (unsent) await sync.pushLibrary([unsent], profileId);
       // The title may have been saved again meanwhile.
@@ -238,18 +239,18 @@ export function createLibraryDelivery(dependencies: LibraryDependencies, retryLa
       removals.add(`${profileId} ${imdbId}`);
       await sync.removeFromLibrary(imdbId, profileId, at).finally(() => removals.delete(`${profileId} ${imdbId}`));
     } catch (error) {
-      if (!isLibraryDeleteSettled(error)) return tryAgain(profileId, imdbId, at, error);
+      if (!isLibraryDeleteSettled(error)) return noteFailure(profileId, imdbId, at, error);
     }
     queues.settleRemoval(profileId, entry);
     if (queues.isEdited(profileId, imdbId)) dateAfterRemoval(profileId, imdbId);
-    sendEditsOf(profileId, imdbId);
+    scheduleEditsOf(profileId, imdbId);
   }
 
   return {
-    /** Whatever goes wrong, the save stays queued: the pull sees what the account has before it gives one up. */
+    /** A failed save stays queued, whatever the error. Only `deliverSaves` gives up on saves. */
     deliverSave: (profileId: string, row: HistoryItem): Promise<void> =>
       saveInTurn(profileId, row, (queued) => send(profileId, queued).catch(retryLater)),
-    /** All that wait, one after the other, and marks that were made in one go together if the account takes them so. */
+    /** Sends all queued saves in turn. Marks that were made together share a request if the backend accepts that. */
     async deliverSaves(profileId: string): Promise<SaveDelivery> {
       const delivery: SaveDelivery = { isAccepted: false };
       const done = new Set<string>();
@@ -267,9 +268,9 @@ export function createLibraryDelivery(dependencies: LibraryDependencies, retryLa
             delivery.isAccepted = true;
           } catch (error) {
             const isIgnored = isHistoryNotAppliedError(error);
-            // The account has a later one, or will never take it.
+            // The backend has a later save or will never accept this one.
             if (isIgnored || isSaveSettled(error)) queues.settleSaves(profileId, [queued]);
-            else tryAgain(profileId, record, queued.watchedAt, error);
+            else noteFailure(profileId, record, queued.watchedAt, error);
             if (isIgnored) snapshots.require(profileId);
             else delivery.failure = error;
           }
@@ -278,14 +279,14 @@ export function createLibraryDelivery(dependencies: LibraryDependencies, retryLa
       return delivery;
     },
 
-    /** Whether an account that knows nothing of times may yet take back what the title's row says. */
+    /** Whether a pending deletion could still undo the title's edits on a backend that ignores times. */
     isBeingTakenBack(profileId: string, row: LibraryItem): boolean {
       const { imdbId, isInLibrary, watched } = row;
       const isOfTitle = (entry: LibraryDelete | HistoryDelete) => entry.imdbId === imdbId;
       const removal = queues.libraryDeletes.read(profileId).find(isOfTitle);
-      // It may date what is left of a title by when it hears of the removal, and then drop what was said before.
+      // Some backends date a removal by its arrival, and then drop edits that look older.
       if (removal && libraryRowTime(row) > (timeOf(removal.at) ?? 0)) return true;
-      // Under way, it may get there first.
+      // A removal request that is under way may still arrive after the edit.
       if (removals.has(`${profileId} ${imdbId}`)) return true;
       const isUnwatched = queues.historyDeletes.read(profileId).some((entry) => entry.isUnwatched && isOfTitle(entry));
       return (removal !== undefined && isInLibrary !== false) || (isUnwatched && watched === true);
@@ -295,7 +296,7 @@ export function createLibraryDelivery(dependencies: LibraryDependencies, retryLa
     inTurn,
     dropSaves,
     deliverHistoryDeletes,
-    /** For the active profile, if it has an account. What waits of the rows is no longer sent. */
+    /** Does nothing for guests. Queued saves of the deleted rows are dropped. */
     deleteOnAccount(entry: HistoryDelete, isDeleted: (row: HistoryItem) => boolean): void {
       const profileId = accountProfileId();
       if (!profileId) return;
@@ -304,7 +305,7 @@ export function createLibraryDelivery(dependencies: LibraryDependencies, retryLa
       void deliverHistoryDeletes(profileId, [entry]);
     },
 
-    /** After the saves that are under way, which would bring their rows back, and before all later ones. */
+    /** Waits for saves that are under way, which would restore their rows, and holds back later ones. */
     clearHistory: (profileId: string, clear: () => Promise<void>): Promise<void> =>
       inTurn(profileId, EVERY_TITLE, clear),
 
@@ -312,7 +313,7 @@ export function createLibraryDelivery(dependencies: LibraryDependencies, retryLa
       inTurn(profileId, entry.imdbId, () => tryLibraryDelete(profileId, entry, wasOnWatchlist)),
 
     deliverSimklWrite,
-    /** Simkl follows the library of profiles that have an account. */
+    /** Does nothing for guests. */
     mirrorToSimkl(write: SimklWrite): void {
       const profileId = accountProfileId();
       if (!profileId) return;

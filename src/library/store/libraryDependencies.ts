@@ -8,7 +8,7 @@ import type { EditClock } from './editClock';
 import type { LibraryLists } from './libraryLists';
 import type { SnapshotNeed } from './snapshotNeed';
 
-/** Whom an edit tells besides the account. */
+/** Notified of edits, besides the backend. */
 export interface EditListeners {
   simkl: {
     markWatched(body: { imdbId: string; type: SimklWrite['type']; watched: boolean }): Promise<unknown>;
@@ -22,7 +22,7 @@ export interface EditListeners {
   emitTitleForgotten(profileId: string, imdbId: string, season?: number, episode?: number): void;
 }
 
-/** What the parts of the holder share. */
+/** Shared by the modules of the library store. */
 export interface LibraryDependencies {
   lists: LibraryLists;
   queues: LibraryQueues;
@@ -30,14 +30,14 @@ export interface LibraryDependencies {
   sync: SyncService;
   listeners: EditListeners;
   storage: KeyValueStorage;
-  /** Dates what is done here. */
+  /** Wall-clock time, for the dates of edits. */
   clock: Clock;
-  /** Tells what came first in this run, and how long something has waited. */
+  /** For delays and for the order of requests, which a change of the device's time must not affect. */
   monotonicClock: Clock;
   dates: EditClock;
   /**
-   * The active profile as the account knows it; null for a guest. Also there while the session can't be restored: what is
-   * done then waits in the queues.
+   * The active profile's id on the backend; null for a guest. Stays set while the session can't be restored, so that
+   * edits are queued.
    */
   accountProfileId(): string | null;
 }

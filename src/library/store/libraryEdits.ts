@@ -16,7 +16,7 @@ type TitleType = 'movie' | 'series';
 const titleTypeOf = (type: string | undefined): TitleType | undefined =>
   type === 'movie' || type === 'series' ? type : undefined;
 
-/** What people do with whole titles. Each edit shows at once, and goes to the account a moment later. */
+/** Edits of whole titles. Each is shown at once and sent a moment later. */
 export function createLibraryEdits(dependencies: LibraryDependencies, push: LibraryPush, delivery: LibraryDelivery) {
   const { lists, queues, listeners, dates, accountProfileId } = dependencies;
   const rowOf = (imdbId: string) => lists.of(lists.loadedId()).library.find((row) => row.imdbId === imdbId);
@@ -26,13 +26,13 @@ export function createLibraryEdits(dependencies: LibraryDependencies, push: Libr
     return [row && libraryRowTime(row)];
   }
 
-  /** Changes the title's row, or puts it first when it is not known yet. `mark` names what is changed, unless it is a name. */
+  /** Changes the title's row, or adds `item` as one that isn't saved. `mark` is absent if only the name changes. */
   function editRow(
     imdbId: string,
     edit: Partial<LibraryItem>,
     mark?: LibraryMark,
     item?: LibraryItem,
-    // The account may have nothing left to keep of a title that loses a mark.
+    // A title that loses its last mark may leave no record.
     at = (mark && !edit[mark] ? dates.removalTime : dates.editTime)(imdbId, timesOf(imdbId)),
   ): void {
     const profileId = lists.loadedId();
@@ -55,7 +55,7 @@ export function createLibraryEdits(dependencies: LibraryDependencies, push: Libr
     if (titleType) delivery.mirrorToSimkl({ kind: 'watchlist', imdbId, type: titleType, remove });
   }
 
-  /** What was finished of a film goes with its mark. */
+  /** Also deletes the film's finished history row, which would count as watched. */
   function unwatchMovie(imdbId: string, item?: LibraryItem): void {
     const profileId = lists.loadedId();
     const isFinished = (row: HistoryItem) => historyItemKey(row) === historyItemKey({ imdbId }) && isFinishedRow(row);
@@ -71,7 +71,7 @@ export function createLibraryEdits(dependencies: LibraryDependencies, push: Libr
   }
 
   return {
-    /** Without `mirror`, the tracker's list of what is still to be watched does not get it. */
+    /** `mirror` also adds the title to the watchlist on Simkl. */
     addToLibrary(item: LibraryItem, { mirror = true } = {}): void {
       const profileId = lists.loadedId();
       const { imdbId } = item;
@@ -83,7 +83,6 @@ export function createLibraryEdits(dependencies: LibraryDependencies, push: Libr
         const isNewOnWatchlist = item.watchlist === true && heldRow?.watchlist !== true;
         const row: LibraryItem = {
           ...item,
-          // What people said about the title before stays said.
           ...(heldRow && {
             addedAt: heldRow.addedAt ?? item.addedAt,
             isFavorite: heldRow.isFavorite,
@@ -106,9 +105,8 @@ export function createLibraryEdits(dependencies: LibraryDependencies, push: Libr
           cwDismissals: takeBackDismissal(cwDismissals, cancelled, true),
         };
       });
-      // To remove a title also takes it off the watchlist. When the removal is cancelled before it was sent, the
-      // account still has to hear of that part, with the removal's time: others may have put the title on the watchlist
-      // since.
+      // A removal also takes the title off the watchlist. If it is cancelled before it was sent, that part still has to
+      // be sent, with the removal's time: another device may have added the title to the watchlist since.
       const watchlist = item.watchlist ? at : cancelled?.at;
       push.schedule(imdbId, { isInLibrary: at, ...(watchlist && { watchlist }) });
       if (mirror) mirrorWatchlist(imdbId, item.type, false);
@@ -119,7 +117,7 @@ export function createLibraryEdits(dependencies: LibraryDependencies, push: Libr
       const removed = rowOf(imdbId);
       const at = dates.removalTime(imdbId, timesOf(imdbId));
       const accountId = accountProfileId();
-      // The account has to hear of marks that were just taken back, or it would keep the title for them.
+      // Cleared marks have to be sent before the removal, or the backend would keep the title for them.
       const isUnsent = accountId !== null && queues.isEdited(accountId, imdbId);
       lists.change(profileId, ({ library, cwDismissals }) => {
         const offWatchlist = library.map((row) =>
@@ -145,7 +143,7 @@ export function createLibraryEdits(dependencies: LibraryDependencies, push: Libr
       editRow(imdbId, { isFavorite: !rowOf(imdbId)?.isFavorite }, 'isFavorite', item);
     },
 
-    /** For the player, which writes its own history. */
+    /** For the player, which saves the history itself. */
     markItemWatched(imdbId: string): void {
       if (rowOf(imdbId)) editRow(imdbId, { watched: true }, 'watched');
     },

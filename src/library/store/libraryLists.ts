@@ -9,10 +9,9 @@ import { type LastSeen, lastSeenAfter, limitHistory } from '../history/historyLi
 import type { WatchedIndex } from '../history/watchedIndexRules';
 import type { LibraryItem } from '../items/libraryItem';
 
-/** What a profile has gathered. */
 export interface ProfileLists {
   library: readonly LibraryItem[];
-  /** Saves come first; after a merge with the account the newest do. */
+  /** The last saved row is first. A sync or restart sorts the rows by `watchedAt`, newest first. */
   history: readonly HistoryItem[];
   watchedIndex: WatchedIndex;
   lastSeen: readonly LastSeen[];
@@ -36,8 +35,7 @@ const isSameList = (a: readonly unknown[], b: readonly unknown[]): boolean =>
     a.every((row, place) => row === b[place] || JSON.stringify(row) === JSON.stringify(b[place])));
 
 /**
- * The lists of all profiles in the device's store, those of the loaded one also in memory. Each change is made to the
- * latest lists and written at once.
+ * Stores the lists of all profiles, and keeps those of the loaded profile in memory. Changes are written at once.
  */
 export function createLibraryLists(
   storage: KeyValueStorage,
@@ -48,7 +46,7 @@ export function createLibraryLists(
   let loadedId: string | null = null;
   let loaded = NO_LISTS;
 
-  /** This one is there for every profile that was ever loaded, as long as the profile is on the device. */
+  /** Whether the profile was ever loaded and is still on the device: `load` always stores a watched index. */
   const isStored = (profileId: string) => storage.getItem(KEYS.watchedIndex + profileId) !== null;
 
   function read(profileId: string): ProfileLists {
@@ -74,7 +72,7 @@ export function createLibraryLists(
 
   return {
     loadedId: () => loadedId,
-    /** Shows the lists of another profile; none for nobody. */
+    /** Shows the profile's lists; empty ones for null. */
     load(profileId: string | null): void {
       loadedId = profileId;
       loaded = profileId ? read(profileId) : NO_LISTS;
@@ -85,8 +83,8 @@ export function createLibraryLists(
     of: (profileId: string | null): ProfileLists => (profileId === loadedId || !profileId ? loaded : read(profileId)),
 
     /**
-     * An answer may come when another profile is loaded by then: the change is made all the same, unless the profile has
-     * left the device meanwhile. Without a profile nothing is kept.
+     * Also changes profiles that aren't loaded, since a response may arrive after the user has switched profiles. Does
+     * nothing if the profile has been removed from the device. Without a profile, nothing is stored.
      */
     change(profileId: string | null, edit: (lists: ProfileLists) => Partial<ProfileLists>): void {
       const isLoaded = profileId === loadedId;
@@ -100,7 +98,7 @@ export function createLibraryLists(
       }
       const changed = NAMES.filter((name) => !isSameList(edited[name], before[name]));
       if (changed.length === 0) return;
-      // A list that says the same stays the same one, so that nobody redraws.
+      // Lists with equal content keep their identity, which avoids renders.
       const after = { ...before, ...Object.fromEntries(changed.map((name) => [name, edited[name]])) };
       if (profileId) for (const name of changed) write(profileId, name, before, after);
       if (!isLoaded) return;

@@ -12,11 +12,10 @@ import type { LibraryDelivery } from './libraryDelivery';
 import type { LibraryDependencies } from './libraryDependencies';
 import type { LibraryPush } from './libraryPush';
 
-/** For whoever looks on. */
 export interface PullState {
-  /** While the profile and the account are being brought together. */
+  /** Whether a sync is running. */
   isLoading: boolean;
-  /** All that the account has of the profile is on its way: what is missing here may be among it. */
+  /** Whether a snapshot is loading, which may contain titles that are missing here. */
   isSnapshotComing: boolean;
 }
 
@@ -25,7 +24,7 @@ export const AT_REST: PullState = { isLoading: false, isSnapshotComing: false };
 interface LibraryPullServices {
   delivery: LibraryDelivery;
   push: LibraryPush;
-  /** While someone is signed in. */
+  /** Null while signed out. */
   engine(): SyncEngine | null;
   reach: Pick<BackendOnline, 'tryLater'>;
   show(state: Partial<PullState>): void;
@@ -33,24 +32,24 @@ interface LibraryPullServices {
 }
 
 /**
- * Brings the active profile and the account together: first the deletions that wait here, then what is new there, then
- * all else that waits. It never fails; what did not arrive waits for the next run.
+ * Syncs the active profile. Each run sends queued deletions, fetches the backend's changes, then sends all other queued
+ * writes. Failed requests are repeated in the next run.
  *
- * It also decides when the next run begins: as soon as the one before is over and has begun a while ago. After a failure
- * it waits for the signal that the account can be reached.
+ * Also schedules the runs: they never overlap, and start at least LIBRARY_GAP_MS apart. After a failure the next run
+ * starts when the backend is online again.
  */
 export function createLibraryPull(dependencies: LibraryDependencies, services: LibraryPullServices) {
   const { lists, queues, snapshots, sync, clock, monotonicClock, accountProfileId } = dependencies;
   const { delivery, push, engine, reach, show, report } = services;
   const timer = createTimer(monotonicClock);
-  /** The run that counts; one for a profile that is no longer shown ends without a word. */
+  /** Identifies the latest run. A run for a profile that is no longer active is ignored when it ends. */
   let current: object | null = null;
   let startedAt = Number.NEGATIVE_INFINITY;
-  /** What the next run is for. */
+  /** What the next run has to fetch. */
   let wanted: 'nothing' | 'changes' | 'snapshot' = 'nothing';
-  /** Something was not sent or not heard since the last run began. */
+  /** Whether a request has failed since the last run began. */
   let hasFailed = false;
-  /** Each kind of failure is reported once in a run of the app. */
+  /** Error types that were reported since the app started. */
   const reported = new Set<string>();
 
   function reportOnce(errorType: string, fields: Pick<TelemetryEvent, 'errorCode' | 'message'>): void {
@@ -77,7 +76,7 @@ export function createLibraryPull(dependencies: LibraryDependencies, services: L
     }
   }
 
-  /** Where another device has undone what was done here, the lists may know it only by a snapshot. */
+  /** Waits for a needed snapshot, which may show that another device has undone a change. */
   async function deliverSimklWrites(profileId: string): Promise<void> {
     if (snapshots.isNeeded(profileId) && !snapshots.isMissed(profileId)) return;
     for (const write of Object.values(queues.simklWrites.read(profileId))) {
@@ -89,7 +88,7 @@ export function createLibraryPull(dependencies: LibraryDependencies, services: L
     }
   }
 
-  /** What is not sent stays marked. */
+  /** Sends all queued writes but the history's deletions. Failed ones stay queued. */
   async function deliverRest(profileId: string) {
     await push.pushLibrary(profileId).catch(retryLater);
     for (const entry of queues.libraryDeletes.read(profileId)) await delivery.deliverLibraryDelete(profileId, entry);
@@ -111,7 +110,7 @@ export function createLibraryPull(dependencies: LibraryDependencies, services: L
       const message = `history push failed on reconnect retry: ${describeSyncFailure(failure)}`;
       reportOnce('push_failed', { message });
     }
-    // The account joins a save with what it has: a film that was begun again is still a watched one there.
+    // The backend merges saves with its own rows: a film that is watched again, for example, still counts as watched.
     if (isAccepted && isActive()) await source.pullRevisions();
   }
 
@@ -134,7 +133,7 @@ export function createLibraryPull(dependencies: LibraryDependencies, services: L
     const takesSnapshot = wanted === 'snapshot' || snapshots.isNeeded(profileId);
     wanted = 'nothing';
     hasFailed = false;
-    // After one that failed nobody knows whether it comes: a Library would say with each try that it loads, and stop again.
+    // Retries of a failed snapshot aren't shown: the library would switch to its loading state and back each time.
     show({ isLoading: true, isSnapshotComing: takesSnapshot && !snapshots.isMissed(profileId) });
     const failure = await run(profileId, source, takesSnapshot).then(
       () => undefined,
@@ -154,7 +153,7 @@ export function createLibraryPull(dependencies: LibraryDependencies, services: L
     else if (snapshots.isPending(profileId)) retryLater();
   }
 
-  /** There may be changes. Several reasons at the same time are one. */
+  /** Starts a run as soon as possible. Calls before it starts share that run. */
   function pull(): void {
     const profileId = accountProfileId();
     const source = engine();
@@ -178,13 +177,13 @@ export function createLibraryPull(dependencies: LibraryDependencies, services: L
   }
 
   return {
-    /** Only sends, also for a profile that is no longer shown. */
+    /** Sends a profile's queued writes without fetching changes. */
     async deliverAll(profileId: string): Promise<void> {
       await deliverHistoryDeletes(profileId);
       await deliverRest(profileId);
     },
     pull,
-    /** For changes that can't wait. */
+    /** Like `pull`, but without the gap between runs. */
     pullAtOnce,
     /** For a profile that has just been loaded. */
     begin(isSnapshotWanted: boolean): void {
@@ -192,7 +191,7 @@ export function createLibraryPull(dependencies: LibraryDependencies, services: L
       wanted = isSnapshotWanted ? 'snapshot' : 'changes';
       pullAtOnce();
     },
-    /** The account can be reached. What the live line told since the last run need not be asked for. */
+    /** Called when the backend is online again. Starts no run if the socket has delivered all changes since the last. */
     resume(): void {
       const hasMissedNothing = current !== null || engine()?.isLiveSince(startedAt + LIBRARY_GAP_MS);
       if (hasFailed || !hasMissedNothing) pull();

@@ -8,7 +8,7 @@ import type { LibraryDelivery } from './libraryDelivery';
 import type { LibraryDependencies } from './libraryDependencies';
 import type { LibraryPull } from './libraryPull';
 
-/** Sends the titles that were edited, a moment after the last edit. */
+/** Sends edited titles to the backend, debounced. */
 export function createLibraryPush(
   dependencies: LibraryDependencies,
   delivery: LibraryDelivery,
@@ -41,7 +41,7 @@ export function createLibraryPush(
     for (const { imdbId } of undone) left.add(imdbId);
     const sentTimes = new Map(sent.map((row) => [row.imdbId, row.updatedAt]));
     const times = new Map(lists.of(profileId).library.map((row) => [row.imdbId, row.updatedAt]));
-    // The account has not heard of what the title says by now, whoever changed it meanwhile.
+    // Titles that were changed during the request have to be sent again.
     const isOvertaken = (imdbId: string) => times.has(imdbId) && times.get(imdbId) !== sentTimes.get(imdbId);
     const answered = edited.filter((imdbId) => !left.has(imdbId));
     queues.settleEdits(profileId, new Set(answered.filter((imdbId) => !isOvertaken(imdbId))));
@@ -49,7 +49,7 @@ export function createLibraryPush(
     applyReply(profileId, reply);
   }
 
-  /** Fails when the account could not be asked; the library then stays marked as unsent. */
+  /** Rejects if the backend can't be reached. The edits then stay queued. */
   function pushLibrary(profileId: string): Promise<void> {
     const sending = send(profileId).finally(() => underWay.delete(sending));
     underWay.add(sending);
@@ -61,7 +61,8 @@ export function createLibraryPush(
     const profileId = accountProfileId();
     if (!profileId) return;
     try {
-      // An account may take titles as a whole, so what it has of them must be known. The pull asks first, and sends them then.
+      // Some backends replace whole titles, so local ones must be up to date. If a snapshot is needed, `pull` fetches
+      // it first and then sends the edits.
       if (!snapshots.isNeeded(profileId) || snapshots.isMissed(profileId)) await pushLibrary(profileId);
     } catch (error) {
       console.warn('[Library] Push library failed:', errorSummary(error));
@@ -73,13 +74,13 @@ export function createLibraryPush(
 
   return {
     pushLibrary,
-    /** Sends what was changed until now. It ends with the last answer, whatever that is. */
+    /** Sends all edits. Resolves when every request has ended, even if some failed. */
     async flush(profileId: string): Promise<void> {
       pushLibrary(profileId).catch(() => {});
       await Promise.allSettled(underWay);
     },
     pushLocalChanges,
-    /** `changed` names the marks; what else belongs to the title goes with it. */
+    /** `changed` names the edited marks. The title's other fields are always sent. */
     schedule(imdbId: string, changed: ChangedMarks): void {
       const profileId = accountProfileId();
       if (!profileId) return;

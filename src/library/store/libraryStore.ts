@@ -36,24 +36,21 @@ interface LibraryStoreServices extends SyncEmitters {
   sync: SyncService;
   guest: GuestSession;
   listeners: EditListeners;
-  /** Asked for the active profile each time it is needed. */
   createEngine(getProfileId: () => string | null): SyncEngine;
-  /** Of all profiles of the account. */
   profileIds(): string[];
   isSignedIn(): boolean;
   subscribeAccessToken(listener: (isHeld: boolean) => void): Unsubscribe;
-  /** Told "active" when the user comes back and "background" when they leave. */
+  /** `state` is "active" when the user returns to the app and "background" when they leave. */
   onAppStateChange(listener: (state: string) => void): Unsubscribe;
   reach: Pick<BackendOnline, 'subscribe' | 'tryLater' | 'addUnsent'>;
   report(event: TelemetryEvent): void;
-  /** How many rows of a profile's history the device keeps. */
+  /** Most rows that a profile's history keeps on the device. */
   historyLimit?: number;
 }
 
 /**
- * What the active profile saved, watched and took off its lists. Everything a person does shows and is stored at once;
- * the account hears of it right after, and what does not arrive waits in a queue of the profile. What other devices do
- * comes through the sync engine.
+ * The active profile's library and history. Edits are shown and stored at once and sent right after; failed requests
+ * wait in the profile's queues. Changes from other devices arrive through the sync engine.
  */
 export function createLibraryStore(services: LibraryStoreServices) {
   const { storage, clock, monotonicClock, sync, guest, listeners, isSignedIn, report } = services;
@@ -75,7 +72,7 @@ export function createLibraryStore(services: LibraryStoreServices) {
     dates: createEditClock(clock, storage, lists),
     accountProfileId,
   };
-  // The pull is made last, of all the others.
+  // A function, since `pull` is created last: it needs `delivery` and `push`.
   const retryLater = () => pull.retryLater();
   const delivery = createLibraryDelivery(dependencies, retryLater);
   const push = createLibraryPush(dependencies, delivery, { retryLater, pullAtOnce: () => pull.pullAtOnce() });
@@ -105,14 +102,14 @@ export function createLibraryStore(services: LibraryStoreServices) {
   }));
 
   function takeOverGuestData(profileId: string): void {
-    // What the guest chose goes to the profile whose settings are read first.
+    // The guest's settings go to the first profile that loads its own.
     loadSettingsForProfile(profileId, storage);
     lists.load(profileId);
     adoptGuestData(dependencies, profileId);
     guest.clearData();
   }
 
-  /** What a guest had becomes the main profile's, whoever of the new account is shown first. */
+  /** A guest's data goes to the new account's main profile, even if another one is opened first. */
   function setProfile(profileId: string | null, mainId = profileId): void {
     const before = lists.loadedId();
     if (profileId === before) return;
@@ -140,13 +137,13 @@ export function createLibraryStore(services: LibraryStoreServices) {
 
   const unsentProfiles = () => services.profileIds().filter(queues.hasUnsent);
 
-  /** The pull sees to the profile that is shown. */
+  /** Sends the queues of all profiles but the active one, which `pull` sends. */
   function sendForOthers(): void {
     if (!isSignedIn()) return;
     for (const id of unsentProfiles()) if (id !== accountProfileId()) void pull.deliverAll(id);
   }
 
-  /** Follows the account, the device's network and the user's presence until the answer is called. */
+  /** Syncs on sign-in, on reconnect and when the user returns. Returns a function that stops this. */
   function connect(): Unsubscribe {
     followSession();
     const ends = [

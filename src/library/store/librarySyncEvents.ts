@@ -9,7 +9,7 @@ import { applyServerChanges, changesOfRevisions, changesOfSnapshot, type ServerC
 import type { SnapshotData, SyncEvent, SyncRevision } from '../sync/syncRecords';
 import type { LibraryDependencies } from './libraryDependencies';
 
-/** Passes changes on to the holders of add-ons, settings and profiles. */
+/** Notifies the stores of add-ons, settings and profiles. */
 export interface SyncEmitters {
   emitAddonSync(event: AddonSyncEvent): Promise<void>;
   emitSettingsSync(event: SettingsSyncEvent): Promise<void>;
@@ -19,19 +19,19 @@ export interface SyncEmitters {
 interface SyncEventServices extends SyncEmitters {
   activeProfileId(): string | null;
   pull(): void;
-  /** Not to be waited for: whoever asks for changes waits for this holder to apply them. */
+  /** Must not be awaited in an event handler: it resolves only after the handlers are done. */
   pullRevisions(): Promise<void>;
 }
 
-/** Takes over what the sync engine hears of the account, and passes on what belongs to other holders. */
+/** Applies the sync engine's events to the library, and passes others on to their stores. */
 export function createSyncEventHandler(dependencies: LibraryDependencies, services: SyncEventServices) {
   const { lists, queues, snapshots, monotonicClock } = dependencies;
   const { activeProfileId, pull, pullRevisions, emitAddonSync, emitSettingsSync, emitProfileSync } = services;
 
-  /** What was set aside is asked for again once the account has heard of all that waits here. */
-  function take(profileId: string, changes: ServerChanges, askedAt: number): void {
-    // An episode was marked here without a network, and played on a tablet since. An account that dates marks by when
-    // they arrive would put the mark in the place of what was played, so it is not sent any more.
+  /** Skipped changes are fetched again, in a snapshot, once the queued writes are sent. */
+  function apply(profileId: string, changes: ServerChanges, askedAt: number): void {
+    // Drops queued marks of episodes that were played on another device since. Backends that date marks by their
+    // arrival would replace that progress with the mark.
     queues.dropSaves(profileId, (entry) => {
       const received = isOnlyMark(entry) && changes.rows.get(historyItemKey(entry));
       return !!received && (timeOf(received.watchedAt) ?? 0) > (timeOf(entry.watchedAt) ?? 0);
@@ -49,7 +49,7 @@ export function createSyncEventHandler(dependencies: LibraryDependencies, servic
     return undefined;
   }
 
-  /** What fails here has not been applied, and comes again. */
+  /** Throws or rejects if the event was not applied. The engine then fetches it again. */
   function handle({ resource, profileId, data, askedAt = monotonicClock.now() }: SyncEvent): Promise<void> | undefined {
     const activeId = activeProfileId();
     const isActive = activeId !== null && profileId === activeId;
@@ -60,7 +60,7 @@ export function createSyncEventHandler(dependencies: LibraryDependencies, servic
         if (!isActive) throw new Error('sync: profile changed during snapshot');
         const snapshot: SnapshotData = data ?? {};
         snapshots.satisfy(activeId, askedAt);
-        take(activeId, changesOfSnapshot(lists.of(activeId), snapshot), askedAt);
+        apply(activeId, changesOfSnapshot(lists.of(activeId), snapshot), askedAt);
         const values = snapshot.settings?.values ?? null;
         return Promise.all([
           emitAddonSync({ type: 'changed' }),
@@ -70,13 +70,12 @@ export function createSyncEventHandler(dependencies: LibraryDependencies, servic
       }
       case 'revisions':
         if (!isActive) throw new Error('sync: profile changed during revisions');
-        return void take(activeId, changesOfRevisions((data?.changes ?? []) as SyncRevision[]), askedAt);
+        return void apply(activeId, changesOfRevisions((data?.changes ?? []) as SyncRevision[]), askedAt);
       case 'addons':
         return emitAddonSync(change);
       case 'profile':
         return emitProfileSync(change);
       case 'settings':
-        // Another profile's settings are that profile's matter.
         return profileId == null || isActive ? takeSettings(data, askedAt) : undefined;
       case 'cwDismissal': {
         const dismissal = isActive && parseDismissal(data);

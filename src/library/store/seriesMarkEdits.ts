@@ -6,7 +6,7 @@ import type { createHistoryEdits } from './historyEdits';
 import type { LibraryDependencies } from './libraryDependencies';
 import type { createLibraryEdits } from './libraryEdits';
 
-/** Marks a series as a whole. Taken back on any device, the mark leaves what was really seen and the places to go on. */
+/** Marks a whole series as watched. Undoing the mark, on any device, restores earlier progress and resume positions. */
 export function createSeriesMarkEdits(
   { lists, clock }: LibraryDependencies,
   { setWatched }: Pick<ReturnType<typeof createLibraryEdits>, 'setWatched'>,
@@ -16,8 +16,8 @@ export function createSeriesMarkEdits(
   const listsNow = () => lists.of(lists.loadedId());
   const rowOf = (imdbId: string) => listsNow().library.find((row) => row.imdbId === imdbId);
 
-  /** When the account refuses the episodes, the series is as it was, and the same can be tried again. */
-  async function orAsBefore(
+  /** Restores the series' own mark if `marking` rejects, so that the user can try again. */
+  async function restoreOnFailure(
     marking: Promise<unknown>,
     item: LibraryItem,
     before: LibraryItem | undefined,
@@ -42,18 +42,18 @@ export function createSeriesMarkEdits(
     const times = made.map(({ watchedAt }) => timeOf(watchedAt) ?? clock.now());
     const [from, until] = [Math.min(clock.now(), ...times), Math.max(clock.now(), ...times)];
     setWatched(item.imdbId, true, 'series', item, { ...changed, from: isoTime(from), until: isoTime(until) });
-    await orAsBefore(marking, item, title);
+    await restoreOnFailure(marking, item, title);
   }
 
   async function takeBack(item: LibraryItem, requests: readonly MarkEpisodesRequest[]): Promise<void> {
     const title = rowOf(item.imdbId);
     const left = withoutSeriesMark(title?.seriesMark, requests, listsNow());
     setWatched(item.imdbId, false, 'series', item);
-    await orAsBefore(markAll(left), item, title);
+    await restoreOnFailure(markAll(left), item, title);
   }
 
   return {
-    /** The series with its episodes, which may belong to several titles of IMDb. Fails like `markEpisodes`. */
+    /** `requests` holds the episodes, which may belong to several IMDb titles. Rejects like `markEpisodes`. */
     markSeries: (item: LibraryItem, watched: boolean, requests: readonly MarkEpisodesRequest[]) =>
       watched ? markWatched(item, requests) : takeBack(item, requests),
   };

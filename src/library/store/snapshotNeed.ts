@@ -7,23 +7,23 @@ const deltaReadyKey = (profileId: string) => `kinzo.sync.deltaReady.${profileId}
 interface Need {
   since: number;
   /**
-   * What the snapshot waits for. A record keeps what was done to it here until the account has taken that, so a
-   * snapshot from before would change nothing.
+   * Writes that the snapshot waits for. Records with queued edits ignore a snapshot, so an earlier one would be
+   * useless.
    */
   after?: 'sending' | 'refusals' | undefined;
 }
 
 /**
- * Whether the numbered changes are enough to keep a profile up to date. Each of them comes only once: when the lists here
- * may have parted from the account's, a snapshot is needed.
+ * Tracks which profiles need a full snapshot. Revisions arrive only once, so a profile that skipped one can't catch up
+ * with revisions alone.
  */
 export function createSnapshotNeed(
   { storage, clock, queues }: { storage: KeyValueStorage; clock: Clock; queues: LibraryQueues },
   onNeed: () => void,
 ) {
-  /** Of this run of the app. One from an earlier run is only known as a profile that is not ready. */
+  /** Needs since the app started. Of earlier ones only the missing `deltaReadyKey` is left. */
   const needs = new Map<string, Need>();
-  /** Of these profiles one was asked for in vain, and none has come since. */
+  /** Profiles whose last snapshot request failed. */
   const missed = new Set<string>();
   const isDeltaReady = (profileId: string) => storage.getItem(deltaReadyKey(profileId)) === '1';
   const isStill = (after: Need['after'], profileId: string) =>
@@ -37,16 +37,14 @@ export function createSnapshotNeed(
     onNeed();
   }
 
-  /**
-   * For records whose changes the account refuses: the snapshot follows once it takes them, or at the app's next start.
-   */
+  /** For edits that the backend refuses. The snapshot follows once it accepts them, or at the app's next start. */
   function requireAfterRefusals(profileId: string): void {
     if (!isDeltaReady(profileId)) return;
     needs.set(profileId, { since: clock.now(), after: 'refusals' });
     storage.removeItem(deltaReadyKey(profileId));
   }
 
-  /** Unless another one became necessary after `askedAt`. */
+  /** Called with a snapshot that was requested at `askedAt`. A need from after that time stays. */
   function satisfy(profileId: string, askedAt: number): void {
     missed.delete(profileId);
     if ((needs.get(profileId)?.since ?? 0) < askedAt) storage.setItem(deltaReadyKey(profileId), '1');
@@ -54,11 +52,11 @@ export function createSnapshotNeed(
 
   return {
     isNeeded,
-    /** Not needed yet, as something waits to be sent. */
+    /** Whether a snapshot is needed after the queued writes are sent. */
     isPending: (profileId: string) =>
       !isDeltaReady(profileId) && needs.get(profileId)?.after === 'sending' && queues.isSending(profileId),
     satisfy,
-    /** On a slow line a large one may fail to come for hours. What was done here need not wait for that. */
+    /** After a failed snapshot, edits are sent without one: on a slow network a large one may fail for hours. */
     isMissed: (profileId: string) => missed.has(profileId),
     noteMissed: (profileId: string) => void missed.add(profileId),
     require,
