@@ -21,9 +21,9 @@ afterAll(async () => {
   for (const end of ends.reverse()) await end();
 });
 
-type Answer = (request: IncomingMessage, response: ServerResponse, count: number) => void;
+type Handler = (request: IncomingMessage, response: ServerResponse, count: number) => void;
 
-async function startHost(respond: Answer): Promise<{ url: string; ranges: (string | undefined)[] }> {
+async function startHost(respond: Handler): Promise<{ url: string; ranges: (string | undefined)[] }> {
   const ranges: (string | undefined)[] = [];
   const server = createServer((request, response) => {
     ranges.push(request.headers.range);
@@ -34,7 +34,7 @@ async function startHost(respond: Answer): Promise<{ url: string; ranges: (strin
   return { url: `http://127.0.0.1:${(server.address() as AddressInfo).port}/film.mp4`, ranges };
 }
 
-/** Sends a file as hosts do: whole, or from where it is asked for. */
+/** Sends the file, or the rest of it that a range request asks for. */
 function send(request: IncomingMessage, response: ServerResponse, file: Buffer, etag: string): void {
   const from = Number(/^bytes=(\d+)-/.exec(request.headers.range ?? '')?.[1] ?? 0);
   const headers = { etag, 'content-length': file.length - from };
@@ -46,8 +46,7 @@ function makeOrder(id: string, url: string): TransferOrder {
   return { id, ticket: id, url, headers: {}, path: `/downloads/${id}.mp4`, notes: { title: id } };
 }
 
-/** An address where nobody listens. */
-const NOBODY = 'http://127.0.0.1:1/';
+const UNREACHABLE_URL = 'http://127.0.0.1:1/';
 
 let folders = 0;
 const open = async (records = join(home, `records${folders++}`)) => {
@@ -67,24 +66,24 @@ const older = Buffer.alloc(300_000, 'older ');
 const newer = Buffer.alloc(250_000, 'newer ');
 const other = Buffer.alloc(300_000, 'other ');
 
-test.each<[string, Answer, Buffer, string[]]>([
-  ['goes on', (request, response) => send(request, response, older, '"1"'), older, []],
+test.each<[string, Handler, Buffer, string[]]>([
+  ['resumes', (request, response) => send(request, response, older, '"1"'), older, []],
   [
-    'outlasts a login page in the place of its host',
+    'survives the login page of a captive portal',
     (request, response, count) =>
       count === 2 ? response.end('<html>Welcome to our Wi-Fi') : send(request, response, older, '"1"'),
     older,
     ['bytes=100000-'],
   ],
-  ['starts afresh when the host knows no ranges', (_request, response) => response.end(newer), newer, []],
+  ["starts over if the host doesn't support ranges", (_request, response) => response.end(newer), newer, []],
   [
-    'starts afresh when the file has changed, though the host gives the range',
+    'starts over if the file has changed, though the host sends the range',
     (request, response) => send(request, response, newer, '"2"'),
     newer,
     ['none'],
   ],
   [
-    'starts afresh when another file of the same length has taken its place',
+    'starts over if the file was replaced by one of the same length',
     (request, response) => send(request, response, other, '"2"'),
     other,
     ['bytes=34464-', 'none'],
@@ -111,10 +110,10 @@ test.each([
   ['states its length', { 'content-length': older.length }],
   ['states no length', { connection: 'close' }],
 ])(
-  'a film is saved whole from a host that names it anew with every answer, cuts each one and %s',
+  'a film is complete though its host changes the etag with every response, breaks each one off and %s',
   async (name, length) => {
     const { url } = await startHost((request, response, count) => {
-      // Where that is not the version that was asked for, all of it comes.
+      // Another version than in `if-range` gets the whole file.
       const range = request.headers['if-range'] ? undefined : request.headers.range;
       const from = Number(/^bytes=(\d+)-/.exec(range ?? '')?.[1] ?? 0);
       const ofPart = { 'content-range': `bytes ${from}-${older.length - 1}/${older.length}` };
@@ -130,7 +129,7 @@ test.each([
   },
 );
 
-test('a film whose host names neither its version nor its length is not pieced together from two', async () => {
+test('a film without etag, date and length is never mixed from two versions', async () => {
   const { url } = await startHost((request, response, count) => {
     const file = count === 1 ? older : other;
     const from = Number(/^bytes=(\d+)-/.exec(request.headers.range ?? '')?.[1] ?? 0);
@@ -147,16 +146,16 @@ test('a film whose host names neither its version nor its length is not pieced t
 });
 
 test.each<[string, OutgoingHttpHeaders, number, total?: string]>([
-  ['closes the line in the middle and states no length', { connection: 'close' }, 100_000],
-  ['states a length that the film does not have', { 'content-length': older.length + 9 }, older.length],
+  ['closes the connection halfway and states no length', { connection: 'close' }, 100_000],
+  ['states a wrong length', { 'content-length': older.length + 9 }, older.length],
   [
-    'names the version once and the length never',
+    'sends the date only once and no total size',
     { 'last-modified': 'Tue, 01 Dec 2026 10:00:00 GMT', 'content-length': older.length },
     100_000,
     '*',
   ],
-  ['packs it unasked', { 'content-encoding': 'gzip' }, 0],
-])('a film whose host %s is saved whole', async (name, headers, sent, total = `${older.length}`) => {
+  ['compresses it unasked', { 'content-encoding': 'gzip' }, 0],
+])('a film whose host %s is complete', async (name, headers, sent, total = `${older.length}`) => {
   let breakOff = () => {};
   const { url } = await startHost((request, response) => {
     const from = Number(/^bytes=(\d+)-/.exec(request.headers.range ?? '')?.[1] ?? 0);
@@ -181,7 +180,7 @@ test.each<[string, OutgoingHttpHeaders, number, total?: string]>([
   expect(older.equals(await readFile(join(downloads, `${id}.mp4`)))).toBe(true);
 });
 
-test('a paused download is still paused after a restart, goes on when told to, and a stopped one leaves nothing', async () => {
+test('a paused download stays paused after a restart and can be resumed, and a stopped one leaves no file', async () => {
   const { url, ranges } = await startHost((request, response, count) => {
     if (count === 2) return send(request, response, older, '"1"');
     response.writeHead(200, { etag: '"1"', 'content-length': older.length });
@@ -214,13 +213,13 @@ test('a paused download is still paused after a restart, goes on when told to, a
 });
 
 test.each<[string, string, string, string | undefined]>([
-  ['goes on where the same file has a fresh address', '"1"', '?token=2', 'bytes=299000-'],
-  ['goes on at the same address, though nothing else names the file', '', '', 'bytes=299000-'],
-  ['begins anew where a fresh address may lead to any file', '', '?token=2', undefined],
-])('a film given up just before its end, when tried again, %s', async (name, etag, query, range) => {
+  ['resumes if a new URL has the same etag', '"1"', '?token=2', 'bytes=299000-'],
+  ['resumes at the same URL without an etag', '', '', 'bytes=299000-'],
+  ['starts over if a new URL has no etag', '', '?token=2', undefined],
+])('a film that is cancelled just before its end and downloaded again %s', async (name, etag, query, range) => {
   const { url, ranges } = await startHost((request, response, count) => {
     if (count > 1) return send(request, response, older, etag);
-    // Then it falls silent.
+    // The host then stops sending without closing the connection.
     response.writeHead(200, { etag, 'content-length': older.length }).write(older.subarray(0, 299_000));
   });
   const { transfers, records } = await open();
@@ -238,33 +237,33 @@ test.each<[string, string, string, string | undefined]>([
   expect(older.equals(await readFile(join(downloads, `${id}.mp4`)))).toBe(true);
 });
 
-test.each<[string, Answer | string, object]>([
+test.each<[string, Handler | string, object]>([
   ['expired', (_request, response) => response.writeHead(403).end(), { text: 'HTTP 403', code: 403 }],
   [
     'larger than the disk',
     (_request, response) => response.writeHead(200, { 'content-length': 1e15 }).write('x'),
     { text: 'No space left', code: 1006 },
   ],
-  ['away', NOBODY, { text: 'Connection refused' }],
+  ['unreachable', UNREACHABLE_URL, { text: 'Connection refused' }],
   [
-    'a page',
+    'a web page',
     (_request, response) => response.end('\ufeff\n<!DOCTYPE html><p>Sign in'),
     { text: 'The host sent no film' },
   ],
   ['empty', (_request, response) => response.end(), { text: 'The host sent no film' }],
-])('a source that is %s fails and leaves nothing', async (name, host, failure) => {
+])('a source that is %s fails and leaves no file', async (name, host, failure) => {
   const url = typeof host === 'string' ? host : (await startHost(host)).url;
   const { transfers } = await open();
   const id = name.replaceAll(' ', '');
-  await transfers.order({ ...makeOrder(id, url), networkCheck: NOBODY });
+  await transfers.order({ ...makeOrder(id, url), networkCheck: UNREACHABLE_URL });
   expect((await waitFor(transfers, id, 'FAILED')).failure).toEqual(failure);
   expect((await readdir(downloads)).filter((file) => file.startsWith(id))).toEqual([]);
 });
 
 test.each([
-  ['a film that has begun', 'a dead line', 100_000, () => NOBODY],
+  ['a partly downloaded film', 'a dead network', 100_000, () => UNREACHABLE_URL],
   ['a link', 'a login page', 0, async () => (await startHost((_request, response) => response.end('<p>Sign in'))).url],
-])('%s waits behind %s', async (name, _, begun, startCheck) => {
+])('%s waits while there is %s', async (name, _, begun, startCheck) => {
   let breakOff = () => {};
   const { url } = await startHost((request, response, count) => {
     if (count > 1 || begun === 0) return request.socket.destroy();
@@ -279,7 +278,7 @@ test.each([
   await expect.poll(() => reportOf(transfers, id)).toMatchObject({ isOffline: true, received: begun });
 });
 
-test('a disk that refuses the file, and its removal too, fails that download alone', async () => {
+test('a file that can be neither written nor removed fails only its own download', async () => {
   const { url } = await startHost((_request, response) => response.end(newer));
   const { transfers } = await open();
   await mkdir(join(downloads, 'refused.mp4.part'), { recursive: true });
@@ -289,7 +288,7 @@ test('a disk that refuses the file, and its removal too, fails that download alo
   expect(transfers.reports()).toEqual([]);
 });
 
-test('a download does not go to the disk below when its own is taken out', async () => {
+test('a download is not written to the parent disk when its own is removed', async () => {
   const { url } = await startHost((_request, response) => response.end(newer));
   const { transfers } = await open();
   const order = makeOrder('out', url);
@@ -300,7 +299,7 @@ test('a download does not go to the disk below when its own is taken out', async
   expect(await readdir(downloads)).not.toContain('disk');
 });
 
-test('what a disk had taken and then lost is fetched again', async () => {
+test('bytes that a disk lost after writing them are downloaded again', async () => {
   const { url } = await startHost((request, response, count) => {
     if (count > 1) return send(request, response, older, '"1"');
     response.writeHead(200, { etag: '"1"', 'content-length': older.length }).write(older.subarray(0, 100_000));
@@ -324,7 +323,7 @@ test('what a disk had taken and then lost is fetched again', async () => {
 });
 
 test.skipIf(!existsSync('/dev/shm')).each(['while Kinzo runs', 'before it starts'])(
-  'what bears the name of a disk that is taken out %s is not taken for it, unless Kinzo starts after a refusal',
+  'an empty folder in place of a disk removed %s is not used, unless Kinzo restarts after a refusal',
   async (when) => {
     const { url } = await startHost((_request, response) => response.end(newer));
     const [own, disk] = [await mkdtemp(join(home, 'own-')), await mkdtemp('/dev/shm/kinzo-')];
@@ -367,12 +366,12 @@ test.skipIf(!existsSync('/dev/shm')).each(['while Kinzo runs', 'before it starts
   },
 );
 
-test('names from outside never leave the downloads', async () => {
+test('paths never leave the downloads folder', async () => {
   await mkdir(downloads, { recursive: true });
   await symlink(home, join(downloads, 'link'));
   await symlink(join(home, 'nothing'), join(downloads, 'dangling'));
   expect(await pathInDownloads(downloads, 'file:///downloads/new/film.mp4')).toBe(join(downloads, 'new', 'film.mp4'));
-  // A whole disk as the folder, like "D:\\" on Windows.
+  // A root directory as the folder, like "D:\\" on Windows.
   expect(await pathInDownloads('/', '/downloads/film.mp4')).toBe('/film.mp4');
   const within = ['..', '../x', 'a\\..\\x', 'link/x', 'dangling', 'dangling/x'].map((name) => `/downloads/${name}`);
   for (const name of ['/etc/passwd', '/downloads', ...within]) {
@@ -380,7 +379,7 @@ test('names from outside never leave the downloads', async () => {
   }
 });
 
-test('a download does not go where a link in the place of its beginning leads', async () => {
+test('a download does not follow a symbolic link in place of its partial file', async () => {
   await mkdir(downloads, { recursive: true });
   await symlink(join(home, 'elsewhere'), join(downloads, 'linked.mp4.part'));
   const { transfers } = await open();
@@ -389,7 +388,7 @@ test('a download does not go where a link in the place of its beginning leads', 
   expect(await readdir(home)).not.toContain('elsewhere');
 });
 
-test('of two Kinzos one keeps the downloads, and the other takes over when it ends', async () => {
+test('only one Kinzo at a time manages the downloads, and the next takes over when it ends', async () => {
   const [first, second] = [1, 2].map(() => createDownloads(home, downloads));
   const status = async () => (await second!.control.request('/list', { method: 'POST' })).status;
   await first!.control.request('/list', { method: 'POST' });
@@ -401,7 +400,7 @@ test('of two Kinzos one keeps the downloads, and the other takes over when it en
 
 const LARGE = 200 * 1024 * 1024;
 
-/** A large file that differs everywhere and needs no memory: each block is its own number, over and over. */
+/** A block of a large file without repetitions, generated on demand to save memory. */
 function blockOf(index: number): Buffer {
   const block = Buffer.alloc(65_536);
   for (let at = 0; at < block.length; at += 4) block.writeUInt32LE((index * 2654435761 + at) >>> 0, at);
@@ -416,13 +415,16 @@ function* blocks(from: number, end: number): Generator<Buffer> {
   }
 }
 
-test('where nothing can be written down, that is what the page hears, and not of another Kinzo', async () => {
+test('if no record can be written, the page gets that error, and not that of a second Kinzo', async () => {
   const folder = await mkdtemp(join(home, 'refusing-'));
-  // No folder can be made where a file is.
+  // A file at the folder's path makes `mkdir` fail.
   await writeFile(join(folder, 'transfers'), '');
   const { control, stop } = createDownloads(folder, downloads);
   ends.push(stop);
-  const response = await control.request('/order', { method: 'POST', body: JSON.stringify(makeOrder('a', NOBODY)) });
+  const response = await control.request('/order', {
+    method: 'POST',
+    body: JSON.stringify(makeOrder('a', UNREACHABLE_URL)),
+  });
   expect(await response.json()).toEqual({ text: 'Could not write the file', code: 1001 });
 });
 
@@ -436,7 +438,7 @@ test('a download of 200 MB survives the killing of the companion halfway, byte f
       'content-length': LARGE - from,
       ...(from && { 'content-range': `bytes ${from}-${LARGE - 1}/${LARGE}` }),
     });
-    // The first answer falls silent in the middle.
+    // The first response stops halfway without ending.
     const isFirst = count === 1;
     Readable.from(blocks(from, isFirst ? LARGE / 2 : LARGE)).pipe(response, { end: !isFirst });
   });
@@ -468,7 +470,7 @@ test('a failed download that is deleted leaves nothing and does not come back, t
   await expect.poll(() => savedBytes(own).catch(() => 0)).toBe(100_000);
   const records = join(own, 'transfers');
   const [name] = await readdir(records);
-  // Takes the place of the file that a record is written to, as a full disk would refuse it.
+  // Makes writing the record fail, as on a full disk.
   await mkdir(join(records, `${name}.new`));
   breakOff();
   await expect.poll(async () => (await first.ask('list'))[0].state).toBe('FAILED');

@@ -22,14 +22,14 @@ interface Downloads {
 const DEFAULT_INTERVAL_MS = 1000;
 const NOT_WRITTEN: TransferFailure = { text: 'Could not write the file', code: TRANSFER_CODES.file };
 
-/** Downloads under way and the files they leave. `home` holds the notes about them, `folder` the files. */
+/** HTTP routes for transfers and downloaded files. `home` holds the transfer records, `folder` the files. */
 export function createDownloads(home: string, folder: string): Downloads {
   let transfers: Transfers | null = null;
   const isDiskOut = watchDisk(folder, home);
   let owner: LockOwner | null = null;
   let stopped = false;
 
-  /** Two Kinzos that write to one file would break it: the second only takes over when the first has ended. */
+  /** Two instances writing to one file would corrupt it, so a second one waits until the first has ended. */
   async function takeOver(resolveReady: () => void): Promise<void> {
     let claim = await acquireLock(home, 'downloads');
     while ('gone' in claim) {
@@ -75,14 +75,14 @@ export function createDownloads(home: string, folder: string): Downloads {
     await transfers!.command(await context.req.json<TransferCommand>());
     return context.json(null);
   });
-  /** A line for every report: first how all transfers stand, then every change, and every so often what has come in. */
+  /** Streams reports as lines of JSON: all transfers first, then state changes at once and progress at intervals. */
   control.post('/reports', async (context) => {
     const { everyMs = DEFAULT_INTERVAL_MS } = await context.req.json<{ everyMs?: number }>();
-    const line = new PassThrough();
+    const output = new PassThrough();
     const sent = new Map<string, number>();
     const emit = (report: TransferReport) => {
       sent.set(report.id, report.received);
-      line.write(`${JSON.stringify(report)}\n`);
+      output.write(`${JSON.stringify(report)}\n`);
     };
     const emitAll = (reports: TransferReport[]) => reports.forEach(emit);
     const { reports, onChange } = transfers!;
@@ -91,12 +91,12 @@ export function createDownloads(home: string, folder: string): Downloads {
       () => emitAll(reports().filter(({ id, state, received }) => state === 'RUNNING' && sent.get(id) !== received)),
       Math.max(100, everyMs),
     );
-    line.once('close', () => {
+    output.once('close', () => {
       forget();
       clearInterval(clock);
     });
     emitAll(reports());
-    return sendStream(context, line, { 'cache-control': 'no-store' });
+    return sendStream(context, output, { 'cache-control': 'no-store' });
   });
 
   return {

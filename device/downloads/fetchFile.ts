@@ -9,39 +9,41 @@ import { watchSilence } from '../silence';
 import { checkNetwork } from './networkCheck';
 import { TRANSFER_CODES, type TransferFailure, type TransferReport } from './wire';
 
-/** What is written down of a transfer, so that it goes on after a restart. */
+/** A transfer as stored on disk, so that it resumes after a restart. */
 export interface TransferRecord extends TransferReport {
   url: string;
   headers: Record<string, string>;
   networkCheck?: string;
-  /** Tells the file that was begun from one that has taken its place. */
+  /** Identifies the partially downloaded file, in case the host replaces it. */
   etag?: string;
   modified?: string;
-  /** Its host names one file anew with every answer, so only its bytes tell that it is still the same. */
+  /**
+   * Set once the host's `etag` or date has changed. The next try compares bytes, since some hosts send a new `etag`
+   * with every response.
+   */
   comparesBytes?: boolean;
-  /** A digest of the address, which is forgotten when the transfer ends. */
+  /** SHA-256 of `url`, which is deleted when the transfer ends. */
   source: string;
-  /** The page knows no more of it; the beginning of its file waits for another order. */
+  /** Hidden from the page. The partial file stays for the next order with the same id. */
   isForgotten?: boolean;
 }
 
-/** Ends a transfer for good. */
+/** Ends the transfer, without further retries. */
 export class TransferFailed extends Error {
   override name = 'TransferFailed';
   constructor(
     readonly failure: TransferFailure,
-    /** A network that leads elsewhere looks the same. */
+    /** Whether the network may be the cause, such as a captive portal. `checkNetwork` then finds out. */
     readonly mayBeNetwork = false,
   ) {
     super(failure.text);
   }
 }
 
-/** Something that passes: the host is asked again after a while. */
-class Hindrance extends Error {
+class RetryableFailure extends Error {
   constructor(
     readonly failure: TransferFailure,
-    /** Nobody's fault but the network's, which may be away for hours. */
+    /** The network is down, possibly for hours, so the retries aren't counted. */
     readonly isOffline = false,
     readonly mayBeNetwork = isOffline,
   ) {
@@ -49,18 +51,17 @@ class Hindrance extends Error {
   }
 }
 
-/** Before each further try. A try that brings the file further than any before it starts the row anew. */
-const WAITS_MS = [1000, 2000, 4000, 8000, 15_000, 30_000, 30_000, 30_000];
-/** A host that never answered gets fewer. */
-const TRIES_TO_BEGIN = 3;
+/** Start over after a try that got further than all before it. */
+const RETRY_DELAYS_MS = [1000, 2000, 4000, 8000, 15_000, 30_000, 30_000, 30_000];
+/** For a host that has never responded. */
+const MAX_FIRST_RETRIES = 3;
 const OFFLINE_WAIT_MS = 5000;
 const SAVE_EVERY_MS = 2000;
-/** A host that has not begun to answer by then is asked anew. */
-const RESPONSE_MS = 30_000;
-const NOTHING_BEHIND = 416;
-/** Of the end of what is there. Compressed films do not agree in so much by chance. */
+const RESPONSE_TIMEOUT_MS = 30_000;
+const RANGE_NOT_SATISFIABLE = 416;
+/** Taken from the end of the partial file. Two compressed films never share that many bytes by chance. */
 const COMPARED_BYTES = 64 * 1024;
-const PASSING_STATUSES = new Set([408, 425, 429, 500, 502, 503, 504, 511]);
+const RETRYABLE_STATUSES = new Set([408, 425, 429, 500, 502, 503, 504, 511]);
 const OWN_HEADERS = /^(range|if-range|accept-encoding|connection|content-length|host)$/i;
 
 const TEXTS: Record<ExternalCause, TransferFailure> = {
@@ -75,15 +76,15 @@ const TEXTS: Record<ExternalCause, TransferFailure> = {
 };
 const FINAL_CAUSES = new Set<ExternalCause>(['tls', 'address', 'redirects']);
 
-function networkHindrance(error: unknown): Error {
+function networkFailure(error: unknown): Error {
   const { reason, message } = externalFailure(error);
   const failure = TEXTS[reason];
   if (FINAL_CAUSES.has(reason)) return new TransferFailed(failure, reason === 'tls');
-  return new Hindrance(failure, /EAI_AGAIN|ENETUNREACH|ENETDOWN|EHOSTUNREACH/.test(message), true);
+  return new RetryableFailure(failure, /EAI_AGAIN|ENETUNREACH|ENETDOWN|EHOSTUNREACH/.test(message), true);
 }
 
-/** A disk that was taken out, or lets nothing be written any more since an error. */
-const OF_WHOLE_DISK = new Set(['ENXIO', 'ENODEV', 'EIO', 'EROFS']);
+/** Errors of a disk that was removed, or became read-only after a fault. */
+const DISK_ERRORS = new Set(['ENXIO', 'ENODEV', 'EIO', 'EROFS']);
 
 async function onDisk<Result>(work: Promise<Result>): Promise<Result> {
   try {
@@ -93,13 +94,13 @@ async function onDisk<Result>(work: Promise<Result>): Promise<Result> {
     const { code = 'unknown' } = error as NodeJS.ErrnoException;
     throw new TransferFailed({
       text: `Could not write the file: ${code}`,
-      code: OF_WHOLE_DISK.has(code) ? TRANSFER_CODES.noDevice : TRANSFER_CODES.file,
+      code: DISK_ERRORS.has(code) ? TRANSFER_CODES.noDevice : TRANSFER_CODES.file,
     });
   }
 }
 
-/** Where a disk was taken out, the folder is gone too, or is one that others may write to. */
-async function nameGoneDisk({ failure }: TransferFailed, path: string): Promise<TransferFailed> {
+/** Detects a removed disk: its folder is missing, or is a mount point without write access. */
+async function withDiskCode({ failure }: TransferFailed, path: string): Promise<TransferFailed> {
   const isGone =
     failure.code === TRANSFER_CODES.file &&
     (await access(dirname(path), constants.W_OK).then(
@@ -114,20 +115,20 @@ const CHANGED: TransferFailure = { text: 'The file has changed' };
 const noSpace = () => new TransferFailed({ text: 'No space left', code: TRANSFER_CODES.noSpace });
 
 interface FetchOptions {
-  /** The whole file stands here once it is whole, and its beginning under the same name with ".part" until then. */
+  /** Path of the finished file. Until then, it has the suffix ".part". */
   path: string;
   signal: AbortSignal;
-  /** Writes the record down, with the number of bytes that are sure to be on the disk. */
+  /** Stores the record. `received` counts only bytes that are flushed to disk. */
   save(received: number): Promise<void>;
-  /** The host has answered. */
+  /** Called when the host starts to send the file. */
   begun(): void;
-  /** The network is at fault, and is waited for. */
+  /** Called when the download waits for the network. */
   offline(): void;
 }
 
 export const partOf = (path: string) => `${path}.part`;
 
-/** Fetches a file to its end, however often the connection breaks, and keeps the record up to date. */
+/** Downloads a file, resuming after lost connections, and keeps `record` up to date. */
 export async function fetchFile(record: TransferRecord, options: FetchOptions): Promise<void> {
   let furthest = record.received;
   for (let tries = 0; ; ) {
@@ -135,12 +136,12 @@ export async function fetchFile(record: TransferRecord, options: FetchOptions): 
       return await tryOnce(record, options);
     } catch (error) {
       const { signal } = options;
-      if (signal.aborted || !(error instanceof Hindrance || error instanceof TransferFailed)) throw error;
+      if (signal.aborted || !(error instanceof RetryableFailure || error instanceof TransferFailed)) throw error;
       const network = error.mayBeNetwork ? await checkNetwork(record.networkCheck, signal) : 'open';
       const isOffline =
-        (error instanceof Hindrance && error.isOffline) ||
+        (error instanceof RetryableFailure && error.isOffline) ||
         network === 'wants login' ||
-        // A link that has never worked may just as well be dead.
+        // Before the first response, the link itself may be dead.
         (network === 'silent' && record.state !== 'PENDING');
       signal.throwIfAborted();
       if (isOffline) {
@@ -148,12 +149,12 @@ export async function fetchFile(record: TransferRecord, options: FetchOptions): 
         await wait(OFFLINE_WAIT_MS, undefined, { signal });
         continue;
       }
-      if (error instanceof TransferFailed) throw await nameGoneDisk(error, options.path);
+      if (error instanceof TransferFailed) throw await withDiskCode(error, options.path);
       if (record.received > furthest) tries = 0;
       furthest = Math.max(furthest, record.received);
-      const most = record.state === 'PENDING' ? TRIES_TO_BEGIN : WAITS_MS.length;
+      const most = record.state === 'PENDING' ? MAX_FIRST_RETRIES : RETRY_DELAYS_MS.length;
       if (tries >= most) throw new TransferFailed(error.failure);
-      await wait(WAITS_MS[tries++], undefined, { signal });
+      await wait(RETRY_DELAYS_MS[tries++], undefined, { signal });
     }
   }
 }
@@ -162,20 +163,20 @@ async function tryOnce(record: TransferRecord, options: FetchOptions): Promise<v
   const { path, signal, save } = options;
   const part = partOf(path);
   if (record.total > 0 && !(await sizeOf(part)) && (await sizeOf(path)) === record.total) {
-    // Ended between the file's last step and the record's.
+    // The companion stopped after renaming the file and before saving the record.
     record.received = record.total;
     return;
   }
-  // Only the whole file's own name has been checked for links that lead elsewhere.
+  // `pathInDownloads` has checked `path` for symbolic links, but not `part`.
   const flags = constants.O_RDWR | constants.O_CREAT | (constants.O_NOFOLLOW ?? 0);
   const file = await onDisk(open(part, flags, 0o644));
   try {
-    // What came after the last record may not have reached the disk when the computer went down.
+    // After a power failure, the file may be shorter than the record says.
     record.received = Math.min(record.received, (await file.stat()).size);
     if (record.total === 0 || record.received < record.total) {
       const response = await ask(record, signal);
       try {
-        if (response.status === NOTHING_BEHIND) record.total = record.received;
+        if (response.status === RANGE_NOT_SATISFIABLE) record.total = record.received;
         else await take(record, response, file, options);
       } finally {
         response.body.destroy();
@@ -186,7 +187,7 @@ async function tryOnce(record: TransferRecord, options: FetchOptions): Promise<v
     await save(record.received);
   }
   const isCut = record.total > 0 ? record.received < record.total : await hasMore(record, signal);
-  if (isCut) throw new Hindrance(TEXTS.reset);
+  if (isCut) throw new RetryableFailure(TEXTS.reset);
   record.total = record.received;
   if (isPageOrEmpty(await beginningOf(part))) {
     forgetFile(record);
@@ -202,11 +203,11 @@ async function take(
   file: FileHandle,
   { path, save, begun }: FetchOptions,
 ): Promise<void> {
-  // A network that wants a login says so in the host's place, and what there is of the film must outlast that.
+  // Probably the login page of a captive portal. The partial file is kept, and the download retried.
   if (await isPageResponse(response)) {
-    if (record.received > 0) throw new Hindrance(NO_FILM, false, true);
-    // The page compares this length with the film's: a far shorter answer is what a caching service sends while it is
-    // still fetching the film.
+    if (record.received > 0) throw new RetryableFailure(NO_FILM, false, true);
+    // The page compares `total` with the film's size: a caching service that is still fetching the film sends a much
+    // shorter response.
     record.total = Number(response.headers['content-length']) || 0;
     throw new TransferFailed(NO_FILM, true);
   }
@@ -220,34 +221,37 @@ async function take(
 }
 
 /**
- * Where the rest of a file is asked for. With it comes the end of what is there wherever only that tells that the file is
- * still the same, as from a host that has named neither its version nor its length.
+ * First byte of the next range request. Includes the end of the partial file if only those bytes show that the host's
+ * file is still the same.
  */
-const restFrom = ({ received, total, comparesBytes, etag, modified }: TransferRecord) =>
+const resumeOffset = ({ received, total, comparesBytes, etag, modified }: TransferRecord) =>
   comparesBytes || !(total || etag || modified) ? Math.max(0, received - COMPARED_BYTES) : received;
 
-/** A host that states no length ends a film in the same way as it breaks it off. One that gives parts knows better. */
+/**
+ * Without a content length, a complete response looks like a broken one. A range request for more bytes tells them
+ * apart.
+ */
 async function hasMore(record: TransferRecord, signal: AbortSignal): Promise<boolean> {
   if (record.received === 0) return false;
-  // Asked for a version that it no longer knows, a host sends all of the file, as one does that gives no parts.
+  // Without `if-range`: a host whose version has changed would send the whole file, like one without range support.
   const anyVersion = { ...record, comparesBytes: true };
   const { status, headers, body } = await request(anyVersion, signal);
   body.destroy();
   const { from, end } = rangeOf(headers);
-  return status === 206 && from === restFrom(anyVersion) && end >= record.received;
+  return status === 206 && from === resumeOffset(anyVersion) && end >= record.received;
 }
 
-/** "bytes 5-9/10"; a size that is not told is no number. */
+/** Parses "bytes 5-9/10". Missing numbers become NaN. */
 function rangeOf(headers: ExternalResponse['headers']): { from: number; end: number; size: number } {
   const [, from, end, size] = /^bytes (\d+)-(\d+)\/(\d+|\*)/.exec(headers['content-range'] ?? '') ?? [];
   return { from: Number(from), end: Number(end), size: Number(size) };
 }
 
-/** Hosts send their error pages with status 200 too, and name films "text/html": only the bytes tell them apart. */
+/** Checks the bytes, since some hosts send error pages with status 200, or films as "text/html". */
 const isPageOrEmpty = (beginning: Buffer): boolean =>
   beginning.length === 0 || /^\s*(<[!?a-z]|\{\s*")/i.test(beginning.toString('utf8', 0, 512));
 
-/** Also an empty answer. */
+/** Whether the response is a web page, JSON or empty instead of a film. */
 export const isPageResponse = async ({ status, body }: ExternalResponse): Promise<boolean> =>
   status === 200 && isPageOrEmpty(await peek(body));
 
@@ -257,19 +261,19 @@ async function beginningOf(path: string): Promise<Buffer> {
   return buffer.subarray(0, bytesRead);
 }
 
-/** The first bytes of a body, which stay in it. */
+/** Returns the first bytes of a body without consuming them. */
 async function peek(body: Readable): Promise<Buffer> {
   const silence = watchSilence(body);
   silence.wait();
   try {
     await new Promise<void>((resolve, reject) => {
-      // An empty body only ends.
+      // An empty body emits no "readable".
       const settle = () => (body.errored ? reject(body.errored) : resolve());
       for (const event of ['readable', 'end', 'error', 'close']) body.once(event, settle);
       if (body.destroyed) settle();
     });
   } catch (error) {
-    throw networkHindrance(error);
+    throw networkFailure(error);
   } finally {
     silence.end();
   }
@@ -285,37 +289,39 @@ async function sizeOf(path: string): Promise<number> {
 async function request(record: TransferRecord, signal: AbortSignal): Promise<ExternalResponse> {
   const headers = Object.fromEntries(Object.entries(record.headers).filter(([name]) => !OWN_HEADERS.test(name)));
   if (record.received > 0) {
-    headers.range = `bytes=${restFrom(record)}-`;
+    headers.range = `bytes=${resumeOffset(record)}-`;
     const version = !record.comparesBytes && versionOf(record);
     if (version) headers['if-range'] = version;
   }
   const timeout = new AbortController();
-  const timer = setTimeout(() => timeout.abort(), RESPONSE_MS);
+  const timer = setTimeout(() => timeout.abort(), RESPONSE_TIMEOUT_MS);
   const asked = { url: record.url, headers, plain: true, signal: AbortSignal.any([signal, timeout.signal]) };
   return fetchExternal(asked)
     .catch((error) => {
-      throw timeout.signal.aborted ? new Hindrance(TEXTS.timeout, false, true) : networkHindrance(error);
+      throw timeout.signal.aborted ? new RetryableFailure(TEXTS.timeout, false, true) : networkFailure(error);
     })
     .finally(() => clearTimeout(timer));
 }
 
-/** Answers with the film, or with `NOTHING_BEHIND` where all of it is there. */
+/** Returns a response with the file, or one with status 416 if all of it is downloaded already. */
 async function ask(record: TransferRecord, signal: AbortSignal): Promise<ExternalResponse> {
   const response = await request(record, signal);
   const { status, headers } = response;
   if (status === 200 || status === 206) return response;
   response.body.destroy();
-  if (status === NOTHING_BEHIND && record.received > 0) {
-    // Some hosts state a length that their film does not have.
+  if (status === RANGE_NOT_SATISFIABLE && record.received > 0) {
+    // The file is complete, though the host had stated another length.
     if (headers['content-range'] === `bytes */${record.received}`) return response;
     forgetFile(record);
-    throw new Hindrance(CHANGED);
+    throw new RetryableFailure(CHANGED);
   }
   const failure = { text: `HTTP ${status}`, code: status };
-  throw PASSING_STATUSES.has(status) ? new Hindrance(failure) : new TransferFailed(failure);
+  throw RETRYABLE_STATUSES.has(status) ? new RetryableFailure(failure) : new TransferFailed(failure);
 }
 
-/** By which a host is asked for the rest of this very file, and for all of it where it has another one. */
+/**
+ * Value of `if-range`, where weak etags aren't allowed. The host sends the rest of this version, or all of a newer one.
+ */
 const versionOf = ({ etag, modified }: TransferRecord) => (etag?.startsWith('"') ? etag : modified);
 
 function forgetFile(record: TransferRecord): void {
@@ -325,24 +331,27 @@ function forgetFile(record: TransferRecord): void {
   delete record.modified;
 }
 
-/** Decides whether the answer continues what is there. If not, the file starts afresh: it is never pieced together. */
+/**
+ * Checks whether the response continues the partial file. If not, the download starts over, so that two versions never
+ * mix.
+ */
 async function begin(record: TransferRecord, { status, headers }: ExternalResponse, path: string): Promise<void> {
   const { from, end, size } = rangeOf(headers);
-  // Without the whole length in it, the answer to an open range still reaches to the end.
+  // Without a total size, an open range such as "bytes=5-" still ends at the file's last byte.
   const total = (status === 206 ? size || end + 1 : Number(headers['content-length'])) || 0;
   const { etag, 'last-modified': modified } = headers;
   const isSameLength = record.total === 0 || record.total === total;
-  // The host has compared the version that it was asked for, and need not name it again.
+  // A host that has compared `if-range` may omit the version in its response.
   const fits = (kept?: string, named?: string) => !kept || kept === named || (!named && versionOf(record));
   if (record.received > 0 && isSameLength && !record.comparesBytes) {
-    // Another file, or another name for this one: the next try compares them.
+    // The file has changed, or only its etag. The next try compares the bytes.
     record.comparesBytes = !(fits(record.etag, etag) && fits(record.modified, modified));
-    if (record.comparesBytes) throw new Hindrance(CHANGED);
+    if (record.comparesBytes) throw new RetryableFailure(CHANGED);
   }
-  if (status === 206 && isSameLength && from === restFrom(record)) record.received = from;
+  if (status === 206 && isSameLength && from === resumeOffset(record)) record.received = from;
   else {
     forgetFile(record);
-    if (status === 206) throw new Hindrance(CHANGED);
+    if (status === 206) throw new RetryableFailure(CHANGED);
   }
   Object.assign(record, { total, ...(etag && { etag }), ...(modified && { modified }) });
   const { bavail, bsize } = await onDisk(statfs(dirname(path)));
@@ -359,7 +368,7 @@ async function receive(
   record: TransferRecord,
   { body }: ExternalResponse,
   file: FileHandle,
-  /** The bytes up to there are on the disk, and must be the same. */
+  /** Bytes on disk from earlier responses. Received bytes below this offset must match them. */
   kept: number,
   save: (received: number) => Promise<void>,
 ): Promise<void> {
@@ -375,7 +384,7 @@ async function receive(
   };
   const clock = setInterval(() => {
     saving = saving.then(saveAll);
-    // The end tells why.
+    // The `finally` block throws the error.
     saving.catch(() => body.destroy());
   }, SAVE_EVERY_MS);
   const chunks = body[Symbol.asyncIterator]() as AsyncIterator<Buffer>;
@@ -383,14 +392,14 @@ async function receive(
     for (;;) {
       silence.wait();
       const { done, value } = await chunks.next().catch((error) => {
-        throw networkHindrance(error);
+        throw networkFailure(error);
       });
       silence.rest();
       if (done) return;
       const compared = value.subarray(0, Math.max(0, kept - record.received));
       if (!compared.equals(await bytesAt(file, record.received, compared.length))) {
         forgetFile(record);
-        throw new Hindrance(CHANGED);
+        throw new RetryableFailure(CHANGED);
       }
       for (let written = 0; written < value.length; ) {
         const left = value.length - written;
@@ -399,7 +408,7 @@ async function receive(
       record.received += value.length;
     }
   } catch (error) {
-    // A disk that refuses something may have lost what it had taken before, and says that only once, or never.
+    // After a write error, earlier writes may be lost too, so `received` falls back to the last save.
     if (error instanceof TransferFailed) saving = Promise.reject(error);
     throw error;
   } finally {

@@ -9,7 +9,7 @@ afterAll(stop);
 
 test('a login page and a small answer that unpacks to a huge one leave no file', async () => {
   const host = await startHost(({ url = '' }, response) => {
-    // A host may name a picture so too.
+    // Some hosts send pictures as "text/html" too.
     response.setHeader('content-type', 'text/html; charset=utf-8');
     if (url === '/0') return response.end('<p>Sign in');
     response.writeHead(200, { 'content-encoding': 'gzip' }).end(gzipSync(Buffer.alloc(Number(url.slice(1)) * 2 ** 20)));

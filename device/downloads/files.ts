@@ -15,7 +15,7 @@ interface FileRequest {
   url?: string;
 }
 
-/** Posters and subtitles are fetched this way. Counted after unpacking, as a few packed bytes can fill a disk. */
+/** For posters and subtitles. Applies to the decompressed size, since a few gzipped bytes can fill a disk. */
 const MAX_FETCHED_BYTES = 32 * 1024 * 1024;
 
 async function* capped(chunks: AsyncIterable<Buffer>): AsyncIterable<Buffer> {
@@ -27,7 +27,7 @@ async function* capped(chunks: AsyncIterable<Buffer>): AsyncIterable<Buffer> {
   }
 }
 
-/** The page's own small files among the downloads, and what it asks about the large ones. */
+/** File operations in the downloads folder, for the page. */
 export function downloadedFiles(
   folder: string,
   isDiskOut: DiskWatch,
@@ -36,28 +36,28 @@ export function downloadedFiles(
   const isThere = async (path: string) => (await stat(path).catch(ignoreMissing)) !== null;
   const operations: Record<string, (path: string, request: FileRequest) => Promise<unknown>> = {
     exists: isThere,
-    /** Also when it is only the beginning of a download that never became whole. */
+    /** Whether the file or its partial download exists. */
     isLeft: async (path) => (await isThere(path)) || isThere(partOf(path)),
     makeFolder: (path) => mkdir(path, { recursive: true }),
     write: (path, { text = '' }) => writeFile(path, text),
-    /** With all that `isLeft` finds. */
+    /** Deletes the partial download too. */
     async delete(path, request) {
       await endTransfer(request.path);
       await rm(path, { force: true });
       await rm(partOf(path), { force: true });
     },
-    /** The status of the answer; its body becomes the file, whatever the status. */
+    /** Saves the response's body, whatever its status, and returns the status. */
     async fetch(path, { url = '' }) {
       const response = await fetchExternal({ url });
-      // A network that wants a login sends its page in every file's place, mostly as a success. Some hosts call their
-      // pictures "text/html" too, and the text of an SVG begins as a page does: only both together tell.
+      // Captive portals send their login page with status 200. The header alone doesn't prove it, since some hosts send
+      // pictures as "text/html", and neither does the body, since an SVG starts like a page.
       if (/^text\/html\b/i.test(response.headers['content-type'] ?? '') && (await isPageResponse(response))) {
         response.body.destroy();
         throw Object.assign(new Error('A page came in the place of the file'), { code: 'PAGE' });
       }
       const fresh = `${path}.new`;
       try {
-        // One that is there already may be a link that leads elsewhere.
+        // An existing file may be a symbolic link to another folder.
         await rm(fresh, { force: true });
         await pipeline(response.body, capped, createWriteStream(fresh, { flags: 'wx' }));
         await rename(fresh, path);
@@ -72,7 +72,7 @@ export function downloadedFiles(
   const app = new Hono();
   app.onError((error, context) => {
     const { code } = error as NodeJS.ErrnoException;
-    // The system's own words name real paths.
+    // The system's error messages contain real paths.
     const message =
       error instanceof OutsideDownloads ? error.message : `The file operation failed: ${code ?? 'unknown'}`;
     return context.json({ message }, 500);
@@ -104,7 +104,7 @@ function ignoreMissing(error: NodeJS.ErrnoException): null {
   throw error;
 }
 
-/** What the user may still fill of the disk. The folder itself may not be there yet. */
+/** Free space for the user. A folder that doesn't exist yet gets that of its parent. */
 async function freeBytes(folder: string): Promise<number> {
   const info = await statfs(folder).catch((error) => {
     if (error.code !== 'ENOENT' || dirname(folder) === folder) throw error;

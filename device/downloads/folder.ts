@@ -6,102 +6,105 @@ export class OutsideDownloads extends Error {
   override name = 'OutsideDownloads';
 }
 
-/** A part of a name that could lead elsewhere, on any system. */
-const LEADS_ELSEWHERE = /^\.{0,2}$|[\\:\0]/;
+/** Path segments that could leave the folder, on any operating system. */
+const UNSAFE_SEGMENT = /^\.{0,2}$|[\\:\0]/;
 
-/** The page names a file by its path, or by a "file://" address. */
+/** The page sends paths or "file://" URLs. */
 export const plainName = (name: string): string => name.replace(/^file:\/\//, '');
 
 /**
- * The real path of a file that the page names. Names come from outside: one that leads out of the folder, be it through a
- * link, is refused.
+ * Maps the page's path of a download to its real path. Throws for a path that leaves the folder, also through a
+ * symbolic link.
  */
 export async function pathInDownloads(folder: string, name: string): Promise<string> {
   const plain = plainName(name);
   const parts = plain.slice(DOWNLOADS_NAME.length + 1).split('/');
-  if (!plain.startsWith(`${DOWNLOADS_NAME}/`) || parts.some((part) => LEADS_ELSEWHERE.test(part))) {
+  if (!plain.startsWith(`${DOWNLOADS_NAME}/`) || parts.some((part) => UNSAFE_SEGMENT.test(part))) {
     throw new OutsideDownloads('No such place among the downloads');
   }
   const path = join(folder, ...parts);
   const root = await realpath(folder).catch(() => null);
-  // Without the folder itself nothing in it can lead elsewhere.
-  // A whole disk as the folder ends with a separator already: "D:\\".
-  if (root !== null && !`${await whereItLeads(path)}${sep}`.startsWith(root.endsWith(sep) ? root : root + sep)) {
+  // A missing folder has no links to check. The root of a drive, "D:\\", already ends with a separator.
+  if (root !== null && !`${await resolveLinks(path)}${sep}`.startsWith(root.endsWith(sep) ? root : root + sep)) {
     throw new OutsideDownloads('No such place among the downloads');
   }
   return path;
 }
 
-/** The highest folder above a place that is on the same disk. Of what is not there, it is the place that it would get. */
-async function topOfDisk(place: string): Promise<string> {
+/** Mount point of the disk that holds `place`, or would hold it if `place` doesn't exist yet. */
+async function mountPointOf(place: string): Promise<string> {
   const diskOf = (path: string) =>
     stat(path).then(
       ({ dev }) => dev,
       () => null,
     );
-  let top = resolve(place);
-  for (let disk = await diskOf(top); ; ) {
-    const above = dirname(top);
-    if (above === top) return disk === null ? '' : top;
+  let mountPoint = resolve(place);
+  for (let disk = await diskOf(mountPoint); ; ) {
+    const above = dirname(mountPoint);
+    if (above === mountPoint) return disk === null ? '' : mountPoint;
     const next = await diskOf(above);
-    if (disk !== null && next !== disk) return top;
-    [top, disk] = [above, next];
+    if (disk !== null && next !== disk) return mountPoint;
+    [mountPoint, disk] = [above, next];
   }
 }
 
-/** With `isWanted`, the user has asked for what a missing disk refuses. */
+/**
+ * Resolves to true while the disk is missing. With `isWanted`, the user has requested an operation that this blocks.
+ */
 export type DiskWatch = (isWanted?: boolean) => Promise<boolean>;
 
 /**
- * Tells whether the disk that the folder lies on is taken out. A folder of that name is then one on the disk below: what is
- * missing there is not gone, and what is written there is missing once the right one is back.
+ * Detects that the disk of `folder` was removed. An empty folder may remain at its mount point: downloads would seem to
+ * be deleted there, and new ones would be hidden once the disk is back.
  */
 export function watchDisk(folder: string, home: string): DiskWatch {
-  /** Names the disk for the next start, which may come before the disk does. */
+  /** Keeps the mount point across restarts, since Kinzo may start before the disk is mounted. */
   const note = join(home, 'downloads.disk');
-  let lastTop = '';
+  let lastMountPoint = '';
   let isNoted = false;
 
   async function recall(): Promise<void> {
-    const [noted, top] = JSON.parse(await readFile(note, 'utf8'));
-    // With something in it, it is the right folder, wherever it lies now.
+    const [noted, mountPoint] = JSON.parse(await readFile(note, 'utf8'));
+    // A folder with files in it is the right one, even on another disk.
     const isEmpty = (await readdir(folder).catch(() => [])).length === 0;
-    if (noted === folder && isEmpty) lastTop = top;
+    if (noted === folder && isEmpty) lastMountPoint = mountPoint;
   }
   const recalled = recall().catch(() => {});
 
   const isOut: DiskWatch = async (isWanted) => {
     await recalled;
-    const top = await topOfDisk(folder);
-    if (top.length < lastTop.length) {
+    const mountPoint = await mountPointOf(folder);
+    if (mountPoint.length < lastMountPoint.length) {
       if (isWanted) {
-        // It may never come back, and the user must not be refused for ever.
+        // The disk may be gone for good. Without the note, the next start accepts the folder as it is.
         isNoted = false;
         await rm(note, { force: true }).catch(() => {});
         console.warn(`The disk of ${folder} is missing. To do without it, start Kinzo anew.`);
       }
       return true;
     }
-    if (top === lastTop && isNoted) return false;
-    lastTop = top;
+    if (mountPoint === lastMountPoint && isNoted) return false;
+    lastMountPoint = mountPoint;
     isNoted = true;
-    const isWithNotes = top === (await topOfDisk(home));
-    await (isWithNotes ? rm(note, { force: true }) : writeFile(note, JSON.stringify([folder, top]))).catch(() => {});
+    const isWithNotes = mountPoint === (await mountPointOf(home));
+    await (isWithNotes ? rm(note, { force: true }) : writeFile(note, JSON.stringify([folder, mountPoint]))).catch(
+      () => {},
+    );
     return false;
   };
   void isOut();
   return isOut;
 }
 
-/** The real place of the nearest part of a path that is there. */
-async function whereItLeads(path: string): Promise<string> {
+/** Resolves symbolic links in the part of the path that exists. */
+async function resolveLinks(path: string): Promise<string> {
   return realpath(path).catch(async () => {
-    // What is written to a link that leads nowhere appears wherever it points.
+    // Writing to a dangling link would create its target.
     const isLink = await lstat(path).then(
       (info) => info.isSymbolicLink(),
       () => false,
     );
     if (isLink) throw new OutsideDownloads('No such place among the downloads');
-    return whereItLeads(dirname(path));
+    return resolveLinks(dirname(path));
   });
 }

@@ -3,9 +3,9 @@ import { externalFailure, fetchExternal, withTimeout } from '../externalHttp';
 const TIMEOUT_MS = 10_000;
 
 /**
- * Whether the network lets anybody through. `address` answers with JSON: a page from there, or a certificate of somebody
- * else, is the work of a network that wants a login first. Where nothing answers, the network may be dead, or that service
- * alone. One that is busy or that nobody knows says nothing of the network.
+ * Whether the internet is reachable. `address` responds with JSON, so an HTML page or a wrong certificate means a
+ * captive portal. Without a response, either the network or that service is down. Other errors of the service count as
+ * "open".
  */
 export async function checkNetwork(
   address: string | undefined,

@@ -14,12 +14,12 @@ import {
 export interface Transfers {
   order(order: TransferOrder): Promise<void>;
   command(command: TransferCommand): Promise<void>;
-  /** For a file that is deleted: whoever writes it stops, and nothing that was written down about it stays. */
+  /** Stops and deletes all transfers of a file. */
   deleteFor(path: string): Promise<void>;
   reports(): TransferReport[];
-  /** Called whenever a transfer's state changes; received bytes alone are no such change. */
+  /** Calls `listener` when a transfer's state changes, but not for progress. */
   onChange(listener: (report: TransferReport) => void): () => void;
-  /** Lets go of everything. Transfers under way go on at the next start. */
+  /** Stops all transfers. Unfinished ones resume at the next start. */
   close(): Promise<void>;
 }
 
@@ -32,10 +32,7 @@ interface Transfer {
 const NO_DISK: TransferFailure = { text: 'Could not write the file: ENODEV', code: TRANSFER_CODES.noDevice };
 const IDLE = { stop: new AbortController(), ended: Promise.resolve() };
 
-/**
- * The transfers that this companion works on. Each is written down in a file of its own, and goes on after a restart
- * where its file on the disk ends.
- */
+/** Manages the companion's transfers. Each has a record file, and resumes from its partial download after a restart. */
 export async function openTransfers(
   recordsFolder: string,
   downloads: string,
@@ -50,7 +47,7 @@ export async function openTransfers(
   async function save(record: TransferRecord): Promise<void> {
     const path = recordPath(record.id);
     try {
-      // Addresses and headers of sources are as good as passwords.
+      // URLs and headers of sources can contain credentials.
       await writeFile(`${path}.new`, JSON.stringify(record), { mode: 0o600, flush: true });
       await rename(`${path}.new`, path);
     } catch (error) {
@@ -90,7 +87,7 @@ export async function openTransfers(
       outcome = { state: 'FAILED', failure };
       if (record.received === 0) await removePart(record);
     }
-    // Nobody hears of the end before the disk says the same.
+    // Saved before the listeners are called, so that a crash can't undo a reported result.
     const ended = { ...record, ...outcome, isOffline: false, url: '', headers: {} };
     await save(ended);
     Object.assign(record, ended);
@@ -101,7 +98,7 @@ export async function openTransfers(
     try {
       await rm(partOf(await pathInDownloads(downloads, record.path)), { force: true });
     } catch (error) {
-      // The disk that made the download fail may refuse this too.
+      // The disk error that failed the download can also prevent its removal.
       console.warn('The beginning of a download could not be removed:', (error as NodeJS.ErrnoException).code);
     }
   }
@@ -125,7 +122,7 @@ export async function openTransfers(
     await removePart(record);
   }
 
-  /** Whoever tries again goes on from there. */
+  /** Hides an unfinished transfer and keeps its partial file for the next order with the same id. */
   async function forget(transfer: Transfer): Promise<void> {
     const { record } = transfer;
     await halt(transfer);
@@ -134,14 +131,17 @@ export async function openTransfers(
     await save(record);
   }
 
-  /** What a new order finds of its file. A fresh address may lead to the same file, or to another one of that name. */
-  async function begunFile(order: TransferOrder): Promise<Partial<TransferRecord>> {
+  /**
+   * Progress that a new order can resume. A new URL may lead to another file, so it needs an `etag` or a date to
+   * compare.
+   */
+  async function resumableProgress(order: TransferOrder): Promise<Partial<TransferRecord>> {
     const last = all.get(order.id);
     if (!last) return {};
     await halt(last);
     const { path, state, received, total, etag, modified, source } = last.record;
-    const canTellFile = Boolean(etag || modified) || source === digestOf(order.url);
-    if (path === order.path && state !== 'DONE' && canTellFile) {
+    const canVerifyFile = Boolean(etag || modified) || source === digestOf(order.url);
+    if (path === order.path && state !== 'DONE' && canVerifyFile) {
       return { received, total, ...(etag && { etag }), ...(modified && { modified }) };
     }
     await drop(last);
@@ -159,11 +159,11 @@ export async function openTransfers(
     if (isActive(record)) start(transfer);
   }
 
-  // One after another, so that an order and a command for the same file never meet.
-  let line: Promise<unknown> = Promise.resolve();
+  // Runs orders and commands one at a time, so that two for the same file can't race.
+  let queue: Promise<unknown> = Promise.resolve();
   const inTurn = (work: () => Promise<void>): Promise<void> => {
-    const result = line.then(work);
-    line = result.catch(() => {});
+    const result = queue.then(work);
+    queue = result.catch(() => {});
     return result;
   };
 
@@ -171,9 +171,10 @@ export async function openTransfers(
     order: ({ isHeld, ...order }) =>
       inTurn(async () => {
         const path = await pathInDownloads(downloads, order.path);
-        // Never later: once the disk is taken out, the films would go to the one below. A refusal fails the transfer.
+        // Created here only: after the disk is removed, a later `mkdir` would create the folder on the parent disk. If
+        // this fails, the transfer fails too.
         if (!(await isDiskOut(true))) await mkdir(dirname(path), { recursive: true }).catch(() => {});
-        const begun = { received: 0, total: 0, ...(await begunFile(order)), source: digestOf(order.url) };
+        const begun = { received: 0, total: 0, ...(await resumableProgress(order)), source: digestOf(order.url) };
         const state: TransferRecord['state'] = isHeld ? 'PAUSED' : 'PENDING';
         const transfer = { record: { ...order, state, ...begun }, ...IDLE };
         all.set(order.id, transfer);
@@ -187,7 +188,7 @@ export async function openTransfers(
         const { record } = transfer;
         if (command === 'pause' && isActive(record)) {
           await halt(transfer);
-          // It may have ended just before.
+          // The transfer may have ended in the meantime.
           if (!isActive(record)) return;
           record.state = 'PAUSED';
           await save(record);
@@ -220,7 +221,7 @@ function parseRecord(text: string): TransferRecord | null {
   try {
     return JSON.parse(text);
   } catch {
-    // Written by hand or by a broken disk: the page then finds the download interrupted.
+    // A corrupt record. The page treats its download as interrupted.
     return null;
   }
 }

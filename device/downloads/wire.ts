@@ -1,25 +1,25 @@
-// What the page and the companion tell each other about downloads.
+// Messages between the page and the companion about downloads.
 
 /**
- * The page knows the folder of downloads under this name, whatever it is called on the computer: what the page has
- * written down about its files stays true when the user moves the folder.
+ * The page's name for the downloads folder, whatever its real path. Paths that the page has stored stay valid when the
+ * user moves the folder.
  */
 export const DOWNLOADS_NAME = '/downloads';
 
 export interface TransferOrder {
-  /** A new order takes the place of an older one with the same id. */
+  /** A new order replaces an older one with the same id. */
   id: string;
-  /** Tells the orders of one id apart, so that a late word about an older one is no word about this one. */
+  /** Distinguishes orders with the same id, so that late messages about an older one are ignored. */
   ticket: string;
   url: string;
   headers: Record<string, string>;
-  /** Where the file goes, as the page names places among the downloads. */
+  /** Path of the file, beginning with `DOWNLOADS_NAME`. */
   path: string;
-  /** The page's own notes, handed back with the transfer. */
+  /** The page's metadata, returned in every report. */
   notes: Record<string, string>;
-  /** An address that answers with JSON wherever the internet can be reached. */
+  /** URL that responds with JSON if the internet is reachable. Detects captive portals. */
   networkCheck?: string;
-  /** It waits for "resume". */
+  /** Starts paused. */
   isHeld?: boolean;
 }
 
@@ -31,18 +31,18 @@ export interface TransferFailure {
   code?: number;
 }
 
-/** Codes of failures that have no HTTP status, the same ones that phones use. */
+/** Codes for failures without an HTTP status, the same as on phones. */
 export const TRANSFER_CODES = { file: 1001, redirects: 1005, noSpace: 1006, noDevice: 1007 } as const;
 
 export interface TransferReport {
   id: string;
   ticket: string;
-  /** "PENDING" until the host has answered. */
+  /** "PENDING" until the host has responded. */
   state: TransferState;
-  /** The network leads nowhere, or to its login page; the transfer goes on by itself once that is over. */
+  /** The network is down or shows a login page. The transfer resumes by itself. */
   isOffline?: boolean;
   received: number;
-  /** 0 while nobody knows. */
+  /** 0 if unknown. */
   total: number;
   path: string;
   notes: Record<string, string>;
@@ -53,8 +53,8 @@ export interface TransferCommand {
   id: string;
   ticket: string;
   /**
-   * "forget" ends a transfer and takes it off the list; what an unfinished one has brought stays for the next order of
-   * its id. "stop" deletes all but a whole file.
+   * "forget" removes a transfer from the reports, and keeps its partial file for the next order with the same id.
+   * "stop" deletes that too, but never a finished file.
    */
   command: 'pause' | 'resume' | 'stop' | 'forget';
 }
