@@ -12,7 +12,7 @@ import {
   createAddonHttp,
   describeAddonFailure,
 } from './protocol/addonHttp';
-import { buildAddonCatalogEntries, catalogLineOf, createCatalogRequest } from './protocol/catalogRequest';
+import { buildAddonCatalogEntries, catalogQueueOf, createCatalogRequest } from './protocol/catalogRequest';
 import { getGeoCountry } from './protocol/geoCountry';
 import { createMetaRequest, declaresMetaType, metaAddonsIn } from './protocol/metaRequest';
 import { MANIFEST_TIMEOUT_MS } from './protocol/requestLimits';
@@ -25,24 +25,24 @@ interface AddonServiceServices extends StreamQueryServices {
   http: AddonHttp;
 }
 
-/** The installed add-ons, and everything that they are asked for. */
+/** The installed add-ons and the requests to them. */
 export function createAddonService({ storage, http, ...reporting }: AddonServiceServices) {
   const limits = { timeoutMs: MANIFEST_TIMEOUT_MS, maxBytes: MAX_MANIFEST_BYTES };
 
-  /** Whether the network lets nobody through, as one does that wants a login first. */
+  /** Whether the device is offline or behind a captive portal, judged by a request to the public add-on. */
   async function isNetworkClosed(): Promise<boolean> {
     try {
       return typeof (await http(`${CINEMETA_BASE_URL}/manifest.json`, limits)).data === 'string';
     } catch (error) {
-      // A service that is busy or that nobody knows says nothing of the network.
+      // A busy server or an unknown host doesn't mean that the network is down.
       return ['network', 'timeout', '511'].includes(describeAddonFailure(error)) && addonFailureDetail(error) !== 'dns';
     }
   }
 
-  /** Every failure reaches the caller, who has words for it. */
+  /** Throws on every failure, since the caller shows an error message. */
   async function fetchManifest(manifestUrl: string): Promise<AddonManifest> {
     const { data } = await http(manifestUrl, limits);
-    // A page is a wrong link, or the login page of a network, which answers in every host's place.
+    // An HTML page means a wrong link, or the login page of a captive portal.
     if (typeof data === 'string' && !isValidStoredManifest(data) && (await isNetworkClosed())) {
       throw new AddonRequestFailure('network', undefined);
     }
@@ -68,7 +68,7 @@ export function createAddonService({ storage, http, ...reporting }: AddonService
       return (await fetchCatalogResponse(baseUrl, type, catalogId, extras)).items;
     },
     buildAddonCatalogEntries,
-    /** The title as the first add-on in the user's order knows it. */
+    /** Details of a title, preferably from the first add-on in the user's order. */
     resolveMeta: (type: string, id: string, addons: readonly InstalledAddon[] = installed.getActiveAddons()) =>
       resolveMeta(type, id, addons),
     metaCacheHints,
@@ -89,5 +89,5 @@ export const addonService = createAddonService({
   reportFailure: reportOperationFailure,
 });
 
-/** Whether a part of a catalogue has just come from an add-on. */
-export const isSendingCatalog = (baseUrl: string): boolean => http.isAnswering(catalogLineOf(baseUrl));
+/** Whether a catalogue response of the add-on is arriving right now. */
+export const isSendingCatalog = (baseUrl: string): boolean => http.isReceiving(catalogQueueOf(baseUrl));

@@ -1,11 +1,14 @@
 /**
- * What add-ons tell, as the app reads it. Whatever else they send travels with each record unchanged. Wrong types are
- * sorted out where an answer comes in, so these hold from there on.
+ * Add-on data in the app's types. Responses are checked on arrival (`checkedFields`), and fields that aren't listed
+ * here are kept.
  */
 
 export type AddonCapability = 'catalog' | 'meta' | 'stream' | 'subtitles';
 
-/** "stream", or the same limited to some types. Names met: catalog, meta, stream, subtitles, addon_catalog, player, library. */
+/**
+ * "stream", or an object that limits it to some types. Names in use: catalog, meta, stream, subtitles, addon_catalog,
+ * player, library.
+ */
 type ManifestResource = string | { name?: string; types?: string[]; idPrefixes?: string[] };
 
 export interface ManifestExtra {
@@ -19,7 +22,7 @@ export interface ManifestCatalog {
   id: string;
   name?: string | undefined;
   extra?: ManifestExtra[];
-  /** Older forms of `extra`: names, names that are required, and the choices of "genre". */
+  /** Older forms of `extra`: supported names, required names, and the options of "genre". */
   extraSupported?: string[];
   extraRequired?: string[];
   genres?: string[];
@@ -32,33 +35,33 @@ export interface AddonManifest {
   description?: string | undefined;
   logo?: string | undefined;
   types?: string[];
-  /** Absent or empty: it serves everything. */
+  /** If absent or empty, the add-on counts as serving everything. */
   resources?: ManifestResource[];
   catalogs?: ManifestCatalog[];
   idPrefixes?: string[];
   behaviorHints?: { configurable?: boolean; configurationRequired?: boolean; [hint: string]: unknown };
-  /** Kinzo's own note, kept here since it must travel through the account: the default add-on that this one is. */
+  /** Set by Kinzo on default add-ons: the id of their seed. Part of the manifest, so that it is synced. */
   seededAs?: string;
-  /** Kinzo's own as well: the ids that it was installed by before. Profiles may have switched it off by one of these. */
+  /** Set by Kinzo: the add-on's ids before updates changed them. Profiles may have switched it off by one of them. */
   earlierIds?: string[];
 }
 
 export interface InstalledAddon {
-  /** As a rule the manifest's id. */
+  /** Usually the manifest's id. */
   id: string;
-  /** Exactly as it was installed. It may hold the user's own key. */
+  /** As entered. May contain the user's API key. */
   manifestUrl: string;
   manifest: AddonManifest;
-  /** For the whole account; each profile has switches of its own beside it. */
+  /** For the whole account. Profiles can switch add-ons off as well. */
   enabled: boolean;
-  /** 0 is asked first. */
+  /** Add-ons are queried in this order, from 0. */
   sortOrder: number;
-  /** ISO. Add-ons that came from the account have none. */
+  /** ISO date. Missing on add-ons that came from the account. */
   installedAt?: string;
   disabledCapabilities?: string[];
 }
 
-/** Seconds, as the add-on sent them. */
+/** In seconds, unchecked. */
 export interface CacheHints {
   cacheMaxAge?: unknown;
   staleRevalidate?: unknown;
@@ -97,9 +100,8 @@ interface TitleFields {
   behaviorHints?: { [hint: string]: unknown } | undefined;
 }
 
-/** One title of a catalogue. */
 export interface CatalogItem extends TitleFields {
-  /** An IMDb id, or one of the add-on's own kind. */
+  /** An IMDb id or the add-on's own. */
   id: string;
   name?: string | undefined;
   imdbId?: string | undefined;
@@ -118,13 +120,13 @@ export interface AddonVideo {
   thumbnail?: string | undefined;
   still?: string | undefined;
   overview?: string | undefined;
-  /** The same episode in IMDb's numbering, where an add-on tells it. */
+  /** The episode in IMDb's numbering, if the add-on sends it. */
   imdb_id?: string | undefined;
   imdbSeason?: number | undefined;
   imdbEpisode?: number | undefined;
 }
 
-/** All that an add-on knows about a title. */
+/** The details of a title. */
 export interface AddonMeta extends TitleFields {
   id: string;
   name: string;
@@ -146,7 +148,7 @@ export interface AddonMeta extends TitleFields {
 
 export interface StreamHints {
   countryWhitelist?: string[] | undefined;
-  /** The same for the streams of other episodes that are released alike. */
+  /** Shared by streams of the same release for different episodes. */
   bingeGroup?: string | undefined;
   filename?: string | undefined;
   /** Bytes. */
@@ -166,36 +168,35 @@ export interface AddonStream {
   /** The id of a video on a video site. */
   ytId?: string | undefined;
   infoHash?: string | undefined;
-  /** The torrent's file. */
+  /** Index of the file in the torrent. */
   fileIdx?: number | undefined;
   /** Trackers and other peer sources of a torrent. */
   sources?: string[] | undefined;
-  /** To be opened outside the app. */
+  /** Opens outside the app. */
   externalUrl?: string | undefined;
   filename?: string | undefined;
   /** Bytes. */
   size?: number | undefined;
   behaviorHints?: StreamHints | undefined;
-  /** Who answered with it. */
+  /** The add-on that sent the stream. */
   addonId?: string | undefined;
   addonName?: string | undefined;
   addonLogo?: string | null | undefined;
-  /** The names of the film, or of the series and the episode, that it is a source of. */
+  /** Names of the film, or of the series and the episode, that the stream was found for. */
   foundFor?: readonly string[] | undefined;
 }
 
-/** One extra that a catalogue takes. */
+/** A parameter of catalogue requests, such as "genre". */
 export interface CatalogExtra {
   name: string;
   isRequired: boolean;
-  /** The allowed values; empty when free. */
+  /** Allowed values. Empty if any value is allowed. */
   options: string[];
 }
 
-/** One catalogue of one add-on. */
 export interface AddonCatalogEntry {
   addonId: string;
-  /** Under which other ids it was known. */
+  /** See `AddonManifest.earlierIds`. */
   earlierIds: string[];
   addonName: string;
   baseUrl: string;
@@ -206,7 +207,7 @@ export interface AddonCatalogEntry {
 /** A catalogue that the app can show as a row. */
 export interface CatalogRow {
   key: string;
-  /** From before its add-on changed its id. */
+  /** Keys with the add-on's `earlierIds`. */
   earlierKeys: string[];
   addonId: string;
   addonName: string;

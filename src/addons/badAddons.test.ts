@@ -12,15 +12,15 @@ import { createCatalogRowService } from './catalogs/catalogRowService';
 import { addonInstallFailure, addonInstallMessage } from './links/addonInstallFailure';
 import { createAddonHttp } from './protocol/addonHttp';
 
-// Before the app's modules load: they read where the companion is.
+// Starts before the app's modules load, since they read the companion's address.
 const httpRequest = await vi.hoisted(async () => (await import('../../tests/support/testCompanion')).startCompanion());
 
 const json = (response: ServerResponse, body: unknown) => response.end(JSON.stringify(body));
 const url = 'http://film.test/1.mp4';
 const streams = [{ name: 'Good', url }];
 
-/** Each add-on lives under a path of its own and behaves the same whatever it is asked. */
-const HABITS: Record<string, RequestListener> = {
+/** Each add-on's behaviour, by the first segment of its path. */
+const BEHAVIOURS: Record<string, RequestListener> = {
   good: ({ url: asked }, response) =>
     json(response, {
       id: 'good',
@@ -66,24 +66,24 @@ const HABITS: Record<string, RequestListener> = {
 
 let host: string;
 let service: AddonService;
-/** How the public add-on behaves. */
-let publicHabit = 'good';
+/** The public add-on's key in `BEHAVIOURS`. */
+let publicBehaviour = 'good';
 const reportFailure = vi.fn();
 const wait = setTimeout;
 
-/** Requests that will be answered, however long this machine takes over it. */
-let answersDue = 0;
+/** Without those to the add-on that never responds. */
+let pendingRequests = 0;
 const countedRequest: HttpFunction = (request) => {
   if (request.url.includes('/silent/')) return httpRequest(request);
-  answersDue += 1;
-  const url = request.url.replace(CINEMETA_BASE_URL, `${host}/${publicHabit}`);
+  pendingRequests += 1;
+  const url = request.url.replace(CINEMETA_BASE_URL, `${host}/${publicBehaviour}`);
   return httpRequest({ ...request, url }).finally(() => {
-    answersDue -= 1;
+    pendingRequests -= 1;
   });
 };
 
-/** Lets the app's clock run fast until something has happened. It stands still while an answer is on its way. */
-async function hasten<Result>(promise: Promise<Result>): Promise<Result> {
+/** Advances the fake timers until `promise` settles, but not while a request is pending. */
+async function runTimersUntil<Result>(promise: Promise<Result>): Promise<Result> {
   let isOver = false;
   const end = () => {
     isOver = true;
@@ -91,13 +91,13 @@ async function hasten<Result>(promise: Promise<Result>): Promise<Result> {
   promise.then(end, end);
   while (!isOver) {
     await new Promise((resolve) => wait(resolve, 5));
-    if (answersDue === 0) await vi.advanceTimersByTimeAsync(100);
+    if (pendingRequests === 0) await vi.advanceTimersByTimeAsync(100);
   }
   return promise;
 }
 
 beforeAll(async () => {
-  host = await startHost((request, response) => HABITS[request.url?.split('/')[1] ?? '']?.(request, response));
+  host = await startHost((request, response) => BEHAVIOURS[request.url?.split('/')[1] ?? '']?.(request, response));
 });
 afterAll(stopHosts);
 beforeEach(() => {
@@ -118,7 +118,8 @@ function install(name: string, manifest: AddonManifest): void {
 }
 
 function installAll(): void {
-  for (const name of Object.keys(HABITS)) install(name, { id: name, name, catalogs: [{ type: 'movie', id: 'top' }] });
+  for (const name of Object.keys(BEHAVIOURS))
+    install(name, { id: name, name, catalogs: [{ type: 'movie', id: 'top' }] });
 }
 
 test.each([
@@ -129,8 +130,8 @@ test.each([
   ['silent', 'The addon did not answer in time. Try again later.'],
   ['broken', 'The addon could not be loaded right now. Try again later.'],
   ['unknown', 'No addon was found at this link.'],
-])('installing one that is %s is refused in its own words', async (name, message) => {
-  const failure = await hasten(service.fetchManifest(`${host}/${name}/manifest.json`).catch((error) => error));
+])('installing an add-on that is "%s" fails with its own error message', async (name, message) => {
+  const failure = await runTimersUntil(service.fetchManifest(`${host}/${name}/manifest.json`).catch((error) => error));
   expect(addonInstallMessage(addonInstallFailure(failure))).toBe(message);
 });
 
@@ -138,14 +139,14 @@ test.each([
   ['page', 'network'],
   ['redirects', 'network'],
   ['broken', 'manifest_invalid'],
-])('a page in the place of an add-on, while the public one is %s, is called %s', async (habit, code) => {
-  publicHabit = habit;
-  const failure = await hasten(service.fetchManifest(`${host}/page/manifest.json`).catch((error) => error));
-  publicHabit = 'good';
+])('an HTML page in place of an add-on, while the public add-on is "%s", fails with %s', async (behaviour, code) => {
+  publicBehaviour = behaviour;
+  const failure = await runTimersUntil(service.fetchManifest(`${host}/page/manifest.json`).catch((error) => error));
+  publicBehaviour = 'good';
   expect(addonInstallFailure(failure)).toBe(code);
 });
 
-test('a search for sources tells of each add-on what became of it, and the good one is not held up', async () => {
+test('a stream query reports the outcome of each add-on, and bad ones do not delay the good one', async () => {
   installAll();
   const words: Record<string, string> = {};
   const outcomes: string[] = [];
@@ -161,7 +162,7 @@ test('a search for sources tells of each add-on what became of it, and the good 
     (id, outcome) => outcomes.push(`${id} ${outcome}`),
     trace,
   );
-  const found = await hasten(query);
+  const found = await runTimersUntil(query);
   expect(words).toEqual({
     page: 'unreadable',
     endless: 'too_large',
@@ -171,7 +172,7 @@ test('a search for sources tells of each add-on what became of it, and the good 
     broken: '500',
   });
   expect(outcomes.toSorted()).toEqual(
-    Object.keys(HABITS)
+    Object.keys(BEHAVIOURS)
       .map((name) => `${name} ${name in words ? 'failed' : 'answered'}`)
       .toSorted(),
   );
@@ -197,7 +198,7 @@ test('a search for sources tells of each add-on what became of it, and the good 
   );
 });
 
-test('rows and titles come from whoever has them', async () => {
+test('rows and titles come from the add-ons that have them', async () => {
   installAll();
   const rowService = createCatalogRowService({
     addons: service,
@@ -212,30 +213,30 @@ test('rows and titles come from whoever has them', async () => {
   };
   const homeRows = buildHomeCatalogRows(service.getActiveAddons());
   const load = rowService.fetchCatalogRowsProgressive(homeRows, onRow, async () => {});
-  expect(await hasten(load)).toEqual({ failed: 6 });
+  expect(await runTimersUntil(load)).toEqual({ failed: 6 });
   expect(rows).toEqual({
     good: [{ id: 'tt1', type: 'movie', name: '/good/catalog/movie/top/skip=0.json' }],
     nonsense: [{ id: '603', type: 'movie', name: '300', genres: ['Drama', 'War'], releaseInfo: '1999' }],
     unknown: [],
   });
-  expect(await hasten(service.resolveMeta('movie', 'tt1'))).toEqual({ id: 'tt1', name: 'A' });
+  expect(await runTimersUntil(service.resolveMeta('movie', 'tt1'))).toEqual({ id: 'tt1', name: 'A' });
   service.edit([{ kind: 'remove', id: 'good' }], false);
-  expect(await hasten(service.resolveMeta('movie', 'tt1'))).toMatchObject({
+  expect(await runTimersUntil(service.resolveMeta('movie', 'tt1'))).toMatchObject({
     id: '603',
     name: '300',
     videos: [{ id: '1', season: 2 }],
   });
 });
 
-test('the one film that an add-on sends for every title is taken for no other', async () => {
+test('a film that an add-on sends for every request is only accepted for its own id', async () => {
   install('good', { id: 'good' });
-  const nameOf = async (id: string) => (await hasten(service.resolveMeta('movie', id)))?.name;
+  const nameOf = async (id: string) => (await runTimersUntil(service.resolveMeta('movie', id)))?.name;
   expect([await nameOf('tt1'), await nameOf('tt0001:1:2'), await nameOf('own:2')]).toEqual(['A', 'A', 'A']);
   expect(await nameOf('tt2')).toBeUndefined();
 });
 
-test('an add-on that describes itself in nonsense is installed with what can be read of it', async () => {
-  const manifest = await hasten(service.fetchManifest(`${host}/nonsense/manifest.json`));
+test('an add-on with an invalid manifest is installed with the valid fields', async () => {
+  const manifest = await runTimersUntil(service.fetchManifest(`${host}/nonsense/manifest.json`));
   install('nonsense', manifest);
   expect(manifest).toMatchObject({ id: 'nonsense', version: '3' });
   expect([manifest.name, manifest.types]).toEqual([undefined, undefined]);

@@ -1,15 +1,15 @@
 import { isRecord } from '#/core/values/records';
 
-/** What a field must be: the value as it is or put right, and nothing for one that can't be what is meant. */
+/** Returns the value, corrected if possible, or undefined if it is invalid. */
 export type FieldKind = (value: unknown) => unknown;
 export type FieldKinds = Readonly<Record<string, FieldKind>>;
 
 const isText = (value: unknown): value is string => typeof value === 'string';
 
-/** For addresses and ids of files: a number in their place is none. */
+/** For URLs and file ids, where a number is invalid. */
 export const textAlone: FieldKind = (value) => (isText(value) ? value : undefined);
 
-/** Add-ons often send a year, a rating or an id as a number. */
+/** Converts numbers, since add-ons often send a year, a rating or an id as one. */
 export const text: FieldKind = (value) =>
   isText(value) ? value : typeof value === 'number' ? String(value) : undefined;
 
@@ -41,20 +41,20 @@ export const recordsOf =
   };
 
 /**
- * A stranger's record with the named fields as the app expects them, and all others untouched. It is the very same
- * record when nothing was wrong.
+ * Corrects or removes invalid fields that `kinds` lists, and keeps all others. Returns the same object if nothing was
+ * wrong.
  */
 export function checkedFields<Shape extends object>(given: object, kinds: FieldKinds): Shape {
   const fields = given as Record<string, unknown>;
-  let mended: Record<string, unknown> | undefined;
+  let corrected: Record<string, unknown> | undefined;
   for (const name in kinds) {
     const value = fields[name];
     if (value === undefined) continue;
-    const right = kinds[name]?.(value);
-    if (right === value) continue;
-    mended ??= { ...fields };
-    if (right === undefined) delete mended[name];
-    else mended[name] = right;
+    const checked = kinds[name]?.(value);
+    if (checked === value) continue;
+    corrected ??= { ...fields };
+    if (checked === undefined) delete corrected[name];
+    else corrected[name] = checked;
   }
-  return (mended ?? fields) as Shape;
+  return (corrected ?? fields) as Shape;
 }

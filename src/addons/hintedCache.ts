@@ -8,16 +8,15 @@ interface Entry<Value> {
   policy: CachePolicy;
 }
 
-/** What a load yields; null when there is nothing. */
 export type Loaded<Value> = { value: Value; policy: CachePolicy } | null;
 
 const ageOf = ({ at }: Entry<unknown>): number => (Date.now() - at) / 1000;
 
 /**
- * Answers of add-ons, kept for as long as the add-ons allow. A fresh one is served as it is, one just past its time while
- * a new one is fetched, and an older one only when no new one can be had. All who ask for the same thing share one load.
+ * Caches responses of add-ons for as long as their cache hints allow. Stale entries are served while a new response is
+ * fetched, and older ones only if the request fails. Concurrent calls for a key share one request.
  *
- * With a `capacity`, the one that was stored longest ago goes first.
+ * Above `capacity`, the oldest entry is dropped.
  */
 export function createHintedCache<Value>(capacity = Number.POSITIVE_INFINITY) {
   let entries = new Map<string, Entry<Value>>();
@@ -27,7 +26,7 @@ export function createHintedCache<Value>(capacity = Number.POSITIVE_INFINITY) {
     const entriesAtStart = entries;
     return share(key, async () => {
       const loaded = await ask();
-      // One that ran on while the cache was emptied must not replace a newer answer.
+      // A load that began before `clear` must not replace a newer entry.
       if (loaded && (entries === entriesAtStart || !entries.has(key))) {
         setBounded(entries, key, { value: loaded.value, policy: loaded.policy, at: Date.now() }, capacity);
       }
@@ -36,32 +35,32 @@ export function createHintedCache<Value>(capacity = Number.POSITIVE_INFINITY) {
   }
 
   return {
-    /** Null when there is nothing. A failed load is the caller's failure, unless the old answer may still stand in. */
+    /** Returns null if there is nothing. Throws if the load fails, unless the stale entry may still be served. */
     async get(key: string, ask: () => Promise<Loaded<Value>>): Promise<Value | null> {
-      const held = entries.get(key);
-      // A clock that was put back can't tell how old an answer is.
-      const decision = held && held.at <= Date.now() ? cacheDecision(held.policy, ageOf(held)) : 'expired';
-      if (held && decision === 'fresh') return held.value;
+      const cached = entries.get(key);
+      // If the device's clock was set back, the entry's age is unknown.
+      const decision = cached && cached.at <= Date.now() ? cacheDecision(cached.policy, ageOf(cached)) : 'expired';
+      if (cached && decision === 'fresh') return cached.value;
       const loading = load(key, ask);
-      if (held && decision === 'revalidate') {
-        // The old answer is good enough for now, and the next caller tries again.
+      if (cached && decision === 'revalidate') {
+        // A failed refresh is ignored, since the next call tries again.
         loading.catch(() => {});
-        return held.value;
+        return cached.value;
       }
-      const standsIn = () => held && cacheServesOnError(held.policy, ageOf(held));
+      const canServeStale = () => cached && cacheServesOnError(cached.policy, ageOf(cached));
       try {
         const loaded = await loading;
         if (loaded) return loaded.value;
-        if (held && standsIn()) return held.value;
-        if (entries.get(key) === held) entries.delete(key);
+        if (cached && canServeStale()) return cached.value;
+        if (entries.get(key) === cached) entries.delete(key);
         return null;
       } catch (error) {
-        if (held && standsIn()) return held.value;
+        if (cached && canServeStale()) return cached.value;
         throw error;
       }
     },
     peek: (key: string): Value | undefined => entries.get(key)?.value,
-    /** Loads that are under way go on. */
+    /** Loads that are running continue. */
     clear(): void {
       entries = new Map();
       share = createSingleFlight();

@@ -20,7 +20,7 @@ export function catalogTypeLabel(type: string): string {
   return name ? name.charAt(0).toUpperCase() + name.slice(1) : t('Other');
 }
 
-/** Films first, then series, then whatever else the add-ons have. */
+/** Films first, then series, then all other types. */
 export function availableCatalogTypes(rows: readonly Pick<CatalogRow, 'type'>[]): string[] {
   const types = new Set(rows.map(({ type }) => type));
   const usual = ['movie', 'series'].filter((type) => types.delete(type));
@@ -41,7 +41,7 @@ interface DiscoverGroup {
   options: DiscoverOption[];
 }
 
-/** How row titles end in English; beside a choice of type the ending says nothing. */
+/** English endings of row titles, which are redundant beside the type filter. */
 const TYPE_ENDINGS = new Map([
   ['movie', ' movies'],
   ['series', ' tv shows'],
@@ -67,7 +67,7 @@ export function buildDiscoverCatalogGroups(rows: readonly CatalogRow[]): Discove
   return [...groups.values()];
 }
 
-/** Its "genres" are years, by which add-ons filter loosely: the screen then filters once more. */
+/** Whether the catalogue's "genres" are years. The screen filters these again, since add-ons match years loosely. */
 export const isYearGenreCatalog = ({ genreOptions }: Pick<CatalogRow, 'genreOptions'>): boolean =>
   genreOptions.length > 0 && genreOptions.every((option) => /^\d{4}$/.test(option));
 
@@ -79,14 +79,14 @@ export const defaultGenreForCatalog = ({
 
 type WithGenres = Pick<CatalogItem, 'genres' | 'genre'>;
 
-/** The genres of a title, in whichever form the add-on gave them. */
+/** Reads `genres` or the older `genre`. */
 export function genresOf({ genres, genre }: WithGenres): string[] {
   const given: unknown = Array.isArray(genres) && genres.length > 0 ? genres : genre;
   if (!Array.isArray(given)) return [];
   return given.flatMap((name) => (typeof name === 'string' && name.trim() ? [name.trim()] : []));
 }
 
-/** For a catalogue that can't be asked for a genre: the genres of what is there already. */
+/** The genres of the loaded titles, for catalogues that can't filter by genre. */
 export function localGenreOptions(items: readonly WithGenres[]): string[] {
   const distinct = new Map<string, string>();
   for (const genre of items.flatMap(genresOf)) {

@@ -2,13 +2,13 @@ import type { CatalogItem, CatalogRow } from '../addonTypes';
 
 const STOP_WORDS = ['movies', 'movie', 'films', 'film', 'series', 'shows', 'show', 'tv', 'anime'];
 
-/** What "Popular Movies" and "Popular TV Shows" have in common. */
+/** "popular" for both "Popular Movies" and "Popular TV Shows". */
 function catalogTitleKey(title: string): string {
   const words = title.toLowerCase().split(/[^a-z\d+]+/);
   return words.filter((word) => word && !STOP_WORDS.includes(word)).join(' ');
 }
 
-/** The row that takes a row's place when the user goes on to another type. */
+/** The row to show when the user switches to another type. */
 export function carryCatalogToType(
   rows: readonly CatalogRow[],
   current: CatalogRow | null | undefined,
@@ -31,7 +31,7 @@ export const carryGenre = (row: Pick<CatalogRow, 'genreOptions'> | null | undefi
 
 const catalogItemKey = ({ type, id }: Pick<CatalogItem, 'type' | 'id'>): string => `${type ?? ''}-${id}`;
 
-/** The very same list when the page brings nothing new: there are no more pages then. */
+/** Returns the same `items` array if the page has no new titles. */
 export function mergeCatalogPage(items: CatalogItem[], page: readonly CatalogItem[]) {
   const seen = new Set(items.map(catalogItemKey));
   const kept = page.filter((item) => {
@@ -43,13 +43,16 @@ export function mergeCatalogPage(items: CatalogItem[], page: readonly CatalogIte
   return { items: kept.length > 0 ? [...items, ...kept] : items, added: kept.length };
 }
 
-/** For a kid several lists stand for one row: how many titles of each were read. Null for one that has no more. */
+/**
+ * How many titles were read of each list that makes up a row, or null after the list's end. A kid's row can have
+ * several lists, one for each genre.
+ */
 export type CatalogPosition = readonly (number | null)[];
 
-/** A page of a catalogue, or all that was read of it so far. */
+/** One page of a catalogue, or all pages read so far. */
 export interface CatalogPage {
   items: CatalogItem[];
-  /** Of all titles that were read, whether they are for this audience or not. */
+  /** Includes titles that the profile may not see. */
   readIds: ReadonlySet<string>;
   /** Where the next page begins; null after the last one. */
   next: CatalogPosition | null;
@@ -57,7 +60,7 @@ export interface CatalogPage {
 
 export const NOTHING_READ: CatalogPage = { items: [], readIds: new Set(), next: null };
 
-/** An add-on that knows no pages sends the first one again: that is the end. */
+/** A page without new titles is the last one: add-ons without paging send the first page again. */
 function joinCatalogPages(read: CatalogPage, page: CatalogPage): CatalogPage {
   const isNew = [...page.readIds].some((id) => !read.readIds.has(id));
   return {
@@ -67,26 +70,26 @@ function joinCatalogPages(read: CatalogPage, page: CatalogPage): CatalogPage {
   };
 }
 
-/** With so many new titles a row is full, and so is most of a phone's screen. */
+/** Fills a row, and most of a phone's screen. */
 const ENOUGH_TITLES = 12;
 const MOST_PAGES = 5;
 
 interface CatalogReading {
   read: CatalogPage;
-  /** It has given up for now: hardly anything on these pages fits, though there are more. */
+  /** Stopped at `MOST_PAGES`, though the catalogue has more pages. */
   isResting: boolean;
 }
 
 interface ReadingOptions {
-  /** All but the catalogue's first page waits for this. */
+  /** Every page but the first waits for this. */
   whenSeen: () => Promise<void>;
-  /** Only these titles count. */
+  /** Only these titles count towards `ENOUGH_TITLES`. */
   isWanted?: (item: CatalogItem) => boolean;
 }
 
 /**
- * Goes on from what is known, and tells after every page how far it has come. It ends with the catalogue or with
- * enough new titles, but at the latest after a few pages: a catalogue without an end may hold nothing that fits.
+ * Loads the pages after `soFar`, and yields after each one. Ends with the catalogue, after `ENOUGH_TITLES` new titles,
+ * or after `MOST_PAGES`, since an endless catalogue may have no match.
  */
 export async function* readCatalogOn(
   soFar: CatalogPage,
@@ -99,13 +102,13 @@ export async function* readCatalogOn(
   for (let pages = 1; pages <= MOST_PAGES; pages++) {
     if (read.next) await whenSeen();
     read = joinCatalogPages(read, await fetchPage(read.next ?? undefined));
-    const goesOn = read.next !== null && count(read) < enough;
-    yield { read, isResting: goesOn && pages === MOST_PAGES };
-    if (!goesOn) return;
+    const hasMore = read.next !== null && count(read) < enough;
+    yield { read, isResting: hasMore && pages === MOST_PAGES };
+    if (!hasMore) return;
   }
 }
 
-/** Whether a title may be from a year. One that doesn't say when it came out may be from any. */
+/** Titles without a release year match any year. */
 export function matchesCatalogYear(
   releaseInfo: string | null | undefined,
   year: string | number,

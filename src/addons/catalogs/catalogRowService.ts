@@ -19,7 +19,7 @@ const DEFAULT_TTL = 600;
 const SEARCH_POLICY = { ttl: 300, staleRevalidate: 0, staleError: 0 };
 const NOT_KEPT = { ...SEARCH_POLICY, ttl: 0 };
 const LOOK_UPS_AT_A_TIME = 6;
-/** What is not looked up by then stays out of a kid's list. */
+/** Titles that aren't looked up by then stay out of a kid's list. */
 const LOOK_UPS_END_AFTER_MS = 10_000;
 
 const rowsOf = (addons: readonly InstalledAddon[], allowed: readonly string[]): CatalogRow[] =>
@@ -31,18 +31,18 @@ export const buildSearchCatalogRows = (addons: readonly InstalledAddon[]) =>
   rowsOf(addons, ['skip', 'search']).filter(({ supportsSearch }) => supportsSearch);
 
 interface PageOptions {
-  /** The `next` of the page before. */
+  /** The `next` of the previous page. */
   from?: CatalogPosition | undefined;
   genre?: string | undefined;
 }
 
-/** Told of a row after every page, and with `isDone` once its beginning is complete. */
+/** Called after every page of a row, and finally with `isDone`. */
 type OnRow = (rowKey: string, read: CatalogPage, isDone: boolean) => void;
 
-/** What of a list is for whoever watches. */
-interface Fitting {
+/** The titles that the active profile may see. */
+interface AllowedTitles {
   items: CatalogItem[];
-  /** Of some titles it could not be found out. */
+  /** Whether some titles were left out because their look-up failed. */
   isUnsure: boolean;
 }
 
@@ -50,11 +50,11 @@ interface CatalogRowServices {
   addons: Pick<AddonService, 'fetchCatalogResponse' | 'fetchCatalog' | 'getActiveAddons'>;
   profiles: Pick<ProfileService, 'getActiveProfileIsKid'>;
   titles: Pick<CatalogService, 'findKidBlockOnce'>;
-  /** Whether a part of a catalogue has just come from the add-on at this address. */
+  /** Whether a response from this add-on is arriving right now. */
   isSendingCatalog(baseUrl: string): boolean;
 }
 
-/** Nothing was found, and not every add-on has answered. */
+/** Thrown if a search has no results and some add-ons failed. */
 export class UnansweredSearchError extends Error {
   override name = 'UnansweredSearchError';
   constructor(readonly hasAnswers: boolean) {
@@ -75,8 +75,8 @@ function uniqueById(items: readonly CatalogItem[]): CatalogItem[] {
 }
 
 /**
- * Fills catalogue rows, and searches all catalogues at once. What is loaded for a kid is filtered and kept apart; who is
- * watching counts as of the moment of asking, so that an answer which comes after a change of profile is still right.
+ * Loads catalogue rows and searches all catalogues. Results for kids are filtered and cached separately. The profile is
+ * read when a request starts, so a profile change during the request does no harm.
  */
 export function createCatalogRowService({ addons, profiles, titles, isSendingCatalog }: CatalogRowServices) {
   const pages = createHintedCache<CatalogPage>();
@@ -84,8 +84,8 @@ export function createCatalogRowService({ addons, profiles, titles, isSendingCat
 
   const audience = (isKid: boolean) => (isKid ? 'kids' : 'all');
 
-  /** A title of which the list tells too little is looked up, as in all other lists of a kid. */
-  async function forAudience(items: CatalogItem[], isKid: boolean): Promise<Fitting> {
+  /** For a kid, titles without clear genres are looked up first. */
+  async function forAudience(items: CatalogItem[], isKid: boolean): Promise<AllowedTitles> {
     if (!isKid) return { items, isUnsure: false };
     const safe = items.filter(isKidSafeMeta);
     const isClear = (item: CatalogItem) => isBroadcastType(item.type) || saysItsGenres(item);
@@ -121,32 +121,32 @@ export function createCatalogRowService({ addons, profiles, titles, isSendingCat
     const read = await Promise.all(
       lists.flatMap((list, place) => {
         const skip = positions[place] ?? null;
-        return skip === null ? [] : [list(skip).then((result) => ({ place, skip, answer: result }))];
+        return skip === null ? [] : [list(skip).then((response) => ({ place, skip, response }))];
       }),
     );
-    const results = read.map(({ answer: result }) => result);
+    const responses = read.map(({ response }) => response);
     const next = lists.map((_, place) => {
       const list = read.find((one) => one.place === place);
-      return list && list.answer.items.length > 0 ? list.skip + list.answer.items.length : null;
+      return list && list.response.items.length > 0 ? list.skip + list.response.items.length : null;
     });
-    const policies = results.map(({ hints }) => cachePolicy(hints, DEFAULT_TTL));
+    const policies = responses.map(({ hints }) => cachePolicy(hints, DEFAULT_TTL));
     const shortest = policies.reduce((best, policy) => (policy.ttl < best.ttl ? policy : best));
     const items = withType(
-      results.flatMap((result) => result.items),
+      responses.flatMap((response) => response.items),
       type,
     );
-    const fitting = await forAudience(uniqueById(items), isKid);
+    const allowed = await forAudience(uniqueById(items), isKid);
     const value = {
-      items: fitting.items,
+      items: allowed.items,
       readIds: new Set(items.map(({ id }) => id)),
       next: next.every((position) => position === null) ? null : next,
     };
-    return { value, policy: fitting.isUnsure ? NOT_KEPT : shortest };
+    return { value, policy: allowed.isUnsure ? NOT_KEPT : shortest };
   }
 
   async function readPage(row: CatalogRow, { from, genre }: PageOptions, isKid: boolean): Promise<CatalogPage> {
     const wanted = genre?.trim() || undefined;
-    // An add-on that was set up anew has another address, and other titles.
+    // Reconfiguring an add-on changes its `baseUrl` and possibly its titles.
     const key = [row.key, row.baseUrl, wanted ?? '', from?.join() ?? '', audience(isKid)].join('|');
     return (await pages.get(key, () => loadPage(row, { genre: wanted, from }, isKid))) ?? NOTHING_READ;
   }
@@ -154,7 +154,7 @@ export function createCatalogRowService({ addons, profiles, titles, isSendingCat
   const fetchCatalogPage = (row: CatalogRow, options: PageOptions = {}): Promise<CatalogPage> =>
     readPage(row, options, profiles.getActiveProfileIsKid());
 
-  /** What stands in the row on Home at first. Only a kid's row goes on from there: it may hold very little. */
+  /** Loads a row's first page. A kid's row loads more, since filtering may leave only a few titles. */
   async function readRowStart(row: CatalogRow, onRow: OnRow, whenSeen: () => Promise<void>): Promise<void> {
     const isKid = profiles.getActiveProfileIsKid();
     if (!isKid) return onRow(row.key, { ...(await readPage(row, {}, isKid)), next: null }, true);
@@ -166,7 +166,7 @@ export function createCatalogRowService({ addons, profiles, titles, isSendingCat
         onRow(row.key, start, false);
       }
     } catch (error) {
-      // What there is stands without the rest.
+      // Keeps the pages that have loaded.
       if (start === NOTHING_READ) throw error;
     }
     onRow(row.key, start, true);
@@ -178,7 +178,7 @@ export function createCatalogRowService({ addons, profiles, titles, isSendingCat
     isKid: boolean,
     onPartial: ((items: CatalogItem[]) => void) | undefined,
   ): Promise<Loaded<CatalogItem[]>> {
-    // An anime is found by its Japanese name and listed by the English one, or the other way round.
+    // Unmatched anime are kept: a search by the Japanese name may return the English one, or vice versa.
     const dropUnmatched = rows.map(({ type }) => !isMovieOrSeriesType(type) && type !== 'anime');
     const lists: CatalogItem[][] = rows.map(() => []);
     const ranked = () => rankSearchResults(query, lists, dropUnmatched);
@@ -187,26 +187,26 @@ export function createCatalogRowService({ addons, profiles, titles, isSendingCat
       rows.map(async ({ baseUrl, type, catalogId }, place) => {
         try {
           const items = await addons.fetchCatalog(baseUrl, type, catalogId, { search: query });
-          const fitting = await forAudience(withType(items, type), isKid);
-          if (!fitting.isUnsure) answered += 1;
-          lists[place] = fitting.items;
+          const allowed = await forAudience(withType(items, type), isKid);
+          if (!allowed.isUnsure) answered += 1;
+          lists[place] = allowed.items;
           if (items.length > 0) onPartial?.(ranked());
         } catch {
-          // The others' hits stand without it; the protocol client has logged the failure.
+          // The other catalogues' results still count. The failure is logged already.
         }
       }),
     );
     const found = ranked();
     if (found.length === 0 && answered < rows.length) throw new UnansweredSearchError(answered > 0);
-    // What an add-on could not tell now, the same search may find the next time.
+    // Incomplete results aren't cached.
     return { value: found, policy: answered === rows.length ? SEARCH_POLICY : NOT_KEPT };
   }
 
   return {
-    /** One page. Fails when the add-on does, unless an earlier answer may still stand in. */
+    /** Throws if the add-on fails, unless a stale page may still be served. */
     fetchCatalogPage,
 
-    /** The beginning of every row, told as each comes in. `whenSeen` holds back what may wait. */
+    /** Loads the beginning of every row. On a slow network, rows wait for `whenSeen`, and so do further pages. */
     fetchCatalogRowsProgressive: (
       rows: readonly CatalogRow[],
       onRow: OnRow,
@@ -218,7 +218,10 @@ export function createCatalogRowService({ addons, profiles, titles, isSendingCat
         whenSeen,
       }),
 
-    /** `onPartial` gets the ranked hits so far, after each catalogue that has any. Fails when those who answer find nothing and others keep silent. */
+    /**
+     * Calls `onPartial` with the ranked results so far after each catalogue that has any. Throws
+     * `UnansweredSearchError`.
+     */
     async searchCatalogs(
       query: string,
       type?: string | null,
@@ -229,12 +232,11 @@ export function createCatalogRowService({ addons, profiles, titles, isSendingCat
       const rows = buildSearchCatalogRows(addons.getActiveAddons()).filter((row) => !type || row.type === type);
       if (rows.length === 0) return [];
       const isKid = profiles.getActiveProfileIsKid();
-      // With another add-on, or one that was set up anew, the same words may find more.
+      // Installing or reconfiguring an add-on may change the results.
       const key = [wanted, type ?? '', audience(isKid), ...rows.flatMap((row) => [row.key, row.baseUrl])].join('|');
       return (await searches.get(key, () => search(wanted, rows, isKid, onPartial))) ?? [];
     },
 
-    /** For a refresh: everything is asked anew. */
     clearCatalogCache(): void {
       pages.clear();
       searches.clear();

@@ -4,10 +4,10 @@ import { t } from '#/i18n/messages';
 import type { AddonCatalogEntry, CatalogExtra, CatalogRow, ManifestCatalog } from '../addonTypes';
 import { uriComponent } from '../protocol/addonAddress';
 
-/** What the app can fill in when a catalogue requires it. */
+/** Extras that the app can fill in. */
 const SUPPORTED_CATALOG_EXTRAS: readonly string[] = ['search', 'genre', 'skip'];
 
-/** One list of extras from the three forms in which add-ons declare them. */
+/** Merges the three forms in which add-ons declare extras. */
 export function normalizeCatalogExtras(catalog: ManifestCatalog): CatalogExtra[] {
   const extras = new Map<string, CatalogExtra>();
   const declared: readonly unknown[] = Array.isArray(catalog.extra) ? catalog.extra : [];
@@ -33,7 +33,7 @@ export interface CatalogExtraValues {
   skip?: number | undefined;
 }
 
-/** The last step of a catalogue's address, such as "genre=Drama&skip=20". */
+/** The last path segment of a catalogue request, such as "genre=Drama&skip=20". */
 export function buildExtraSegment({ search, genre, skip }: CatalogExtraValues = {}): string {
   const parts: string[] = [];
   if (typeof search === 'string' && search.trim()) parts.push(`search=${uriComponent(search.trim())}`);
@@ -47,18 +47,18 @@ const canServeCatalog = (extras: readonly CatalogExtra[], allowed: readonly stri
     ({ name, isRequired }) => !isRequired || (SUPPORTED_CATALOG_EXTRAS.includes(name) && allowed.includes(name)),
   );
 
-const SAYS_WHAT_IT_HOLDS = /\b(?:movies?|films?|series|shows?|tv(?!\+))\b/i;
+const NAMES_ITS_TYPE = /\b(?:movies?|films?|series|shows?|tv(?!\+))\b/i;
 
-/** "Popular" alone would stand on the screen twice, so films and series say which they are. */
+/** Adds the type to names such as "Popular", which are used for films and for series. */
 export function catalogRowTitle(type: string, { name, id }: Pick<ManifestCatalog, 'name' | 'id'>) {
   const isFilmOrSeries = type === 'movie' || type === 'series';
   const kind = type === 'movie' ? t('Movies') : type === 'series' ? t('TV Shows') : t('Catalog');
   const title = (name || id || '').trim();
   if (!title) return kind;
-  return !isFilmOrSeries || SAYS_WHAT_IT_HOLDS.test(title) ? title : t('{name} {type}', { name: title, type: kind });
+  return !isFilmOrSeries || NAMES_ITS_TYPE.test(title) ? title : t('{name} {type}', { name: title, type: kind });
 }
 
-/** `allowed` names the extras that may be required: the screen in question fills them in. */
+/** Leaves out catalogues that require extras which the screen can't fill in. `allowed` lists those that it can. */
 export function buildCatalogRows(
   entries: readonly AddonCatalogEntry[],
   allowed: readonly string[] = ['skip'],
@@ -90,11 +90,11 @@ export function buildCatalogRows(
   return [...rows.values()];
 }
 
-/** Stored row ids as they are now: an add-on's new version may go by another id. */
+/** Updates stored row ids, since an update may have changed an add-on's id. */
 export const presentRowIds = (ids: readonly string[], rows: readonly CatalogRow[]): string[] =>
   ids.map((id) => rows.find(({ earlierKeys }) => earlierKeys.includes(id))?.key ?? id);
 
-/** Whose rows say where they come from: with one add-on nobody needs to know, and the public one goes without saying. */
+/** Add-ons whose name is shown on their rows: none if there is only one, and never the public one. */
 export function catalogAddonLabelIds(rows: readonly { addonId: string }[]): Set<string> {
   const ids = new Set(rows.map(({ addonId }) => addonId));
   if (ids.size < 2) return new Set();

@@ -70,7 +70,7 @@ test('catalogues become rows where their required extras can be filled in', () =
   ]);
 });
 
-test('rows keep their places on Home under a new id of their add-on, unless another goes by the old one', () => {
+test('rows keep their position on Home when their add-on changes its id, unless another add-on has the old id', () => {
   const renamed = installed('v2', [{ type: 'movie', id: 'x' }]);
   renamed.manifest.earlierIds = ['v1'];
   const stored = ['catalog:v1:movie:x', 'continue', 'catalog:v1:movie:gone'];
@@ -144,7 +144,7 @@ test('the choices of the browsing screens', () => {
   expect(items.map((item) => matchesLocalGenre(item, ' COMEDY'))).toEqual([false, true]);
 });
 
-test('a further page brings what is new in it, and a year finds what ran in it', () => {
+test('merging a page adds only new titles, and a year matches series that ran in it', () => {
   const shown = [{ id: '1', type: 'movie' }];
   expect(mergeCatalogPage(shown, shown)).toEqual({ items: shown, added: 0 });
   expect(mergeCatalogPage(shown, shown).items).toBe(shown);
@@ -171,7 +171,7 @@ test('a further page brings what is new in it, and a year finds what ran in it',
   ]);
 });
 
-test('better matches come first, and a film that two add-ons know comes once', () => {
+test('better matches come first, and a film from two add-ons is listed once', () => {
   const names = [
     'The Office',
     'The Office Party',
@@ -212,13 +212,13 @@ const respond = (ids: string[], hints = {}, more: object = {}): CatalogResponse 
   hints,
 });
 
-/** The row service over answers that the test gives by catalogue id and extras. */
+/** A row service that gets its responses from `give`. */
 function startRows(
   addons: InstalledAddon[],
   give: (id: string, extras: Record<string, unknown>) => Promise<CatalogResponse> | CatalogResponse,
 ) {
   const asked: string[] = [];
-  /** Nobody knows a title that is not among `blocks`. */
+  /** No add-on has titles that are missing in `blocks`. */
   const world = { isKid: false, isSending: false, blocks: {} as Record<string, KidBlock> };
   const fetchCatalogResponse = async (_: string, __: string, id: string, extras: object = {}) => {
     asked.push(
@@ -252,7 +252,7 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-test('a page is kept as long as its add-on says, and stands in while there is no better one', async () => {
+test('a page is cached as long as its add-on allows, and served stale if a request fails', async () => {
   let next: () => Promise<CatalogResponse> | CatalogResponse = () =>
     respond(['1', '1', ''], { cacheMaxAge: 100, staleRevalidate: 50, staleError: 200 });
   const { fetchCatalogPage, clearCatalogCache, asked } = startRows([], () => next());
@@ -260,7 +260,7 @@ test('a page is kept as long as its add-on says, and stands in while there is no
   expect(await Promise.all([ids(), ids()])).toEqual([['1'], ['1']]);
   next = away;
   await vi.advanceTimersByTimeAsync(120_000);
-  // The new one is fetched behind the old one's back, and fails.
+  // The stale page is served, while the refresh fails in the background.
   expect([await ids(), asked]).toEqual([['1'], ['top skip=0', 'top skip=0']]);
   await vi.advanceTimersByTimeAsync(60_000);
   expect(await ids()).toEqual(['1']);
@@ -271,7 +271,7 @@ test('a page is kept as long as its add-on says, and stands in while there is no
   const setUpAnew = await fetchCatalogPage({ ...row, baseUrl: 'https://a.test/other-settings' }, { from: [20] });
   expect([setUpAnew.items.length, asked.length]).toEqual([1, 6]);
 
-  // A refresh while an old request is still on its way.
+  // The cache is cleared while a request is pending.
   let finish: (late: CatalogResponse) => void = () => {};
   next = () =>
     new Promise((resolve) => {
@@ -285,7 +285,7 @@ test('a page is kept as long as its add-on says, and stands in while there is no
   expect([await late, await ids()]).toEqual([['old'], ['new']]);
 });
 
-test('a kid gets what is for kids, whoever is watching when the answer comes', async () => {
+test('a kid gets titles for kids, even if the profile changes during the request', async () => {
   const give = async (_: string, { genre }: Record<string, unknown>) => {
     await new Promise((resolve) => setTimeout(resolve, 100));
     const own = genre === 'Family' ? ['both', 'family'] : ['both', 'cartoon'];
@@ -314,7 +314,7 @@ test('a kid gets what is for kids, whoever is watching when the answer comes', a
   expect(asked.slice(4)).toEqual(['top genre=Family', 'top genre=Animation']);
 });
 
-test('a title of which a list tells too little is shown to a kid once it was found to be for kids', async () => {
+test('a title without clear genres is shown to a kid only after a look-up', async () => {
   const addon = installed('a', [{ type: 'movie', id: 'top', extraSupported: ['search'] }]);
   const genres = { fine: '', horror: '', nobody: '', later: '', bad: 'Terror', cartoon: 'Animation', ufo: 'Sci-Fi' };
   const items = Object.entries(genres).map(([id, genre]) => ({ id, name: id, genres: genre ? [genre] : [] }));
@@ -326,23 +326,23 @@ test('a title of which a list tells too little is shown to a kid once it was fou
   const ids = (items: CatalogItem[]) => items.map(({ id }) => id);
   expect(ids((await fetchCatalogPage(plain)).items)).toEqual(['fine', 'cartoon', 'ufo']);
   expect(ids(await searchCatalogs('x'))).toEqual(['fine', 'cartoon', 'ufo']);
-  // What could not be found out now is asked for again.
+  // A failed look-up is repeated next time.
   world.blocks.later = false;
   expect(ids((await fetchCatalogPage(plain)).items)).toContain('later');
   expect(ids(await searchCatalogs('x'))).toContain('later');
   await fetchCatalogPage(plain);
   expect(asked).toHaveLength(4);
-  // A catalogue in another language is not asked at all.
+  // A catalogue with genres in another language is not requested.
   expect((await fetchCatalogPage({ ...plain, key: 'cine', genreOptions: ['Terror'] })).items).toEqual([]);
   expect(asked).toHaveLength(4);
-  // Whoever is asked about one title and keeps silent does not hold up the others.
+  // A look-up that never ends doesn't block the other titles.
   world.blocks.fine = new Promise(() => {}) as never;
   const late = searchCatalogs('y');
   await vi.advanceTimersByTimeAsync(10_000);
   expect(ids(await late)).toEqual(['later', 'cartoon', 'ufo']);
 });
 
-test('for a kid each list goes on from where it was read to, and a row of Home begins full where it can', async () => {
+test('paging for a kid continues each genre separately, and Home loads several pages to fill a row', async () => {
   const CARTOONS = 5;
   const give = (id: string, { genre, skip = 0 }: Record<string, unknown>) => {
     const at = Number(skip);
@@ -372,14 +372,14 @@ test('for a kid each list goes on from where it was read to, and a row of Home b
   world.isKid = false;
   await resolveStart();
   expect(starts).toEqual([
-    // What there is shows while a slow add-on is read on.
+    // Each page is shown while the next one loads.
     ...[2, 4, 6, 8, 10].map((count) => [count, [10 * count], false]),
     [10, [100], true],
     [20, null, true],
   ]);
 });
 
-test('rows load six at a time, and add-ons that never answer hold up nobody', async () => {
+test('rows load six at a time, and add-ons that never respond do not block the others', async () => {
   let underWay = 0;
   let most = 0;
   const give = async (id: string) => {
@@ -406,7 +406,7 @@ test('rows load six at a time, and add-ons that never answer hold up nobody', as
   });
   const thinking = (ms: number, count: number) =>
     rowsOf(...fourteen.slice(0, count).map((id): Row => ['a', 'movie', `after ${ms} ${id}`, id]));
-  // Two begin, and the others follow when these have come, or after 1000 ms.
+  // Two start, and the others follow when these are done, or after 1000 ms.
   expect(await run(thinking(700, 14))).toMatchObject({ count: 14, last: 3 * 700 });
   expect(await run(thinking(2000, 6))).toMatchObject({ count: 6, last: 3000 });
   await run(thinking(2000, 14));
@@ -418,7 +418,7 @@ test('rows load six at a time, and add-ons that never answer hold up nobody', as
   expect(last).toBeLessThan(3000);
 });
 
-test('on a slow line a few rows come at a time, and the next ones wait until Home is seen', async () => {
+test('on a slow network two rows load at a time, and the next ones wait until Home is visible', async () => {
   let underWay = 0;
   const startedWith: number[] = [];
   const give = async (id: string) => {
@@ -448,7 +448,7 @@ test('on a slow line a few rows come at a time, and the next ones wait until Hom
   expect([await result, startedWith.length, Math.max(...startedWith)]).toEqual([{ failed: 0 }, 6, 2]);
 });
 
-test('a search tells what it has so far, does without those who fail, and is remembered once all have answered', async () => {
+test('a search emits partial results, ignores failed catalogues, and is cached once all have responded', async () => {
   const search = ['search'];
   const addons = [
     installed('a', [{ type: 'movie', id: 'films', extraSupported: search }]),
@@ -486,7 +486,7 @@ test('a search tells what it has so far, does without those who fail, and is rem
   expect(asked).toHaveLength(10);
 });
 
-test('a search is asked anew once there is another add-on, and after one that nobody answered', async () => {
+test('a search runs again after an add-on is installed, and after one without any response', async () => {
   const searchable = (id: string) => installed(id, [{ type: 'movie', id, extraSupported: ['search'] }]);
   const addons = [searchable('a')];
   let isOffline = true;
@@ -505,7 +505,7 @@ test('an anime that is listed by its other name is found', async () => {
   expect((await searchCatalogs('attack on titan')).map(({ id }) => id)).toEqual(['進撃の巨人 anime']);
 });
 
-test('a search that finds nothing tells when somebody who might know has not answered', async () => {
+test('a search without results throws if an add-on has not responded', async () => {
   const addons = ['a', 'b'].map((id) => installed(id, [{ type: 'movie', id, extraSupported: ['search'] }]));
   const { searchCatalogs } = startRows(addons, async (id) => (id === 'a' ? away() : respond([])));
   await expect(searchCatalogs('matrix')).rejects.toMatchObject({ hasAnswers: true });

@@ -1,13 +1,13 @@
 import type { CatalogItem } from '../addonTypes';
 
-/** Accents, and the vowels of Arabic and Hebrew: titles are typed without them. */
+/** Accents, and the vowel signs of Arabic and Hebrew, which are rarely typed. */
 const LEFT_OUT = /[\u0300-\u036f\u0591-\u05c7\u0610-\u061a\u0640\u064b-\u065f\u0670]/g;
 /** Letters that many keyboards don't have. */
 const TYPED_AS: Record<string, string> = { ß: 'ss', æ: 'ae', œ: 'oe', ø: 'o', ł: 'l', đ: 'd', ð: 'd', þ: 'th', ı: 'i' };
 
-/** Letters and digits of any script, in lower case, with single blanks between the words. */
+/** Returns letters and digits of any script in lower case, with single spaces between words. */
 function normalizeTitle(title: string): string {
-  // Most titles have nothing of it, and there are thousands to compare.
+  // Titles in plain ASCII skip the slow normalisation, since there are thousands to compare.
   const plain = /[^ -~]/.test(title) ? title.normalize('NFKD').replace(LEFT_OUT, '') : title;
   return plain
     .toLowerCase()
@@ -19,8 +19,9 @@ function normalizeTitle(title: string): string {
 
 interface Wording {
   words: string[];
-  /** Without blanks; and the same without a leading article. */
+  /** Without spaces. */
   compact: string;
+  /** Like `compact`, without a leading article. */
   bare: string;
 }
 
@@ -32,7 +33,7 @@ function wordingOf(normalized: string): Wording {
 
 type MatchTier = 0 | 1 | 2 | 3 | 4 | 5;
 
-/** How well a normalised title answers what was typed: 0 is the title itself, 5 no match. */
+/** How well a normalised title matches the query: 0 is an exact match, 5 is none. */
 function tierOf(query: Wording, title: string): MatchTier {
   if (!title) return 5;
   const { words, compact, bare } = wordingOf(title);
@@ -48,18 +49,19 @@ const isOtherScript = (normalized: string): boolean => /\p{L}/u.test(normalized)
 
 const IMDB_ID = /^tt\d+$/;
 
-/** The same film is often listed by several add-ons, under ids of their own. */
+/** Finds duplicates, since several add-ons may list a film under ids of their own. */
 function imdbKey({ id, imdb_id }: CatalogItem, title: string): string | undefined {
   const imdbId = [imdb_id, id].find((one) => one && IMDB_ID.test(one));
   return imdbId && `${imdbId}|${title}`;
 }
 
 /**
- * One list from the answers of all catalogues: better matches first, and among equal ones the first hits of every
- * catalogue before the second hits of any. A title is listed once, in its best place.
+ * Merges the results of all catalogues: better matches first, and equal ones by their position in their catalogue. A
+ * title is listed once, at its best position.
  *
- * `dropUnmatched` says for each list whether titles without a match are left out: channel lists often answer a search
- * with everything they have. What was typed in another script may well find a name in Latin letters.
+ * `dropUnmatched` tells for each list whether titles without a match are left out, since channel lists often respond to
+ * a search with all their channels. If the query is in another script, titles in Latin letters are kept, since they may
+ * be translations.
  */
 export function rankSearchResults(
   query: string,

@@ -1,20 +1,17 @@
-/** The add-on's own address. A link that carries a query stays whole here; `addonAddress` knows where the query goes. */
+/** Removes "/manifest.json" at the end. A URL with a query stays unchanged, since `addonAddress` handles it. */
 export const getAddonBaseUrl = (manifestUrl: string): string => manifestUrl.replace(/\/manifest\.json$/i, '');
 
-/** What an add-on can't be asked for: the address would lead elsewhere on its host. */
+/** Thrown for ids such as "..", which would lead to another path on the host. */
 export class UnaddressableError extends Error {
   override name = 'UnaddressableError';
 }
 
-/** Half a character, as a text cut in the wrong place has at its end. */
+/** Half of a character, as at the end of a truncated text. `encodeURIComponent` throws on it. */
 const LONE_SURROGATES = /\p{Surrogate}/gu;
 
 export const uriComponent = (value: string): string => encodeURIComponent(value.replace(LONE_SURROGATES, '\uFFFD'));
 
-/**
- * One step of a path. Ids go as add-ons write them, with their colons and commas; only what would end the step or start
- * another one is escaped.
- */
+/** Escapes a path segment. Colons and commas stay, since add-ons expect them in ids. */
 export function pathStep(value: string): string {
   if (value === '.' || value === '..') throw new UnaddressableError('Not a step of an address');
   // biome-ignore lint/suspicious/noControlCharactersInRegex: they would be dropped from the address
@@ -22,15 +19,15 @@ export function pathStep(value: string): string {
 }
 
 /**
- * An address below an add-on's base: `addonAddress(base, 'meta/movie/tt1.json')`. For an add-on whose manifest link
- * carries a query, the path goes in the place of "/manifest.json" and the query behind it.
+ * A URL below an add-on's base: `addonAddress(base, 'meta/movie/tt1.json')`. If the manifest's URL has a query, the
+ * query is appended to the new path.
  */
 export function addonAddress(baseUrl: string, path: string): string {
   const [, address = '', query = ''] = /^([^?#]*)(\?[^#]*)?/.exec(baseUrl) ?? [];
   return `${getAddonBaseUrl(address)}/${path}${query}`;
 }
 
-/** An add-on as the log may name it: further parts of its address can hold the user's key. */
+/** For logs: the path is left out, since it may contain the user's API key. */
 export function compactAddonUrl(url: string): string {
   try {
     const { origin, pathname } = new URL(url);

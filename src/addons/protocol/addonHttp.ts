@@ -1,14 +1,14 @@
 import { HttpFailure, type HttpFunction, type HttpResponse, httpRequest } from '#/platform/http';
-import { createAddonTurns } from './addonTurns';
+import { createRequestQueues } from './requestQueues';
 
 const TRANSIENT_STATUSES = [429, 500, 502, 503, 504, 520, 521, 522, 523, 524];
 
-/** One word for what went wrong: a status such as "503", "too_large", "timeout" or "network". */
+/** `word` is a status such as "503", or for instance "too_large", "timeout" or "network". */
 export class AddonRequestFailure extends Error {
   override name = 'AddonRequestFailure';
   constructor(
     readonly word: string,
-    /** There when the add-on answered with a status of failure. */
+    /** Set if the add-on responded with an error status. */
     readonly status: number | undefined,
     /** For "timeout" and "network": "dns", "tls", "connect", "reset", "abort", "timeout" or "unknown". */
     readonly detail = 'unknown',
@@ -20,13 +20,13 @@ export class AddonRequestFailure extends Error {
     return this.detail === 'abort';
   }
 
-  /** The next try may not meet it again. */
+  /** Whether a retry may succeed. */
   get isTransient(): boolean {
     return this.status === undefined ? this.word !== 'too_large' : TRANSIENT_STATUSES.includes(this.status);
   }
 }
 
-/** The word for any failure of an add-on request; "error" when something else than the request failed. */
+/** Returns "error" if something other than the request failed. */
 export const describeAddonFailure = (error: unknown): string =>
   error instanceof AddonRequestFailure ? error.word : 'error';
 
@@ -34,17 +34,17 @@ export const addonFailureDetail = (error: unknown): string =>
   error instanceof AddonRequestFailure ? error.detail : 'unknown';
 
 interface AddonRequest {
-  /** The longest silence. */
+  /** Maximum time without any data. */
   timeoutMs: number;
   maxBytes: number;
   headers?: Record<string, string>;
   signal?: AbortSignal;
-  /** Requests with the same name wait for each other when there are many. */
-  line?: string;
+  /** Requests in the same queue wait for each other if there are many. Defaults to the URL. */
+  queue?: string;
 }
 
 export interface AddonResponse {
-  /** The JSON value; the text when it is none. */
+  /** The parsed JSON, or the text if it isn't JSON. */
   data: unknown;
   headers: Readonly<Record<string, string>>;
 }
@@ -82,18 +82,18 @@ function readBody(response: HttpResponse): unknown {
 }
 
 /**
- * Asks an add-on. Any status but one of success is a failure, and so is an answer over the size cap. `isAnswering` tells
- * whether an answer to the requests of one line is coming in.
+ * Sends requests to add-ons. Throws on error statuses, and on responses above `maxBytes`. `isReceiving` tells whether a
+ * response in a queue is arriving right now.
  */
-export function createAddonHttp(http: HttpFunction = httpRequest): AddonHttp & { isAnswering(line: string): boolean } {
-  const { inTurn, isAnswering } = createAddonTurns();
+export function createAddonHttp(http: HttpFunction = httpRequest): AddonHttp & { isReceiving(queue: string): boolean } {
+  const { enqueue, isReceiving } = createRequestQueues();
   async function ask(
     url: string,
-    { timeoutMs, maxBytes, headers = {}, signal, line = url }: AddonRequest,
+    { timeoutMs, maxBytes, headers = {}, signal, queue = url }: AddonRequest,
   ): Promise<AddonResponse> {
     let response: HttpResponse;
     try {
-      response = await inTurn(line, { timeoutMs, signal }, (leftMs, onProgress) =>
+      response = await enqueue(queue, { timeoutMs, signal }, (leftMs, onProgress) =>
         http({ url, headers, maxBytes, timeoutMs: leftMs, onProgress, ...(signal && { signal }) }),
       );
     } catch (error) {
@@ -103,5 +103,5 @@ export function createAddonHttp(http: HttpFunction = httpRequest): AddonHttp & {
     if (status < 200 || status > 299) throw new AddonRequestFailure(String(status), status);
     return { data: readBody(response), headers: response.headers };
   }
-  return Object.assign(ask, { isAnswering });
+  return Object.assign(ask, { isReceiving });
 }

@@ -5,19 +5,19 @@ import { resourceName } from './addonResources';
 import { readItems } from './addonResponses';
 import type { GeoCountry } from './geoCountry';
 
-/** Seconds. */
+/** In seconds. */
 export interface CachePolicy {
   ttl: number;
-  /** So much longer the old answer is served while a new one is fetched. */
+  /** How long after `ttl` a cached response is served while a new one is fetched. */
   staleRevalidate: number;
-  /** So much longer the old answer is served when no new one can be had. */
+  /** How long after `ttl` a cached response is served if the request fails. */
   staleError: number;
 }
 
 type CacheDecision = 'fresh' | 'revalidate' | 'expired';
 
-const SHORTEST_TTL = 60;
-const A_WEEK = 604_800;
+const MIN_TTL = 60;
+const WEEK_SECONDS = 604_800;
 const MAX_SOURCES = 200;
 
 export function cacheHintsOf(body: unknown): CacheHints {
@@ -27,24 +27,24 @@ export function cacheHintsOf(body: unknown): CacheHints {
 }
 
 const hintedSeconds = (hint: unknown): number | undefined =>
-  typeof hint === 'number' && Number.isFinite(hint) && hint >= 0 ? Math.min(hint, A_WEEK) : undefined;
+  typeof hint === 'number' && Number.isFinite(hint) && hint >= 0 ? Math.min(hint, WEEK_SECONDS) : undefined;
 
 export function cachePolicy(hints: CacheHints | undefined, defaultTtl: number): CachePolicy {
   const ttl = hintedSeconds(hints?.cacheMaxAge);
   return {
-    ttl: ttl === undefined ? defaultTtl : Math.max(ttl, SHORTEST_TTL),
+    ttl: ttl === undefined ? defaultTtl : Math.max(ttl, MIN_TTL),
     staleRevalidate: hintedSeconds(hints?.staleRevalidate) ?? 0,
     staleError: hintedSeconds(hints?.staleError) ?? 0,
   };
 }
 
-/** The age in seconds. */
-export function cacheDecision({ ttl, staleRevalidate }: CachePolicy, age: number): CacheDecision {
-  if (age < ttl) return 'fresh';
-  return age < ttl + staleRevalidate ? 'revalidate' : 'expired';
+export function cacheDecision({ ttl, staleRevalidate }: CachePolicy, ageSeconds: number): CacheDecision {
+  if (ageSeconds < ttl) return 'fresh';
+  return ageSeconds < ttl + staleRevalidate ? 'revalidate' : 'expired';
 }
 
-export const cacheServesOnError = ({ ttl, staleError }: CachePolicy, age: number): boolean => age < ttl + staleError;
+export const cacheServesOnError = ({ ttl, staleError }: CachePolicy, ageSeconds: number): boolean =>
+  ageSeconds < ttl + staleError;
 
 export function catalogItems(body: unknown): CatalogItem[] {
   if (!isRecord(body)) return [];
@@ -61,7 +61,7 @@ const countriesOf = ({ behaviorHints }: AddonStream): string[] => {
 export const needsCountry = (streams: readonly AddonStream[]): boolean =>
   streams.some((stream) => countriesOf(stream).some(Boolean));
 
-/** Where the user is unknown, nothing is hidden. */
+/** Shows all streams if the user's country is unknown. */
 function streamVisibleInCountry(stream: AddonStream, { country, countryAlpha2 }: GeoCountry): boolean {
   const allowed = countriesOf(stream);
   const own = [country, countryAlpha2].map((code) => code?.trim().toLowerCase()).filter((code) => !!code);
@@ -86,7 +86,7 @@ export function streamSources({ sources }: { sources?: unknown }): string[] {
   return sources.filter((source) => typeof source === 'string').slice(0, MAX_SOURCES);
 }
 
-/** The id of the video that plays in the app's own video-site player, when the stream has nothing better to play. */
+/** Id for the app's video-site player, or null if the stream has a `url` to play. */
 export function inAppVideoId({ url, ytId }: AddonStream): string | null {
   return url?.trim() ? null : ytId?.trim() || null;
 }
@@ -102,7 +102,7 @@ export function metaProtocol({ behaviorHints }: Pick<AddonMeta, 'behaviorHints'>
 export const isScheduledVideo = (hasScheduledVideos: boolean, released: string | undefined, now: number): boolean =>
   hasScheduledVideos && !!released && Date.parse(released) > now;
 
-/** Whether an add-on answers nothing until its settings page has made a link for the user. */
+/** Whether the add-on only works with a link that its settings page creates for the user. */
 export const needsSetup = ({ behaviorHints }: Pick<AddonManifest, 'behaviorHints'>): boolean =>
   behaviorHints?.configurationRequired === true;
 
@@ -111,7 +111,7 @@ export const CONSENT_BOX_NOTE = message("Only for this profile. You can turn it 
 export const CONSENT_NEEDS_ACCOUNT = message('Needs a Kinzo account');
 export const CONSENT_TOGGLE_LABEL = message('Send what I watch (this profile)');
 
-/** Whether an add-on wants to be told what the user watches. */
+/** Whether the add-on asks to receive what the user watches. */
 export function manifestTracking({ resources }: Pick<AddonManifest, 'resources'>) {
   const names = Array.isArray(resources) ? resources.map(resourceName) : [];
   const player = names.includes('player');

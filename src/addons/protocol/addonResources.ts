@@ -7,7 +7,7 @@ export function resourceName(resource: unknown): string | undefined {
   return typeof name === 'string' ? name : undefined;
 }
 
-/** What the manifest says that it serves; nothing when it doesn't say, and then it counts as serving everything. */
+/** Returns undefined if the manifest lists no resources. The add-on then counts as serving everything. */
 export function declaredResources(manifest: AddonManifest | undefined): readonly unknown[] | undefined {
   const resources: unknown = manifest?.resources;
   return Array.isArray(resources) && resources.length > 0 ? resources : undefined;

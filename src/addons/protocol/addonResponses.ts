@@ -15,10 +15,10 @@ import {
 } from '../checkedFields';
 import { metaList } from '../titles/metaLists';
 
-/** A list of names, or one text with commas between them. */
+/** An array of names, or a comma-separated text. */
 const names: FieldKind = (value) => (Array.isArray(value) ? texts(value) : text(value) ? metaList(value) : undefined);
 
-/** "7,8" in half of the world. */
+/** Some add-ons send a decimal comma, as in "7,8". */
 const rating: FieldKind = (value) => (text(value) as string | undefined)?.replace(',', '.');
 
 const TITLE_FIELDS: FieldKinds = {
@@ -74,11 +74,11 @@ const META_FIELDS: FieldKinds = {
 
 const headers = recordOf({});
 
-/** Far more than a row shows. Dozens of patterns go over these texts, and the history keeps them. */
+/** Far more than a row shows. Longer texts would slow down the parsing of release names, and fill the history. */
 const MAX_STREAM_TEXT = 2000;
 const streamText: FieldKind = (value) => (text(value) as string | undefined)?.slice(0, MAX_STREAM_TEXT);
 
-/** The device's own files are not an add-on's to offer. */
+/** Add-ons must not open the device's own files. */
 const streamUrl: FieldKind = (value) =>
   typeof value === 'string' && !/^\s*file:/i.test(value) ? value.trim() : undefined;
 
@@ -87,7 +87,7 @@ const STREAM_FIELDS: FieldKinds = {
   title: streamText,
   description: streamText,
   url: streamUrl,
-  // Only the app's own rows may speak for one of the user's media servers.
+  // Only the app itself may mark a stream as coming from one of the user's media servers.
   mediaServer: () => undefined,
   ytId: textAlone,
   infoHash: textAlone,
@@ -111,7 +111,7 @@ const STREAM_FIELDS: FieldKinds = {
 export const readItems = (entries: readonly unknown[]): CatalogItem[] =>
   entries.filter(isRecord).map((entry) => checkedFields(entry, ITEM_FIELDS));
 
-/** The title in a meta answer, or null when it doesn't say which one it is. */
+/** Returns null if the id or the name is missing. */
 export function readMeta(value: unknown): AddonMeta | null {
   if (!isRecord(value)) return null;
   const meta = checkedFields<AddonMeta>(value, META_FIELDS);

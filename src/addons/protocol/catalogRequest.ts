@@ -15,17 +15,15 @@ export interface CatalogResponse {
 
 class CatalogRequestError extends Error {
   override name = 'CatalogRequestError';
-  /** The message names the add-on's host only: whoever logs it must not log a user's key. */
+  /** The message has only the add-on's host, since the full URL may contain the user's API key. */
   constructor(baseUrl: string, cause: unknown) {
     super(`Catalog query failed for ${compactAddonUrl(baseUrl)}`, { cause });
   }
 }
 
-/** The first page asked for like any other. */
 const FIRST_PAGE = buildExtraSegment({ skip: 0 });
 
-/** The requests for an add-on's catalogues wait for each other. */
-export const catalogLineOf = (baseUrl: string): string => `${baseUrl} catalog`;
+export const catalogQueueOf = (baseUrl: string): string => `${baseUrl} catalog`;
 
 export function createCatalogRequest(http: AddonHttp) {
   async function ask(baseUrl: string, steps: string[]): Promise<CatalogResponse> {
@@ -33,9 +31,9 @@ export function createCatalogRequest(http: AddonHttp) {
       timeoutMs: CATALOG_TIMEOUT_MS,
       maxBytes: MAX_RESPONSE_BYTES,
       headers: APP_HEADERS,
-      line: catalogLineOf(baseUrl),
+      queue: catalogQueueOf(baseUrl),
     });
-    // A page of the host's own, or half an answer: that says nothing of what the catalogue holds.
+    // An HTML page or a truncated response must not count as an empty catalogue.
     if (typeof data === 'string') throw new AddonRequestFailure('unreadable', undefined);
     return { items: catalogItems(data), hints: cacheHintsOf(data) };
   }
@@ -52,7 +50,7 @@ export function createCatalogRequest(http: AddonHttp) {
       try {
         return await ask(baseUrl, extra ? [...catalog, extra] : catalog);
       } catch (error) {
-        // An add-on made of plain files has its one page under the catalogue's own address alone.
+        // Add-ons of static files have a single page, whose URL has no `skip`.
         if (extra !== FIRST_PAGE || describeAddonFailure(error) !== '404') throw error;
         return await ask(baseUrl, catalog);
       }
@@ -68,7 +66,7 @@ export function createCatalogRequest(http: AddonHttp) {
 const servesCatalogs = ({ manifest }: InstalledAddon): boolean =>
   declaredResources(manifest) ? servesResource(manifest, 'catalog') : !!manifest.catalogs?.length;
 
-/** A manifest that came without its catalogues is helped out where they are known. */
+/** For default add-ons whose manifest lacks its catalogues, the known ones are used. */
 function catalogsOf({ id, manifestUrl, manifest }: InstalledAddon) {
   if (manifest.catalogs?.length) return manifest.catalogs;
   const seed = DEFAULT_ADDON_SEEDS.find((one) => one.id === id && one.manifestUrl === manifestUrl);

@@ -1,7 +1,7 @@
 import { type ApiClient, apiClient } from '#/core/requests/apiClient';
 import { isRecord } from '#/core/values/records';
 
-/** Codes of the country from which the device reaches the network, in lower case; null when unknown. */
+/** Lower-case codes of the country that the device's connection comes from. Null if unknown. */
 export interface GeoCountry {
   /** Three letters. */
   country: string | null;
@@ -16,7 +16,7 @@ function countryCode(value: unknown, length: number): string | null {
   return code.length === length && /^[a-z]+$/.test(code) ? code : null;
 }
 
-/** Asks the account's backend once in a run, whatever comes of it. The look-up never fails. */
+/** Asks the backend once per run, even if that fails. Never throws. */
 export function createGeoCountry(api: Pick<ApiClient, 'get'>): () => Promise<GeoCountry> {
   let result: Promise<GeoCountry> | undefined;
 
@@ -25,7 +25,7 @@ export function createGeoCountry(api: Pick<ApiClient, 'get'>): () => Promise<Geo
     try {
       data = (await api.get('/config/geo', { timeout: TIMEOUT_MS })).data.data;
     } catch {
-      // An unknown country hides nothing.
+      // Without a country, no streams are hidden.
     }
     const { country, countryAlpha2 } = isRecord(data) ? data : {};
     return { country: countryCode(country, 3), countryAlpha2: countryCode(countryAlpha2, 2) };

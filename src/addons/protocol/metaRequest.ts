@@ -12,7 +12,7 @@ import { APP_HEADERS, MAX_RESPONSE_BYTES, META_GRACE_MS, META_TIMEOUT_MS } from 
 const SLOW_MS = 1200;
 
 const listsType = (types: unknown, type: string): boolean => Array.isArray(types) && types.includes(type);
-/** Without a type, whatever the add-on is limited to will do. */
+/** An empty `type` matches every add-on. */
 const admitsType = (types: unknown, type: string): boolean =>
   !type || !Array.isArray(types) || types.length === 0 || types.includes(type);
 
@@ -22,7 +22,7 @@ const metaResources = ({ manifest }: InstalledAddon): readonly unknown[] =>
 const isMetaAddon = (addon: InstalledAddon): boolean =>
   addon.enabled && !isCapabilityDisabled(addon, 'meta') && servesResource(addon.manifest, 'meta');
 
-/** The add-ons that may know titles of a type. */
+/** The add-ons that may have titles of a type. */
 function candidatesFor(type: string, addons: readonly InstalledAddon[]): InstalledAddon[] {
   return addons.filter((addon) => {
     const resources = metaResources(addon);
@@ -34,7 +34,7 @@ function candidatesFor(type: string, addons: readonly InstalledAddon[]): Install
 
 export const metaAddonsIn = (addons: readonly InstalledAddon[]): InstalledAddon[] => addons.filter(isMetaAddon);
 
-/** Whether one of them names the type itself, and doesn't merely let it through. */
+/** Whether an add-on lists the type explicitly, rather than accepting all types. */
 export const declaresMetaType = (type: string, addons: readonly InstalledAddon[]): boolean =>
   candidatesFor(type, addons).some(
     (addon) =>
@@ -42,22 +42,21 @@ export const declaresMetaType = (type: string, addons: readonly InstalledAddon[]
       metaResources(addon).some((resource) => isRecord(resource) && listsType(resource.types, type)),
   );
 
-/** How add-ons say that they don't know a title. */
+/** Error statuses that mean "unknown title". */
 const UNKNOWN_TITLE = new Set(['400', '404', '410']);
 
 const imdbNumber = (id: string): string | undefined => /^tt0*(\d+)/.exec(id)?.[1];
 
-/** Some add-ons send the one film that they have, whatever they are asked for. Only IMDb's ids can tell. */
-function isAnotherTitle(asked: string, answered: string): boolean {
-  const number = imdbNumber(answered);
+/** Some add-ons send the same film for every request. Only IMDb ids can be compared. */
+function isAnotherTitle(asked: string, received: string): boolean {
+  const number = imdbNumber(received);
   return number !== undefined && (imdbNumber(asked) ?? number) !== number;
 }
 
 export function createMetaRequest(http: AddonHttp) {
-  /** How long each answer may be kept, for as long as anyone holds the answer. */
   const hints = new WeakMap<AddonMeta, CacheHints>();
 
-  /** Null when the add-on does not know the title. */
+  /** Returns null if the add-on doesn't have the title. */
   async function askAddon(baseUrl: string, type: string, id: string, signal: AbortSignal): Promise<AddonMeta | null> {
     try {
       const path = `meta/${pathStep(type)}/${pathStep(id)}.json`;
@@ -65,10 +64,10 @@ export function createMetaRequest(http: AddonHttp) {
         timeoutMs: META_TIMEOUT_MS,
         maxBytes: MAX_RESPONSE_BYTES,
         headers: APP_HEADERS,
-        line: `${baseUrl} meta`,
+        queue: `${baseUrl} meta`,
         signal,
       });
-      // The login page of a network answers in every host's place.
+      // For instance the login page of a captive portal.
       if (typeof data === 'string') throw new AddonRequestFailure('no_json', undefined);
       const meta = isRecord(data) ? readMeta(data.meta) : null;
       if (!meta || isAnotherTitle(id, meta.id)) return null;
@@ -84,7 +83,7 @@ export function createMetaRequest(http: AddonHttp) {
   }
 
   return {
-    /** Null when nobody knows the title. Fails when nobody has it and somebody could not be asked. */
+    /** Returns null if no add-on has the title. Throws if a request failed and no add-on returned the title. */
     async resolveMeta(type: string, id: string, addons: readonly InstalledAddon[]): Promise<AddonMeta | null> {
       const bases = inSortOrder(candidatesFor(type, addons)).map(({ manifestUrl }) => getAddonBaseUrl(manifestUrl));
       const began = Date.now();

@@ -19,9 +19,9 @@ import {
   streamSources,
 } from './addonProtocolHelpers';
 import { readItems } from './addonResponses';
-import { createAddonTurns } from './addonTurns';
 import { createGeoCountry } from './geoCountry';
 import { raceInPriority } from './raceInPriority';
+import { createRequestQueues } from './requestQueues';
 import { resolveWithRetry } from './resolveWithRetry';
 
 beforeEach(() => {
@@ -37,10 +37,10 @@ afterEach(() => {
 const after = <Value>(ms: number, value: Value) =>
   new Promise<Value>((resolve) => setTimeout(() => resolve(value), ms));
 
-/** Each task as [milliseconds, value]; null answers nothing, and an absent time never answers. */
+/** Each task is [milliseconds, value]. Null as value: the task finds nothing. Null as time: it never ends. */
 test.each<[string, [number | null, string | null][], unknown, number, string]>([
   [
-    'a late one wins when its time is up',
+    'a later task wins after the grace period',
     [
       [null, 'a'],
       [null, 'b'],
@@ -51,7 +51,7 @@ test.each<[string, [number | null, string | null][], unknown, number, string]>([
     'ab',
   ],
   [
-    'a better one within the grace',
+    'an earlier task wins within the grace period',
     [
       [null, 'a'],
       [500, 'b'],
@@ -62,7 +62,7 @@ test.each<[string, [number | null, string | null][], unknown, number, string]>([
     'ac',
   ],
   [
-    'nobody better is left',
+    'the earlier tasks find nothing',
     [
       [300, null],
       [300, null],
@@ -73,7 +73,7 @@ test.each<[string, [number | null, string | null][], unknown, number, string]>([
     'ab',
   ],
   [
-    'alone and slow',
+    'the only result is slow',
     [
       [2000, 'a'],
       [null, 'b'],
@@ -83,7 +83,7 @@ test.each<[string, [number | null, string | null][], unknown, number, string]>([
     'b',
   ],
   [
-    'nobody knows',
+    'no task finds anything',
     [
       [50, null],
       [70, null],
@@ -92,7 +92,7 @@ test.each<[string, [number | null, string | null][], unknown, number, string]>([
     70,
     'ab',
   ],
-  ['nobody is asked', [], null, 0, ''],
+  ['no tasks', [], null, 0, ''],
 ])('race: %s', async (_, tasks, win, ms, cancelled) => {
   let off = '';
   const began = Date.now();
@@ -109,7 +109,7 @@ test.each<[string, [number | null, string | null][], unknown, number, string]>([
   expect([...(await race), off]).toEqual([win, ms, cancelled]);
 });
 
-test('a look-up is tried three times, unless nobody wants to know any more', async () => {
+test('a look-up is tried three times, unless it is cancelled', async () => {
   const tries: number[] = [];
   const began = Date.now();
   const lookup = (succeedsAt: number) => async () => {
@@ -126,7 +126,7 @@ test('a look-up is tried three times, unless nobody wants to know any more', asy
   expect(await given).toMatchObject({ status: 'failed', attempts: 2 });
 });
 
-test('the country is asked for once, and one that is none hides nothing', async () => {
+test('the country is requested once, and an invalid code is dropped', async () => {
   const get = vi.fn(async () => ({ data: { data: { country: ' DEU ', countryAlpha2: 'Germany' } } }));
   const ask = createGeoCountry({ get } as never);
   expect([await ask(), await ask(), get.mock.calls.length]).toEqual([
@@ -138,7 +138,7 @@ test('the country is asked for once, and one that is none hides nothing', async 
   expect(await away()).toEqual({ country: null, countryAlpha2: null });
 });
 
-test('how long an answer may be kept', () => {
+test('how long a response may be cached', () => {
   const ttl = (cacheMaxAge: unknown) => cachePolicy({ cacheMaxAge }, 300).ttl;
   expect([5, 10_000_000, -1, '600', undefined, 0].map(ttl)).toEqual([60, 604_800, 300, 300, 300, 60]);
   const policy = cachePolicy({ cacheMaxAge: 600, staleRevalidate: 3600, staleError: 10 }, 300);
@@ -165,7 +165,7 @@ test('streams for other countries are hidden from those whose country is known',
   ]);
 });
 
-test('small facts of streams, titles and manifests', () => {
+test('helpers for streams, titles and manifests', () => {
   expect(streamSources({ sources: [5, ...Array(250).fill('tracker:x')] })).toHaveLength(200);
   expect(
     [{ ytId: ' x ' }, { url: ' ', ytId: 'x' }, { url: 'a', ytId: 'x' }, { infoHash: 'h' }].map(inAppVideoId),
@@ -187,7 +187,7 @@ test('small facts of streams, titles and manifests', () => {
   ]);
 });
 
-test('an address keeps to its add-on, whatever the id is made of', () => {
+test('no id can lead outside its add-on’s URL', () => {
   expect(['tt1:2:3', 'kitsu:7', 'a b/c?d#e%f\\g', 'é,+&=', '\ud83d'].map(pathStep)).toEqual([
     'tt1:2:3',
     'kitsu:7',
@@ -211,7 +211,7 @@ test('an address keeps to its add-on, whatever the id is made of', () => {
   ]);
 });
 
-/** The add-on service over answers that the test gives by address. */
+/** An add-on service that gets its responses from `respond`. A number is an error status. */
 function serviceWith(respond: (url: string) => Promise<number | object> | number | object) {
   const asked: [url: string, at: number][] = [];
   const began = Date.now();
@@ -243,7 +243,7 @@ const addon = (id: string, more: Partial<InstalledAddon> = {}, manifest: object 
   ...more,
 });
 
-test('a busy stream add-on is asked again, a slow one is not, and hidden streams are counted', async () => {
+test('a busy stream add-on is retried, a slow one is not, and hidden streams are counted', async () => {
   const { service, asked } = serviceWith((url) => {
     if (url.includes('busy')) return 503;
     if (url.includes('slow')) return after(6000, 503);
@@ -293,7 +293,7 @@ test('a busy stream add-on is asked again, a slow one is not, and hidden streams
   ]);
 });
 
-test('titles are asked of the add-ons that may know their type', async () => {
+test('titles are requested from the add-ons that support their type', async () => {
   const { service, asked } = serviceWith((url) => ({ meta: { id: 'x', name: url }, cacheMaxAge: 90 }));
   const addons = [
     addon('films', { sortOrder: 3 }, { types: ['movie'], resources: ['meta'] }),
@@ -322,7 +322,7 @@ test.each([
   expect(await asked.catch(({ word }) => word)).toBe(expected);
 });
 
-test('while an add-on answers, the requests that wait for their turn lose no time', async () => {
+test('queued requests do not time out while the add-on responds', async () => {
   const { service } = serviceWith(() => after(6000, { metas: [] }));
   const ask = (_: unknown, at: number) => service.fetchCatalogResponse('https://a.test', 'movie', `${at}`);
   const asked = Promise.allSettled(Array.from({ length: 18 }, ask));
@@ -330,7 +330,7 @@ test('while an add-on answers, the requests that wait for their turn lose no tim
   expect((await asked).filter(({ status }) => status === 'rejected')).toEqual([]);
 });
 
-test('a catalogue is asked by the address that add-ons expect', async () => {
+test('the URL of a catalogue request', async () => {
   const { service, asked } = serviceWith((url) => (url.includes('gone') ? 404 : 500));
   const get = (base: string, extras?: object) =>
     service.fetchCatalogResponse(base, 'movie', 'top', extras).catch((e) => e);
@@ -349,12 +349,12 @@ test('a catalogue is asked by the address that add-ons expect', async () => {
   expect(vi.mocked(console.warn).mock.calls.flat().join(' ')).not.toContain('key');
 });
 
-test('a rating is read as it is written elsewhere', () => {
+test('a rating may have a decimal comma', () => {
   const ratings = readItems([{ imdbRating: '7,8' }, { imdbRating: 7.8 }]).map(({ imdbRating }) => imdbRating);
   expect(ratings).toEqual(['7.8', '7.8']);
 });
 
-test('an add-on of plain files has its titles, and says in its own way that it has no sources', async () => {
+test('an add-on of static files works without paging, and may send null for no streams', async () => {
   const files: Record<string, object> = {
     '/catalog/movie/top.json': { metas: [{ id: 'tt1', name: 'One' }] },
     '/stream/movie/tt1.json': { streams: null },
@@ -368,7 +368,7 @@ test('an add-on of plain files has its titles, and says in its own way that it h
   expect(onFailure).not.toHaveBeenCalled();
 });
 
-test('an add-on that never answers holds few connections, and more again once it is heard', async () => {
+test('an add-on that never responds gets few connections, and more once it responds', async () => {
   let isAlive = false;
   const { service, asked } = serviceWith(() => (isAlive ? { metas: [] } : new Promise<never>(() => {})));
   const search = () =>
@@ -389,19 +389,19 @@ test('an add-on that never answers holds few connections, and more again once it
   expect(await asks()).toEqual([8, Array(8).fill('fulfilled')]);
 });
 
-test('an add-on counts as sending while an answer comes in, and not while the next one is waited for', async () => {
-  const turns = createAddonTurns();
-  const line = { timeoutMs: 1000 };
+test('an add-on counts as sending while a response arrives, and not while the next one is pending', async () => {
+  const queues = createRequestQueues();
+  const timeouts = { timeoutMs: 1000 };
   let end = () => {};
-  const result = turns.inTurn('a', line, (_left, onProgress) => {
+  const result = queues.enqueue('a', timeouts, (_left, onProgress) => {
     onProgress();
     return new Promise<void>((resolve) => {
       end = resolve;
     });
   });
-  void turns.inTurn('a', line, () => new Promise(() => {}));
-  expect(turns.isAnswering('a')).toBe(true);
+  void queues.enqueue('a', timeouts, () => new Promise(() => {}));
+  expect(queues.isReceiving('a')).toBe(true);
   end();
   await result;
-  expect(turns.isAnswering('a')).toBe(false);
+  expect(queues.isReceiving('a')).toBe(false);
 });

@@ -2,7 +2,7 @@ interface PriorityWin<Value> {
   value: Value;
   /** The winning task's place in the list. */
   index: number;
-  /** Better-placed tasks had not answered by the end of the grace period. */
+  /** Whether earlier tasks in the list were still pending at the end of the grace period. */
   viaGrace: boolean;
 }
 
@@ -10,8 +10,9 @@ type Task<Value> = (signal: AbortSignal) => Promise<Value | null | undefined>;
 type Slot<Value> = { state: 'pending' } | { state: 'empty' } | { state: 'filled'; value: Value };
 
 /**
- * Runs all tasks at once and takes the value of the first one in the list that has any. Once a later one has answered,
- * those before it get `graceMs` more. The others are then called off. Null when none has a value; it never fails.
+ * Runs all tasks in parallel and returns the value of the first one in the list that has any. Once a later task has a
+ * value, those before it get `graceMs` more. The others are then aborted. Returns null if no task has a value. Never
+ * throws.
  */
 export function raceInPriority<Value>(
   tasks: readonly Task<Value>[],
@@ -53,7 +54,7 @@ export function raceInPriority<Value>(
       try {
         value = await task(controls[index]!.signal);
       } catch {
-        // A failure is an answer without a value.
+        // A failed task counts as one without a value.
       }
       slots[index] = value == null ? { state: 'empty' } : { state: 'filled', value };
       evaluate();

@@ -1,23 +1,20 @@
 export const MAX_RESPONSE_BYTES = 5_242_880;
 export const APP_HEADERS = { 'User-Agent': 'Kinzo/2.0' };
 
-// How long an add-on is waited for, in milliseconds, and when it is asked again.
-
-/** Somebody has just entered its address, and looks on. */
+/** The user has just entered the add-on's address, and waits. */
 export const MANIFEST_TIMEOUT_MS = 10_000;
-/** Its rows alone wait for it. */
+/** Only the add-on's own rows wait. */
 export const CATALOG_TIMEOUT_MS = 15_000;
-/** A title's whole page waits, and others may know the title too. */
+/** The title's whole page waits, and other add-ons may have the title too. */
 export const META_TIMEOUT_MS = 6000;
-/** More for those that the user has put first, once another has answered. */
+/** After the first result, add-ons that are higher in the user's order get this much longer. */
 export const META_GRACE_MS = 700;
-/** Many search elsewhere first, and the list shows what the others have found meanwhile. */
+/** Many add-ons search other sites first. The list shows the others' streams meanwhile. */
 export const STREAMS_TIMEOUT_MS = 25_000;
-/** A host that has only stumbled soon answers. */
 export const STREAMS_RETRY_DELAYS_MS = [500, 1500];
-/** In the lobby of a party, where people wait for each other anyway, those that did not answer are asked again by themselves. */
+/** In a watch party's lobby, failed add-ons are retried automatically, since people wait there anyway. */
 export const LOBBY_RETRY_DELAYS_MS = [5000, 15_000, 45_000];
-/** The list calls it slow, and after a failure that took so long it is not asked again. */
+/** The stream list marks add-ons as slow after this time. Failures that took this long aren't retried. */
 export const ADDON_SLOW_MS = 5000;
 /** The film plays meanwhile. */
 export const SUBTITLES_TIMEOUT_MS = 15_000;

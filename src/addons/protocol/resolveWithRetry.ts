@@ -1,12 +1,12 @@
-/** Nobody looks on: what needs the id can wait until the outage is over. */
+/** Long delays, since no user is waiting. */
 const RETRY_DELAYS_MS = [3000, 6000];
 
 export type ResolveOutcome =
   { status: 'answered'; imdbId: string | null } | { status: 'failed'; attempts: number; error: unknown };
 
 /**
- * Asks again after fixed waits for as long as the look-up fails; an empty answer is an answer. Whether anybody still wants
- * to know is asked after each wait. Never fails.
+ * Retries a failed look-up after `RETRY_DELAYS_MS`, unless `isCancelled` by then. An empty result isn't retried. Never
+ * throws.
  */
 export async function resolveWithRetry(
   lookup: () => Promise<string | null | undefined>,

@@ -23,7 +23,7 @@ import { ADDON_SLOW_MS, MAX_RESPONSE_BYTES, STREAMS_RETRY_DELAYS_MS, STREAMS_TIM
 
 const STAGE = 'stream_query';
 
-/** A failure that took long is not worth a second wait. */
+/** Failures that took long aren't retried. */
 const isTransientStreamError = (error: unknown, attemptMs: number): boolean =>
   error instanceof AddonRequestFailure && error.isTransient && attemptMs < ADDON_SLOW_MS;
 
@@ -43,7 +43,7 @@ const nameOf = ({ manifest }: InstalledAddon): string => manifest.name ?? '';
 export const getStreamAddons = (addons: readonly InstalledAddon[]): InstalledAddon[] =>
   addons.filter((addon) => addon.enabled && addonProvidesStreams(addon));
 
-/** A listener that fails must not keep the other add-ons' streams from those who wait for them. */
+/** An error in a listener must not stop the other add-ons' streams. */
 function emit(listener: () => void): void {
   try {
     listener();
@@ -60,7 +60,7 @@ export function createStreamQuery({ http, getGeoCountry, reportFailure }: Stream
       reportFailure('addon', STAGE, addonFailureFromReason('unreadable'), context);
       return [];
     }
-    // Some languages write an empty list as null.
+    // Some add-ons send null in place of an empty list.
     const streams = (data as { streams?: unknown }).streams ?? [];
     if (!Array.isArray(streams)) throw new TypeError('The streams are no list');
     return readStreams(streams).map((stream) => ({
@@ -72,7 +72,7 @@ export function createStreamQuery({ http, getGeoCountry, reportFailure }: Stream
     }));
   }
 
-  /** Never fails: what went wrong is told by `onFailure`, in a word. */
+  /** Never throws. `onFailure` receives the reason, such as "timeout". */
   async function queryStreams(
     addon: InstalledAddon,
     type: string,
@@ -84,9 +84,9 @@ export function createStreamQuery({ http, getGeoCountry, reportFailure }: Stream
       const began = Date.now();
       try {
         const url = addonAddress(baseUrl, `stream/${pathStep(type)}/${pathStep(id)}.json`);
-        const request = { timeoutMs: STREAMS_TIMEOUT_MS, maxBytes: MAX_RESPONSE_BYTES, line: `${baseUrl} stream` };
+        const request = { timeoutMs: STREAMS_TIMEOUT_MS, maxBytes: MAX_RESPONSE_BYTES, queue: `${baseUrl} stream` };
         const response = await http(url, request);
-        // A page in the add-on's place, as of a network that wants a login, says nothing of what there is.
+        // An HTML page, such as a captive portal's, doesn't mean that there are no streams.
         if (typeof response.data === 'string') onFailure?.('unreadable');
         return readResponse(addon, response, Date.now() - began);
       } catch (error) {
@@ -111,8 +111,8 @@ export function createStreamQuery({ http, getGeoCountry, reportFailure }: Stream
   }
 
   /**
-   * Asks every add-on that gives streams at once, and hands over each one's streams as they come. The answer has all of
-   * them, in the order in which the add-ons answered. Never fails.
+   * Queries all stream add-ons in parallel and emits each one's streams as they arrive. Returns all streams, in order
+   * of arrival. Never throws.
    */
   async function queryAllStreams(
     addons: readonly InstalledAddon[],
@@ -138,7 +138,7 @@ export function createStreamQuery({ http, getGeoCountry, reportFailure }: Stream
       const { visible, hidden } = needsCountry(streams)
         ? splitByCountry(streams, await country)
         : { visible: streams, hidden: 0 };
-      // One by one: a list of a hundred thousand is too long for a call.
+      // Not `push(...visible)`, which throws on very long lists.
       for (const stream of visible) found.push(stream);
       if (hidden > 0) emit(() => onHidden?.(hidden));
       if (visible.length > 0) emit(() => onStreams?.(visible, nameOf(addon)));
