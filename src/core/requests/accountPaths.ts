@@ -15,13 +15,13 @@ const ACCOUNT_PATHS = [
   '/metadata/resolve-imdb',
   '/media-servers/signin-requests',
 ];
-/** The trackers' own pages call these back before anyone is known. */
+/** The trackers' websites call these without a session. */
 const OPEN_PATHS = ['/simkl/callback', '/pindle/callback'];
 
-/** Guests may ask these too. Whoever is signed in gets an answer of their own. */
+/** Open to guests, but signed-in users get a response of their own. */
 const PERSONAL_PATHS = ['/share/party'];
 
-/** The path of an address: no scheme and host, no query, one slash at a time. */
+/** The path of a URL, without scheme, host and query, and with single slashes. */
 export function pathOf(url: string | null | undefined): string {
   const path = (url ?? '').replace(/^[a-z][a-z\d+.-]*:\/\/[^/]*/i, '').replace(/[?#].*$/s, '');
   return `/${path}`.replace(/\/{2,}/g, '/');

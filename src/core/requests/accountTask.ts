@@ -14,19 +14,19 @@ export interface AccountTaskServices {
 }
 
 interface AccountWork {
-  /** For the console, when it fails. */
+  /** Names the task in console warnings. */
   name: string;
-  /** Brings the device and the account together, as both are by then. */
+  /** Syncs the device with the backend. Reads the current state when it starts, since a task may run again. */
   work(): Promise<void>;
   onEnd?(hasSucceeded: boolean): void;
-  /** For one that sends what was done here. */
+  /** For a task that uploads local changes. */
   unsent?: Pick<UnsentWork, 'name' | 'isThere'>;
 }
 
 /**
- * Something that has to be done with the account until it succeeds. One that fails is done again when the account can be
- * reached, and ever more rarely while the account refuses it. It never runs twice at a time: whoever asks during a run gets
- * the one after it, which is sure to know all that was done until then.
+ * A task that has to succeed eventually, such as a sync. After a failure it runs again when the backend is online,
+ * and ever more rarely while the backend refuses it. Runs never overlap: calling `run` during one queues another,
+ * which includes all changes made until then.
  */
 export function createAccountTask({ clock, reach }: AccountTaskServices, { name, work, onEnd, unsent }: AccountWork) {
   const burst = createTimer(clock);
@@ -55,7 +55,7 @@ export function createAccountTask({ clock, reach }: AccountTaskServices, { name,
     return !hasFailed;
   }
 
-  /** Whether it succeeded. */
+  /** Resolves to whether the run succeeded. */
   function run(): Promise<boolean> {
     const own = runs;
     if (!own.now) {
@@ -72,16 +72,16 @@ export function createAccountTask({ clock, reach }: AccountTaskServices, { name,
 
   return {
     run,
-    /** A moment after the last of a burst of changes. */
+    /** Debounces a burst of changes. */
     runSoon: () => burst.start(SYNC_DEBOUNCE_MS, () => void run()),
-    /** For another account: what was begun or waits for the one before says nothing about it. */
+    /** For a change of account or profile. Drops queued runs, and ignores the result of a running one. */
     reset(): void {
       burst.cancel();
       runs = {};
       hasFailed = false;
       refusals.forget(name);
     },
-    /** Follows the account until the answer is called. */
+    /** Repeats failed runs when the backend is online. Returns a function that disconnects. */
     connect(): Unsubscribe {
       const ends = [
         reach.subscribe(() => {

@@ -26,7 +26,7 @@ import {
 const NOT_SIGNED_IN_CODE = 'ERR_NOT_SIGNED_IN';
 const TIMEOUT_MS = 30_000;
 
-/** What the backend answers. The payload is the caller's to check. */
+/** A response body of the backend. Callers validate `data`. */
 export interface ApiEnvelope<Payload = unknown> {
   data?: Payload;
   success?: boolean;
@@ -38,23 +38,23 @@ export interface ApiEnvelope<Payload = unknown> {
 }
 
 export interface ApiRequestOptions extends Omit<RequestOptions, 'responseType'> {
-  /** Sending it twice does no harm: it is sent again when no answer came or the backend was briefly away. */
+  /** Retries once without a response or while the backend is away. Only for requests that are safe to send twice. */
   idempotentRetry?: boolean;
-  /** Its path names a profile: when that one is missing, it says nothing of the active one. */
+  /** The path contains a profile id, so a 404 says nothing about the active profile. */
   namesProfile?: boolean;
 }
 
 export interface ApiClient {
   get<Payload = unknown>(path: string, options?: ApiRequestOptions): Promise<ApiResponse<ApiEnvelope<Payload>>>;
-  post<Payload = unknown>(path: string, body?: unknown, options?: ApiRequestOptions): ApiAnswer<Payload>;
-  put<Payload = unknown>(path: string, body?: unknown, options?: ApiRequestOptions): ApiAnswer<Payload>;
-  patch<Payload = unknown>(path: string, body?: unknown, options?: ApiRequestOptions): ApiAnswer<Payload>;
-  delete<Payload = unknown>(path: string, options?: ApiRequestOptions): ApiAnswer<Payload>;
-  /** The body as it came. */
+  post<Payload = unknown>(path: string, body?: unknown, options?: ApiRequestOptions): ApiResult<Payload>;
+  put<Payload = unknown>(path: string, body?: unknown, options?: ApiRequestOptions): ApiResult<Payload>;
+  patch<Payload = unknown>(path: string, body?: unknown, options?: ApiRequestOptions): ApiResult<Payload>;
+  delete<Payload = unknown>(path: string, options?: ApiRequestOptions): ApiResult<Payload>;
+  /** Returns the body unparsed. */
   getText(path: string, options?: ApiRequestOptions): Promise<ApiResponse<string>>;
 }
 
-type ApiAnswer<Payload> = Promise<ApiResponse<ApiEnvelope<Payload>>>;
+type ApiResult<Payload> = Promise<ApiResponse<ApiEnvelope<Payload>>>;
 
 interface ApiClientServices {
   baseURL: string;
@@ -64,11 +64,11 @@ interface ApiClientServices {
   http?: HttpFunction;
   reportFailure(failure: RequestFailure): void;
   onProfileGone(profileId: string, url: string): void;
-  /** Told of each request that was sent whether the backend answered it. */
+  /** Called after each request with whether the backend responded. */
   onRequestEnd?(wasAnswered: boolean): void;
 }
 
-/** One request of a caller, through all the times it is sent. */
+/** A request with its state across retries. */
 interface Call {
   request: PreparedRequest;
   idempotent: boolean;
@@ -80,12 +80,12 @@ interface Call {
 }
 
 /**
- * The way to the account backend. Every request carries who asks. One that fails passes these steps, in this order:
- * one more try when that is worth it, a report, the app's own words for the backend's error, the news that the active
- * profile is gone, and after a 401 one refresh of the access token that all requests share, then the request again.
+ * Sends requests to the backend. A failed request passes these steps, in this order: one retry if it is worthwhile,
+ * an error report, localizing the error message, a check whether the active profile is gone, and after a 401 one
+ * token refresh that all requests share, then another attempt.
  *
- * A request belongs to the session in which it was made. After a sign-out or another sign-in it is not sent again:
- * it would carry the old account's data under the new one's name.
+ * A request belongs to the session in which it was made. It isn't retried after a sign-out or another sign-in, since
+ * it would send the old account's data as the new user.
  */
 export function createApiClient(services: ApiClientServices): ApiClient {
   const { baseURL, tokens, storage, appVersion, http, reportFailure, onProfileGone, onRequestEnd } = services;
@@ -96,7 +96,7 @@ export function createApiClient(services: ApiClientServices): ApiClient {
     isOwnResponse: isBackendResponse,
     ...(http && { http }),
   });
-  /** The refresh that a 401 started, with that failure: whoever waits for it shares its end. */
+  /** The refresh that a 401 started. If it fails, all requests that wait for it throw `cause`. */
   let refresh: { token: Promise<string | null>; cause: RequestFailure } | null = null;
 
   const isCurrent = (call: Call) => call.session === tokens.currentSession();
@@ -111,7 +111,7 @@ export function createApiClient(services: ApiClientServices): ApiClient {
     if (decision === 'send') return tokens.getAccessToken();
     const restored = decision === 'restore-then-send' ? await tokens.tryRefreshToken() : null;
     if (restored || !requiresAccountAuth(call.request.url)) return restored;
-    // A session that the backend refused is no longer stored: one that still is could not be asked about.
+    // A refused session has been removed from storage. One that is still stored couldn't be checked.
     throw (await tokens.hasStoredSession())
       ? notSignedIn(call, noResponseText(tokens.refreshFailure()))
       : notSignedIn(call);
@@ -127,7 +127,7 @@ export function createApiClient(services: ApiClientServices): ApiClient {
       ...call.request.headers,
       'X-Device-Id': getOrCreateSyncDeviceId(storage),
     };
-    // A request that is sent again is still the same one, for the same profile.
+    // Retries keep the request id and the profile.
     call.request.headers = headers;
     return send({
       ...call.request,
@@ -143,7 +143,7 @@ export function createApiClient(services: ApiClientServices): ApiClient {
     } catch (error) {
       if (!(error instanceof RequestFailure)) throw error;
       const { response, code } = error;
-      // What the network edge says in the backend's place is no answer.
+      // A gateway error comes from a proxy in front of the backend.
       if (response) onRequestEnd?.(!isAwayStatus(response.status));
       else if (code === 'ERR_NETWORK' || code === 'ECONNABORTED') onRequestEnd?.(false);
       return afterFailure(call, error);
@@ -163,7 +163,7 @@ export function createApiClient(services: ApiClientServices): ApiClient {
     reportFailure(failure);
     if (response) {
       response.data = localizeApiError(response.data);
-      // What waits of another profile is sent as well.
+      // Unsent changes of other profiles name their profile in the request.
       const named = request.params?.profileId ?? asRecord(request.body).profileId;
       const sentProfileId = typeof named === 'string' ? named : request.headers?.['X-Profile-Id'];
       const activeProfileId = storage.getItem('activeProfileId');
@@ -182,7 +182,7 @@ export function createApiClient(services: ApiClientServices): ApiClient {
   async function refreshAndRetry(call: Call, failure: RequestFailure): Promise<ApiResponse> {
     if (failure.response?.status !== 401 || call.hasRefreshed || !isCurrent(call)) throw failure;
     const held = tokens.getAccessToken();
-    // The token was renewed while this request was under way.
+    // The token was renewed while this request was running.
     if (held && held !== call.sentToken) return attempt(call);
     if (refresh) {
       const { token, cause } = refresh;
@@ -220,13 +220,13 @@ export function createApiClient(services: ApiClientServices): ApiClient {
     return response as ApiResponse<Body>;
   }
 
-  /** An empty answer reads as one without a payload. */
+  /** An empty body becomes an empty envelope. */
   async function requestEnvelope<Payload>(
     method: string,
     url: string,
     body: unknown,
     options: ApiRequestOptions = {},
-  ): ApiAnswer<Payload> {
+  ): ApiResult<Payload> {
     const response = await request<ApiEnvelope<Payload> | ''>(method, url, body, options);
     return { ...response, data: response.data || {} };
   }

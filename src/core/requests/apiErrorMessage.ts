@@ -1,7 +1,7 @@
 import { t } from '#/i18n/messages';
 import { orNotRunning } from './notRunning';
 
-/** What the HTTP client and `requireField` say of a failure; no sentence for a person. */
+/** Technical messages of the HTTP client and `requireField`, which users never see. */
 const GENERIC_MESSAGE =
   /^(?:request failed with status code \d+|timeout of \d+ms exceeded|the account answered without .+)$/i;
 
@@ -11,13 +11,13 @@ interface FailureLike {
   message?: unknown;
 }
 
-/** What a person reads when nobody has answered. */
+/** The user's message for a request without a response. */
 export const noResponseText = (failure: unknown): string =>
   (failure as FailureLike | null | undefined)?.isUntrusted
     ? t("Kinzo's address can't be trusted: its certificate has run out or is not known here.")
     : orNotRunning(t("Couldn't reach Kinzo. Check your connection and try again."));
 
-/** One line for the user about a backend call that failed. */
+/** The user's message for a failed request to the backend. */
 export function apiErrorMessage(failure: unknown, fallback: string): string {
   const { response, message } = (failure ?? {}) as FailureLike;
   const body = (response?.data ?? {}) as { error?: unknown; message?: unknown };

@@ -9,16 +9,16 @@ import { type FailedRequest, HAS_SCHEME, RequestFailure } from './requestClient'
 
 const MAX_REPORTS = 10;
 
-/** Answers of the network edge while it can't reach the backend. */
+/** Gateway errors: a proxy can't reach the backend. */
 export const isAwayStatus = (status: number): boolean => status >= 502 && status <= 504;
 
-/** Whether the backend would say the same again: the request itself is at fault. */
+/** Whether the backend would refuse a retry too, since the request itself is at fault. */
 export function isRefusal(failure: unknown): boolean {
   const status = failure instanceof RequestFailure ? failure.response?.status : undefined;
   return status !== undefined && status >= 400 && status < 500 && ![401, 408, 429].includes(status);
 }
 
-/** Whether a failed request is worth one more try. Only its caller can know that sending it twice does no harm. */
+/** Whether to retry a failed request. `idempotent` means that it is safe to send twice. */
 export function shouldRetryTransient(
   method: string | undefined,
   status: number | undefined,
@@ -30,14 +30,14 @@ export function shouldRetryTransient(
   return /^(?:get|head)$/i.test(method ?? 'get') && status === 502;
 }
 
-/** Tells the errors of the network edge in front of the backend from its own. */
+/** Distinguishes the backend's errors from those of a proxy in front of it. */
 function serverErrorCode(status: number, headers: Readonly<Record<string, string>> | undefined): string {
   return headers && !hasAccountMark(headers) ? `${status}_edge` : String(status);
 }
 
 type NetworkFailureReason = 'offline' | 'dns' | 'refused' | 'reset' | 'tls' | 'unreachable' | 'unknown';
 
-/** The first row with a hit decides. */
+/** The first matching row applies. */
 const NETWORK_REASONS: readonly [NetworkFailureReason, readonly string[]][] = [
   ['offline', ['internet connection appears to be offline', 'not connected to the internet']],
   [
@@ -88,7 +88,7 @@ function nativeTextIsTimeout(text: string): boolean {
 
 const LOOKS_LIKE_ID = /^(?:tt\d+|\d+|[\da-f]{8}-[\da-f]{4}-.*|[\da-f]{12,}|(?=.*\d).{12,})$/i;
 
-/** The method and the path with ":id" for every id, for example "PATCH profiles/:id". */
+/** The method and the path with ":id" for every id, such as "PATCH profiles/:id". */
 export function apiPathTemplate({ method, url }: Pick<FailedRequest, 'method' | 'url'>): string {
   const segments = pathOf(url).slice(1).split('/');
   const named = segments.map((segment) => (LOOKS_LIKE_ID.test(segment) ? ':id' : segment));
@@ -99,7 +99,7 @@ export function newRequestId(): string {
   return randomText(12);
 }
 
-/** The request's id as a report carries it, so that the backend's own log of it can be found. */
+/** Lets a report be matched with the backend's log. */
 function requestIdToken(value: string | undefined): string | undefined {
   return value && /^[a-z\d]{12}$/.test(value) ? `req=${value}` : undefined;
 }
@@ -110,7 +110,7 @@ interface ApiFailureReporterServices {
   readNetwork(): Promise<NetworkState>;
 }
 
-/** Reports that the backend failed: each kind of failure of an endpoint once in a run, and few in all. */
+/** Reports backend failures: once per endpoint and error code, and at most `MAX_REPORTS` per run. */
 export function createApiFailureReporter({ baseURL, report, readNetwork }: ApiFailureReporterServices) {
   const signatures = new Set<string>();
 
@@ -148,7 +148,7 @@ export function createApiFailureReporter({ baseURL, report, readNetwork }: ApiFa
     if (signatures.has(signature)) return;
     signatures.add(signature);
     const context = requestIdToken(request.requestId);
-    // The request's own failure goes on meanwhile; a report that fails is dropped.
+    // A report that can't be sent is dropped.
     send({ category: 'api', ...described, message, ...(context && { context }) }).catch(() => {});
   };
 }

@@ -14,20 +14,18 @@ interface BackendOnlineServices {
   onAppStateChange(listener: (state: AppStateValue) => void): Unsubscribe;
 }
 
-/** A failure after this long without one is the first of a new outage. */
+/** After this long without a failure, the retry delay starts over. */
 const CALM_MS = 300_000;
-/** What follows a signal for so long is taken for its followers' requests. */
+/** Requests within this time after an emit count as triggered by it. */
 const ROUND_MS = 10_000;
 
 /**
- * The signal "the account can be reached". It comes when there is hope: the network or the live socket is back, a session
- * has begun or was restored, the backend answers again after it did not, or the user returns while something waits. It
- * also comes after each `tryLater`, with one delay that grows from time to time.
+ * Emits when the backend can probably be reached: the network or the sync socket is back, a session has begun or was
+ * restored, the backend responds again, or the user returns to the app while a retry is due. Each `tryLater` also
+ * causes an emit, after a growing delay. Simultaneous causes emit once.
  *
- * Whoever follows it decides what that means: ask for what has not been told yet, and send what waits. One that lacks
- * nothing, or is asking already, lets it pass. Several causes at the same time are one signal.
- *
- * Whoever is about to leave need not wait for it: `sendUnsent` has everybody send what waits.
+ * Subscribers then repeat what has failed and send what is unsent. `sendUnsent` sends at once, for a user who is
+ * about to leave.
  */
 export function createBackendOnline(services: BackendOnlineServices) {
   const { clock } = services;
@@ -35,10 +33,9 @@ export function createBackendOnline(services: BackendOnlineServices) {
   const timer = createTimer(clock);
   let delay = REACH_FIRST_DELAY_MS;
   let triedLaterAt = Number.NEGATIVE_INFINITY;
-  /** A signal is due. */
   let isDue = false;
   let emittedAt = Number.NEGATIVE_INFINITY;
-  /** The latest request had no answer. */
+  /** Whether the latest request got no response. */
   let isSilent = false;
 
   function emitAfter(ms: number): void {
@@ -50,7 +47,7 @@ export function createBackendOnline(services: BackendOnlineServices) {
     });
   }
 
-  /** In a moment: whoever got the answer that gives hope takes it first. */
+  /** Emits asynchronously, so that callers can process their response first. */
   function emitNow(): void {
     delay = REACH_FIRST_DELAY_MS;
     emitAfter(0);
@@ -60,7 +57,7 @@ export function createBackendOnline(services: BackendOnlineServices) {
     ...createUnsentWork(clock),
     subscribe: reached.add,
 
-    /** For whoever could not ask or send: the signal comes again. Those who fail meanwhile share it. */
+    /** Schedules an emit after a failed request. Concurrent failures share it. */
     tryLater(): void {
       if (clock.now() - triedLaterAt > CALM_MS) delay = REACH_FIRST_DELAY_MS;
       triedLaterAt = clock.now();
@@ -70,8 +67,8 @@ export function createBackendOnline(services: BackendOnlineServices) {
     },
 
     /**
-     * What became of a request to the backend. A refusal is an answer. The requests that a signal brought about say
-     * nothing new: where one route always answers and another never does, they would call for the next signal at once.
+     * Records whether the backend responded to a request. A refusal is a response too. Requests triggered by an emit
+     * don't cause the next one: if one route always responds and another never does, that would never end.
      */
     noteRequest(wasAnswered: boolean): void {
       const isOfRound = clock.now() - emittedAt < ROUND_MS;
@@ -79,10 +76,9 @@ export function createBackendOnline(services: BackendOnlineServices) {
       isSilent = !wasAnswered && (isSilent || !isOfRound);
     },
 
-    /** The live socket has connected, at first or again. */
     noteSocketConnected: emitNow,
 
-    /** Follows the device and the session until the answer is called. */
+    /** Returns a function that disconnects. */
     connect(): Unsubscribe {
       const ends = [
         services.onNetworkReturn(emitNow),

@@ -2,26 +2,26 @@ import { isRecord } from '#/core/values/records';
 import type { ApiResponse } from './requestClient';
 import { isWebPage } from './webPage';
 
-/** The backend marks its own answers; one without the mark was made by something in front of it. */
+/** The backend sets this header on all its responses. Proxies don't. */
 export const hasAccountMark = (headers: Readonly<Record<string, string>>): boolean =>
   headers['x-dns-prefetch-control'] !== undefined;
 
-/** What is missing in an answer is unknown, not false, empty or gone: whoever asked hears of a failure. */
+/** Throws if a response lacks a field, which mustn't be taken for false, empty or deleted. */
 export function requireField(isThere: boolean, what: string): asserts isThere {
   if (!isThere) throw new Error(`The account answered without ${what}`);
 }
 
-/** What a network or a proxy says in the place of the side that was asked: that one may not pass, or not yet. */
+/** Statuses with which proxies and captive portals refuse a request. */
 const PROXY_REFUSALS: readonly number[] = [401, 403, 407, 511];
-/** Too large, or too many: whatever stands before the backend says that of the request itself, and no login page does. */
+/** Size and rate limits. A proxy in front of the backend may send them, a captive portal doesn't. */
 const LIMITS: readonly number[] = [413, 414, 429, 431];
 
 /**
- * Whether the account backend said this itself. A network that wants a login, or a company's proxy, gives its own page to
- * every request, mostly as a success, and some speak JSON. An account whose mark got lost on the way is known by the form
- * of its answers. Its own page is that for an address which its version does not know.
+ * Whether a response comes from the backend, not from a captive portal or a company proxy. Those answer every request
+ * with a page of their own, mostly with a success status, and some with JSON. If a proxy removed the backend's
+ * header, the form of the JSON decides. The backend itself sends a page only for an unknown path.
  *
- * An error of the edge in front of the backend counts as an answer: it is tried again and reported as what it is.
+ * Errors of the gateway in front of the backend count as responses, so that they are retried and reported as such.
  */
 export function isBackendResponse({ status, headers, data }: ApiResponse, wantsText: boolean): boolean {
   if (LIMITS.includes(status) || status >= 500) return !PROXY_REFUSALS.includes(status);

@@ -4,14 +4,14 @@ import { pathOf } from './accountPaths';
 
 const MESSAGE_KEY = 'api.errors.profileNotFound';
 
-/** The backend says so in words that may be translated, and by a key that never is. */
+/** The message may be translated, the key never is. */
 export function isProfileNotFound(status: number | undefined, body: unknown): boolean {
   if (status !== 404 || !body) return false;
   const text = typeof body === 'string' ? body : JSON.stringify(body);
   return /profile not found/i.test(text) || (body as { messageKey?: unknown }).messageKey === MESSAGE_KEY;
 }
 
-/** A 404 about a profile that a caller named itself says nothing about the active one. */
+/** A 404 about another profile says nothing about the active one. */
 export function shouldDropActiveProfile(
   status: number | undefined,
   body: unknown,
@@ -21,7 +21,7 @@ export function shouldDropActiveProfile(
   return !!sentProfileId && sentProfileId === activeProfileId && isProfileNotFound(status, body);
 }
 
-/** A word that tells which kind of request met the missing profile, without any id. */
+/** The last word of the path, without ids, for error reports. */
 export function profileGoneRoute(url: string): string {
   const token = (pathOf(url).split('/').filter(Boolean).at(-1) ?? '').toLowerCase().replace(/[^a-z_-]/g, '');
   return token.slice(0, 30) || 'unknown';
@@ -29,7 +29,7 @@ export function profileGoneRoute(url: string): string {
 
 const gone = createListeners<[profileId: string, route: string]>('apiClient', 'profile listener');
 
-/** Told when the backend no longer knows the active profile: it was deleted on another device. */
+/** Emits when the backend no longer knows the active profile, since another device deleted it. */
 export const onActiveProfileGone = gone.add;
 
 export function notifyActiveProfileGone(profileId: string, url: string): void {
@@ -39,7 +39,7 @@ export function notifyActiveProfileGone(profileId: string, url: string): void {
 export class ProfileGoneReportGuard {
   private readonly taken = new Set<string>();
 
-  /** True the first time a key is given. */
+  /** Returns whether the key is new. */
   take(key: string): boolean {
     if (this.taken.has(key)) return false;
     this.taken.add(key);

@@ -7,7 +7,7 @@ export interface PublicClient {
   get(path: string, options?: RequestOptions): Promise<ApiResponse>;
 }
 
-/** For add-ons: none of the account's headers, no retries and no reports. */
+/** For add-ons: sends no account headers, doesn't retry and reports no failures. */
 function createAddonClient(baseURL: string, headers: Readonly<Record<string, string>> = {}): PublicClient {
   const send = createSendRequest({ baseURL, headers, timeout: TIMEOUT_MS });
   return { get: (url, options) => send({ ...options, method: 'GET', url }) };

@@ -2,9 +2,8 @@ import type { Clock } from '#/core/clock';
 import { REFUSED_WAIT_MS } from './accountWaits';
 
 /**
- * What the account itself refused. It would say the same again, until whatever stands against it has passed: so it is sent
- * again on the next occasion, and then ever more rarely. Nothing calls for an occasion because of it. A later `version` of
- * the same thing is a new one.
+ * Remembers what the backend refused, since it would mostly refuse it again. The first retry may follow at once,
+ * further ones after growing delays. A new `version` of the same key starts over.
  */
 export function createRefusals(clock: Clock) {
   const refused = new Map<string, { version: string; wait: number; until: number }>();
@@ -19,7 +18,7 @@ export function createRefusals(clock: Clock) {
       const last = refused.get(key);
       return last?.version === version && clock.now() < last.until;
     },
-    /** Whether it had been refused. */
+    /** Returns whether the key had been refused. */
     forget: (key: string) => refused.delete(key),
   };
 }

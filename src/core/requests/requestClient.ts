@@ -1,19 +1,19 @@
 import { HttpFailure, type HttpFunction, type HttpResponse, httpRequest } from '#/platform/http';
 
 export interface RequestOptions {
-  /** The query. Absent values are left out. */
+  /** The query. Null and undefined values are left out. */
   params?: Readonly<Record<string, string | number | boolean | null | undefined>>;
   headers?: Readonly<Record<string, string>>;
   /** The JSON body of a DELETE. */
   data?: unknown;
-  /** Milliseconds. */
+  /** In milliseconds. */
   timeout?: number;
   signal?: AbortSignal;
-  /** "text" hands back the body as it came. */
+  /** "text" returns the body unparsed. */
   responseType?: 'json' | 'text';
-  /** Every status is an answer; the caller reads it. */
+  /** Error statuses don't throw. */
   acceptAnyStatus?: boolean;
-  /** It is still delivered when the page is closed meanwhile. For small bodies only. */
+  /** Completes even if the page is closed. For small bodies only. */
   outlivesPage?: boolean;
 }
 
@@ -27,7 +27,7 @@ export interface ApiResponse<Body = unknown> {
 export type RequestFailureCode =
   'ERR_CANCELED' | 'ECONNABORTED' | 'ERR_NETWORK' | 'ERR_BAD_STATUS' | 'ERR_NOT_SIGNED_IN';
 
-/** What failed, without its headers and body: those hold tokens and passwords. */
+/** The failed request without its headers and body, which contain tokens and passwords. */
 export interface FailedRequest {
   method: string;
   baseURL: string;
@@ -35,14 +35,14 @@ export interface FailedRequest {
   requestId?: string;
 }
 
-/** No answer, or one with an error status. */
+/** There was no response, or one with an error status. */
 export class RequestFailure extends Error {
   override name = 'RequestFailure';
-  /** There when the other side answered. */
+  /** Undefined if there was no response. */
   response?: ApiResponse;
-  /** The device's own words for a request without an answer. */
+  /** The platform's error message for a request without a response. */
   nativeText = '';
-  /** The address could not show that it is the one that was meant. */
+  /** The server's TLS certificate is invalid. */
   isUntrusted = false;
 
   constructor(
@@ -54,7 +54,7 @@ export class RequestFailure extends Error {
   }
 }
 
-/** A failure for the console: a word, the status and the backend's code, and nothing that was sent or received. */
+/** Summarizes a failure for the console, without any data that was sent or received. */
 export function errorSummary(error: unknown): string {
   if (!(error instanceof RequestFailure)) return error instanceof Error ? error.name : 'unknown';
   if (!error.response) return error.code;
@@ -73,14 +73,14 @@ export interface PreparedRequest extends RequestOptions {
 interface RequestClientSettings {
   baseURL: string;
   headers?: Readonly<Record<string, string>>;
-  /** Milliseconds, for requests that name no time-out. */
+  /** Default in milliseconds. */
   timeout: number;
   http?: HttpFunction;
-  /** Whether the side that was asked said this itself. What something in between says in its name is no answer. */
+  /** Whether the response is the server's own, not a proxy's. Others count as a network error. */
   isOwnResponse?(response: ApiResponse, wantsText: boolean): boolean;
 }
 
-/** A whole address, in place of a path under the base address. */
+/** Matches absolute URLs. */
 export const HAS_SCHEME = /^[a-z][a-z\d+.-]*:\/\//i;
 
 function addressOf(baseURL: string, url: string, params: RequestOptions['params']): string {
@@ -98,7 +98,7 @@ function readBody(response: HttpResponse, responseType: RequestOptions['response
   try {
     return JSON.parse(text);
   } catch {
-    // An answer that is no JSON is still the answer: its text may say what went wrong.
+    // An error may come as plain text.
     return text;
   }
 }
@@ -117,7 +117,7 @@ function failureWithoutResponse(error: unknown, request: FailedRequest, timeout:
 
 type SendRequest = (request: PreparedRequest) => Promise<ApiResponse>;
 
-/** Sends JSON and reads JSON. A status outside 200 to 299 is a failure, like no answer at all. */
+/** Sends and receives JSON. Throws a `RequestFailure` if there is no response or its status isn't 200 to 299. */
 export function createSendRequest(settings: RequestClientSettings): SendRequest {
   const { baseURL, headers: ownHeaders, timeout: usualTimeout, http = httpRequest, isOwnResponse } = settings;
   return async (request) => {

@@ -1,8 +1,8 @@
 import { useEffect, useEffectEvent } from 'react';
 import { backendOnline } from './backendOnline';
 
-/** Calls back when the connection may be back, for a screen that could not load what it shows. */
-export function useWhenOnline(onReached: () => void): void {
-  const emit = useEffectEvent(onReached);
-  useEffect(() => backendOnline.subscribe(() => emit()), []);
+/** Calls `onOnline` when the backend may be reachable again, for screens that failed to load. */
+export function useWhenOnline(onOnline: () => void): void {
+  const handleOnline = useEffectEvent(onOnline);
+  useEffect(() => backendOnline.subscribe(() => handleOnline()), []);
 }

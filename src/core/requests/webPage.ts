@@ -1,8 +1,8 @@
 import type { HttpResponse } from '#/platform/http';
 
 /**
- * A page in the place of what was asked for comes from a network that wants a login, or from another site there. Where the
- * answer does not name its type, its text tells.
+ * Whether a response is an HTML page instead of data, as captive portals send it. Without a content type, the text
+ * decides.
  */
 export function isWebPage({ headers, text }: Pick<HttpResponse, 'headers'> & Partial<HttpResponse>): boolean {
   const type = headers['content-type'];

@@ -14,7 +14,7 @@ export interface AccountUser {
   emailVerified: boolean;
   /** False where the backend prints its codes in the terminal instead. */
   sendsMail?: boolean;
-  /** Noted on this device until the account is next heard of. */
+  /** Set before the deletion request is sent. The next profile response clears it. */
   isDeletionAsked?: boolean;
 }
 
@@ -28,11 +28,10 @@ export interface Registration extends Credentials {
   profileName?: string | undefined;
 }
 
-/** An account from before addresses were confirmed says nothing about it. */
+/** Accounts from before addresses were confirmed lack the field. */
 export const isConfirmed = ({ emailVerified }: AccountUser): boolean => emailVerified !== false;
 
 export const USER_KEY = 'user';
-/** Whoever signs out everywhere wants to know whether it worked, but not for ever. */
 const SIGN_OUT_TIMEOUT_MS = 10_000;
 
 export function readUser(value: unknown): AccountUser | null {
@@ -49,29 +48,29 @@ function readSession(envelope: ApiEnvelope): { user: AccountUser; tokens: AuthTo
   return { user, tokens };
 }
 
-/** The answer came after whoever asked had gone on without it. The device knows nothing of that session. */
+/** The user left or declined before sign-in finished. The new session was logged out, not stored. */
 export class SignInWithdrawnError extends Error {
   override name = 'SignInWithdrawnError';
 }
 
-/** Asked once the backend has let the user in. */
+/** Called once the backend has accepted the credentials. If false, the new session is logged out. */
 type IsWanted = (user: AccountUser) => boolean | Promise<boolean>;
 
 interface AuthServiceParts {
   api: ApiClient;
   tokens: TokenStore;
   storage: KeyValueStorage;
-  /** Gets a new access token from the stored session, and sees to the one after it. */
+  /** Renews the access token from the stored session, and schedules the next renewal. */
   restore(): Promise<boolean>;
 }
 
-/** Signing in and out, and the account's own data. The account is kept on the device, so that it shows without a network. */
+/** Signs in and out, and manages the account. The user is also stored on the device, to show them offline. */
 export function createAuthService({ api, tokens, storage, restore }: AuthServiceParts) {
   const getStoredUser = () => readUser(storage.getJSON(USER_KEY));
   const storeUser = (user: AccountUser) => storage.setJSON(USER_KEY, user);
 
   function endSession(refreshToken: string): void {
-    // Nobody waits for the answer, and this device is signed out whatever it says.
+    // This device is signed out even if the request fails.
     api.post('/auth/logout', { refreshToken }, { outlivesPage: true }).catch(() => {});
   }
 
@@ -100,7 +99,7 @@ export function createAuthService({ api, tokens, storage, restore }: AuthService
       await api.post('/auth/verify-email', { code });
     },
 
-    /** The whole answer: it says whether the address is confirmed already, and when the next code may be asked for. */
+    /** The response says whether the address is already confirmed, and when the next code may be requested. */
     async resendVerification(): Promise<ApiEnvelope> {
       return (await api.post('/auth/resend-verification')).data;
     },
@@ -111,14 +110,14 @@ export function createAuthService({ api, tokens, storage, restore }: AuthService
       if (refreshToken) endSession(refreshToken);
     },
 
-    /** Whether the backend confirmed it. If not, this device is signed out and the others may still be signed in. */
+    /** Returns whether the backend confirmed it. If not, only this device is signed out. */
     async logoutAll(): Promise<boolean> {
       let isConfirmed = false;
       try {
         await api.post('/auth/logout-all', undefined, { timeout: SIGN_OUT_TIMEOUT_MS });
         isConfirmed = true;
       } catch {
-        // The caller is told by the answer.
+        // `isConfirmed` stays false.
       }
       await endHere();
       return isConfirmed;
@@ -130,7 +129,7 @@ export function createAuthService({ api, tokens, storage, restore }: AuthService
       try {
         await api.post('/auth/account/delete', { password, confirmation: 'DELETE' });
       } catch (error) {
-        // It was deleted, and the answer got lost.
+        // An earlier request deleted the account, but its response got lost.
         if (!tokens.isAccountGone()) {
           if (user && isRefusal(error)) storeUser(user);
           throw error;
@@ -140,7 +139,7 @@ export function createAuthService({ api, tokens, storage, restore }: AuthService
     },
 
     isAccountGone: tokens.isAccountGone,
-    /** Whether the backend no longer has the account, and that is what its user wanted. */
+    /** Whether the account is gone because its user deleted it on this device. */
     wasDeleted: () => tokens.isAccountGone() && getStoredUser()?.isDeletionAsked === true,
 
     async getProfile(): Promise<AccountUser> {
@@ -158,7 +157,6 @@ export function createAuthService({ api, tokens, storage, restore }: AuthService
       return restore();
     },
 
-    /** Whether the backend can be talked to as this user right now. */
     isAuthenticated: () => tokens.getAccessToken() !== null,
   };
 }

@@ -23,24 +23,27 @@ export interface AuthState {
   user: AccountUser | null;
   isAuthenticated: boolean;
   isGuest: boolean;
-  /** Until the holder has begun its work. */
+  /** Until `connect` is called. */
   isLoading: boolean;
-  /** Reads the account anew, and signs out where the session has ended. */
+  /** Loads the account, and signs out if its session has ended. */
   checkAccount(): void;
-  /** It was not the user who signed out, and nobody has entered since. */
+  /** The backend ended the session, and nobody has signed in or continued as a guest since. */
   wasSessionEnded: boolean;
-  /** Its user had it deleted here, and nobody has entered since. */
+  /** The user deleted the account here, and nobody has signed in or continued as a guest since. */
   wasAccountDeleted: boolean;
-  /** What an ended session could not send is deleted when a guest, a new account or the one of this address enters. */
+  /**
+   * Whether signing in with `email` would delete another user's unsent changes. Without `email`: as a guest or new
+   * user.
+   */
   wouldLoseUnsent(email?: string): boolean;
   continueWithoutAccount(): void;
-  /** Whoever has left the form no longer waits for an answer. One that comes all the same changes nothing. */
+  /** Cancels a running sign-in or sign-up, when the user leaves the form. */
   withdrawSignIn(): void;
-  /** Asks `agreesToReplace` before the account takes the place of what is here. */
+  /** `agreesToReplace` asks the user before the account replaces the data on this device. */
   login(credentials: Credentials, agreesToReplace?: () => Promise<boolean>): Promise<AccountUser>;
   register(details: Registration): Promise<AccountUser>;
   logout(): Promise<void>;
-  /** Whether the backend confirmed it. If not, other devices may still be signed in. */
+  /** Returns whether the backend confirmed it. If not, only this device is signed out. */
   logoutAll(): Promise<boolean>;
   deleteAccount(password: string): Promise<void>;
   verifyEmail(code: string): Promise<void>;
@@ -58,26 +61,27 @@ interface AuthStoreServices extends AccountTaskServices {
 type Ending = Partial<Pick<AuthState, 'wasSessionEnded' | 'wasAccountDeleted'>>;
 type MadeAccount = Pick<Registration, 'email' | 'username'> & { password?: string; isByGuest?: boolean };
 
-/** Not the user's own: whoever signs up again after a restart still gets their names. */
+/** Isn't deleted with the user's data, so that a later sign-up can reuse the address and username. */
 const MADE_KEY = 'madeAccount';
 
 const isSameName = (one: string, other: string): boolean => one.toLowerCase() === other.toLowerCase();
 
 /**
- * Who uses the app. When that changes, the former user's data is deleted, unless its owner would lose it for good:
- * - A guest keeps it until their new account's first profile has taken it over. The account's address may be mistyped.
- * - Changes that a session could not send before it was ended elsewhere wait for their user's next sign-in.
+ * Tracks who uses the app. When the user changes, the former user's data is deleted, with two exceptions:
+ * - A guest's data stays until the first profile of their new account has adopted it. The account's address may be
+ * mistyped.
+ * - Unsent changes of a session that was ended elsewhere wait for that user's next sign-in.
  *
- * The stored account shows at once, and its session is restored behind it. Only a clear refusal signs the user out, never a
- * missing network. A response about the account that was requested before a change of the user is dropped.
+ * The stored user shows at once, while the session is being restored. Only a refusal by the backend signs the user
+ * out, never a missing network. Account responses that were requested before a change of user are dropped.
  */
 export function createAuthStore(services: AuthStoreServices) {
   const { auth, storage, startForegroundRefresh, onNetworkReturn, wipeMediaServerSecrets } = services;
   const guest = createGuestSession(storage);
   let generation = 0;
-  /** The sign-in or sign-up whose answer somebody waits for. */
+  /** Identifies the running sign-in or sign-up. Null once it is withdrawn. */
   let entry: object | null = null;
-  /** The latest account that was made here, until its address is confirmed. A restart forgets its password. */
+  /** The latest account created on this device, until its address is confirmed. Its password isn't stored. */
   let made: MadeAccount | null = storage.getJSON(MADE_KEY);
 
   function show(user: AccountUser | null, { wasSessionEnded = false, wasAccountDeleted = false }: Ending = {}): void {
@@ -111,7 +115,7 @@ export function createAuthStore(services: AuthStoreServices) {
     show(user);
   }
 
-  /** For operations that replace the account: what was asked for before or during them is about the old one. */
+  /** Runs an operation that replaces the account. Responses requested before or during it are dropped. */
   async function changeAccount<Result>(operation: () => Promise<Result>): Promise<Result> {
     generation += 1;
     const result = await operation();
@@ -131,7 +135,7 @@ export function createAuthStore(services: AuthStoreServices) {
     wipe();
   }
 
-  /** Whether the guest here has made this account, even if the response to the sign-up got lost. */
+  /** Whether the guest on this device created this account, even if the response to the sign-up got lost. */
   function isOfGuest(user: AccountUser): boolean {
     const isMade = !isConfirmed(user) && made?.isByGuest && isSameName(made.email, user.email);
     return guest.isGuest() && (isMade || guest.isOwnAccount(user.email));
@@ -147,7 +151,7 @@ export function createAuthStore(services: AuthStoreServices) {
     return user;
   }
 
-  /** An account that was made here, and left before its address was confirmed, still holds its names. */
+  /** Deletes the unconfirmed account that was created here before, if `next` reuses its address or username. */
   async function releaseNames(next: Registration, isWanted: () => boolean): Promise<void> {
     if (!made || !(isSameName(made.username, next.username) || isSameName(made.email, next.email))) return;
     const { email, password = next.password } = made;
@@ -159,7 +163,7 @@ export function createAuthStore(services: AuthStoreServices) {
       if (error instanceof SignInWithdrawnError) throw error;
       console.warn('[Auth] The account before still holds its names:', errorSummary(error));
     }
-    // The account before was entered only to delete it. If that failed, the next registration tries it again.
+    // The old account was entered only to delete it. If that failed, the next registration tries again.
     await auth.logout();
   }
 
@@ -167,14 +171,15 @@ export function createAuthStore(services: AuthStoreServices) {
     const { user } = await enterAccount(async (isWanted) => {
       await releaseNames(details, isWanted);
       const before = made;
-      // It may be made, and hold its names, although nobody hears or wants the answer.
+      // Stored before the request, since the account may exist even if the response is lost or no longer wanted.
       keepMade({ ...details, isByGuest: guest.isGuest() });
       return auth.register(details, isWanted).catch((error) => {
         if (isRefusal(error)) keepMade(before);
         throw error;
       });
     });
-    // Only now: without an answer, the address may have had an account before, which takes over nothing unasked.
+    // Only after a successful response. Otherwise the address may belong to an older account, which mustn't adopt the
+    // guest's data unasked.
     if (guest.isGuest()) guest.noteOwnAccount(user.email);
     else wipe();
     holdUser(user);
@@ -184,7 +189,7 @@ export function createAuthStore(services: AuthStoreServices) {
   async function signOut<Result>(operation: () => Promise<Result>, ending: Ending = {}): Promise<Result> {
     const { wasSessionEnded } = ending;
     const { user } = store.getState();
-    // Of an account that is gone, nobody could sign in and lift them.
+    // Signing in again lifts the kid limits, which a deleted account can't do.
     const isKidLimited = wasSessionEnded && !auth.isAccountGone();
     const result = await changeAccount(operation);
     if (isKidLimited && user) keepKidLimits(storage, user.id);
@@ -199,7 +204,6 @@ export function createAuthStore(services: AuthStoreServices) {
     return result;
   }
 
-  /** Reads the account, and signs the user out if their session has ended. */
   async function checkAccount(): Promise<void> {
     if (!auth.getStoredUser()) return;
     const own = generation;
@@ -211,7 +215,7 @@ export function createAuthStore(services: AuthStoreServices) {
       if (own === generation) holdUser(user);
     } catch (error) {
       if (hasToken && !isAuthError(error)) throw error;
-      // A refused session is no longer stored. One that is could only not be renewed for now.
+      // A refused session has been removed from storage. One that is still stored just couldn't be renewed yet.
       const isForbidden = error instanceof RequestFailure && error.response?.status === 403;
       if (!isForbidden && (await auth.hasStoredSession())) throw error;
       if (own !== generation) return;
@@ -220,11 +224,10 @@ export function createAuthStore(services: AuthStoreServices) {
     }
   }
 
-  /** The account said so when it was asked at that time. */
-  function holdConfirmed(askedIn: number): void {
+  function holdConfirmed(requestGeneration: number): void {
     const { user } = store.getState();
-    if (!user || askedIn !== generation) return;
-    // An answer that is still under way may say that it is not.
+    if (!user || requestGeneration !== generation) return;
+    // Drops running requests, whose responses may still call the address unconfirmed.
     generation += 1;
     holdUser({ ...user, emailVerified: true });
   }
@@ -248,7 +251,7 @@ export function createAuthStore(services: AuthStoreServices) {
       continueWithoutAccount() {
         entry = null;
         const { user } = store.getState();
-        // What has waited for somebody else.
+        // Deletes unsent changes of an ended session.
         if (!user && !guest.isGuest()) wipe();
         guest.enter();
         show(user);
@@ -261,7 +264,7 @@ export function createAuthStore(services: AuthStoreServices) {
         try {
           await signOut(() => auth.deleteAccount(password), { wasAccountDeleted: true });
         } catch (error) {
-          // It may be deleted although the answer was lost: the account is asked as soon as it can be.
+          // The account may be deleted even though the response got lost.
           if (!isRefusal(error)) void check.run();
           throw error;
         }
@@ -280,7 +283,7 @@ export function createAuthStore(services: AuthStoreServices) {
     };
   });
 
-  /** Restores the session, and keeps it, until the answer is called. */
+  /** Restores the session and keeps it alive. Returns a function that disconnects. */
   function connect(): Unsubscribe {
     store.setState({ isLoading: false });
     void check.run();

@@ -1,13 +1,13 @@
 import type { KeyValueStorage } from '#/core/storage';
 import { ACTIVE_IS_KID_KEY, HAS_NO_PIN_KEY } from './userScopedKeys';
 
-/** The user whose session ended by itself while a kid was watching. */
+/** The user whose session was ended elsewhere while a kid's profile was active. */
 const ENDED_KID_SESSION_KEY = 'endedKidSessionOf';
 
 /**
- * Signing out of a kid's profile takes the parental PIN, but a session may also be ended elsewhere. Then anyone can go on
- * as a guest, and the browser may know the account's password. So the kid's limits outlast the session: a guest has them,
- * and whoever signs in to the account again types the PIN for a grown-up profile.
+ * Signing out of a kid's profile takes the parental PIN, but a session may also be ended elsewhere. The kid's limits
+ * outlast it, so that continuing as a guest doesn't lift them. Signing in to the same account again starts in kid
+ * mode, where other profiles need the PIN.
  */
 export function keepKidLimits(storage: KeyValueStorage, userId: string): void {
   const isGuarded = storage.getItem(ACTIVE_IS_KID_KEY) === 'true' && !storage.getItem(HAS_NO_PIN_KEY);
@@ -16,7 +16,7 @@ export function keepKidLimits(storage: KeyValueStorage, userId: string): void {
 
 export const hasGuestKidLimits = (storage: KeyValueStorage): boolean => storage.getItem(ENDED_KID_SESSION_KEY) !== null;
 
-/** Somebody has signed in. */
+/** Called after each sign-in. */
 export function passOnKidLimits(storage: KeyValueStorage, userId: string): void {
   const endedFor = storage.getItem(ENDED_KID_SESSION_KEY);
   if (endedFor === null) return;

@@ -14,7 +14,7 @@ export const guestLibraryKey = `library_${GUEST_PROFILE_ID}`;
 export const guestHistoryKey = `history_${GUEST_PROFILE_ID}`;
 const guestDownloadsKey = `downloads_${GUEST_PROFILE_ID}`;
 
-/** Whether the app is used without an account, and what was gathered that way. */
+/** Guest mode, and the data that the guest has gathered. */
 export function createGuestSession(
   storage: KeyValueStorage,
   wipeMediaServerSecrets = async (_profileId: string) => {},
@@ -27,11 +27,11 @@ export function createGuestSession(
       storage.removeItem(PENDING_ADOPTION_KEY);
     },
     exit: () => storage.removeItem(GUEST_MODE_KEY),
-    /** The guest has made an account with this address. */
+    /** Remembers that the guest created the account with this address. */
     noteOwnAccount: (email: string) => storage.setItem(OWN_ACCOUNT_KEY, email.toLowerCase()),
-    /** It was left before it took over what the guest had, and does so when they sign in to it. */
+    /** Whether the guest created the account with this address. Signing in to it then adopts the guest's data. */
     isOwnAccount: (email: string) => storage.getItem(OWN_ACCOUNT_KEY) === email.toLowerCase(),
-    /** The new account's first profile is to take over what the guest had. Until then all of it stays. */
+    /** The guest's data stays until the new account's first profile has adopted it. */
     markPendingAdoption: () => storage.setItem(PENDING_ADOPTION_KEY, '1'),
     isAdoptionPending,
     consumePendingAdoption(): boolean {
@@ -39,7 +39,7 @@ export function createGuestSession(
       if (isPending) storage.removeItem(PENDING_ADOPTION_KEY);
       return isPending;
     },
-    /** Whether signing in to an account would cost them anything. */
+    /** Whether signing in to an account would delete anything the guest has added. */
     hasGathered(): boolean {
       const isOwn = ({ manifest }: Fields) => !asRecord(manifest).seededAs;
       return (
@@ -48,7 +48,7 @@ export function createGuestSession(
         [guestLibraryKey, guestHistoryKey].some((list) => readStoredRows(storage, list).length > 0)
       );
     },
-    /** These stay on the device, for whoever is the next guest. */
+    /** Downloads stay on the device for the next guest. */
     hasDownloads: () => recordsIn(storage.getJSON(guestDownloadsKey)).length > 0,
     clearData() {
       clearProfileStorage(storage, GUEST_PROFILE_ID);

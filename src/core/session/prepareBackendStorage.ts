@@ -6,7 +6,7 @@ import { createGuestSession } from './guestSession';
 import { REFRESH_TOKEN_KEY } from './tokenStore';
 import { clearUserScopedStorage, copyGuestData, copyReportingOff } from './userScopedKeys';
 
-/** Where earlier versions noted the address of the backend at which the user had signed in. */
+/** Earlier versions stored the address of the signed-in user's backend here. */
 const ADDRESS_KEY = 'kinzo.sessionBackend';
 const SESSION_KEYS = [
   'user',
@@ -16,7 +16,7 @@ const SESSION_KEYS = [
   'guest.ownAccount',
   'media_server_secret_index_v1',
 ];
-/** For what a guest had gathered at another backend than Kinzo's own. */
+/** Key prefix for a guest's data from a backend other than Kinzo's own. */
 const GUEST_PREFIX = 'kept guest ';
 
 const isOnThisComputer = (address: string) => /^https?:\/\/(?:127\.0\.0\.1|localhost|\[::1\])(?::|$)/.test(address);
@@ -26,9 +26,9 @@ const keysAt = (device: KeyValueStore, prefix: string) => device.keys().filter((
 
 async function move(device: KeyValueStore, secrets: SecureStore, from: string, to: string): Promise<void> {
   const [source, target] = [open(device, from), open(device, to)];
-  // A start that was interrupted here may have left a token whose user has moved already.
+  // An interrupted migration may have left a token whose user has already been moved.
   const token = source.getItem('user') && (await secrets.get(from + REFRESH_TOKEN_KEY).catch(() => null));
-  // Without the token, the user signs in again.
+  // If this fails, the user has to sign in again.
   if (token) await secrets.set(to + REFRESH_TOKEN_KEY, token).catch(() => {});
   for (const key of source.keys()) target.setItem(key, source.getItem(key) ?? '');
   if (from) for (const key of keysAt(device, from)) device.remove(key);
@@ -40,8 +40,8 @@ async function move(device: KeyValueStore, secrets: SecureStore, from: string, t
 }
 
 /**
- * In earlier versions the latest user's keys had no prefix, whatever their backend. Now only those of Kinzo's own backend
- * have none.
+ * Earlier versions stored the latest user's keys without a prefix, whatever the backend. Now only the keys of Kinzo's
+ * own backend have none.
  */
 async function separateBackends(device: KeyValueStore, secrets: SecureStore, baseURL: string, prefix: string) {
   const addressKeys = () => device.keys().filter((key) => key.endsWith(ADDRESS_KEY));
@@ -57,7 +57,7 @@ async function separateBackends(device: KeyValueStore, secrets: SecureStore, bas
   for (const key of addressKeys()) device.remove(key);
 }
 
-/** Must have ended before the app reads its storage. `prefix` is that of the backend at `baseURL`. */
+/** Must finish before the app reads its storage. `prefix` is the key prefix of the backend at `baseURL`. */
 export async function prepareBackendStorage(
   device: KeyValueStore,
   secrets: SecureStore,
@@ -67,7 +67,7 @@ export async function prepareBackendStorage(
   await separateBackends(device, secrets, baseURL, prefix);
   if (!prefix || keysAt(device, prefix).length > 0) return;
   if (keysAt(device, GUEST_PREFIX).length > 0) return move(device, secrets, GUEST_PREFIX, prefix);
-  // A backend that is new in this browser begins with what a guest has gathered, who has no account yet.
+  // For a backend that is new to this browser, copies a guest's data.
   const [own, here] = [open(device, ''), open(device, prefix)];
   copyReportingOff(own, here);
   if (!createGuestSession(own).isGuest()) return;

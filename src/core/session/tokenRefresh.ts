@@ -3,12 +3,12 @@ import { type AppStateValue, onAppStateChange } from '#/platform/device/appState
 import type { Unsubscribe } from '#/platform/subscription';
 import { type TokenStore, tokenStore } from './tokenStore';
 
-/** A token is renewed this long before it runs out. */
+/** Tokens are renewed this long before they expire. */
 const MARGIN_MS = 300_000;
-/** Devices renew at moments of their own, spread over this time, so that they don't all ask at once. */
+/** Devices spread their renewals over this time, so that they don't all reach the backend at once. */
 const SPREAD_MS = 120_000;
 
-/** When a token runs out, in seconds since the epoch. */
+/** The token's expiry time in seconds since the epoch. */
 export function decodeExp(token: string): number | null {
   try {
     const payload = (token.split('.')[1] ?? '').replace(/-/g, '+').replace(/_/g, '/');
@@ -39,7 +39,7 @@ interface TokenRefreshServices {
   onAppStateChange(listener: (state: AppStateValue) => void): Unsubscribe;
 }
 
-/** Renews the access token before the backend has to refuse it: by a timer, and when the user comes back to the app. */
+/** Renews the access token before it expires: by a timer, and when the app returns to the foreground. */
 export function createTokenRefresh({ tokens, deviceId, onAppStateChange }: TokenRefreshServices) {
   let timer: ReturnType<typeof setTimeout> | undefined;
 
@@ -58,7 +58,7 @@ export function createTokenRefresh({ tokens, deviceId, onAppStateChange }: Token
     return true;
   }
 
-  /** A token for a line that stays open: the one that is held, unless it runs out soon or was refused. */
+  /** An access token for the sync socket. Renews it if it expires soon or `wasRefused`. */
   async function freshAccessToken(wasRefused = false): Promise<string | null> {
     const isGood = !wasRefused && !isTokenStale(tokens.getAccessToken());
     return isGood || (await restoreSession()) ? tokens.getAccessToken() : null;

@@ -15,7 +15,7 @@ export interface AuthTokens {
 }
 
 export const REFRESH_TOKEN_KEY = 'kinzo.refreshToken';
-/** Where versions before the secure store kept them. */
+/** Keys of versions before the secure store. */
 const LEGACY_KEYS = ['accessToken', 'refreshToken'] as const;
 const REFRESH_TIMEOUT_MS = 30_000;
 const ACCOUNT_GONE = 'api.errors.userNotFound';
@@ -27,7 +27,6 @@ export function readTokens(value: unknown): AuthTokens | null {
   return { accessToken, refreshToken };
 }
 
-/** What the backend wants to know of whoever talks to it. */
 export function clientHeaders(appVersion: string | undefined): Record<string, string> {
   return {
     'Content-Type': 'application/json',
@@ -38,7 +37,7 @@ export function clientHeaders(appVersion: string | undefined): Record<string, st
 
 interface TokenStoreServices {
   secureStore: SecureStore;
-  /** Of the backend's own secrets. */
+  /** Prefix of this backend's keys in the secure store. */
   keyPrefix?: string;
   storage: KeyValueStorage;
   baseURL: string;
@@ -47,10 +46,10 @@ interface TokenStoreServices {
 }
 
 /**
- * The session's tokens: the access token in memory alone, the refresh token in the secure store.
+ * Holds the session's tokens: the access token in memory only, the refresh token in the secure store.
  *
- * Each sign-in and each sign-out begins a new session. A refresh that began in an earlier one changes nothing: its
- * answer must not bring the old tokens back, nor its refusal end the session of whoever signed in meanwhile.
+ * Each sign-in and each sign-out begins a new session. A refresh from an earlier session changes nothing: it must
+ * neither restore the old tokens nor end the new session.
  */
 export function createTokenStore(services: TokenStoreServices) {
   const { secureStore, keyPrefix = '', storage, baseURL, appVersion, http } = services;
@@ -65,12 +64,12 @@ export function createTokenStore(services: TokenStoreServices) {
   const tokenKey = keyPrefix + REFRESH_TOKEN_KEY;
   let accessToken: string | null = null;
   let session = 0;
-  /** The backend refused to renew the last session because it has no such account. */
+  /** Whether the backend refused the last refresh because the account no longer exists. */
   let isAccountGone = false;
   let refresh: Promise<string | null> | null = null;
-  /** Of the latest refresh. */
+  /** Error of the latest refresh. */
   let refreshFailure: unknown;
-  /** Writes keep their order, and reads wait for them. */
+  /** Runs writes in order. Reads wait for them. */
   let writes: Promise<void> = Promise.resolve();
 
   function holdAccessToken(token: string | null): void {
@@ -89,7 +88,7 @@ export function createTokenStore(services: TokenStoreServices) {
     await writes;
     const read = () => secureStore.get(tokenKey);
     try {
-      // A session taken for absent costs the user a sign-in, so one failed read is not believed.
+      // Retries a failed read once, since a missing token signs the user out.
       return (await read().catch(read)) || null;
     } catch {
       return null;
@@ -121,7 +120,7 @@ export function createTokenStore(services: TokenStoreServices) {
   function clearTokens(): Promise<void> {
     beginSession();
     const removed = write(() => secureStore.remove(tokenKey).catch(() => {}));
-    // Told last: a listener that asks for the stored session finds none.
+    // Emitted last, so that listeners no longer find a stored session.
     holdAccessToken(null);
     return removed;
   }
@@ -149,7 +148,7 @@ export function createTokenStore(services: TokenStoreServices) {
     }
   }
 
-  /** The one refresh that everybody shares. */
+  /** Concurrent callers share one refresh. */
   function tryRefreshToken(): Promise<string | null> {
     if (refresh) return refresh;
     const own = requestTokens().finally(() => {
@@ -175,17 +174,16 @@ export function createTokenStore(services: TokenStoreServices) {
 
   return {
     getAccessToken: () => accessToken,
-    /** Changes with each sign-in and sign-out, never with a refresh. */
+    /** Changes with each sign-in and sign-out, not with a refresh. */
     currentSession: () => session,
     setTokens,
     clearTokens,
     getRefreshToken,
     isAccountGone: () => isAccountGone,
     hasStoredSession: async () => (await getRefreshToken()) !== null,
-    /** Told whether a token is held, when that changes. */
+    /** Calls `listener` when a token appears or disappears. */
     subscribeAccessToken: (listener: (isHeld: boolean) => void): Unsubscribe => presenceChanged.add(listener),
     tryRefreshToken,
-    /** Why the latest refresh brought no token. */
     refreshFailure: () => refreshFailure,
     migrateLegacyTokens,
   };

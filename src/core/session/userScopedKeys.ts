@@ -6,10 +6,10 @@ import { GUEST_PROFILE_ID } from './guestProfile';
 
 export const ACTIVE_IS_KID_KEY = 'activeProfileIsKid';
 export const HAS_NO_PIN_KEY = 'hasNoParentalPin';
-/** Whose changes wait for the next sign-in. */
+/** The user whose unsent changes wait for the next sign-in. */
 const WAITING_FOR_KEY = 'unsentChangesOf';
 
-/** What belongs to the signed-in user. Everything else stays with the device, caches and the language among it. */
+/** Keys of the signed-in user's data. All others stay on the device, such as caches and the language. */
 const FIXED_KEYS = [
   'activeProfileId',
   ACTIVE_IS_KID_KEY,
@@ -54,10 +54,10 @@ const PREFIXES = [
   'pindle.libraryCache.',
 ];
 
-/** What lies under these has not reached the account. */
+/** Key prefixes of changes that the backend doesn't have yet. */
 const UNSENT = ['addonsListUnsent', 'settings_unsent_', 'pending_history_', 'pending_library_'];
 
-/** How far a profile had come with the account's changes. */
+/** Key prefixes of each profile's sync position. */
 const PROGRESS = ['kinzo.sync.revisionCursor.', 'kinzo.sync.deltaReady.'];
 
 const startsWithAny = (prefixes: readonly string[]) => (key: string) =>
@@ -65,11 +65,11 @@ const startsWithAny = (prefixes: readonly string[]) => (key: string) =>
 
 const isUserScoped = (key: string) => FIXED_KEYS.includes(key) || startsWithAny(PREFIXES)(key);
 
-/** What belongs to one profile names it last; long lists are kept in parts, whose numbers follow. */
+/** A profile's keys end with its id. Long lists are stored in parts, which add a slash and a number. */
 const isOfProfile = (key: string, profileId: string) =>
   isUserScoped(key) && key.replace(/\/.*/, '').endsWith(profileId);
 
-/** A guest who makes an account takes these along, besides all that is the guest profile's. */
+/** A guest's new account takes over these keys besides those of the guest profile. */
 const GUEST_KEYS = ['installedAddons', 'addonsListUpdatedAt'];
 const isOfGuest = (key: string) => GUEST_KEYS.includes(key) || isOfProfile(key, GUEST_PROFILE_ID);
 
@@ -84,7 +84,7 @@ export function clearUserScopedStorage(storage: KeyValueStorage, keepGuestData =
   if (isReportingOff) keepReportingOff(storage);
 }
 
-/** For another backend's storage. */
+/** `to` is the storage of another backend. */
 export function copyGuestData(from: KeyValueStorage, to: KeyValueStorage): void {
   for (const key of from.getAllKeys().filter(isOfGuest)) to.setItem(key, from.getItem(key) ?? '');
 }
@@ -95,15 +95,18 @@ export function copyReportingOff(from: KeyValueStorage, to: KeyValueStorage): vo
 
 interface Owner {
   id: string;
-  /** Earlier versions kept the id alone. */
+  /** Missing in the data of earlier versions. */
   email?: string;
 }
 
-/** For a user who did not sign out themselves. Whether there are any, and all that is theirs has to stay. */
+/**
+ * For a user whose session was ended elsewhere. Returns whether there are unsent changes; if so, all the user's data
+ * must stay.
+ */
 export function keepUnsentChanges(storage: KeyValueStorage, { id, email }: Owner): boolean {
   if (!storage.getAllKeys().some(startsWithAny(UNSENT))) return false;
-  // How far this device has followed the account is forgotten, and all of it is read anew when its user is back: by
-  // then the account may have been put back to an older copy, in which the same numbers stand for other changes.
+  // Resets the sync position, so that the next sign-in reads everything again. By then the backend may have been
+  // restored from a backup, where the same revision numbers mean other changes.
   for (const key of storage.getAllKeys().filter(startsWithAny(PROGRESS))) storage.removeItem(key);
   if (hasReportingOff(storage)) keepReportingOff(storage);
   storage.setJSON(WAITING_FOR_KEY, { id, email } satisfies Owner);
@@ -116,24 +119,24 @@ function ownerOfUnsent(storage: KeyValueStorage): Owner | null {
   return id && !owner?.id ? { id } : owner;
 }
 
-/** Whether changes wait for somebody else than whoever has this address. */
+/** Whether unsent changes wait for a user with another address than `email`. */
 export function hasUnsentOfOthers(storage: KeyValueStorage, email?: string): boolean {
   const owner = ownerOfUnsent(storage);
   return owner !== null && (!email || (owner.email ?? email).toLowerCase() !== email.toLowerCase());
 }
 
-/** Whether what is stored has waited for this user. */
+/** Returns whether the stored data is this user's, who has now signed in. */
 export function takeUnsentChanges(storage: KeyValueStorage, userId: string): boolean {
   const isTheirs = ownerOfUnsent(storage)?.id === userId;
   if (isTheirs) storage.removeItem(WAITING_FOR_KEY);
   return isTheirs;
 }
 
-/** Whoever does not want this device to report errors need not say so again after the next sign-in. */
+/** Keeps error reporting off after the next sign-in. */
 const keepReportingOff = (storage: KeyValueStorage) =>
   storage.setJSON(settingsKey(null), { ...DEFAULT_SETTINGS, errorReportingEnabled: false });
 
-/** Where no profile has chosen, it holds what was chosen before the last sign-out. */
+/** If no profile has a choice, the one from before the last sign-out applies. */
 function hasReportingOff(storage: KeyValueStorage): boolean {
   const choiceOf = (key: string) => asRecord(storage.getJSON(key)).errorReportingEnabled;
   const keys = storage.getAllKeys().filter((key) => key.startsWith('settings_'));
