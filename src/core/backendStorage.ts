@@ -1,7 +1,7 @@
 import { launchSetting } from '#/platform/launch';
 import type { KeyValueStore } from '#/platform/storage/store';
 
-/** What all backends share: downloaded files, the torrent engine, the language, and caches about titles. */
+/** Keys that all backends share: downloaded files, the torrent engine, the language and caches about titles. */
 const SHARED_PREFIXES = [
   'downloads_',
   'kinzo.downloads.',
@@ -19,14 +19,14 @@ const isShared = (key: string) => SHARED_PREFIXES.some((prefix) => key.startsWit
 
 const OTHERS_PREFIX = /^kept \S+ /;
 
-/** The backend that starts with Kinzo has none, since its port may change. */
+/** Empty for the backend that starts with Kinzo, since its port may change. */
 export const storagePrefix = (backend: string): string =>
   backend === launchSetting('OWN_BACKEND_URL') ? '' : `kept ${backend} `;
 
-/** Each account backend has its own user data in this browser, as if it were another device. */
+/** Separates the user data of different backends in this browser, as if they were on different devices. */
 export function openBackendStorage(device: KeyValueStore, prefix: string): KeyValueStore {
   const toStored = (key: string) => (isShared(key) ? key : prefix + key);
-  /** Nothing for what belongs to another backend. */
+  /** Returns nothing if the key belongs to another backend. */
   function fromStored(stored: string): string[] {
     if (isShared(stored)) return [stored];
     const isOwn = prefix ? stored.startsWith(prefix) : !OTHERS_PREFIX.test(stored);

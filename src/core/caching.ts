@@ -1,4 +1,4 @@
-/** All who ask for a key while its load runs share that load. Nothing is kept once it has ended. */
+/** Concurrent loads of the same key share one promise. Results aren't cached. */
 export function createSingleFlight<Value>() {
   const running = new Map<string, Promise<Value>>();
   return (key: string, load: () => Promise<Value>): Promise<Value> => {
@@ -9,12 +9,12 @@ export function createSingleFlight<Value>() {
 }
 
 /**
- * Whether something may still be used, by when it was noted, in epoch milliseconds. Nothing is from the future: the clock
- * was ahead then, and nobody can tell how old it is.
+ * Whether something noted `at` may still be used. A future time isn't fresh: the clock was wrong, so the age is
+ * unknown.
  */
 export const isFresh = (at: number, forMs: number, now: number): boolean => at <= now && now - at < forMs;
 
-/** Stores the entry as the newest. Beyond the capacity, those stored longest ago go. */
+/** Stores the entry as the newest. Removes the oldest entries beyond `capacity`. */
 export function setBounded<Key, Value>(entries: Map<Key, Value>, key: Key, value: Value, capacity: number): void {
   entries.delete(key);
   entries.set(key, value);

@@ -1,10 +1,10 @@
 import type { Unsubscribe } from '#/platform/subscription';
 
-/** The time of day and its timers, so that tests can let hours pass in no time. */
+/** The current time and timers, which tests can replace. */
 export interface Clock {
-  /** Epoch milliseconds. */
+  /** In milliseconds. */
   now(): number;
-  /** Runs it once, unless the answer is called before. */
+  /** Returns a function that cancels the timer. */
   after(ms: number, run: () => void): Unsubscribe;
 }
 
@@ -19,13 +19,13 @@ export const systemClock: Clock = {
 export const wait = (clock: Clock, ms: number): Promise<void> =>
   new Promise((resolve) => void clock.after(ms, resolve));
 
-/** Milliseconds that only ever grow, whatever happens to the time of day. */
+/** In milliseconds. Changes of the system time don't affect it. */
 export const monotonicNow = (): number => performance.now();
 
-/** For how long something has lasted: people put the time of day right while something waits. It tells no dates. */
+/** For durations, not for dates. */
 export const monotonicClock: Clock = { ...systemClock, now: monotonicNow };
 
-/** Null when it fails or comes too late. It goes on all the same, for whoever asks next. */
+/** Resolves to null if `pending` fails or takes longer than `ms`. The work itself isn't cancelled. */
 export function withinBudget<Value>(pending: Promise<Value>, ms: number, clock: Clock): Promise<Value | null> {
   return new Promise((resolve) => {
     const endTimer = clock.after(ms, () => resolve(null));

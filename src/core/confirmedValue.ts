@@ -1,13 +1,13 @@
 export interface ConfirmedValue<Value> {
-  /** Takes the backend's answer, unless a move was under way at any time since the question. Fails when `load` does. */
+  /** Loads the backend's value. Its result is ignored if a write ran meanwhile. Throws if `load` does. */
   read(load: () => Promise<Value>): Promise<void>;
-  /** Shows `wanted` at once. `write` answers what the backend holds afterwards. Fails when `write` does. */
+  /** Shows `wanted` at once. `write` returns the value that the backend has afterwards. Throws if `write` does. */
   move(wanted: Value, write: () => Promise<Value>): Promise<void>;
 }
 
 /**
- * A value that the backend keeps and the user changes without waiting for it. Writes go out one after another, so the
- * backend ends with the newest. Once none is left, what shows is the last value that the backend confirmed.
+ * A value of the backend with optimistic updates. Writes run one after another, so the backend ends with the newest.
+ * After the last write, the value that the backend confirmed is shown.
  */
 export function createConfirmedValue<Value>(
   initial: Value,
@@ -35,7 +35,7 @@ export function createConfirmedValue<Value>(
       newestWanted = wanted;
       publish();
       const written = queue.then(write);
-      // Its own caller hears of a failure; the next write goes out all the same.
+      // The caller handles a failure, and the next write runs all the same.
       queue = written.catch(() => {});
       try {
         confirmed = await written;

@@ -3,7 +3,7 @@ import { randomDigits } from './values/randomText';
 
 const DEVICE_ID_KEY = 'kinzo.sync.deviceId';
 
-/** Made once and kept for as long as the app's data: the backend tells this device's own changes from others' by it. */
+/** Created once and kept with the app's data. The backend uses it to tell this device's changes from others. */
 export function getOrCreateSyncDeviceId(store: KeyValueStorage = storage): string {
   const stored = store.getItem(DEVICE_ID_KEY);
   if (stored) return stored;

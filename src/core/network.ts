@@ -3,11 +3,11 @@ import type { Unsubscribe } from '#/platform/subscription';
 
 export interface NetworkState {
   isConnected: boolean;
-  /** Wi-Fi or a cable: nobody pays by the gigabyte. */
+  /** Wi-Fi or a cable, not metered mobile data. */
   isWifi: boolean;
 }
 
-/** What can't be told counts as connected, so that work goes ahead rather than stalls. */
+/** An unknown state counts as connected, so that nothing is held up. */
 export const ASSUMED_NETWORK: NetworkState = { isConnected: true, isWifi: true };
 
 export function networkStateOf({ isConnected, isInternetReachable, type }: Connectivity): NetworkState {
@@ -25,7 +25,7 @@ export async function fetchNetworkState(read = readConnectivity): Promise<Networ
   }
 }
 
-/** Told the state now and after every change. */
+/** Calls `listener` with the current state, and again after every change. */
 export function watchNetwork(listener: (state: NetworkState) => void): Unsubscribe {
   let changed = false;
   const end = onConnectivityChange((state) => {
@@ -42,7 +42,7 @@ export function watchNetwork(listener: (state: NetworkState) => void): Unsubscri
   };
 }
 
-/** Told each time that a lost connection is back. */
+/** Calls `listener` each time a lost connection is back. */
 export function onNetworkReturn(listener: () => void, watch = watchNetwork): Unsubscribe {
   let wasConnected = true;
   return watch(({ isConnected }) => {

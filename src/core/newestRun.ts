@@ -1,11 +1,13 @@
 /**
- * For loads of which only the latest counts: a search while someone types, the rows of whoever is watching now. After
- * every wait a run asks whether it is still the one, and drops what it brought when it is not.
+ * For loads where only the latest counts, such as a search while the user types. After each await, a run checks
+ * whether it is still the latest, and drops its result if it isn't.
  */
 interface NewestRun {
-  /** Begins a run, and with it ends the one before. Its answer tells whether it is still the latest. */
+  /**
+   * Starts a run, which replaces the previous one. Returns a function that tells whether the run is still the latest.
+   */
   begin(): () => boolean;
-  /** Nobody waits any more: the screen has closed. */
+  /** Drops the current run, for example because its screen has closed. */
   end(): void;
 }
 

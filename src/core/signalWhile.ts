@@ -1,6 +1,6 @@
 import type { StoreApi } from 'zustand';
 
-/** Aborted by the first change after which the condition no longer holds: for a question that then makes no sense. */
+/** Returns a signal that aborts on the first change of the store after which `holds` returns false. */
 export function signalWhile<State>(
   store: Pick<StoreApi<State>, 'subscribe'>,
   holds: (state: State) => boolean,

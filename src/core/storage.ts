@@ -2,12 +2,12 @@ import { type KeyValueStore, keyValueStore } from '#/platform/storage/store';
 import { openBackendStorage, storagePrefix } from './backendStorage';
 import { API_BASE_URL } from './constants';
 
-/** The device's key-value store with JSON values. Nothing here fails on absent or malformed data. */
+/** The device's key-value store with JSON values. Missing or malformed data never throws. */
 export interface KeyValueStorage {
   getItem(key: string): string | null;
   setItem(key: string, value: string): void;
   removeItem(key: string): void;
-  /** Null for an absent key, an empty text and a text that is not JSON. The caller checks what it got. */
+  /** Null if the key is missing or its text isn't JSON. Callers validate the value. */
   getJSON<Value = unknown>(key: string): Value | null;
   setJSON(key: string, value: unknown): void;
   clear(): void;

@@ -1,4 +1,4 @@
-// biome-ignore-all lint/correctness/noComponentHookFactories: called once for each holder, while its module loads
+// biome-ignore-all lint/correctness/noComponentHookFactories: called once for each store, while its module loads
 import { createContext, type ReactNode, useContext } from 'react';
 import type { StoreApi } from 'zustand';
 import { useStoreWhileVisible } from './useStoreWhileVisible';
@@ -11,9 +11,8 @@ interface Accessor<State> {
 const everything = <State,>(state: State) => state;
 
 /**
- * The two ends of a state holder: a provider that carries its store down, and the accessor that screens read it with.
- * `useX()` redraws on every change, `useX(selector)` only when that part is another one (by identity), and
- * neither on a covered screen.
+ * Provides a store to components. `useStoreContext()` renders on every change, `useStoreContext(select)` only when
+ * the selected part is no longer identical, and neither on a hidden screen.
  */
 export function createStoreContext<State>(outsideMessage: string) {
   const StoreContext = createContext<StoreApi<State> | null>(null);
@@ -22,7 +21,7 @@ export function createStoreContext<State>(outsideMessage: string) {
     return <StoreContext value={store}>{children}</StoreContext>;
   }
 
-  /** The store itself, for callbacks that need the latest state without redrawing. */
+  /** The store itself, for callbacks that need the latest state without rendering. */
   function useStoreApi(): StoreApi<State> {
     const store = useContext(StoreContext);
     if (!store) throw new Error(outsideMessage);

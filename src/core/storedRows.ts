@@ -1,11 +1,11 @@
 import type { KeyValueStorage } from './storage';
 
-/** So many that a part of twenty thousand titles is still written in no time, and few enough to be read at every start. */
+/** Enough parts that each of them is written quickly, even for 20,000 titles, and few enough to read at every start. */
 const PARTS = 256;
 
 /**
- * Long lists, kept in parts, so that a change writes a small piece however long the list is. Each row always lies in the
- * same part; the order of the list is not kept.
+ * Long lists are stored in parts, so that a change writes only a small piece. A row's id determines its part. The
+ * order of the list isn't kept.
  */
 const storedPartsPrefix = (list: string): string => `${list}/`;
 
@@ -24,7 +24,7 @@ export const readStoredRows = <Row extends object>(storage: KeyValueStorage, lis
     return Array.isArray(rows) ? rows : [];
   });
 
-/** Takes a list from one state to the next. Rows are compared as objects. */
+/** Writes the parts that differ between `before` and `after`. Rows are compared by identity. */
 export function writeStoredRows<Row extends object>(
   storage: KeyValueStorage,
   list: string,

@@ -3,9 +3,9 @@ import type { Unsubscribe } from '#/platform/subscription';
 export type AddonSyncEvent = { type: 'changed' } | { type: 'deleted'; id: string };
 export interface SettingsSyncEvent {
   type: 'changed';
-  /** The settings as the account has them now, when the message carried them. */
+  /** The account's current settings, if the message contained them. */
   values: Readonly<Record<string, unknown>> | null;
-  /** They are no older than this, by the steady clock. */
+  /** `values` are at least as recent as this time of `monotonicClock`. */
   askedAt: number;
 }
 export type ProfileSyncEvent = { type: 'changed' } | { type: 'deleted'; id: string };
@@ -13,8 +13,8 @@ export type ProfileSyncEvent = { type: 'changed' } | { type: 'deleted'; id: stri
 type SyncListener<Event> = (event: Event) => void | Promise<void>;
 
 /**
- * Carries news from the account's sync engine to the holder that owns the data. Emitting starts every listener at once
- * and ends when all have finished; one that fails is logged and counts as finished.
+ * Passes events from the sync engine to the store that owns the data. `emit` starts all listeners at once and
+ * resolves when all have finished. A listener that throws is logged and counts as finished.
  */
 function createSyncBus<Event>(tag: string) {
   const listeners = new Set<SyncListener<Event>>();

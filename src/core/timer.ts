@@ -1,6 +1,6 @@
 import type { Clock } from './clock';
 
-/** At most one pending run: a new start takes the place of the one before. */
+/** Has at most one pending run: a new start replaces the previous one. */
 export function createTimer(clock: Clock) {
   let cancel = () => {};
   return {
@@ -8,7 +8,6 @@ export function createTimer(clock: Clock) {
       cancel();
       cancel = clock.after(ms, run);
     },
-    /** Runs it again and again, until it is cancelled. */
     repeat(ms: number, run: () => void) {
       const again = () => {
         cancel = clock.after(ms, again);

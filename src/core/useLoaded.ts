@@ -1,20 +1,20 @@
 import { useEffect, useEffectEvent, useState } from 'react';
 
 /**
- * What `load` answered for this very key. Undefined until then, for no key, and when it failed: it is for what a screen
- * can do without.
+ * Returns the result of `load` for the current `key`. Undefined while loading, without a key and after a failure, so
+ * it only suits optional content.
  */
 export function useLoaded<Value>(
   key: string | null | undefined | false,
   load: (key: string, isCancelled: () => boolean) => Promise<Value>,
 ): Value | undefined {
-  const [result, setAnswer] = useState<{ key: string; value: Value }>();
+  const [result, setResult] = useState<{ key: string; value: Value }>();
   const start = useEffectEvent(load);
   useEffect(() => {
     if (!key) return;
     let cancelled = false;
     start(key, () => cancelled).then(
-      (value) => !cancelled && setAnswer({ key, value }),
+      (value) => !cancelled && setResult({ key, value }),
       () => {},
     );
     return () => {

@@ -7,12 +7,12 @@ interface Readable<State> {
 }
 
 /**
- * A part of a store's state, for drawing. A covered screen hears of no change; it catches up before it is seen again.
- * What must go on under another screen subscribes to the store itself.
+ * Selects a part of a store's state for rendering. A hidden screen ignores changes, and catches up before it is
+ * shown. Code that must also run on a hidden screen subscribes to the store itself.
  */
 export function useStoreWhileVisible<State, Part>(store: Readable<State>, select: (state: State) => Part): Part {
   const visibility = use(ScreenVisibilityContext);
-  // React subscribes anew whenever this function is another one.
+  // React subscribes again whenever this function changes.
   const subscribe = useCallback(
     (redraw: () => void) => {
       const redrawIfVisible = () => {

@@ -8,8 +8,8 @@ const MINUTE_MS = 60_000;
 const LONG_AWAY_MS = 60 * MINUTE_MS;
 
 /**
- * Timers rest while a device sleeps, and a window that was in sight before is not told that it is again. People also set
- * another time or travel. So the day is read every minute, and when the app comes back.
+ * Calls `onChange` every minute and when the app becomes active, to notice a new day. A timer for midnight isn't
+ * enough: timers pause while the device sleeps, and the user may change the clock or travel.
  */
 export function watchDay(onChange: () => void): Unsubscribe {
   let timer: ReturnType<typeof setTimeout>;
@@ -31,15 +31,15 @@ export function watchDay(onChange: () => void): Unsubscribe {
   };
 }
 
-/** The local day. Whoever shows it is drawn anew when it ends. */
+/** The local day. Renders again when it changes. */
 export const useToday = (): string => useSyncExternalStore(watchDay, () => localDayKey(new Date()));
 
 const timeZone = (): string => new Intl.DateTimeFormat().resolvedOptions().timeZone;
 
-/** In another one, releases may fall on other days. */
+/** In another time zone, releases may fall on other days. */
 export const useTimeZone = (): string => useSyncExternalStore(watchDay, timeZone);
 
-/** Tells whoever has the app in sight of another day or time zone, and that nobody has looked for an hour or more. */
+/** Calls `onReturn` if the day or time zone has changed or the app wasn't visible for an hour, once it is visible. */
 export function watchReturns(onReturn: () => void): Unsubscribe {
   const readDay = () => `${localDayKey(new Date())} ${timeZone()}`;
   let day = readDay();

@@ -9,7 +9,7 @@ const safeToken = (value: string): string => {
 
 const safeCount = (value: number): number => (Number.isFinite(value) && value > 0 ? Math.floor(value) : 0);
 
-/** The last steps of someone trying to play something, as short tokens that name no title and no address. */
+/** The latest steps of a playback attempt, as short tokens without titles or addresses. */
 export class PlaybackBreadcrumbs {
   private ring: string[] = [];
   private count = 0;
@@ -25,7 +25,7 @@ export class PlaybackBreadcrumbs {
     this.drop(`play(${safeToken(kind)})`);
   }
 
-  /** Positions count from 1, in the order of the add-ons. */
+  /** `position` counts from 1, in the order of the add-ons. */
   addonStreams(position: number, outcome: 'ok' | 'fail', count: number, reason = 'error'): void {
     const streams = safeCount(count);
     const result = outcome === 'fail' ? `fail(${safeToken(reason)})` : streams === 0 ? 'empty' : `ok ${streams}`;
@@ -40,12 +40,12 @@ export class PlaybackBreadcrumbs {
     this.drop(`ended(${safeToken(type)})`);
   }
 
-  /** The app's choice; the index counts from 0. */
+  /** Chosen by the app. `index` counts from 0. */
   sourcePicked(index: number, total: number): void {
     this.drop(`pick ${index}/${total}`);
   }
 
-  /** The viewer's choice. */
+  /** Chosen by the user. */
   sourceChosen(index: number, total: number): void {
     this.drop(`chose ${index}/${total}`);
   }
@@ -86,7 +86,7 @@ export class PlaybackBreadcrumbs {
     this.drop(text);
   }
 
-  /** Takes only a route and a status word: anything else might tell where the server is. */
+  /** Accepts only a route and a status word. Other text might reveal the server's address. */
   mediaServer(text: string): void {
     if (/^media_server:[\w/.-]+:[A-Z_]+$/.test(text)) this.drop(text);
   }
@@ -107,9 +107,9 @@ export class PlaybackBreadcrumbs {
   }
 }
 
-/** From pressing Play through the search for sources. */
+/** From pressing Play until a source is chosen. */
 export const attemptBreadcrumbs = new PlaybackBreadcrumbs();
-/** From the choice of a source on. */
+/** From the choice of a source. */
 export const sessionBreadcrumbs = new PlaybackBreadcrumbs();
 
 export function startPlayAttempt(kind: string): void {
@@ -118,7 +118,7 @@ export function startPlayAttempt(kind: string): void {
   attemptBreadcrumbs.playPressed(kind);
 }
 
-/** Where the user went and what playback did, newest last; a summary always keeps its place at the end. */
+/** The latest screens and playback steps, newest last. `addonSummary` is always the last entry. */
 export function feedbackTrail(
   screens: readonly string[],
   attempt: string,
@@ -134,7 +134,7 @@ export function feedbackTrail(
   return [...(room > 0 ? entries.slice(-room) : []), ...(summary ? [summary] : [])];
 }
 
-/** Remembers the first failure of a playback until it plays again. */
+/** Tracks whether playback recovers from a failure. */
 export class PlaybackRecovery {
   private firstFailure: string | null = null;
   private sent = false;
@@ -143,7 +143,7 @@ export class PlaybackRecovery {
     this.firstFailure ??= type || null;
   }
 
-  /** What playback came back from, told once. */
+  /** Returns the first failure once playback has recovered from it, and null from then on. */
   frameRendered(): string | null {
     if (!this.firstFailure || this.sent) return null;
     this.sent = true;

@@ -2,7 +2,7 @@ const MAX_STACK_FRAMES = 12;
 export const MAX_STACK_CHARS = 4000;
 const MAX_FRAME_CHARS = 160;
 
-/** "at name (place)" and "name@place", the two ways in which engines write a frame. */
+/** Reads frames written as "at name (place)" or "name@place". */
 function readFrame(line: string): string | undefined {
   const frame = /^at\s+(.+)$/.exec(line)?.[1];
   if (frame) return frame;
@@ -10,7 +10,7 @@ function readFrame(line: string): string | undefined {
   return place === undefined ? undefined : `${name || '<anonymous>'} (${place})`;
 }
 
-/** File names without the directories and hosts they lie under. */
+/** Removes directories and hosts from file names. */
 function withoutDirectories(frame: string): string {
   return frame
     .replace(/[a-z][a-z\d+.-]*:\/\/[^\s)]*\//gi, '')
@@ -30,7 +30,7 @@ export function compactStack(errorOrStack: unknown, maxFrames = MAX_STACK_FRAMES
     }
     return frames.join('\n').slice(0, MAX_STACK_CHARS) || undefined;
   } catch {
-    // Any value can be thrown, also one whose stack cannot be read.
+    // Anything can be thrown, even a value whose `stack` can't be read.
     return undefined;
   }
 }

@@ -8,7 +8,7 @@ import type { TelemetryServices } from './telemetryTypes';
 const MAX_UNCAUGHT = 10;
 const MAX_NATIVE_CRASHES = 10;
 
-/** Reports errors that nothing caught, and the crashes that the device recorded while the app was down. */
+/** Reports uncaught errors, and native crashes that were recorded before this start. */
 export function createCrashReports(sender: ReportSender, services: TelemetryServices) {
   const { isDisabled, postEvent, reportError, reportAppLaunch } = sender;
   const { native, device } = services;
@@ -30,7 +30,7 @@ export function createCrashReports(sender: ReportSender, services: TelemetryServ
       try {
         reportUncaught(error);
       } catch {
-        // A report about an error must not become the next error.
+        // An error in this handler would be reported as the next one.
       }
     });
   }
@@ -55,11 +55,11 @@ export function createCrashReports(sender: ReportSender, services: TelemetryServ
       if (isDisabled()) return recorder.setEnabled(false);
       for (const pending of (await recorder.pending()).slice(0, MAX_NATIVE_CRASHES)) {
         const record = readNativeCrash(pending);
-        // One that could not be sent stays with the recorder until the next start.
+        // A crash that couldn't be sent stays recorded until the next start.
         if (record && (await postNativeCrash(record))) await recorder.acknowledge(record.id);
       }
     } catch {
-      // What is left waits for the next start.
+      // The remaining crashes wait for the next start.
     }
   }
 

@@ -1,4 +1,4 @@
-/** What is reported of a failure: two short tokens, never an address, a name or the failure's own words. */
+/** The reported part of a failure: two short tokens, without addresses, names or messages. */
 export interface OperationFailure {
   type: string;
   code: string;
@@ -6,10 +6,10 @@ export interface OperationFailure {
 
 const NETWORK_CAUSES = ['timeout', 'dns', 'tls', 'abort', 'offline', 'connect', 'reset'];
 
-/** The reason is the add-on client's one word for what went wrong. */
+/** `reason` is the add-on client's short name for the error. */
 export function addonFailureFromReason(reason: string, fetchCause?: string): OperationFailure | undefined {
   const cause = fetchCause && NETWORK_CAUSES.includes(fetchCause) ? fetchCause : 'unknown';
-  // An add-on that has nothing for a title says so with a 404.
+  // Add-ons respond with a 404 if they have nothing for a title.
   if (reason === '404') return undefined;
   if (/^\d{3}$/.test(reason)) return { type: 'http', code: reason };
   if (reason === 'timeout' || reason === 'network') return { type: reason, code: cause };
@@ -18,7 +18,7 @@ export function addonFailureFromReason(reason: string, fetchCause?: string): Ope
   return { type: 'error', code: 'error' };
 }
 
-/** Failures of two add-ons are two failures; other details of a context do not tell them apart. */
+/** Failures are reported once per add-on. Other details of the context don't count. */
 export function signatureContextKey(context: string | undefined): string {
   return context?.startsWith('addon=') ? (context.split(' ')[0] ?? '') : '';
 }
@@ -35,7 +35,7 @@ export function socketConnectReason(message: string | undefined, httpStatus?: un
   return 'unknown';
 }
 
-/** The device's download manager names its failures by number. */
+/** Error codes of the device's download manager. */
 const DOWNLOAD_MANAGER_FAILURES: Readonly<Record<number, OperationFailure>> = {
   1000: { type: 'error', code: 'unknown' },
   1001: { type: 'storage', code: 'file' },
@@ -60,7 +60,7 @@ const DOWNLOAD_TEXTS: readonly [RegExp, OperationFailure][] = [
 export function downloadFailure(errorText: string | undefined, nativeCode?: unknown): OperationFailure | undefined {
   const text = errorText ?? '';
   const code = typeof nativeCode === 'number' ? nativeCode : Number.NaN;
-  // The user's own doing.
+  // The user cancelled the download.
   if (/cancel/i.test(text)) return undefined;
   if (code >= 400 && code <= 599) return { type: 'http', code: String(code) };
   const downloadFailure =
@@ -70,7 +70,7 @@ export function downloadFailure(errorText: string | undefined, nativeCode?: unkn
   return { type: 'error', code: /\b[A-Z][A-Za-z\d]{2,40}(?:Exception|Error)\b/.exec(text)?.[0] ?? 'unknown' };
 }
 
-/** A media server's status word, or a failure that carries one. */
+/** `value` is a media server's status word, or a failure with a `status`. */
 export function mediaServerFailure(value: unknown): OperationFailure {
   const record = typeof value === 'object' && value !== null ? (value as { status?: unknown; http?: unknown }) : {};
   const status = typeof value === 'string' ? value : record.status;

@@ -3,7 +3,7 @@ import { t } from '#/i18n/messages';
 
 const MAX_TEXT_LENGTH = 160;
 
-/** What a failed friends or party call says: the server's code or words, the HTTP status, or that nobody answered. */
+/** A failed friends or party request: the server's code or message, the HTTP status, or a network failure. */
 export interface FriendsFailure {
   network: boolean;
   serverCode?: string;
@@ -19,7 +19,7 @@ interface AckErrorFields {
 const shortText = (value: unknown): string | undefined =>
   typeof value === 'string' ? value.trim().slice(0, MAX_TEXT_LENGTH) || undefined : undefined;
 
-/** The error that a socket answer carries: words, or a record with a code. */
+/** Reads the error of a socket acknowledgement: a message, or an object with a code. */
 export function ackErrorFields(error: unknown): AckErrorFields {
   const serverError = shortText(error);
   if (serverError) return { serverError };
@@ -63,7 +63,7 @@ export function friendsErrorText({ serverText, serverCode, network }: FriendsFai
 
 type FriendsReason = 'network' | 'server' | 'denied' | 'not_found' | 'already' | 'limit' | 'self' | 'other';
 
-/** The first row that fits the server's words decides. */
+/** The first matching row applies. */
 const REASONS_BY_TEXT: readonly [RegExp, FriendsReason][] = [
   [/yourself/i, 'self'],
   [/already/i, 'already'],

@@ -1,12 +1,12 @@
 import { cleanExitContext } from './exitContext';
 
-/** A crash that the device recorded while the app was down. */
+/** A crash that the device recorded before this start. */
 export interface NativeCrashRecord {
   id: string;
   errorType: string;
   message?: string;
   stack?: string;
-  /** Of the build that crashed. */
+  /** Version of the build that crashed. */
   appVersion?: string;
   occurredAt?: number;
   context?: string;

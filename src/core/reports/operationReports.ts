@@ -13,7 +13,7 @@ import type { TelemetryCategory, TelemetryServices } from './telemetryTypes';
 const MAX_OPERATIONS = 20;
 const MAX_FRIENDS_REPORTS = 30;
 
-/** Reports requests that failed. The caps are those of one run. */
+/** Reports failed requests. The limits apply to one run. */
 export function createOperationReports({ isDisabled, reportError }: ReportSender, { readNetwork }: TelemetryServices) {
   const operations = createReportGate(MAX_OPERATIONS);
   let friendsReports = 0;
@@ -27,7 +27,7 @@ export function createOperationReports({ isDisabled, reportError }: ReportSender
     const key = signatureContextKey(context);
     const signature = `${operationSignature(category, stage, failure)}${key && `|${key}`}`;
     if (!operations.wouldAdmit(signature)) return;
-    // A failure while offline says nothing, and must not use up the one report of the same failure online.
+    // Failures while offline aren't reported, and mustn't use up the single report of the same failure online.
     if (!(await readNetwork()).isConnected || isDisabled() || !operations.admit(signature)) return;
     const { code } = failure;
     reportError({

@@ -1,10 +1,10 @@
 interface ReportGate {
-  /** Whether `admit` would let it through; nothing is counted. */
+  /** Like `admit`, without counting the signature. */
   wouldAdmit(signature: string): boolean;
   admit(signature: string): boolean;
 }
 
-/** Lets each signature through once, and no more than `capacity` in all. */
+/** Admits each signature once, and at most `capacity` in all. */
 export function createReportGate(capacity: number): ReportGate {
   const admitted = new Set<string>();
   const wouldAdmit = (signature: string) => admitted.size < capacity && !admitted.has(signature);

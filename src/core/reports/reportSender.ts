@@ -17,7 +17,7 @@ import {
 const VERSION_RECORD_KEY = 'telemetry_version_record';
 const MAX_MUTED_CHARS = 1500;
 
-/** Developers' own failures do not belong among those of real users. */
+/** Keeps developers' failures out of the reports from real users. */
 function telemetryMuted(
   isDevelopmentBuild: boolean,
   isDebugBuild: boolean,
@@ -46,7 +46,10 @@ function newSessionId(now: number): string {
   }
 }
 
-/** Sends reports, scrubbed and with the facts of this run, as long as the user lets it. What can't be sent is dropped. */
+/**
+ * Sends scrubbed reports with details of this run, unless the user has turned them off. What can't be sent is
+ * dropped.
+ */
 export function createReportSender(services: TelemetryServices) {
   const { baseURL, productionURL, http, storage, device, native, appState, now } = services;
   const startedAt = now();
@@ -123,7 +126,7 @@ export function createReportSender(services: TelemetryServices) {
     });
   }
 
-  /** The engine is "exoplayer" or "mpv". */
+  /** `engine` is "exoplayer" or "mpv". */
   function reportPlaybackStarted(engine: string, source?: string, extra: Readonly<Record<string, unknown>> = {}): void {
     if (isDisabled || isMuted) return;
     void post('/telemetry/start', { platform: 'mobile', appVersion, engine, ...(source && { source }), ...extra });
@@ -140,11 +143,11 @@ export function createReportSender(services: TelemetryServices) {
     try {
       native.KinzoNativeCrash?.setEnabled(!disabled);
     } catch {
-      // The device's own recorder then stays as it was.
+      // The device's crash recorder keeps its previous setting.
     }
   }
 
-  /** Before the settings are there: what the last active profile chose. */
+  /** Applies the last active profile's choice, before the settings are loaded. */
   function applyStoredTelemetryConsent(): void {
     setPlaybackTelemetryDisabled(readActiveSettings(storage)?.errorReportingEnabled === false);
   }

@@ -15,7 +15,7 @@ interface FeedbackDiagnostics {
 
 const MAX_TRAIL = 12;
 
-/** Keeps the screens that the user came through, for crash records and for feedback. */
+/** Records the visited screens, for crash reports and feedback. */
 export function createScreenTrail({ run }: ReportSender, { native }: TelemetryServices) {
   const { appVersion, osVersion, model, sessionId } = run;
   let screenTrail: string[] = [];
@@ -26,7 +26,7 @@ export function createScreenTrail({ run }: ReportSender, { native }: TelemetrySe
     try {
       native.KinzoNativeCrash?.setScreen(name);
     } catch {
-      // Only the device's own crash records miss it.
+      // Only the device's crash recorder misses this screen.
     }
   }
 

@@ -1,7 +1,7 @@
 const MAX_MESSAGE_CHARS = 300;
 const MAX_SCRUBBED_STACK_CHARS = 4000;
 const MAX_CONTEXT_CHARS = 400;
-/** The rules take seconds for a text as long as a whole answer, and no more than this is ever sent of one. */
+/** Limits the input, since the rules take seconds for a text as long as a whole response. */
 const MAX_READ_CHARS = 8000;
 
 type Rule = readonly [pattern: RegExp, replacement: string | ((match: string) => string)];
@@ -11,17 +11,17 @@ const when = (test: RegExp, marker: string) => (match: string) => (test.test(mat
 const CREDENTIAL_WORDS =
   'token|key|apikey|api_key|password|passwd|pwd|secret|auth|authorization|session|access_?token|refresh_?token';
 
-/** To its closing quote, or to the end of a text that was cut. The first form is that of JSON within JSON. */
+/** Up to the closing quote, or to the end of truncated text. The first alternative matches JSON inside JSON. */
 const QUOTED = String.raw`\\"(?:\\\\\\"|(?!\\").)*(?:\\"|$)|"(?:\\.?|[^"\\])*(?:"|$)|'(?:\\.?|[^'\\])*(?:'|$)`;
 
-/** For every text that leaves the device. The order counts: what one rule leaves, the next ones still judge. */
+/** For all text that leaves the device. The order matters: each rule works on the result of the previous ones. */
 const SECRET_RULES: readonly Rule[] = [
   [/magnet:\?[^\s"')]+/gi, '<magnet>'],
   [/\b[a-z][a-z\d+.-]*:\/\/\S*/gi, '<url>'],
   [/[\w.+-]+@[\w-]+(?:\.[\w-]+)+/g, '<email>'],
   [/[a-z]:\\[^\s"']*/gi, '<path>'],
   [/(?:\/[\w.-]+){2,}/g, '<path>'],
-  // A named secret, also one in quotes, as in JSON, or behind the word for its kind, as in "Authorization: Basic ...".
+  // A named secret, also in quotes as in JSON, or after its scheme as in "Authorization: Basic ...".
   [
     new RegExp(
       `\\b(${CREDENTIAL_WORDS})(?:\\\\?["'])?\\s*[=:]\\s*` + `(?:${QUOTED}|(?:(?:bearer|basic|token)\\s+)?\\S+)`,
@@ -30,7 +30,7 @@ const SECRET_RULES: readonly Rule[] = [
     '$1=<redacted>',
   ],
   [/bearer["']?\s+["']?[\w.~+/=-]+/gi, 'Bearer <redacted>'],
-  // Unlike "bearer", these are also everyday words: only what looks like a credential behind them goes.
+  // "basic" and "token" are also everyday words, so only text that looks like a credential is removed after them.
   [
     /\b([Bb]asic|BASIC|[Tt]oken|TOKEN)["']?\s+["']?(?=[\w.~+/=-]*(?:[\d=+/]|[a-z][A-Z]))[\w.~+/=-]{8,}/g,
     '$1 <redacted>',
@@ -48,7 +48,7 @@ const HOST_ENDINGS =
 
 const HEX_GROUP = '[\\da-f]{1,4}';
 
-/** For free text. Context lines are built of known tokens, which these would take for hosts and ids. */
+/** For free text only. Context consists of known tokens, which these rules would take for hosts and ids. */
 const FREE_TEXT_RULES: readonly Rule[] = [
   [
     new RegExp(

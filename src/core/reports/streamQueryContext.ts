@@ -1,4 +1,4 @@
-// What a report says of an add-on's answer to a search for sources.
+// Details of an add-on's response, for error reports.
 
 function utf8Length(text: string): number {
   let bytes = 0;

@@ -12,7 +12,7 @@ import { createReportSender } from './reportSender';
 import { createScreenTrail } from './screenTrail';
 import type { TelemetryServices } from './telemetryTypes';
 
-/** Tells the app's makers what fails, as long as the user lets it. Reporting never delays or fails its caller. */
+/** Reports failures to the app's developers, unless the user has turned this off. Never delays its caller or throws. */
 export function createTelemetry(services: TelemetryServices) {
   const sender = createReportSender(services);
   return {

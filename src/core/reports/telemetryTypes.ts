@@ -7,7 +7,7 @@ import type { HttpFunction } from '#/platform/http';
 
 export type TelemetryCategory = 'api' | 'addon' | 'sync' | 'party' | 'playback' | 'friends' | 'crash' | 'other';
 
-/** What went wrong, in words that name no person, title or address. Texts are scrubbed and cut all the same. */
+/** A failure, described without persons, titles or addresses. Texts are also scrubbed and shortened. */
 export interface TelemetryEvent {
   category: TelemetryCategory;
   errorType: string;
@@ -15,7 +15,7 @@ export interface TelemetryEvent {
   stage?: string | undefined;
   message?: string | undefined;
   stack?: string | undefined;
-  /** Tokens of the form key=value, with blanks between them. */
+  /** Space-separated `key=value` tokens. */
   context?: string | undefined;
   [more: string]: unknown;
 }

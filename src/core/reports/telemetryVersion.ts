@@ -4,7 +4,7 @@ import type { AppStateValue } from '#/platform/device/appState';
 
 const PREV_VERSION_WINDOW_MS = 86_400_000;
 
-/** Which version runs, which one ran before it, and since when. */
+/** The current and the previous version of the app. */
 export interface VersionRecord {
   v: string;
   prev?: string;
@@ -35,7 +35,7 @@ export function nextVersionRecord(
   return record.v === version ? record : { v: version, prev: record.v, at: now };
 }
 
-/** The version before an update, on the day of the update: that is when it explains a failure. */
+/** The version before an update, for one day after it, when it may explain a failure. */
 export function previousVersionFor(
   record: VersionRecord | undefined,
   version: string | undefined,

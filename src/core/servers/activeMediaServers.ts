@@ -6,7 +6,7 @@ import type { MediaServerEntry } from './mediaServerTypes';
 export interface ActiveMediaServers {
   /** Null before a profile is known. */
   profileId: string | null;
-  /** The servers that the user has not hidden, under the names that tell them apart. */
+  /** Servers that the user hasn't hidden, with unique names. */
   entries: readonly MediaServerEntry[];
 }
 
@@ -15,10 +15,10 @@ const changed = createListeners<[now: ActiveMediaServers, before: ActiveMediaSer
 
 export const activeMediaServers = (): ActiveMediaServers => active;
 
-/** Whether the server's API has refused this device's sign-in. */
+/** Whether the server has rejected this device's sign-in. */
 export const isSignedOut = (entryId: string): boolean => mediaServerSecrets.wasRejected(active.profileId, entryId);
 
-/** Told after every setting, also when the profile is the same. */
+/** Emits after every update, even if the profile is the same. */
 export const onActiveMediaServers = changed.add;
 
 export function setActiveMediaServers(profileId: string | null, entries: readonly MediaServerEntry[]): void {

@@ -7,7 +7,7 @@ function ipv4Class([a = 0, b = 0]: number[]): HostClass {
   return a === 100 && b >= 64 && b <= 127 ? 'vpn' : 'public';
 }
 
-/** Where a host stands. Plain http is what works, and is safe enough, on all but public ones. */
+/** The kind of network that a host is in. Plain HTTP is acceptable on all but public hosts. */
 export function hostClass(written: string): HostClass {
   const host = written.toLowerCase().replace(/^\[|\]$/g, '');
   if (host === 'localhost' || host === '::1' || host.endsWith('.local')) return 'private';

@@ -3,7 +3,7 @@ import type { KeyValueStorage } from '#/core/storage';
 const MAX_ALTERNATES = 8;
 const keyOf = (entryId: string) => `media_server_alternates_v1_${entryId}`;
 
-/** The other addresses on its own network that a server has told of. They stay on this device. */
+/** Further local addresses that a server has reported. They stay on this device. */
 export function readAlternates(storage: KeyValueStorage, entryId: string): string[] {
   const stored = storage.getJSON(keyOf(entryId));
   return Array.isArray(stored) ? stored.filter((address) => typeof address === 'string') : [];

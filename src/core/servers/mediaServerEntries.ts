@@ -42,7 +42,7 @@ function readEntry(value: unknown): MediaServerEntry | undefined {
   };
 }
 
-/** The well-formed entries of any stored value. One that lacks something is left out, not repaired. */
+/** Returns the valid entries. Incomplete ones are left out, not repaired. */
 export function sanitizeMediaServerEntries(value: unknown): MediaServerEntry[] {
   const entries = new Map<string, MediaServerEntry>();
   for (const item of Array.isArray(value) ? value : []) {
@@ -54,8 +54,8 @@ export function sanitizeMediaServerEntries(value: unknown): MediaServerEntry[] {
 }
 
 /**
- * The account's list with what was done here since it was `known`: linked, changed or unlinked. What was unlinked on
- * another device meanwhile stays away, and what was linked there stays.
+ * Merges the local changes since `known` into the account's list. Servers that another device has linked or unlinked
+ * meanwhile stay so.
  */
 export function joinMediaServers(
   known: readonly MediaServerEntry[],
@@ -83,7 +83,7 @@ export function flavorName(flavor: MediaServerFlavor): string {
 const authorityOf = (address: string): string =>
   (/^[a-z][a-z\d+.-]*:\/\/([^/?#]*)/i.exec(address)?.[1] ?? address).toLowerCase();
 
-/** Names by entry id. Servers of one name are told apart by their kind, or by their address when that is the same too. */
+/** Names by entry id. Servers with the same name also show their kind, or their address if the kind is the same too. */
 export function serverDisplayNames(entries: readonly MediaServerEntry[]): Map<string, string> {
   const plain = (name: string) => name.trim().toLowerCase();
   return new Map(
@@ -97,7 +97,7 @@ export function serverDisplayNames(entries: readonly MediaServerEntry[]): Map<st
   );
 }
 
-/** The servers that the user has not hidden, under the names that tell them apart. */
+/** Servers that the user hasn't hidden, with unique names. */
 export function shownServers(entries: readonly MediaServerEntry[]): MediaServerEntry[] {
   const names = serverDisplayNames(entries);
   return entries.filter(isEntryEnabled).map((entry) => ({ ...entry, name: names.get(entry.id) ?? entry.name }));

@@ -2,7 +2,7 @@ import { type KeyValueStorage, storage } from '#/core/storage';
 import { type SecureStore, secureStore } from '#/platform/storage/secureStore';
 import { createListeners } from '#/platform/subscription';
 
-/** What one device needs to act as a user of a media server. It never leaves the device. */
+/** Credentials of a media server's user. They never leave the device. */
 export interface MediaServerSecret {
   token: string;
   userId: string;
@@ -24,8 +24,8 @@ function readSecret(text: string | null): MediaServerSecret | null {
 }
 
 /**
- * The credentials of the linked media servers, one for each profile and server. The secure store can't list its keys,
- * so an index of them is kept beside it: a wipe must find every one.
+ * The credentials of the linked media servers, by profile and server. The secure store can't list its keys, so an
+ * index of them is stored separately. A wipe needs it to find all credentials.
  */
 export function createMediaServerSecrets(secure: SecureStore, store: KeyValueStorage) {
   const cache = new Map<string, MediaServerSecret | null>();
@@ -36,7 +36,7 @@ export function createMediaServerSecrets(secure: SecureStore, store: KeyValueSto
     return Array.isArray(index) ? index.filter((key): key is string => typeof key === 'string') : [];
   };
   const writeIndex = (keys: readonly string[]) => store.setJSON(SECRET_INDEX_KEY, [...new Set(keys)]);
-  /** Whoever reads one just now gets nothing either. */
+  /** Makes running reads return null too. */
   const forget = (keys: readonly string[]) => {
     for (const key of keys) cache.set(key, null);
   };
@@ -51,14 +51,14 @@ export function createMediaServerSecrets(secure: SecureStore, store: KeyValueSto
       try {
         secret = readSecret(await secure.get(key));
       } catch {
-        // Unreadable is as good as absent: the user signs in on this device again.
+        // Unreadable credentials count as missing: the user signs in again.
       }
-      // What was written or removed meanwhile is newer.
+      // Credentials that were written or removed meanwhile are newer.
       if (!cache.has(key)) cache.set(key, secret);
       return cache.get(key) ?? null;
     },
 
-    /** Fails when the device can't keep it; only the mark of an earlier refusal is gone then. */
+    /** Throws if the credentials can't be stored. An earlier rejection is forgotten even then. */
     async set(profileId: string | null | undefined, entryId: string, secret: MediaServerSecret): Promise<void> {
       const key = secretKey(profileId, entryId);
       store.removeItem(REJECTED_PREFIX + key);
@@ -67,7 +67,7 @@ export function createMediaServerSecrets(secure: SecureStore, store: KeyValueSto
       writeIndex([...readIndex(), key]);
     },
 
-    /** `rejected` remembers that it was the server that no longer took them. */
+    /** `rejected` means that the server no longer accepts the credentials. */
     async remove(profileId: string | null | undefined, entryId: string, rejected = false): Promise<void> {
       const key = secretKey(profileId, entryId);
       if (rejected) store.setItem(REJECTED_PREFIX + key, '1');
@@ -86,7 +86,7 @@ export function createMediaServerSecrets(secure: SecureStore, store: KeyValueSto
       forget(keys);
       wiped.emit();
       await Promise.all(keys.map(removeFromStore));
-      // What was written meanwhile belongs to whoever came next.
+      // Credentials written meanwhile belong to the next user.
       writeIndex(readIndex().filter((key) => !keys.includes(key)));
     },
 
@@ -98,7 +98,7 @@ export function createMediaServerSecrets(secure: SecureStore, store: KeyValueSto
       writeIndex(readIndex().filter((key) => !keys.includes(key)));
     },
 
-    /** Told when all credentials go, so that clients and addresses go with them. */
+    /** Emits when all credentials are deleted, so that clients and addresses are dropped too. */
     onWiped: wiped.add,
   };
 }

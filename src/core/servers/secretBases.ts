@@ -1,13 +1,13 @@
 /**
- * Base addresses that tell where the user's own servers are. What lies under them is kept out of the watch history,
- * the link cache and every log.
+ * Base URLs that reveal the user's own servers. URLs under them are kept out of the watch history, the link cache and
+ * all logs.
  */
 let bases = new Set<string>();
 
 const prepare = (addresses: readonly (string | null | undefined)[]): string[] =>
   addresses.flatMap((address) => (address ? [address.replace(/\/+$/, '').toLowerCase()] : []));
 
-/** Replaces the whole list, learned addresses included: they belonged to the servers of another profile or list. */
+/** Replaces all base URLs, even learned ones, since those belong to the previous servers. */
 export function registerSecretBases(addresses: readonly (string | null | undefined)[]): void {
   bases = new Set(prepare(addresses));
 }
@@ -19,7 +19,7 @@ export function addSecretBases(addresses: readonly (string | null | undefined)[]
 export function isSecretUrl(address: string | null | undefined): boolean {
   if (!address) return false;
   const lower = address.toLowerCase();
-  // A base does not cover a longer port that begins with its digits.
+  // The separators keep a base from matching a longer port that starts with the same digits.
   for (const base of bases) {
     if (lower === base || lower.startsWith(`${base}/`) || lower.startsWith(`${base}?`)) return true;
   }

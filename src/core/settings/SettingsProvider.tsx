@@ -18,7 +18,6 @@ export const useSettings = context.useStoreContext;
 export const useSettingsStore = context.useStoreApi;
 
 interface SettingsProviderProps {
-  /** Of the active profile; null while there is none. */
   profileId: string | null;
   children: ReactNode;
 }
@@ -41,7 +40,7 @@ export function SettingsProvider({ profileId, children }: SettingsProviderProps)
       profileId,
     ),
   );
-  // Before the next frame, so that no screen shows one profile with the settings of another.
+  // Before the next paint, so that no screen shows a profile with another one's settings.
   useLayoutEffect(() => setProfile(profileId), [setProfile, profileId]);
   useEffect(() => connect(), [connect]);
   return <context.StoreProvider store={store}>{children}</context.StoreProvider>;

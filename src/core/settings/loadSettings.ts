@@ -12,12 +12,12 @@ import { createUnsentNames, settingsKey } from './storedSettings';
 
 const engineFlag = (profileId: string | null) => `settings_migration_auto_engine_v3_${profileId ?? 'global'}`;
 
-/** Once for each profile: whoever had the platform's engine set gets the automatic choice, and may go back. */
+/** Once per profile, resets a choice of the platform's engine to automatic. The user may choose it again. */
 function migrateEngine(settings: ProfileSettings, isMigrated: boolean): ProfileSettings {
   return isMigrated || settings.videoPlayerEngine !== 'exo' ? settings : { ...settings, videoPlayerEngine: 'auto' };
 }
 
-/** A profile that has no record of its own begins with the one that stands for no profile. */
+/** A profile without stored settings starts with those stored without a profile. */
 export function loadSettingsForProfile(profileId: string | null, store: KeyValueStorage = storage): ProfileSettings {
   const own = store.getJSON<StoredSettings>(settingsKey(profileId));
   const shared = own ?? store.getJSON<StoredSettings>(settingsKey(null));
@@ -32,8 +32,9 @@ export function loadSettingsForProfile(profileId: string | null, store: KeyValue
 }
 
 /**
- * For a guest who has made an account: its first profile begins with their choices. What they left as it was is no choice,
- * and the account may have heard of one elsewhere. The media servers stay behind, as their credentials do.
+ * For a guest who has created an account: their choices become those of the first profile. Unchanged defaults aren't
+ * sent, since the account may have other choices from another device. Media servers are left out, like their
+ * credentials.
  */
 export function passOnGuestSettings(storage: KeyValueStorage): void {
   const chosen = storage.getJSON<StoredSettings>(settingsKey(GUEST_PROFILE_ID));

@@ -13,14 +13,14 @@ import {
 } from './values/phoneSubtitle';
 import { cleanSeasonal } from './values/seasonalSetting';
 
-/** The value as it was meant, or nothing when it can't be one. */
+/** Returns the valid value, or undefined. */
 type Read<Value> = (value: unknown) => Value | undefined;
 
 interface Setting<Value> {
-  /** What holds until somebody chooses. */
+  /** The default. */
   initial: Value;
   read: Read<Value>;
-  /** It is about this device's abilities or its user's consent: it neither leaves the device nor comes from elsewhere. */
+  /** For device abilities and user consent: the value is neither sent nor received. */
   staysHere?: boolean;
 }
 
@@ -33,22 +33,21 @@ const readList =
 
 const flag = (initial: boolean): Setting<boolean> => ({ initial, read: readFlag });
 const code = (initial: string): Setting<string> => ({ initial, read: readCode });
-/** The first one holds until somebody chooses. */
+/** The first option is the default. */
 const choice = <const Options extends readonly [unknown, ...unknown[]]>(
   options: Options,
 ): Setting<Options[number]> => ({
   initial: options[0],
   read: (value) => options.find((option) => option === value),
 });
-/** What only a newer version offers stays as it was chosen there. Whoever reads it takes any other text for the default. */
+/** Keeps values that only newer versions offer. This version then uses the default. */
 const openChoice = <const Options extends readonly [string, ...string[]]>(
   options: Options,
 ): Setting<Options[number]> => ({ initial: options[0], read: textOrNothing });
 const onlyHere = <Value>(setting: Setting<Value>): Setting<Value> => ({ ...setting, staysHere: true });
-/** Absent until somebody chooses. */
+/** Undefined until the user chooses. */
 const optional = <Value>(read: Read<Value>) => ({ read });
 
-/** The orders that a list of sources can have. */
 export const STREAM_SORTINGS = ['quality', 'addon'] as const;
 export type StreamSorting = (typeof STREAM_SORTINGS)[number];
 
@@ -68,11 +67,11 @@ const SETTINGS = {
   audioLanguage: code('en'),
   preferHearingImpaired: flag(false),
   streamSorting: choice(STREAM_SORTINGS),
-  /** Larger sources move down; 0 is off. */
+  /** Moves larger sources down the list. 0 is off. */
   maxFileSizeGb: onlyHere(choice(MAX_FILE_SIZE_OPTIONS_GB)),
   videoPlayerEngine: onlyHere(choice(['auto', 'exo', 'mpv'])),
   dolbyVisionHandling: onlyHere(openChoice(['auto', 'native', 'strip_hdr10', 'strip_tonemap', 'convert_dv81'])),
-  /** Given up: always false. */
+  /** No longer supported: always false. */
   useExternalPlayerForUnsupported: onlyHere({ initial: false, read: () => false }),
   audioPassthrough: onlyHere(flag(false)),
   nightMode: onlyHere(flag(false)),
@@ -86,26 +85,26 @@ const SETTINGS = {
   homeRowOrder: { initial: [...DEFAULT_HOME_ROW_ORDER], read: readList((ids) => normalizeHomeRowOrder(ids)) },
   hiddenHomeRows: { initial: [], read: readList((ids) => normalizeHiddenHomeRows(ids)) },
   disabledAddonIds: { initial: [], read: readList(textsIn) },
-  /** Its rules are checked where they are used. */
+  /** The rules are validated where they are used. */
   badgeRuleset: {
     initial: null,
     read: (value: unknown) => (isRecord(value) || value === null ? (value as BadgeRuleset | null) : undefined),
   },
-  /** What a record from before there were styles does not name means the older look. */
+  /** Settings from before subtitle styles lack fields, which then have the defaults of that time. */
   subtitleAppearance: {
     initial: PHONE_DEFAULT_APPEARANCE,
     read: (value: unknown): SubtitleAppearance | undefined =>
       isRecord(value) ? migrateOldPhoneDefaults({ ...PHONE_LEGACY_APPEARANCE, ...value }) : undefined,
   },
 
-  /** Its `autoLoad` says whether an add-on's subtitle may be chosen unasked; absent is on. */
+  /** `autoLoad` allows choosing an add-on's subtitle automatically. Undefined means on. */
   subtitles: optional((value) => (isRecord(value) ? (value as { autoLoad?: boolean }) : undefined)),
   subtitleLayout: optional((value) => (isRecord(value) ? (value as SubtitleLayouts) : undefined)),
   mediaServers: optional<MediaServerEntry[]>(readList(sanitizeMediaServerEntries)),
   seasonal: optional((value) => cleanSeasonal(value) ?? undefined),
-  /** Absent is on. */
+  /** Undefined means on. */
   seasonSnow: optional(readFlag),
-  /** Empty or absent follows the device. */
+  /** Empty or undefined follows the device. */
   uiLanguage: optional(readCode),
 };
 
@@ -118,12 +117,12 @@ type WithInitial = {
 type InitialSettings = { [Name in WithInitial]: ValueOf<Settings[Name]> };
 type OptionalSettings = { [Name in Exclude<keyof Settings, WithInitial>]?: ValueOf<Settings[Name]> };
 
-/** The choices of one viewing profile. Keys that this version doesn't know are carried along unchanged. */
+/** Settings of a viewing profile. Keys that this version doesn't know are kept unchanged. */
 export interface ProfileSettings extends InitialSettings, OptionalSettings {}
 
 export type VideoPlayerEngine = ProfileSettings['videoPlayerEngine'];
 
-/** As they were stored or sent. */
+/** As stored or sent, not yet validated. */
 export type StoredSettings = Readonly<Record<string, unknown>>;
 
 const entries = Object.entries<Partial<Setting<unknown>> & Pick<Setting<unknown>, 'read'>>(SETTINGS);
@@ -132,7 +131,7 @@ export const DEFAULT_SETTINGS = Object.fromEntries(
   entries.flatMap(([name, { initial }]) => (initial === undefined ? [] : [[name, initial]])),
 ) as Readonly<InitialSettings>;
 
-/** Two that earlier versions had, and those that have to stay. */
+/** Includes two settings of earlier versions. */
 const DEVICE_ONLY = new Set([
   'seekPreviews',
   'seekPreviewsOnMobileData',
@@ -141,7 +140,7 @@ const DEVICE_ONLY = new Set([
 
 export const isSynced = (name: string): boolean => !DEVICE_ONLY.has(name);
 
-/** The settings with the given values in their place. One that can't be what is meant changes nothing. */
+/** Invalid values are ignored. */
 export function withValues(settings: ProfileSettings, given: StoredSettings): ProfileSettings {
   const { streamSortMethod: formerName, ...values } = given;
   const isSorted = SETTINGS.streamSorting.read(values.streamSorting) !== undefined;
@@ -154,12 +153,12 @@ export function withValues(settings: ProfileSettings, given: StoredSettings): Pr
   return { ...settings, ...Object.fromEntries([...unknown, ...read]) };
 }
 
-/** The names of the first record whose values are others in the second. */
+/** Names of the settings whose values differ from `before`. */
 export function changedNames(settings: StoredSettings, before: StoredSettings): string[] {
   return Object.keys(settings).filter((name) => JSON.stringify(settings[name]) !== JSON.stringify(before[name]));
 }
 
-/** A stored record as a complete one. */
+/** Completes stored settings with the defaults. */
 export function settingsFrom(stored: StoredSettings | null | undefined): ProfileSettings {
   const initial = structuredClone(DEFAULT_SETTINGS);
   if (!stored) return initial;

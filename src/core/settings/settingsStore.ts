@@ -18,7 +18,7 @@ import { applyPulledPhoneSubtitle, phoneSubtitleLayout, withPhoneSubtitleLayout 
 
 export interface SettingsState {
   settings: ProfileSettings;
-  /** Whether the account has told, in this run, what it holds for the active profile. */
+  /** Whether the active profile's settings have been received from the backend in this run. */
   hydrated: boolean;
   updateSettings(patch: Partial<ProfileSettings>): void;
 }
@@ -35,7 +35,7 @@ interface SettingsStoreServices extends AccountTaskServices {
   setActiveMediaServers(profileId: string | null, entries: readonly MediaServerEntry[]): void;
 }
 
-/** The record with the account's values in it. The look of subtitles travels in a form of its own. */
+/** Merges the backend's values into the settings. Subtitle styles are sent in a format of their own. */
 function withAccountValues(settings: ProfileSettings, pulled: StoredSettings, playerHeight: number): ProfileSettings {
   const { subtitleAppearance, subtitleLayout, ...values } = pulled;
   const look = applyPulledPhoneSubtitle(withValues(settings, values), subtitleAppearance, subtitleLayout);
@@ -44,24 +44,22 @@ function withAccountValues(settings: ProfileSettings, pulled: StoredSettings, pl
 }
 
 /**
- * The choices of the active profile: kept on the device at once, and sent to the account a moment after the last change.
+ * Settings of the active profile. Changes are stored at once, and sent after a debounce.
  *
- * The account's record is read first, and what was changed here, and has not reached it, is put into that. Such a change
- * outlasts whatever the account tells meanwhile, however long it takes to arrive.
+ * A sync reads the backend's settings first, then merges the unsent local changes into them. Unsent changes thus
+ * survive every update from the backend.
  */
 export function createSettingsStore(services: SettingsStoreServices, firstProfileId: string | null) {
   const { storage, sync, currentSession, playerHeight } = services;
   const unsent = createUnsentNames(storage);
   let profileId = firstProfileId;
   const hydrated = new Set<string>();
-  /** The last one of each profile. */
+  /** The latest push of each profile. */
   const pushes = new Map<string, Promise<void>>();
-  /** How often the account has told its values of its own accord. */
+  /** Number of updates that the backend has sent through the sync socket. */
   let receivedCount = 0;
-  /** When the account last took something from here. */
-  let takenAt = Number.NEGATIVE_INFINITY;
-  /** How often another profile was shown. */
-  let timesLoaded = 0;
+  let pushedAt = Number.NEGATIVE_INFINITY;
+  let profileChanges = 0;
 
   function applyServers({ mediaServers = [] }: ProfileSettings): void {
     services.registerSecretBases(
@@ -82,7 +80,7 @@ export function createSettingsStore(services: SettingsStoreServices, firstProfil
 
   const recordOf = (id: string) => (id === profileId ? store.getState().settings : loadSettingsForProfile(id, storage));
 
-  /** What was linked, changed or unlinked here is put into the account's list as it is now. */
+  /** Merges servers that were linked, changed or unlinked here into the backend's current list. */
   function joinServers(id: string, own: ProfileSettings['mediaServers'], received: unknown) {
     const known = sanitizeMediaServerEntries(storage.getJSON(accountServersKey(id)));
     const account = sanitizeMediaServerEntries(received);
@@ -90,7 +88,7 @@ export function createSettingsStore(services: SettingsStoreServices, firstProfil
     return joinMediaServers(known, own ?? [], account);
   }
 
-  function take(id: string, values: StoredSettings | null): ProfileSettings {
+  function applyReceived(id: string, values: StoredSettings | null): ProfileSettings {
     hydrated.add(id);
     const settings = recordOf(id);
     const kept = Object.fromEntries(Object.entries(settings).filter(([name]) => unsent.of(id).includes(name)));
@@ -104,21 +102,21 @@ export function createSettingsStore(services: SettingsStoreServices, firstProfil
     return merged;
   }
 
-  async function bringTogether(id: string): Promise<void> {
-    const [session, loads] = [currentSession(), timesLoaded];
-    // Since another profile was shown, a run of its own sees to what this one left.
-    const isCurrent = () => session === currentSession() && loads === timesLoaded;
+  async function syncProfile(id: string): Promise<void> {
+    const [session, loads] = [currentSession(), profileChanges];
+    // After a change of profile, another run does the rest.
+    const isCurrent = () => session === currentSession() && loads === profileChanges;
     const hasUnsent = unsent.of(id).length > 0;
-    // One that arrived late would undo what was sent after it.
+    // A slow earlier push could arrive after this one and undo it.
     if (hasUnsent) await pushes.get(id);
     if (!isCurrent()) return;
     const received = receivedCount;
     const values = await sync.pullSettings(id);
     if (!isCurrent()) return;
-    // The answer may be older than what the account told meanwhile.
-    if (received !== receivedCount) return bringTogether(id);
-    const sent = take(id, values);
-    // What was changed meanwhile is for the next run: by now another device may have changed the record that was read.
+    // The response may be older than an update received meanwhile.
+    if (received !== receivedCount) return syncProfile(id);
+    const sent = applyReceived(id, values);
+    // Changes made meanwhile wait for the next run, since another device may have changed the settings since.
     if (!hasUnsent) return;
     const push = sync.pushSettings(sent, id, unsent.of(id));
     pushes.set(
@@ -126,29 +124,29 @@ export function createSettingsStore(services: SettingsStoreServices, firstProfil
       push.catch(() => {}),
     );
     await push;
-    takenAt = services.clock.now();
+    pushedAt = services.clock.now();
     if (!isCurrent()) return;
     if (sent.mediaServers) storage.setJSON(accountServersKey(id), sent.mediaServers);
     const changedSince = changedNames({ ...recordOf(id) }, { ...sent });
     unsent.keep(id, (name) => changedSince.includes(name));
-    // While a setting was being sent, another device's value for it was passed over. That may be the later one, so the
-    // account is asked once more.
-    if (received !== receivedCount) await bringTogether(id);
+    // Updates received during the push didn't change the settings that were being sent. Their values may be newer, so
+    // the settings are read again.
+    if (received !== receivedCount) await syncProfile(id);
   }
 
   const task = createAccountTask(services, {
     name: 'Settings',
     unsent: { name: 'settings', isThere: () => unsent.profiles().length > 0 },
     async work() {
-      const loads = timesLoaded;
+      const loads = profileChanges;
       const activeId = serverProfileId(profileId);
-      if (activeId) await bringTogether(activeId);
+      if (activeId) await syncProfile(activeId);
       for (const id of unsent.profiles()) {
-        // The run of the profile that is shown by now does this, and two at a time would undo each other's.
-        if (loads !== timesLoaded) return;
+        // After a change of profile, another run does this. Two at once would undo each other's changes.
+        if (loads !== profileChanges) return;
         if (id !== activeId) {
-          await bringTogether(id).catch((error) => {
-            // The others do not wait for one that is refused.
+          await syncProfile(id).catch((error) => {
+            // A refusal for one profile doesn't hold up the others.
             if (!isRefusal(error)) throw error;
             const { response } = error as RequestFailure;
             if (isProfileNotFound(response?.status, response?.data)) unsent.keep(id, () => false);
@@ -177,15 +175,15 @@ export function createSettingsStore(services: SettingsStoreServices, firstProfil
   function setProfile(next: string | null): void {
     if (next === profileId) return;
     profileId = next;
-    timesLoaded += 1;
+    profileChanges += 1;
     if (next === null) hydrated.clear();
     hold(loadSettingsForProfile(next, storage), true);
-    // Nobody waits for what is asked for the profile before.
+    // Ignores responses for the previous profile.
     task.reset();
     if (next) void task.run();
   }
 
-  /** Follows the account until the answer is called. */
+  /** Returns a function that disconnects. */
   function connect(): Unsubscribe {
     const { settings } = store.getState();
     services.setTelemetryDisabled(settings.errorReportingEnabled === false);
@@ -196,12 +194,12 @@ export function createSettingsStore(services: SettingsStoreServices, firstProfil
       services.subscribeSettingsSync(async ({ values, askedAt }) => {
         const id = serverProfileId(profileId);
         if (!id) return;
-        // A message may name no value at all. That says nothing about what the account holds, and neither do values from
-        // before it took the last change.
+        // An update without values says nothing about the stored settings, and one from before the latest push is
+        // outdated. Both cause a sync instead.
         const synced = syncedSettingsFrom(values);
-        if (synced && Object.keys(synced).length > 0 && askedAt > takenAt) {
+        if (synced && Object.keys(synced).length > 0 && askedAt > pushedAt) {
           receivedCount += 1;
-          take(id, synced);
+          applyReceived(id, synced);
         } else await task.run();
       }),
     ];

@@ -3,16 +3,16 @@ import { phoneSubtitleWire } from '#/core/settings/values/phoneSubtitle';
 import { landscapePlayerHeightDp } from '#/core/settings/values/playerHeight';
 import { isSynced, type ProfileSettings, type StoredSettings } from './profileSettings';
 
-/** Without what each device decides for itself. Null when no values are given. */
+/** Leaves out settings that stay on the device. Returns null if `values` is no object. */
 export function syncedSettingsFrom(values: unknown): StoredSettings | null {
   if (typeof values !== 'object' || values === null || Array.isArray(values)) return null;
   return Object.fromEntries(Object.entries(values).filter(([name]) => isSynced(name)));
 }
 
-/** A profile's settings as the account keeps them. Failures are the caller's. */
+/** Loads and saves a profile's settings on the backend. */
 export function createSettingsSync(api: ApiClient, playerHeight = landscapePlayerHeightDp) {
   return {
-    /** The whole record, with the names of what was changed here: the rest may be older than what the account has by now. */
+    /** Sends all settings, with the names of the changed ones. The others may be older than the backend's. */
     async pushSettings(settings: ProfileSettings, profileId: string, changed: readonly string[]): Promise<void> {
       const wire = { ...settings, ...phoneSubtitleWire(settings, playerHeight()) };
       await api.post('/sync/settings', { settings: syncedSettingsFrom(wire), changed, profileId });

@@ -1,16 +1,16 @@
 import { type KeyValueStorage, storage } from '#/core/storage';
 import { textsIn } from '#/core/values/records';
 
-/** Where a profile's settings lie; without a profile, those that stand while nobody is active. */
+/** Storage key of a profile's settings, or of those that apply while no profile is active. */
 export const settingsKey = (profileId: string | null): string => (profileId ? `settings_${profileId}` : 'settings');
 
 const UNSENT_KEY = 'settings_unsent';
 const unsentKey = (profileId: string | null): string => (profileId ? `${UNSENT_KEY}_${profileId}` : UNSENT_KEY);
 
-/** Where the media servers lie that the account is known to have: what differs from them was done here. */
+/** Storage key of the media servers last received from the backend. Differences from them are local changes. */
 export const accountServersKey = (profileId: string): string => `settings_account_servers_${profileId}`;
 
-/** The names of the settings that were changed here, for each profile, until the account has taken them. */
+/** For each profile, the names of settings with unsent changes. */
 export function createUnsentNames(storage: KeyValueStorage) {
   const of = (profileId: string | null) => textsIn(storage.getJSON(unsentKey(profileId)));
 
@@ -23,7 +23,7 @@ export function createUnsentNames(storage: KeyValueStorage) {
     of,
     add: (profileId: string | null, names: readonly string[]) => set(profileId, [...of(profileId), ...names]),
     keep: (profileId: string, isKept: (name: string) => boolean) => set(profileId, of(profileId).filter(isKept)),
-    /** What was chosen before there was a profile becomes its own. */
+    /** Assigns changes that were made without a profile to `profileId`. */
     moveTo(profileId: string): void {
       set(profileId, [...of(profileId), ...of(null)]);
       set(null, []);
@@ -35,7 +35,7 @@ export function createUnsentNames(storage: KeyValueStorage) {
   };
 }
 
-/** As they were stored for whoever is active, for code that can't wait for the holders. */
+/** The stored settings of the active profile, for code that runs before the stores exist. */
 export function readActiveSettings(store: KeyValueStorage = storage) {
   return store.getJSON<Readonly<Record<string, unknown>>>(settingsKey(store.getItem('activeProfileId')));
 }

@@ -1,8 +1,8 @@
 /*
- * Tests a stranger's regular expression without letting it run away. The built-in engine tries one way through a
- * pattern after the other, and "(a+)+$" has more of them than a lifetime. Here all ways are followed at once: each part
- * of the pattern turns a set of places in the text into the set of places where it may end, a set being the bits of a
- * number. The built-in engine is only asked about single characters and anchors.
+ * Tests untrusted regular expressions in bounded time. The built-in engine tries one path through a pattern after
+ * another, which can take forever for patterns such as "(a+)+$". This one follows all paths at once: each part of the
+ * pattern maps a set of positions in the text to the set of positions where it can end. A set is a bigint with one
+ * bit per position. The built-in engine only matches single characters and anchors.
  */
 
 type Part =
@@ -11,7 +11,7 @@ type Part =
   | { kind: 'repeat'; part: Part; least: number; most: number }
   | { kind: 'look'; part: Part; isBehind: boolean; isNegative: boolean };
 
-/** Repeats inside repeats can still use these up; the pattern then finds nothing. Some milliseconds. */
+/** Limits nested repeats to some milliseconds. A pattern that needs more steps doesn't match. */
 const MAX_STEPS = 20_000;
 
 const TOKENS =
@@ -24,7 +24,7 @@ function repeatOf(token = ''): [least: number, most: number] | undefined {
   return ({ '*': [0, Infinity], '+': [1, Infinity], '?': [0, 1] } as Record<string, [number, number]>)[token[0] ?? ''];
 }
 
-/** Takes the tokens up to the end of a group, or of the pattern. */
+/** Consumes the tokens up to the end of a group or of the pattern. */
 function parseChoice(tokens: string[], flags: string): Part {
   const ways: Part[][] = [[]];
   for (let token = tokens.shift(); token !== undefined && token !== ')'; token = tokens.shift()) {
@@ -50,7 +50,7 @@ function parsePart(token: string, tokens: string[], flags: string): Part {
   return { kind: 'look', part, isBehind: token.includes('<'), isNegative: token.endsWith('!') };
 }
 
-/** Rules are tested one after the other on the same text, and share most of their characters. */
+/** Caches character positions, since many rules with mostly the same characters are tested on each text. */
 let lastText = '';
 const placesInLastText = new Map<string, bigint>();
 
@@ -80,7 +80,7 @@ function isFound(whole: Part, text: string): boolean {
       case 'anchor':
         return from & placesOf(part.pattern, text);
       case 'look': {
-        // Where something lies ahead is where one arrives when following it backwards from anywhere.
+        // A lookahead holds at the positions that its part reaches when it is followed backwards from everywhere.
         const found = looks.get(part) ?? follow(part.part, everywhere, !part.isBehind);
         looks.set(part, found);
         return from & (part.isNegative ? ~found : found);
@@ -110,10 +110,10 @@ function isFound(whole: Part, text: string): boolean {
 
 export type PatternTest = (text: string) => boolean;
 
-/** Null for what is no regular expression, and for one that refers back to a group. */
+/** Returns null for an invalid regular expression and for one with backreferences. */
 export function boundedPattern(source: string, flags: string): PatternTest | null {
   try {
-    // Only to have its grammar checked.
+    // Throws if the syntax is invalid.
     new RegExp(source, flags);
     const whole = parseChoice(source.match(TOKENS) ?? [], flags);
     return (text) => isFound(whole, text);

@@ -1,4 +1,4 @@
-/** A finite number, also one that was stored as text. Nothing for anything else. */
+/** Accepts finite numbers, also as text. Returns undefined for anything else. */
 export function numberOf(value: unknown): number | undefined {
   const number = typeof value === 'string' && value.trim() !== '' ? Number(value) : value;
   return typeof number === 'number' && Number.isFinite(number) ? number : undefined;

@@ -1,4 +1,4 @@
-/** The base-36 digits of a random fraction: about eleven, rarely fewer. */
+/** About eleven random base-36 digits, rarely fewer. */
 export function randomDigits(): string {
   return Math.random().toString(36).slice(2);
 }

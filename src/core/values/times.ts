@@ -1,4 +1,4 @@
-/** Epoch milliseconds of a time written as text; nothing for what can't be read as one. */
+/** Epoch milliseconds of a time in text form, or undefined if it is invalid. */
 export function timeOf(value: unknown): number | undefined {
   const at = typeof value === 'string' ? Date.parse(value) : Number.NaN;
   return Number.isFinite(at) ? at : undefined;
@@ -6,7 +6,7 @@ export function timeOf(value: unknown): number | undefined {
 
 export const twoDigits = (number: number): string => String(number).padStart(2, '0');
 
-/** A length of time or a place in a film: "1:02:05", or "59:05" within the first hour. */
+/** A duration or a playback position: "1:02:05", or "59:05" below one hour. */
 export function formatPlayerTime(seconds: number): string {
   const whole = Number.isFinite(seconds) && seconds > 0 ? Math.floor(seconds) : 0;
   const hours = Math.floor(whole / 3600);
@@ -16,7 +16,7 @@ export function formatPlayerTime(seconds: number): string {
 
 export const isoTime = (at: number): string => new Date(at).toISOString();
 
-/** Rows of the same time keep their order; those without a readable one come last. */
+/** Rows with the same time keep their order. Rows without a valid time come last. */
 export function newestFirst<Row>(rows: readonly Row[], timeText: (row: Row) => unknown): Row[] {
   return rows
     .map((row) => ({ row, at: timeOf(timeText(row)) ?? 0 }))
@@ -24,14 +24,14 @@ export function newestFirst<Row>(rows: readonly Row[], timeText: (row: Row) => u
     .map(({ row }) => row);
 }
 
-/** The calendar day in the device's time zone, as YYYY-MM-DD. Such texts compare as their days do. */
+/** The local calendar day as YYYY-MM-DD. These texts sort by date. */
 export function localDayKey(date: Date): string {
   return `${date.getFullYear()}-${twoDigits(date.getMonth() + 1)}-${twoDigits(date.getDate())}`;
 }
 
 /**
- * The viewer's day on which something comes out, and the time if it has one. Midnight UTC is how add-ons write a date
- * without a time, so it stays on its day in every time zone.
+ * The user's local day of a release, and its time if it has one. Add-ons write a date without a time as midnight UTC,
+ * so that one stays on its day in every time zone.
  */
 export function releaseDay(released: unknown): { day: string; timeMs: number | null } | null {
   const text = typeof released === 'string' ? released.trim() : '';
@@ -44,7 +44,7 @@ export function releaseDay(released: unknown): { day: string; timeMs: number | n
   return timeMs === undefined ? null : { day: localDayKey(new Date(timeMs)), timeMs };
 }
 
-/** The same for a release whose time is known, however it is written. */
+/** Like `releaseDay`, but for a release whose time is known, whatever its format. */
 export const dayOfRelease = (released: unknown, at: number): string =>
   releaseDay(released)?.day ?? localDayKey(new Date(at));
 

@@ -3,7 +3,7 @@ import { isRecord, omitNullish } from '#/core/values/records';
 
 type BadgeTagStyle = 'filled' | 'outlined' | 'filled_bordered';
 
-/** A pattern over a source's text, and the badge that a match shows. */
+/** A badge, shown for sources whose text matches the pattern. */
 export interface BadgeRule {
   id: string;
   name: string;
@@ -17,13 +17,13 @@ export interface BadgeRule {
   imageURL?: string;
 }
 
-/** Kept in the profile's settings and synced with them, so other devices read this very form. */
+/** Synced with the profile's settings, so other devices read this format. */
 export interface BadgeRuleset {
   version: number;
   rules: BadgeRule[];
-  /** The address it was imported from. */
+  /** URL of the import. */
   source?: string;
-  /** Off keeps the rules and shows the built-in badges. */
+  /** False keeps the rules but shows the built-in badges. */
   enabled: boolean;
 }
 
@@ -41,7 +41,7 @@ const BADGE_PREVIEW_SAMPLES = [
 const text = (value: unknown): string | undefined =>
   typeof value === 'string' ? value.trim() || undefined : undefined;
 
-/** Eight digits are alpha first, as the rulesets' other readers have it. */
+/** Converts #AARRGGBB, which rulesets use, to #RRGGBBAA. */
 export function normalizeBadgeColor(value: unknown): string | undefined {
   const color = text(value);
   const parts = color && /^#([0-9a-f]{2})([0-9a-f]{6})$/i.exec(color);
@@ -104,7 +104,7 @@ export function parseBadgeRuleset(json: unknown): BadgeRuleset {
   return { version, rules, ...(source && { source }), enabled: true };
 }
 
-/** Matching ignores case. Of a leading group such as "(?is)" only the flags for dots and line ends count. */
+/** Matching ignores case. Of leading flags such as "(?is)", only "s" and "m" have an effect. */
 export function compileBadgePattern(pattern: string): PatternTest | null {
   const [group = '', letters = ''] = /^\(\?([a-z]+)\)/i.exec(pattern) ?? [];
   const body = pattern.slice(group.length);
@@ -115,7 +115,7 @@ export function compileBadgePattern(pattern: string): PatternTest | null {
 
 const compiled = new WeakMap<BadgeRule, PatternTest | null>();
 
-/** A ruleset that came with the account's settings was checked by nobody. */
+/** Rulesets from synced settings aren't validated yet. */
 function testOf(rule: BadgeRule): PatternTest | null | undefined {
   if (rule?.enabled !== true || typeof rule.pattern !== 'string' || typeof rule.name !== 'string') return null;
   if (!compiled.has(rule))
@@ -126,7 +126,7 @@ function testOf(rule: BadgeRule): PatternTest | null | undefined {
 const SIZES = /\b\d+(?:[.,]\d+)?\s*[TGMK]B\b/gi;
 
 function matchBadges(sourceText: string, ruleset: BadgeRuleset | null | undefined): BadgeRule[] {
-  // A file's size must not look like a badge's letters.
+  // File sizes could match a badge's pattern.
   const searched = sourceText.slice(0, MAX_TEXT_LENGTH).replace(SIZES, ' ');
   if (!searched || !Array.isArray(ruleset?.rules)) return [];
   return ruleset.rules.filter((rule) => testOf(rule)?.(searched));
@@ -135,7 +135,7 @@ function matchBadges(sourceText: string, ruleset: BadgeRuleset | null | undefine
 const isActive = (ruleset: BadgeRuleset | null | undefined): ruleset is BadgeRuleset =>
   !!ruleset && ruleset.enabled !== false && Array.isArray(ruleset.rules) && ruleset.rules.length > 0;
 
-/** The badges in place of the built-in ones, or null when those stay. */
+/** Returns the badges that replace the built-in ones, or null to keep those. */
 export function customBadgesFor(sourceText: string, ruleset: BadgeRuleset | null | undefined): BadgeRule[] | null {
   if (!isActive(ruleset)) return null;
   const matches = matchBadges(sourceText, ruleset).slice(0, MAX_CUSTOM_BADGES);

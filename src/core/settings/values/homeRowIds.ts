@@ -1,9 +1,9 @@
 const CATALOG_ROW_PREFIX = 'catalog:';
 
-/** The ids under which the public metadata add-on may be installed, the current one first. */
+/** Possible ids of the public metadata add-on, the current one first. */
 export const CINEMETA_ADDON_IDS = ['com.linvo.cinemeta', 'com.stremio.cinemeta'] as const;
 
-/** Row ids of older versions, and the catalogue of the public metadata add-on that each stands for. */
+/** Row ids of earlier versions, with the catalog of the public metadata add-on that each one shows. */
 const LEGACY_HOME_ROW_CATALOGS: Readonly<Record<string, { type: string; catalogId: string }>> = {
   popularMovies: { type: 'movie', catalogId: 'top' },
   popularSeries: { type: 'series', catalogId: 'top' },
@@ -15,7 +15,7 @@ export function catalogRowKey(addonId: string, type: string, catalogId: string):
   return `${CATALOG_ROW_PREFIX}${addonId}:${type}:${catalogId}`;
 }
 
-/** The row that a stored id means today, or nothing when no such row is there. */
+/** The current id of a stored row, or undefined if the row no longer exists. */
 export function resolveHomeRowId(id: string, available: readonly string[]): string | undefined {
   if (available.includes(id)) return id;
   const catalog = Object.hasOwn(LEGACY_HOME_ROW_CATALOGS, id) ? LEGACY_HOME_ROW_CATALOGS[id] : undefined;

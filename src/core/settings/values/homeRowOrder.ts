@@ -1,11 +1,11 @@
 import { type Message, message, t } from '#/i18n/messages';
 import { resolveHomeRowId } from './homeRowIds';
 
-/** Home's own row, there whatever add-ons are installed. */
+/** Rows that exist without any add-on. */
 export const STATIC_HOME_ROW_IDS = ['continue'] as const;
 export const DEFAULT_HOME_ROW_ORDER = ['continue', 'popularMovies', 'popularSeries', 'topMovies', 'topSeries'] as const;
 
-/** Also of rows that older versions kept under these ids. */
+/** Includes rows of earlier versions. */
 const HOME_ROW_LABELS: Readonly<Record<string, Message>> = {
   continue: message('Continue Watching'),
   popularMovies: message('Trending Movies'),
@@ -20,8 +20,8 @@ function cleanIds(list: unknown): string[] {
 }
 
 /**
- * The stored order without anything that is no row id. Given the rows that exist now, in their natural order, it also
- * takes older ids for the rows they mean today, drops rows that are gone and ends with the rows nobody placed yet.
+ * Removes invalid ids from a stored order. Given the available rows, it also replaces ids of earlier versions,
+ * removes rows that no longer exist and appends new ones.
  */
 export function normalizeHomeRowOrder(order: unknown, available?: readonly string[]): string[] {
   const ids = cleanIds(order);
@@ -30,7 +30,7 @@ export function normalizeHomeRowOrder(order: unknown, available?: readonly strin
   return [...new Set([...placed, ...available])];
 }
 
-/** Given the rows that exist now, it names a row that was hidden under an older id by the one it has today. */
+/** Given the available rows, replaces ids of earlier versions. */
 export function normalizeHiddenHomeRows(hidden: unknown, available: readonly string[] = []): string[] {
   return [...new Set(cleanIds(hidden).map((id) => resolveHomeRowId(id, available) ?? id))];
 }
@@ -40,7 +40,7 @@ export function visibleHomeRows(order: unknown, hidden: unknown, available: read
   return normalizeHomeRowOrder(order, available).filter((id) => !off.includes(id));
 }
 
-/** Takes the list as `normalizeHiddenHomeRows` gives it for the rows of today: only there is every hidden row found. */
+/** `hidden` must come from `normalizeHiddenHomeRows`, which replaces ids of earlier versions. */
 export function toggleHiddenHomeRow(hidden: unknown, id: string): string[] {
   const ids = cleanIds(hidden);
   return ids.includes(id) ? ids.filter((other) => other !== id) : [...ids, id];

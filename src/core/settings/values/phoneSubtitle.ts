@@ -13,8 +13,8 @@ import {
 } from './subtitleStyle';
 
 /**
- * The look of subtitles as a profile keeps it: the style, and what versions before it knew. The older pixel values
- * still travel to the account and give a layout where none was stored.
+ * A profile's subtitle style, with fields of earlier versions. Those are still synced, and define the layout if none
+ * is stored.
  */
 export interface SubtitleAppearance extends Partial<SubtitleStyle> {
   color?: string;
@@ -29,7 +29,7 @@ interface PhoneSubtitleLayout extends Partial<SubtitleLayout> {
   bottomPosition?: number;
 }
 
-/** One member a screen kind. This app reads and writes its own, "phone", and keeps the others as they came. */
+/** Layouts by kind of screen. This app uses `phone` and keeps the others unchanged. */
 export interface SubtitleLayouts {
   phone?: PhoneSubtitleLayout;
   [screen: string]: unknown;
@@ -43,7 +43,7 @@ export interface PhoneSubtitleSettings {
 const PHONE_OLD_DEFAULT_FONT_SIZE = 17;
 const PHONE_OLD_DEFAULT_BOTTOM_OFFSET = 32;
 
-/** What an appearance meant by the members it does not name, before there were styles. */
+/** Defaults from before subtitle styles, for appearances that lack a field. */
 export const PHONE_LEGACY_APPEARANCE: Readonly<SubtitleAppearance> = {
   fontSize: PHONE_OLD_DEFAULT_FONT_SIZE,
   fontFamily: 'sans-serif',
@@ -69,7 +69,7 @@ export function phoneSubtitleStyle(appearance: unknown): SubtitleStyle {
   return normalizeSubtitleStyle(appearance);
 }
 
-/** The first default look was too small to read and had no background; whoever never changed it gets the better one. */
+/** Replaces the first default look, which was too small and had no background. Users who changed it keep theirs. */
 export function migrateOldPhoneDefaults(appearance: SubtitleAppearance): SubtitleAppearance {
   const isOldDefault =
     appearance.fontSize === 12 &&
@@ -88,7 +88,7 @@ export function migrateOldPhoneDefaults(appearance: SubtitleAppearance): Subtitl
 const numberOr = (value: unknown, fallback: number): number =>
   typeof value === 'number' && Number.isFinite(value) ? value : fallback;
 
-/** The older default size means the default size of today, whatever the screen's height. */
+/** The old default size becomes the current default, whatever the screen's height. */
 function migratePhoneSubtitleLayout(appearance: SubtitleAppearance, playerHeight: number): SubtitleLayout {
   const fontSize = numberOr(appearance.fontSize, PHONE_OLD_DEFAULT_FONT_SIZE);
   const isDefaultSize = Math.abs(fontSize - PHONE_OLD_DEFAULT_FONT_SIZE) <= 0.001;
@@ -123,7 +123,7 @@ export function resetPhoneSubtitle<Settings extends PhoneSubtitleSettings>(setti
   );
 }
 
-/** The form in which the account, and through it the user's other devices, get the look. */
+/** The format in which the look is synced to other devices. */
 interface PhoneSubtitleWire {
   subtitleAppearance: SubtitleStyleWire;
   subtitleLayout: {
@@ -146,8 +146,8 @@ export function phoneSubtitleWire(settings: PhoneSubtitleSettings, playerHeight:
 }
 
 /**
- * Takes the account's look into the local settings. What the account does not name, or names wrongly, stays as it is
- * here. `needsLayoutWrite` tells that the account knows no layout for phones, so that the local one must be stored.
+ * Merges the subtitle look from the backend into the settings. Missing or invalid fields keep their local values.
+ * `needsLayoutWrite` means that the backend has no layout for phones, so the local one must be stored.
  */
 export function applyPulledPhoneSubtitle<Settings extends PhoneSubtitleSettings>(
   settings: Settings,

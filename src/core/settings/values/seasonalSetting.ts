@@ -1,4 +1,4 @@
-/** What a profile chose about one season's look. */
+/** Whether a profile shows a season's look. */
 export interface SeasonalSetting {
   id: string;
   state: 'on' | 'off';

@@ -9,13 +9,13 @@ export type SubtitleBackgroundStyle = (typeof SUBTITLE_BACKGROUND_STYLES)[number
 export type SubtitleEdgeStyle = (typeof SUBTITLE_EDGE_STYLES)[number];
 export type SubtitleEdgeThickness = (typeof SUBTITLE_EDGE_THICKNESSES)[number];
 
-/** How subtitles look. Size and place on the screen are a `SubtitleLayout`. */
+/** Size and position are in `SubtitleLayout`. */
 export interface SubtitleStyle {
   fontFamily: string;
-  /** #RRGGBB in capitals, like the background's colour. */
+  /** #RRGGBB in capitals, like `backgroundColor`. */
   textColor: string;
   textOpacity: number;
-  /** No background, a band behind each line, or one box around the block. */
+  /** `box` is a band behind each line, `window` one box around all lines. */
   backgroundStyle: SubtitleBackgroundStyle;
   backgroundColor: string;
   backgroundOpacity: number;
@@ -40,7 +40,7 @@ export const DEFAULT_SUBTITLE_STYLE: Readonly<SubtitleStyle> = {
 };
 
 export interface SubtitleLayout {
-  /** 100 is the screen kind's base size. */
+  /** 100 is the base size for the kind of screen. */
   sizePercent: number;
   /** Gap below the subtitles, in percent of the screen's height. */
   positionPercent: number;
@@ -67,7 +67,7 @@ export const SUBTITLE_SIZE_RANGE: ValueRange = { min: 50, max: 200, step: 5 };
 export const SUBTITLE_POSITION_RANGE: ValueRange = { min: 0, max: 30, step: 1 };
 export const SUBTITLE_TEXT_OPACITY_RANGE: ValueRange = { min: 25, max: 100, step: 5 };
 export const SUBTITLE_BACKGROUND_OPACITY_RANGE: ValueRange = { min: 0, max: 100, step: 5 };
-/** A size from another device may be smaller than the editor offers; it is kept down to this. */
+/** Other devices may offer smaller sizes than this editor. They are kept down to this one. */
 const SUBTITLE_SIZE_FLOOR = 25;
 
 const isNumber = (value: unknown): value is number => typeof value === 'number' && Number.isFinite(value);
@@ -88,8 +88,8 @@ function firstColor(...candidates: unknown[]): string | undefined {
 }
 
 /**
- * Any stored or pulled value as a complete style; what is missing or invalid comes from the fallback.
- * Older values name a shadow instead of an edge, and have a background exactly when it isn't fully transparent.
+ * Completes a stored or synced style. Missing and invalid fields come from `fallback`. Older styles have a shadow
+ * flag instead of an edge style, and a background unless it is fully transparent.
  */
 export function normalizeSubtitleStyle(
   value: unknown,
@@ -131,7 +131,7 @@ export function normalizeSubtitleStyle(
 }
 
 export interface SubtitleStyleWire extends SubtitleStyle {
-  /** For readers that know no edge styles. */
+  /** For versions without edge styles. */
   textShadow: boolean;
 }
 
@@ -156,7 +156,7 @@ export function defaultSubtitleLayout(screen: SubtitleScreen): SubtitleLayout {
   return { sizePercent: 100, positionPercent: SUBTITLE_DEFAULT_POSITION[screen] };
 }
 
-/** Nothing unless both numbers are there: half a layout says nothing about the other half. */
+/** Undefined unless both numbers are valid. */
 export function readSubtitleLayout(value: unknown): SubtitleLayout | undefined {
   const { sizePercent, positionPercent } = asRecord(value);
   if (!isNumber(sizePercent) || !isNumber(positionPercent)) return undefined;
@@ -168,7 +168,7 @@ interface SubtitleLayoutRequest {
   screen: SubtitleScreen;
   sizePercent?: number;
   positionPercent?: number;
-  /** What the device covers at the bottom; subtitles never sit lower. */
+  /** Height that the device covers at the bottom. Subtitles stay above it. */
   safeBottomPx?: number;
 }
 
@@ -199,7 +199,7 @@ export function snapSubtitleValue(value: unknown, { min, max, step }: ValueRange
   return roundTo(clamp(min + Math.round((value - min) / step) * step, min, max), 3);
 }
 
-/** The size slider starts lower for a stored size that the editor itself would not offer. */
+/** Lowers the slider's minimum for a stored size that is smaller than the editor offers. */
 export function subtitleSizeSliderMin(sizePercent: unknown): number {
   if (!isNumber(sizePercent) || sizePercent >= SUBTITLE_SIZE_RANGE.min) return SUBTITLE_SIZE_RANGE.min;
   return Math.max(SUBTITLE_SIZE_FLOOR, Math.floor(sizePercent / SUBTITLE_SIZE_RANGE.step) * SUBTITLE_SIZE_RANGE.step);
