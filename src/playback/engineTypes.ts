@@ -13,11 +13,11 @@ import type { SkipSegments } from './segments/skipSegments';
 import type { EngineName, PlayerSession } from './session/playerSession';
 import type { AspectMode } from './view/aspectModes';
 
-/** What the screen hands in on every render. Times are seconds. */
+/** Passed by the screen on every render. Times are in seconds. */
 export interface PlayerEngineInput {
   session: PlayerSession;
   settings: ProfileSettings;
-  /** Nothing is saved without it; it may come later. */
+  /** May be set later. Nothing is saved until then. */
   imdbId?: string | undefined;
   catalogId?: string | undefined;
   videoId?: string | undefined;
@@ -30,9 +30,9 @@ export interface PlayerEngineInput {
   backdrop?: string | undefined;
   animeRef?: string | undefined;
   resumeTime?: number | undefined;
-  /** The length of a film, or of a usual episode, in the catalogue's words. A film far shorter is a placeholder. */
+  /** Length of the film or of a typical episode, as text such as "90 min". A much shorter file is a placeholder. */
   catalogRuntime?: string | undefined;
-  /** What the history knows of the title from before. */
+  /** The title's history entry from before this playback. */
   lastTime?: Pick<HistoryItem, 'duration' | 'currentTime'> | undefined;
   /** The source's release title. */
   torrentTitle?: string | undefined;
@@ -44,72 +44,74 @@ export interface PlayerEngineInput {
   /** This source replaces another one of the same title at `resumeTime`. */
   sourceSwitchSave?: boolean | undefined;
   mediaServer?: ServerPlayRef | undefined;
-  /** The source's address, when it was remembered and not asked for. */
+  /** The source's URL, if it comes from the link cache. */
   cachedLinkUrl?: string | undefined;
-  /** The screen wants this very release again. */
+  /** The title must resume with this exact release. */
   lockedResume?: boolean | undefined;
   sourcePick?: SourcePick | undefined;
   failedSources?: FailedSources | undefined;
-  /** For a torrent that the device's own engine has ended; null for all else. */
+  /** Reopens a torrent that the device's torrent engine has dropped. Resolves to null for other URLs. */
   reopenTorrent?: ((url: string) => Promise<ReopenedTorrent | null>) | undefined;
-  /** What a failure of this source is followed by depends on them. */
+  /** Decides what follows a failure, see `afterFailure`. */
   sourceInfo: SourceInfo;
-  /** The playing video's segments, for the point from which it counts as watched. */
+  /** The video's skip segments. The video counts as watched from its credits on. */
   creditsSegmentsRef?: { readonly current: SkipSegments } | undefined;
 }
 
 export interface ReopenedTorrent {
   /** 'no-space' when the disk is full. */
   kind: string;
-  /** Its new address, when it can go on. */
+  /** The new URL, if playback can continue. */
   url?: string;
 }
 
 export interface PlayerError {
   code: PlayerErrorCode;
   message: string;
-  /** What the screen does about it. */
   next: AfterFailure;
   bothEnginesFailed?: boolean;
-  /** How the failure was reported. */
+  /** The report's `errorType`. */
   reportedType?: string;
-  /** The engine to offer in this one's place. */
+  /** Engine to offer instead. */
   otherEngine?: EngineName | undefined;
-  /** The fault may be the app's, so the viewer is offered to report it. */
+  /** Whether the viewer can report the error, since the app may be at fault. */
   reportable?: boolean;
 }
 
-/** Times are seconds. A member is another object only when it has changed. */
+/** Times are in seconds. Unchanged members keep their identity. */
 export interface PlayerEngineState extends TrackState {
   activeEngine: EngineName;
-  /** What the view opens. */
   source: VideoSource;
   loaded: boolean;
   paused: boolean;
-  /** These three change several times a second: select them only in the view that shows them. */
+  /**
+   * `time`, `bufferedTime` and `liveBehindSec` change several times a second: select them only where they are shown.
+   */
   time: number;
   bufferedTime: number;
   liveBehindSec: number;
   /** 0 while unknown. */
   duration: number;
-  /** The view has not reached the place to go on from yet, so `time` says nothing of where the viewer is. */
+  /** The view hasn't reached the resume position yet, so `time` isn't the viewer's position. */
   resuming: boolean;
   hasRenderedFrame: boolean;
   offline: boolean;
-  /** From a change of engine until the new one shows a picture. */
+  /** True from a change of engine until the new one renders a frame. */
   switchCoverHeld: boolean;
   buffering: boolean;
-  /** The source does not answer, or brings nothing; it is asked again and again, and at once with "reconnect". */
+  /**
+   * The source doesn't respond or sends no data. The player retries regularly, and at once on the "reconnect" command.
+   */
   reconnecting: boolean;
-  /** Bytes of the film are coming in. */
+  /** Data of the film is arriving. */
   receiving: boolean;
-  /** The film stands at its end, and `paused` is what it was before. A seek goes on from elsewhere. */
+  /** The film is at its end. `paused` keeps its value, so the film plays on after a seek. */
   ended: boolean;
-  /** After a seek or a resume nothing follows from being near the end, until the film has played on to here. */
+  /** After a seek or resume, being near the end has no effect until the film has played up to this position. */
   settledFrom: number;
   isLive: boolean;
   playbackRate: number;
-  /** A watch party's correction, on top of the viewer's speed. */
+  /** A watch party's correction, multiplied with `playbackRate`. */
   syncRate: number;
   aspectMode: AspectMode;
   fileChapters: readonly FileChapter[] | null;
@@ -121,7 +123,7 @@ export type PlayerCommand =
   | { type: 'pause' }
   | { type: 'reconnect' }
   | { type: 'goLive' }
-  /** `settled` where nobody can have slipped: the film counts as having played on there. */
+  /** `settled` marks a deliberate seek, such as skipping the credits: being near the end then counts at once. */
   | { type: 'seek'; time: number; exact?: boolean; settled?: boolean }
   | { type: 'setPlaybackRate'; rate: number }
   | { type: 'setSyncRate'; rate: number }
@@ -134,27 +136,30 @@ export interface ProgressTick {
   at: number;
 }
 
-/** All of a view's events but the one about the sound's way out, which is the screen's. */
+/** Handlers for all events of the view, except `onAudioOutput`, which the screen handles. */
 export type EngineViewHandlers = {
   [Name in Exclude<keyof VideoEvents, 'onAudioOutput'>]: (event: { nativeEvent: VideoEvents[Name] }) => void;
 };
 
-/** The same object for as long as the screen is open. */
+/** Stays the same object while the screen is open. */
 export interface PlayerEngine {
   /** Read it with `useEngineState`. */
   store: Pick<StoreApi<PlayerEngineState>, 'getState' | 'getInitialState' | 'subscribe'>;
   send(command: PlayerCommand): void;
   getPosition(): number;
   getPaused(): boolean;
-  /** The position now, between two reports of the view. */
+  /** The current position, extrapolated from the view's last report. */
   getLivePosition(): number;
   getProgressTick(): ProgressTick;
-  /** Before the screen leaves, or goes on to another source or episode: with `finished`, the row of one that is over. */
+  /**
+   * Call before closing the screen or changing the source or episode. `finished` is the history row of a finished
+   * episode.
+   */
   saveProgressFinal(finished?: HistoryItem | null): void;
-  /** When the viewer closes the film: one that stands at its end has been finished, however it got there. */
+  /** Call when the viewer closes the player. A film at its end counts as finished, even right after a seek. */
   finishAtEnd(): void;
   playWithEngine(engine: EngineName): void;
-  /** The subtitle and sound as the history keeps them. */
+  /** Subtitle and audio choices, as stored in the history. */
   savedChoices(): SavedTrackChoices;
   /** For `EngineView`. */
   view: { attach(handle: VideoViewHandle | null): void; handlers: EngineViewHandlers };

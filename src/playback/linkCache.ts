@@ -4,7 +4,7 @@ import { isSecretUrl } from '#/core/servers/secretBases';
 import { storage } from '#/core/storage';
 import { asRecord, isRecord } from '#/core/values/records';
 
-// The link that last played for a film or an episode, so that going on with it needs no new search.
+// Caches the last played link of each film and episode, so that resuming needs no new search.
 
 interface PlayedLink {
   url: string;
@@ -12,7 +12,7 @@ interface PlayedLink {
   responseHeaders?: Record<string, string> | undefined;
   infoHash?: string | undefined;
   fileIdx?: number | undefined;
-  /** Of the release, else of the film. */
+  /** Title of the release, else of the film. */
   title?: string | undefined;
   addonId?: string | undefined;
 }
@@ -53,7 +53,7 @@ function removeLinks(profileId: Id, goes: (key: string) => boolean): void {
   if (kept.length < entries.length) writeEntries(profileId, kept);
 }
 
-/** Addresses of the user's own servers are never kept. */
+/** URLs of the user's own servers are never cached. */
 export function saveCachedLink(profileId: Id, titleId: Id, season: Count, episode: Count, link: PlayedLink): void {
   const { url, headers, responseHeaders, fileIdx, title, addonId } = link;
   if (!profileId || !titleId || !url || isSecretUrl(url)) return;
@@ -66,7 +66,7 @@ export function saveCachedLink(profileId: Id, titleId: Id, season: Count, episod
   writeEntries(profileId, [[key, saved], ...others.slice(0, LINK_CACHE_MAX_ENTRIES - 1)]);
 }
 
-/** With a saved hash, only a link to that very file counts. */
+/** With `savedInfoHash`, returns only a link to that torrent's file. */
 export function getCachedLink(
   profileId: Id,
   titleId: Id,
@@ -88,13 +88,16 @@ export const removeCachedLink = (profileId: Id, titleId: Id, season?: Count, epi
 const removeCachedLinksForTitle = (profileId: Id, titleId: Id): void =>
   removeLinks(profileId, (key) => key.startsWith(`${titleId}:`));
 
-/** For what leaves the history: one episode, or without numbers all of the title. */
+/** Called when something leaves the history. Without season and episode, removes all links of the title. */
 export function forgetCachedLinks(profileId: string, titleId: string, season?: number, episode?: number): void {
   if (season === undefined && episode === undefined) removeCachedLinksForTitle(profileId, titleId);
   else removeCachedLink(profileId, titleId, season, episode);
 }
 
-/** The history keeps an address without its headers. However old the entry, they still belong to that address. */
+/**
+ * Headers for a URL from the history, which stores none. Ignores the link's expiry, since the headers still belong to
+ * that URL.
+ */
 export function cachedHeadersForUrl(
   profileId: Id,
   titleId: Id,

@@ -1,13 +1,13 @@
-/** How a playback came about. */
+/** How a playback was started. */
 type StartKind = 'first_play' | 'resume_scan' | 'resume_cached' | 'manual_pick';
 
 interface StartMeasurement {
   kind: StartKind;
-  /** From the tap to the first picture. */
+  /** From the tap to the first frame. */
   ms: number;
 }
 
-/** Measures how long someone waits for a film, from the tap on. A tap that led nowhere gives way to the next. */
+/** Measures the time from tapping a title to its first frame. A new tap replaces a pending one. */
 class StartTiming {
   private pending: { kind: StartKind; startMs: number } | null = null;
 
@@ -25,6 +25,6 @@ class StartTiming {
 
 export const startTiming = new StartTiming();
 
-/** What the report of a started playback says about it. */
+/** Fields for the report of a started playback. */
 export const startTimeFields = (measured: StartMeasurement | null): { startMs?: number; kind?: StartKind } =>
   measured ? { startMs: Math.round(measured.ms), kind: measured.kind } : {};

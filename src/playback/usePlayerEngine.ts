@@ -22,8 +22,8 @@ import { consumeRewatchIntent } from './progress/rewatchIntent';
 
 let holds = 0;
 
-/** On a slow line that takes seconds after a start, and only then the account can be asked for anything. */
-const isSessionComing = () => authService.getStoredUser() !== null && !authService.isAuthenticated();
+/** After app start, restoring the session can take seconds. Until then, no backend request is possible. */
+const isRestoringSession = () => authService.getStoredUser() !== null && !authService.isAuthenticated();
 
 const addonsWithId = (addonId: string | undefined) => addonService.getActiveAddons().filter(({ id }) => id === addonId);
 
@@ -44,7 +44,7 @@ const SERVICES: Omit<EngineServices, 'library' | 'isLibraryLoading' | 'activePro
   watchCompanion,
   onAppStateChange,
   holdKeepAwake() {
-    // The next episode's player opens before the last one has closed, so each hold has a tag of its own.
+    // The next episode's player opens before the last one has closed, so each hold needs its own tag.
     holds += 1;
     const tag = `kinzo-player-${holds}`;
     holdAwake(tag);
@@ -53,7 +53,7 @@ const SERVICES: Omit<EngineServices, 'library' | 'isLibraryLoading' | 'activePro
   log: (line) => console.log(`[Player] ${line}`),
 };
 
-/** Runs the engine for as long as the screen is there. It redraws nothing by itself: see `useEngineState`. */
+/** Runs the engine while the screen is mounted. Doesn't re-render on state changes: use `useEngineState` for that. */
 export function usePlayerEngine(input: PlayerEngineInput): PlayerEngine {
   const library = useLibraryStore();
   const profiles = useProfilesStore();
@@ -61,7 +61,7 @@ export function usePlayerEngine(input: PlayerEngineInput): PlayerEngine {
     createPlayerEngine(input, {
       ...SERVICES,
       library: library.getState(),
-      isLibraryLoading: () => isSessionComing() || library.getState().isLoading,
+      isLibraryLoading: () => isRestoringSession() || library.getState().isLoading,
       activeProfileId: () => profiles.getState().activeProfile?.id,
     }),
   );
@@ -70,7 +70,7 @@ export function usePlayerEngine(input: PlayerEngineInput): PlayerEngine {
   return player;
 }
 
-/** Redraws when the selected part is another one. */
+/** Re-renders when the selected value changes. */
 export const useEngineState = <Part>(
   engine: Pick<PlayerEngine, 'store'>,
   select: (state: PlayerEngineState) => Part,

@@ -24,7 +24,7 @@ test.each([
     'Stripped to HDR10: no DV display',
   ],
   [{ decision: 'NATIVE' }, '', ''],
-])('a device is described by what it tells: %j', (status, capabilities, decision) => {
+])('describes the device from its status: %j', (status, capabilities, decision) => {
   expect([dvCapabilitiesLabel(status), dvDecisionLabel(status)]).toEqual([capabilities, decision]);
 });
 

@@ -3,16 +3,16 @@ import { t } from '#/i18n/messages';
 
 const DISPLAY_FORMATS = { displayDv: 'DV', displayHdr10: 'HDR10', displayHdr10Plus: 'HDR10+' };
 
-const tells = (status: Fields, ...parts: string[]) => parts.every((fact) => typeof status[fact] === 'boolean');
-/** The device's own words, for one that does not tell the facts. */
-const ownWords = (label: unknown) => (typeof label === 'string' ? label : '');
+const hasFlags = (status: Fields, ...names: string[]) => names.every((field) => typeof status[field] === 'boolean');
+/** Fallback for a status without the single fields: the label that the device sends. */
+const textOrEmpty = (label: unknown) => (typeof label === 'string' ? label : '');
 
-/** What the screen shows and the decoder takes, from the status of `KinzoDolbyVision`. */
+/** Describes the formats that display and decoder support, from the status of `KinzoDolbyVision`. */
 export function dvCapabilitiesLabel(status: Fields): string {
-  if (!tells(status, ...Object.keys(DISPLAY_FORMATS), 'codecHasDvDecoder', 'supportsProfile7', 'canConvertP7')) {
-    return ownWords(status.capabilitiesLabel);
+  if (!hasFlags(status, ...Object.keys(DISPLAY_FORMATS), 'codecHasDvDecoder', 'supportsProfile7', 'canConvertP7')) {
+    return textOrEmpty(status.capabilitiesLabel);
   }
-  const shown = Object.entries(DISPLAY_FORMATS).flatMap(([fact, name]) => (status[fact] ? [name] : []));
+  const shown = Object.entries(DISPLAY_FORMATS).flatMap(([field, name]) => (status[field] ? [name] : []));
   const formats = shown.join(' · ') || t('SDR only');
   const profiles = status.supportsProfile7 ? t('P7-capable DV decoder') : t('P8-only DV decoder');
   const decoder = status.codecHasDvDecoder ? profiles : t('no DV decoder');
@@ -23,7 +23,8 @@ export function dvCapabilitiesLabel(status: Fields): string {
 
 /** What "Auto" does with a Dolby Vision film on this device. */
 export function dvDecisionLabel(status: Fields): string {
-  if (!tells(status, 'displayHdr10', 'displayHdr10Plus', 'codecHasDvDecoder')) return ownWords(status.decisionLabel);
+  if (!hasFlags(status, 'displayHdr10', 'displayHdr10Plus', 'codecHasDvDecoder'))
+    return textOrEmpty(status.decisionLabel);
   const withHdr10 = (decision: string) =>
     status.displayHdr10 || status.displayHdr10Plus
       ? t('{decision}; Profiles 7 and 8 as HDR10', { decision })
@@ -40,6 +41,6 @@ export function dvDecisionLabel(status: Fields): string {
     case 'STRIP_AND_TONEMAP':
       return t('Stripped: display caps unknown');
     default:
-      return ownWords(status.decisionLabel);
+      return textOrEmpty(status.decisionLabel);
   }
 }

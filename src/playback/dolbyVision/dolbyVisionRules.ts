@@ -1,4 +1,4 @@
-/** Every range that a device without a Dolby Vision decoder can show: those with it fall back on their base layer. */
+/** Ranges that play without a Dolby Vision decoder. DOVIWith* ones fall back on their base layer. */
 const RANGES_WITHOUT_DV = [
   'SDR',
   'HDR10',
@@ -12,7 +12,7 @@ const RANGES_WITHOUT_DV = [
   'DOVIWithELHDR10Plus',
 ];
 
-/** A stream of a media server's file, in the server's own words. */
+/** A stream of a file, as the media server's API describes it. */
 interface ServerStream {
   Type?: string | null | undefined;
   VideoRangeType?: string | null | undefined;
@@ -23,7 +23,7 @@ interface ServerStream {
 export const decodesDolbyVision = (decoders: readonly { mime: string }[]): boolean =>
   decoders.some(({ mime }) => mime === 'video/dolby-vision');
 
-/** For the device profile that a media server is sent: which HEVC it may hand over as it is. */
+/** Part of the device profile for media servers: which HEVC video they may send without transcoding. */
 export const hevcRangeCondition = (dolbyVision: boolean) =>
   ({
     Condition: 'EqualsAny',
@@ -32,7 +32,7 @@ export const hevcRangeCondition = (dolbyVision: boolean) =>
     IsRequired: false,
   }) as const;
 
-/** Profile 5 has no base layer to fall back on, and comes out green and purple without its decoder. */
+/** Profile 5 has no base layer, so without a Dolby Vision decoder it plays in wrong colours. */
 export function needsDvConversion(streams: readonly ServerStream[], dolbyVision: boolean): boolean {
   const video = streams.find(({ Type }) => Type === 'Video');
   if (dolbyVision || !video) return false;

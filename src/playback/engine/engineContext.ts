@@ -10,7 +10,7 @@ import type { PlaybackWatchdog } from '../failures/playbackWatchdog';
 import type { PlayerErrorKind } from '../failures/playerErrors';
 import type { saveCachedLink } from '../linkCache';
 import type { EngineName } from '../session/playerSession';
-import type { CellChanges, EngineState } from './engineState';
+import type { EngineState, StateChanges } from './engineState';
 import type { Moment } from './engineTransitions';
 
 type EngineLibrary = Pick<
@@ -24,56 +24,57 @@ type EngineLibrary = Pick<
   | 'markItemWatched'
 >;
 
-/** All that the engine needs of the world around it. */
 export interface EngineServices {
   clock: Clock;
   monotonicNow(): number;
   library: EngineLibrary;
-  /** What was watched on other devices may still be on its way. */
+  /** True while history from other devices may still arrive. */
   isLibraryLoading(): boolean;
   activeProfileId(): string | undefined;
   createTrackSession(input: TrackInput): TrackSession;
-  /** Of one add-on, or of all. */
+  /** Asks all add-ons if `addonId` is undefined. */
   queryStreams(addonId: string | undefined, type: string, videoId: string): Promise<AddonStream[]>;
   getSeries(id: string): Promise<AddonMeta | null>;
   diagnose(addonId: string | undefined, url: string): Promise<PlayerErrorKind | null>;
-  /** By the media server that the film comes from. */
+  /** Whether the media server has ended the user's session. */
   isSignedOut(entryId: string): boolean;
   saveCachedLink: typeof saveCachedLink;
   consumeRewatchIntent(imdbId: string, season?: number, episode?: number): boolean;
   reportPlaybackError(report: PlaybackErrorReport): void;
   reportPlaybackStarted(engine: string, source: string, extra: Record<string, unknown>): void;
   watchNetwork(listener: (state: NetworkState) => void): Unsubscribe;
-  /** Every film comes through the companion, also one that is saved on this computer. */
+  /** All films are loaded through the companion process, downloads too. */
   watchCompanion(listener: (isInReach: boolean) => void): Unsubscribe;
   onAppStateChange(listener: (state: string) => void): Unsubscribe;
-  /** Keeps the screen on until the answer is called. */
+  /** Keeps the screen on until the returned function is called. */
   holdKeepAwake(): Unsubscribe;
   log(line: string): void;
 }
 
-export type TimerName = 'second' | 'startup' | 'finalError' | 'resumeSeek' | 'seekPush' | 'standsAtEnd';
+export type TimerName = 'second' | 'startup' | 'finalError' | 'resumeSeek' | 'seekPush' | 'finishAtEnd';
 
-/** What the engine's parts share. They read the state and the input anew after every change and every wait. */
+/**
+ * Shared by the engine's modules. Read `state` and `input` again after each change and each await: both are replaced.
+ */
 export interface EngineContext {
   readonly services: EngineServices;
   readonly tracks: TrackSession;
   readonly input: PlayerEngineInput;
   readonly state: EngineState;
-  /** The current source's. */
+  /** Replaced with every new source. */
   readonly watchdog: PlaybackWatchdog;
   now(): Moment;
-  change(changes: CellChanges): void;
-  /** One timer of each name: a new one takes the place of the one before. */
+  change(changes: StateChanges): void;
+  /** Starts a timer, and cancels the previous one of that name. */
   after(name: TimerName, ms: number, run: () => void): void;
   cancel(...names: TimerName[]): void;
-  /** For a wait: its answer tells whether the same source is still open in the same engine. */
+  /** Call before an await. The returned function tells whether the same source is still open in the same engine. */
   beginWait(): () => boolean;
   seekView(time: number): void;
-  /** As the viewer does it. */
+  /** Same as a seek by the viewer. */
   seek(time: number): void;
-  switchEngine(engine: EngineName, changes?: CellChanges): void;
+  switchEngine(engine: EngineName, changes?: StateChanges): void;
 }
 
-/** As reports and breadcrumbs name it. */
+/** The engine's name in reports and breadcrumbs. */
 export const reportedEngine = (engine: EngineName) => (engine === 'exo' ? 'exoplayer' : 'mpv');

@@ -9,8 +9,8 @@ import type { FileChapter } from '../segments/chapterTitles';
 import type { EngineName, StreamLink } from '../session/playerSession';
 import type { AspectMode } from '../view/aspectModes';
 
-/** Lives as long as the player is open. Positions are seconds; times of day and spans are milliseconds. */
-interface ScreenCells {
+/** Kept while the player is open. Positions and lengths are in seconds, timestamps in milliseconds. */
+interface ScreenState {
   activeEngine: EngineName;
   mpvTried: boolean;
   paused: boolean;
@@ -20,22 +20,22 @@ interface ScreenCells {
   switchCoverHeld: boolean;
   network: NetworkState;
   hasCompanion: boolean;
-  /** Found for an address that had run out; it serves again should the viewer come back to that source. */
+  /** Replaces the expired link `forUrl`, also when the viewer returns to that source. */
   freshLink: (StreamLink & { forUrl: string }) | null;
   resumeGuard: number | undefined;
-  /** The least that the title must last; 0 when nobody knows. */
+  /** The title's minimum length, 0 if unknown. A much shorter file is a placeholder. */
   lengthFloor: number;
   nowPlayingDue: boolean;
-  /** Unknown until the title's id is. */
+  /** Undefined until the title's id is known. */
   isRewatch: boolean | undefined;
 }
 
-/** Begins anew with every source. */
-interface SourceCells {
+/** Reset for every source. */
+interface SourceState {
   startedAt: number;
-  /** Where the view opens the source. */
+  /** Position at which the view opens the source. */
   openAt: number | undefined;
-  /** Grows by one each time that the view must open it again. */
+  /** Incremented to make the view reopen the source. */
   reconnect: number | undefined;
   time: number;
   tick: ProgressTick;
@@ -45,11 +45,11 @@ interface SourceCells {
   liveVerdict: LiveVerdict;
   firstPosition: number | undefined;
   liveBehindSec: number;
-  /** To be reached after the next load. */
+  /** Position to seek to after the next load. */
   pendingResume: number | undefined;
-  /** A seek that the view has not reported yet. One that is opening may never hear of it. */
+  /** Target of a seek that the view hasn't reported yet. A view that is still opening may miss the seek. */
   pendingSeek: number | undefined;
-  /** From here on the film has played for a while since the last seek or resume. */
+  /** Being near the end counts from this position on. Updated by each seek or resume. */
   settledFrom: number;
   switchSaveDue: boolean;
   lastAutosave: { at: number; position: number | undefined };
@@ -57,42 +57,41 @@ interface SourceCells {
   refreshTrail: LinkRefreshTrail;
   recovery: Recovery;
   contentClass: ContentTypeClass | undefined;
-  /** Data has come since the start-up watch last looked. */
+  /** Whether data arrived since the last start-up check. */
   dataSeen: boolean;
-  /** What the reports tell of the source. */
+  /** Measured for the reports. */
   timeToLoadMs: number | undefined;
   firstByteMs: number | undefined;
   decoderInitMs: number | undefined;
   height: number | undefined;
   bandwidthKbps: number | undefined;
-  /** Bytes of the film are coming in. */
+  /** Data of the film is arriving. */
   receiving: boolean;
   download: { dlBps: number | undefined; lastByteAgoMs: number | undefined; at: number } | null;
 }
 
-/** Begins anew with every source and with every change of engine. */
-interface AttemptCells {
+/** Reset for every source and every change of engine. */
+interface AttemptState {
   loaded: boolean;
   frameShown: boolean;
   hasRenderedFrame: boolean;
-  /** Whatever the viewer is waiting for: data, a reconnect, a fresh link. */
+  /** Also true during a reconnect or while a fresh link is requested. */
   buffering: boolean;
-  /** Since when the view itself says that it waits. */
+  /** Start of the buffering that the view itself reports. */
   bufferingSince: number | undefined;
   seeking: boolean;
   bufferedTime: number;
   rebuffers: number;
   lastBytesAt: number | undefined;
-  /** The film stands at its end. */
   ended: boolean;
-  /** The final one. */
+  /** Set once recovery has failed. */
   error: PlayerError | null;
 }
 
-export type EngineState = Readonly<ScreenCells & SourceCells & AttemptCells>;
-export type CellChanges = Partial<EngineState>;
+export type EngineState = Readonly<ScreenState & SourceState & AttemptState>;
+export type StateChanges = Partial<EngineState>;
 
-export const NEW_ATTEMPT: AttemptCells = {
+export const NEW_ATTEMPT: AttemptState = {
   loaded: false,
   frameShown: false,
   hasRenderedFrame: true,
@@ -106,7 +105,7 @@ export const NEW_ATTEMPT: AttemptCells = {
   error: null,
 };
 
-export const sourceCells = (input: PlayerEngineInput, now: number): SourceCells => ({
+export const initialSourceState = (input: PlayerEngineInput, now: number): SourceState => ({
   startedAt: now,
   openAt: undefined,
   reconnect: undefined,
@@ -136,7 +135,7 @@ export const sourceCells = (input: PlayerEngineInput, now: number): SourceCells 
   download: null,
 });
 
-export const firstCells = (input: PlayerEngineInput, now: number): EngineState => ({
+export const initialState = (input: PlayerEngineInput, now: number): EngineState => ({
   activeEngine: input.session.preferredEngine,
   mpvTried: input.session.preferredEngine === 'mpv',
   paused: false,
@@ -151,8 +150,8 @@ export const firstCells = (input: PlayerEngineInput, now: number): EngineState =
   lengthFloor: 0,
   nowPlayingDue: true,
   isRewatch: undefined,
-  ...sourceCells(input, now),
+  ...initialSourceState(input, now),
   ...NEW_ATTEMPT,
-  // A source that replaces another may be shorter, so it seeks only once its length is known.
+  // A replacement source may be shorter, so it seeks only once its length is known.
   openAt: input.sourceSwitchSave ? undefined : resumeTargetForSource(input.resumeTime, 0),
 });

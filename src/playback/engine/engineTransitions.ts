@@ -9,20 +9,20 @@ import { leastTitleLength } from '../progress/titleLength';
 import type { EngineName, PrimaryStream, StreamLink } from '../session/playerSession';
 import { DEFAULT_HEADERS, mergeHeaders } from '../session/streamHeaders';
 import { getVideoContentType } from '../session/streamKinds';
-import { type CellChanges, type EngineState, NEW_ATTEMPT, sourceCells } from './engineState';
+import { type EngineState, initialSourceState, NEW_ATTEMPT, type StateChanges } from './engineState';
 
-/** One moment on both clocks. */
+/** The current time on the wall clock and on the monotonic clock, in milliseconds. */
 export interface Moment {
   wall: number;
   monotonic: number;
 }
 
-/** Up to here nothing has really played yet. */
+/** Until this position, playback hasn't really begun. */
 const START_S = 0.25;
-/** A position below this is not worth carrying over. */
+/** Lower positions aren't worth restoring. */
 const RESUMABLE_S = 1;
 const AT_END_S = 1.5;
-/** After so many seconds of playing, a film is where the viewer wants it. A jump of no more is no change of place. */
+/** Playing for this long after a seek confirms the new position. Jumps up to this length need no confirmation. */
 export const SETTLING_S = 10;
 const RECEIVING_MS = 3000;
 const MAX_EXTRAPOLATION_MS = 1000;
@@ -34,17 +34,17 @@ export const isBeforeStart = (state: EngineState): boolean => !state.loaded && s
 export const effectiveRate = ({ playbackRate, syncRate }: Pick<EngineState, 'playbackRate' | 'syncRate'>): number =>
   (playbackRate > 0 ? playbackRate : 1) * syncRate;
 
-/** The film runs, or waits for data to do so. It does not in a pause, at its end and after a failure. */
+/** True while playing or buffering, false when paused, ended or failed. */
 export const isRunning = ({ paused, ended, error }: Pick<EngineState, 'paused' | 'ended' | 'error'>): boolean =>
   !paused && !ended && !error;
 
-/** The link that is open: the source's own, or the one that has replaced it. */
+/** The source's own link, or the fresh one that replaced it. */
 export const playingLink = ({ freshLink }: EngineState, stream: PrimaryStream): StreamLink =>
   freshLink?.forUrl === stream.url ? freshLink : stream;
 
 export const playingUrl = (state: EngineState, stream: PrimaryStream): string => playingLink(state, stream).url;
 
-/** A file on the device needs no network, so nothing waits for one. */
+/** A downloaded file needs no network. */
 export const isOnline = ({ network, hasCompanion }: EngineState, { url }: PrimaryStream): boolean =>
   hasCompanion && (network.isConnected || isFileUrl(url));
 
@@ -55,7 +55,7 @@ export function viewSource(state: EngineState, input: PlayerEngineInput): VideoS
   return {
     uri,
     headers: mergeHeaders(DEFAULT_HEADERS, headers),
-    // An add-on names them for its whole stream. Those of a media server are the user's own.
+    // An add-on's headers apply to all hosts of a stream. A media server's contain the user's credentials.
     sharesHeaders: !mediaServer,
     isListedAsFilm: isMovieOrSeriesType(type),
     leastSeconds: leastTitleLength(input),
@@ -89,15 +89,15 @@ export function watchdogSnapshot(state: EngineState, stream: PrimaryStream, now:
   };
 }
 
-export const forNewSource = (input: PlayerEngineInput, now: Moment): CellChanges => ({
-  ...sourceCells(input, now.wall),
+export const forNewSource = (input: PlayerEngineInput, now: Moment): StateChanges => ({
+  ...initialSourceState(input, now.wall),
   ...NEW_ATTEMPT,
   resumeGuard: initialResumeGuard(input.resumeTime),
   switchCoverHeld: false,
 });
 
-/** The new view opens where the old one stood. */
-export const forEngineSwitch = (state: EngineState, activeEngine: EngineName): CellChanges => ({
+/** The new view opens at the old one's position. */
+export const forEngineSwitch = (state: EngineState, activeEngine: EngineName): StateChanges => ({
   ...NEW_ATTEMPT,
   activeEngine,
   aspectMode: 'fit',
@@ -106,8 +106,8 @@ export const forEngineSwitch = (state: EngineState, activeEngine: EngineName): C
   ...(state.time > RESUMABLE_S && !isLive(state) && { openAt: state.time, pendingResume: state.time }),
 });
 
-/** The view opens the source again: where it stood, or where it was to begin when it has not moved yet. */
-export const forReconnect = (state: EngineState): CellChanges => ({
+/** Makes the view reopen the source at its current position, or at its start position if it hasn't moved yet. */
+export const forReconnect = (state: EngineState): StateChanges => ({
   reconnect: (state.reconnect ?? 0) + 1,
   ...((state.time > RESUMABLE_S || state.loaded) && { openAt: isLive(state) ? undefined : state.time }),
   ended: false,
@@ -115,15 +115,15 @@ export const forReconnect = (state: EngineState): CellChanges => ({
   receiving: false,
 });
 
-/** The first clear verdict stays. */
-const withLiveVerdict = (state: EngineState, observation: LiveObservation): CellChanges =>
+/** Keeps the first verdict other than "unknown". */
+const withLiveVerdict = (state: EngineState, observation: LiveObservation): StateChanges =>
   state.liveVerdict === 'unknown' ? { liveVerdict: liveVerdict(observation) } : {};
 
-/** Of what the watchdog has opened again it wants to see that it moves. */
+/** A load doesn't end a reconnect: the watchdog does, once the film moves. */
 const recoveryAfterLoad = (recovery: Recovery): Recovery =>
   recovery.state === 'reconnecting' ? { ...recovery, firstEngineReport: null } : NO_RECOVERY;
 
-export function afterLoad(state: EngineState, event: VideoEvents['onLoad'], now: Moment): CellChanges {
+export function afterLoad(state: EngineState, event: VideoEvents['onLoad'], now: Moment): StateChanges {
   const duration = Math.max(state.duration, event.duration ?? 0);
   const firstPosition = state.firstPosition ?? event.currentTime;
   return {
@@ -146,10 +146,10 @@ export function afterLoad(state: EngineState, event: VideoEvents['onLoad'], now:
   };
 }
 
-export function afterProgress(state: EngineState, event: VideoEvents['onProgress'], now: Moment): CellChanges {
+export function afterProgress(state: EngineState, event: VideoEvents['onProgress'], now: Moment): StateChanges {
   const { currentTime: time, dlBps, lastByteAgoMs, hasRenderedFrame } = event;
   const duration = Math.max(state.duration, event.seekableDuration ?? 0);
-  // The views go on reporting while they wait for data, so a report ends the wait only when the film has moved.
+  // Views report progress while buffering too, so buffering ends only when the position has moved.
   const isWaiting = state.bufferingSince !== undefined && (time <= state.time || !state.loaded);
   return {
     dataSeen: true,
@@ -173,7 +173,7 @@ export function afterProgress(state: EngineState, event: VideoEvents['onProgress
   };
 }
 
-export function afterBuffer(state: EngineState, isBuffering: boolean, now: Moment): CellChanges {
+export function afterBuffer(state: EngineState, isBuffering: boolean, now: Moment): StateChanges {
   if (!isBuffering) return { buffering: false, bufferingSince: undefined, seeking: false };
   return {
     buffering: true,
@@ -182,8 +182,8 @@ export function afterBuffer(state: EngineState, isBuffering: boolean, now: Momen
   };
 }
 
-/** The viewer has sent the film to another moment. */
-export function forSeek(state: EngineState, time: number, now: Moment, isSettled: boolean): CellChanges {
+/** Applied when a seek is requested. `afterSeek` follows once the view reports it. */
+export function forSeek(state: EngineState, time: number, now: Moment, isSettled: boolean): StateChanges {
   const jump = time - state.time;
   const settledFrom = Math.abs(jump) > SETTLING_S ? time + SETTLING_S : state.settledFrom + jump;
   return {
@@ -191,13 +191,13 @@ export function forSeek(state: EngineState, time: number, now: Moment, isSettled
     tick: { position: time, at: now.monotonic },
     pendingSeek: time,
     settledFrom: isSettled ? time : settledFrom,
-    // Only this ends a resume, not a seek that the view reports: it also seeks by itself, to its first picture.
+    // A seek reported by the view doesn't end a resume, since views also seek by themselves, to their first frame.
     pendingResume: undefined,
     resumeGuard: undefined,
   };
 }
 
-export const afterSeek = (time: number, now: Moment): CellChanges => ({
+export const afterSeek = (time: number, now: Moment): StateChanges => ({
   time,
   pendingSeek: undefined,
   liveBehindSec: 0,
@@ -206,15 +206,15 @@ export const afterSeek = (time: number, now: Moment): CellChanges => ({
   seeking: true,
 });
 
-/** Whoever waits for the end looks for the duration. */
-export const afterEnd = (state: EngineState): CellChanges => ({
+/** Sets `time` to the duration, by which other code detects the end. */
+export const afterEnd = (state: EngineState): StateChanges => ({
   ended: true,
   buffering: false,
   bufferingSince: undefined,
   time: Math.max(state.time, state.duration),
 });
 
-export function afterBandwidth(bitrate: number, now: Moment): CellChanges {
+export function afterBandwidth(bitrate: number, now: Moment): StateChanges {
   const bandwidthKbps = Math.round(bitrate / 1000);
   return {
     bandwidthKbps,
@@ -223,10 +223,10 @@ export function afterBandwidth(bitrate: number, now: Moment): CellChanges {
   };
 }
 
-/** A live stream runs on while the picture stands. */
+/** A live stream continues while the player is paused or buffering. */
 export const afterLiveSecond = (
   { liveBehindSec, paused, buffering }: EngineState,
   elapsedSec: number,
-): CellChanges => ({
+): StateChanges => ({
   liveBehindSec: nextLiveBehindSec(liveBehindSec, !paused && !buffering, elapsedSec),
 });

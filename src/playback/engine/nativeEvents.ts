@@ -4,7 +4,7 @@ import type { ErrorPipeline } from '../failures/errorPipeline';
 import type { ProgressSaving } from '../progress/progressSaving';
 import type { PlaybackReports } from '../reports/playbackReports';
 import type { EngineContext } from './engineContext';
-import type { CellChanges } from './engineState';
+import type { StateChanges } from './engineState';
 import {
   afterBandwidth,
   afterBuffer,
@@ -22,9 +22,9 @@ interface EngineParts {
   setPaused(paused: boolean): void;
 }
 
-/** Each event first changes the state; then the parts that care are told. */
+/** Each event updates the state first, then notifies the modules that need it. */
 export function createNativeEvents(engine: EngineContext, { progress, reports, errors, setPaused }: EngineParts) {
-  function changeByReport(changes: CellChanges, { isLive = false }: VideoEvents['onLoad' | 'onProgress']): void {
+  function changeByReport(changes: StateChanges, { isLive = false }: VideoEvents['onLoad' | 'onProgress']): void {
     engine.change(changes);
     if (changes.liveVerdict !== 'live') return;
     engine.services.log(`live source: engineLive=${isLive} duration=${engine.state.duration}`);

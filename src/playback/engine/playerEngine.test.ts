@@ -6,7 +6,7 @@ import { FILM_S, IN_PARTY, NO_DECODER, scriptedPlayback, sessionOf } from '../..
 const OTHER = 'https://other.test/film.mp4';
 
 describe('saving', () => {
-  test('stores every five seconds, sends every sixth, and at once what the viewer did', async () => {
+  test('saves every 5 s, pushes every sixth save, and pushes a seek, a pause or leaving at once', async () => {
     const { world, pass, send, goToBackground } = scriptedPlayback({ resumeTime: 600 });
     await pass(31);
     expect(world.saves.map(({ isPushed }) => isPushed)).toEqual([false, false, false, false, false, true, false]);
@@ -31,7 +31,7 @@ describe('saving', () => {
     ]);
   });
 
-  test('goes on storing when the clock is put back by a day', async () => {
+  test('keeps saving when the clock is set back by a day', async () => {
     const { world, pass } = scriptedPlayback();
     await pass(10);
     world.clockAheadMs = -86_400_000;
@@ -39,7 +39,7 @@ describe('saving', () => {
     expect(world.saves.at(-1)?.currentTime).toBeGreaterThan(14);
   });
 
-  test('a film that was left paused keeps the place where another device has gone on', async () => {
+  test('after a long pause, saves nothing at first: another device may have played further', async () => {
     const { world, pass, send, goToBackground, saveProgressFinal } = scriptedPlayback();
     await pass(70);
     send({ type: 'pause' });
@@ -57,7 +57,7 @@ describe('saving', () => {
     expect(world.saves.at(-1)).toMatchObject({ reason: 'exit', isPushed: true });
   });
 
-  test('so does one that goes on by itself after the computer has slept', async () => {
+  test('the same holds after the computer has slept', async () => {
     const { world, pass, sleep, saveProgressFinal } = scriptedPlayback();
     await pass(70);
     const place = world.saves.at(-1)!;
@@ -72,7 +72,7 @@ describe('saving', () => {
     expect(world.saves.at(-1)?.currentTime).toBeGreaterThan(130);
   });
 
-  test('a look at what was watched further on another device takes nothing from the place there', async () => {
+  test('a short look at a film does not overwrite the later position of another device', async () => {
     const { world, pass, send, saveProgressFinal } = scriptedPlayback();
     await pass(70);
     send({ type: 'pause' });
@@ -97,11 +97,11 @@ describe('saving', () => {
   });
 
   test.each([
-    ['begun anew by mistake', 1800, {}],
-    ['looked at in a party', 1800, { resumeTime: 600, sourceInfo: IN_PARTY }],
-    ['looked at near its end in a party', 1800, { resumeTime: FILM_S - 50, sourceInfo: IN_PARTY }],
+    ['restarted by mistake', 1800, {}],
+    ['played briefly in a party', 1800, { resumeTime: 600, sourceInfo: IN_PARTY }],
+    ['played briefly near its end in a party', 1800, { resumeTime: FILM_S - 50, sourceInfo: IN_PARTY }],
     ['begun in a party', undefined, { resumeTime: 600, sourceInfo: IN_PARTY }],
-  ])('a film that is %s changes nothing before it has played for a minute at a time', async (_, place, input) => {
+  ])('a film that is %s saves nothing before it has played for a minute without a break', async (_, place, input) => {
     const { world, pass, send, setInput, finishAtEnd, saveProgressFinal } = scriptedPlayback(input);
     world.rowOfOther = place === undefined ? undefined : rowAt(place);
     for (let look = 1; look <= 2; look++) {
@@ -122,9 +122,9 @@ describe('saving', () => {
   });
 
   test.each([
-    ['goes on from the place there', 1800, [1800], 1860],
-    ['stays where it is when the account has only rounded its place', 601, [], 630],
-    ['takes nothing back of one that was seen to its end', FILM_S, [], 660],
+    ['jumps to the newer position', 1800, [1800], 1860],
+    ['stays where it is when the backend only rounded the position', 601, [], 630],
+    ['does not overwrite one that was finished elsewhere', FILM_S, [], 660],
   ])('a film that is resumed while the library loads %s', async (_, place, seeks, savedFrom) => {
     const resumed = { resumeTime: 600.6, lastTime: rowAt(600.6) };
     const { world, pass, saveProgressFinal } = scriptedPlayback(resumed, undefined, { isLibraryLoading: () => true });
@@ -138,7 +138,7 @@ describe('saving', () => {
     expect(world.saves[0]?.currentTime).toBeCloseTo(savedFrom, -1);
   });
 
-  test('a party’s film that has been watched for a minute counts as any other', async () => {
+  test('after a minute of playing, a film in a party is saved like any other', async () => {
     const { world, pass, finishAtEnd } = scriptedPlayback({ resumeTime: FILM_S - 70, sourceInfo: IN_PARTY });
     world.rowOfOther = rowAt(1800);
     await pass(9);
@@ -155,7 +155,7 @@ describe('saving', () => {
     expect(world.saves).toMatchObject([saved]);
   });
 
-  test('keeps the place of a resumed film until a view that began at the start has reached it', async () => {
+  test('saves nothing while a view that opened at the start has not reached the resume position', async () => {
     const { world, pass, emit, saveProgressFinal } = scriptedPlayback({ resumeTime: 600 }, () => 'silent');
     emit('onLoad', { duration: FILM_S, currentTime: 0, naturalSize: { width: 1, height: 1 } });
     emit('onProgress', { currentTime: 2, playableDuration: 9, hasRenderedFrame: true });
@@ -165,7 +165,7 @@ describe('saving', () => {
     expect([world.seeks, world.saves[0]?.currentTime]).toEqual([[600], 600]);
   });
 
-  test('sends a seek of the last second after the screen has closed, and lets the screen sleep', async () => {
+  test('pushes a seek of the last second after the player has closed, and lets the screen sleep', async () => {
     const { world, pass, send, close } = scriptedPlayback();
     await pass(1);
     expect(world.screenHolds).toBe(1);
@@ -179,7 +179,7 @@ describe('saving', () => {
     [{ catalogRuntime: '90 min' }, 600, FILM_S],
     [{ type: 'series', season: 1, episode: 1 }, 600, 2700],
     [{ type: 'series', season: 1, episode: 1 }, 6000, 6601],
-  ])('keeps the place in a file that states no length: %j at %i', async (input, resumeTime, duration) => {
+  ])('saves the position in a file of unknown length: %j at %i', async (input, resumeTime, duration) => {
     const { world, pass, emit, saveProgressFinal } = scriptedPlayback({ ...input, resumeTime });
     world.duration = undefined;
     await pass(0.5);
@@ -193,7 +193,7 @@ describe('saving', () => {
     ['a live stream', {}, undefined],
     ['a title without an id', { imdbId: undefined }, 60],
     ['a series without its episode', { type: 'series', season: 1 }, 60],
-  ])('writes nothing of %s', async (_, input, duration) => {
+  ])('saves nothing for %s', async (_, input, duration) => {
     const { world, pass, saveProgressFinal } = scriptedPlayback(input);
     world.duration = duration;
     await pass(70);
@@ -203,7 +203,7 @@ describe('saving', () => {
 });
 
 describe('finishing', () => {
-  test('a film is seen from its credits on, once, and stays so', async () => {
+  test('a film counts as watched from its credits on, once, and stays so', async () => {
     const creditsSegmentsRef = { current: [{ type: 'outro' as const, startTime: 5000, endTime: 5390 }] };
     const { world, pass, send } = scriptedPlayback({ resumeTime: 4995, creditsSegmentsRef });
     await pass(4);
@@ -220,7 +220,7 @@ describe('finishing', () => {
     expect(world.saves.at(-1)).toMatchObject({ progress: 100, currentTime: FILM_S });
   });
 
-  test('whoever comes back from a long pause and watches the last seconds has finished', async () => {
+  test('playing the last seconds after a long pause finishes the film', async () => {
     const { world, pass, send, saveProgressFinal } = scriptedPlayback({ resumeTime: FILM_S * 0.95 - 20 });
     await pass(5);
     send({ type: 'pause' });
@@ -234,7 +234,7 @@ describe('finishing', () => {
     expect(world.library).toContainEqual(['watched', 'tt0000001']);
   });
 
-  test('whoever slept through the end, goes back and watches on has a place again, and finishes once more', async () => {
+  test('playing on from an earlier position after the end saves a position again, and can finish again', async () => {
     const { world, pass, send } = scriptedPlayback({ resumeTime: 5200 });
     const marks = () => world.library.filter(([call]) => call === 'watched').length;
     await pass(30);
@@ -248,7 +248,7 @@ describe('finishing', () => {
     expect([marks(), world.saves.at(-1)?.progress]).toEqual([2, 100]);
   });
 
-  test('whoever goes back in small steps from the end, where the film has stood, has still finished', async () => {
+  test('going back from the end in small steps leaves the film finished', async () => {
     const { world, pass, send, state } = scriptedPlayback({ resumeTime: FILM_S - 30 });
     await pass(60);
     expect(state().ended).toBe(true);
@@ -258,7 +258,7 @@ describe('finishing', () => {
     expect(world.saves.at(-1)).toMatchObject({ progress: 100 });
   });
 
-  test('a slip into the credits or to the end costs nothing, and whoever plays on there has finished', async () => {
+  test('a seek into the credits finishes the film only when it plays on there', async () => {
     const { world, pass, send, state } = scriptedPlayback({ resumeTime: 3000 });
     await pass(6);
     for (const time of [5200, FILM_S]) {
@@ -278,7 +278,7 @@ describe('finishing', () => {
     expect(world.library).toContainEqual(['watched', 'tt0000001']);
   });
 
-  test('whoever seeks into the last seconds and stays at the end has finished', async () => {
+  test('a seek into the last seconds finishes the film when it stays at the end', async () => {
     const { world, pass, send } = scriptedPlayback({ resumeTime: 3000 });
     await pass(6);
     send({ type: 'seek', time: FILM_S - 5 });
@@ -293,7 +293,7 @@ describe('finishing', () => {
     ['closes the player', FILM_S],
     ['closes the page', FILM_S],
     ['closes the paused player', FILM_S - 0.5],
-  ])('so has who seeks to the end and %s at once', async (way, time) => {
+  ])('the film is finished when the viewer seeks to the end and %s at once', async (way, time) => {
     const { world, pass, send, finishAtEnd, saveProgressFinal, goToBackground } = scriptedPlayback({
       resumeTime: 3000,
     });
@@ -310,7 +310,7 @@ describe('finishing', () => {
     expect(world.saves.at(-1)).toMatchObject({ progress: 100, reason: 'exit' });
   });
 
-  test('whoever skips the credits right after a seek has finished', async () => {
+  test('skipping the credits right after a seek finishes the film', async () => {
     const { world, pass, send, state } = scriptedPlayback({ resumeTime: 3000 });
     await pass(6);
     send({ type: 'seek', time: 5200 });
@@ -321,7 +321,7 @@ describe('finishing', () => {
     expect(world.library).toContainEqual(['watched', 'tt0000001']);
   });
 
-  test('a place behind the end of a shorter file starts that file anew, and is kept until that has been accepted', async () => {
+  test('a position beyond the end of a shorter file restarts it, and stays saved until a minute has played', async () => {
     const { world, pass, state } = scriptedPlayback({ resumeTime: FILM_S + 600 });
     await pass(50);
     expect([world.library, world.seeks, world.saves, state().resuming]).toEqual([[], [0], [], true]);
@@ -330,8 +330,8 @@ describe('finishing', () => {
   });
 
   test.each([
-    ['a look at the end of such a file costs nobody their place', 6, false],
-    ['whoever has gone on with such a file, and closes it at its end, has finished', 150, true],
+    ['a short look at the end of such a file leaves the saved position', 6, false],
+    ['closing such a file at its end after playing it finishes the film', 150, true],
   ])('%s', async (_, seconds, isFinished) => {
     const { world, pass, send, finishAtEnd, saveProgressFinal, goToBackground } = scriptedPlayback({
       resumeTime: FILM_S + 600,
@@ -346,7 +346,7 @@ describe('finishing', () => {
     expect(world.library.length > 0).toBe(isFinished);
   });
 
-  test('a place near the end of a shorter cut is kept until the film has played on there', async () => {
+  test('a position near the end of a shorter cut stays saved until the film has played on there', async () => {
     const { world, pass, setInput, saveProgressFinal } = scriptedPlayback({ resumeTime: 5200 });
     world.duration = 6600;
     await pass(6);
@@ -360,7 +360,7 @@ describe('finishing', () => {
     expect(world.library).toContainEqual(['watched', 'tt0000001']);
   });
 
-  test('so it is in one that shows its length only once it has been read to its end', async () => {
+  test('the same holds for a file whose length is known only once it is fully buffered', async () => {
     const { world, pass, emit, saveProgressFinal } = scriptedPlayback({ resumeTime: 5200 });
     world.duration = undefined;
     await pass(0.5);
@@ -374,7 +374,7 @@ describe('finishing', () => {
     expect(world.library).toContainEqual(['watched', 'tt0000001']);
   });
 
-  test('a look at a scene in another source leaves a finished film finished, and watching on there does not', async () => {
+  test('a finished film stays finished after a short look at another source, but not after playing on there', async () => {
     const { world, pass, send, setInput } = scriptedPlayback({ resumeTime: 5200 });
     await pass(30);
     send({ type: 'seek', time: 300 });
@@ -385,7 +385,7 @@ describe('finishing', () => {
     expect(world.saves.at(-1)?.currentTime).toBeLessThan(390);
   });
 
-  test('the credits of a shorter cut do not finish a film that is resumed behind them', async () => {
+  test('the credits of a shorter cut do not finish a film that resumes after them', async () => {
     const creditsSegmentsRef = { current: [{ type: 'outro' as const, startTime: 150, endTime: 180 }] };
     const { world, pass } = scriptedPlayback({ resumeTime: 600, creditsSegmentsRef });
     await pass(1);
@@ -426,7 +426,7 @@ describe('finishing', () => {
   });
 });
 
-test('another source begins clean, on the engine that had taken over, and goes on at the same place', async () => {
+test('a new source resets the state, but keeps the engine that took over and the position', async () => {
   const { world, pass, state, emit, setInput } = scriptedPlayback({ resumeTime: 600 }, ({ engine }) =>
     engine === 'exo' ? NO_DECODER : 'plays',
   );
@@ -445,7 +445,7 @@ test('another source begins clean, on the engine that had taken over, and goes o
   expect([world.seeks, world.starts, world.links.at(-1)]).toEqual([[609], ['mpv', 'mpv'], OTHER]);
 });
 
-test('a film at its end lets the screen sleep, and goes on from wherever it is taken back to', async () => {
+test('a film at its end lets the screen sleep, and plays on after a seek back', async () => {
   const { world, pass, send, state } = scriptedPlayback({ resumeTime: FILM_S - 20 });
   await pass(600);
   expect([state(), world.screenHolds]).toMatchObject([{ ended: true, paused: false, time: FILM_S }, 0]);
@@ -457,7 +457,7 @@ test('a film at its end lets the screen sleep, and goes on from wherever it is t
   expect([state(), world.screenHolds]).toMatchObject([{ ended: false, time: 101 }, 1]);
 });
 
-test('a picture subtitle that the first engine cannot draw is shown by the second, from the same place', async () => {
+test('selecting a bitmap subtitle that the first engine cannot render switches to the second one', async () => {
   const { world, pass, state, tracks } = scriptedPlayback({ resumeTime: 600, session: sessionOf({}, 'exo') });
   await pass(10.25);
   const track = { id: '1', supported: false } as PlayerSubtitleTrack;
@@ -468,7 +468,7 @@ test('a picture subtitle that the first engine cannot draw is shown by the secon
   expect([state(), world.opened.at(-1)]).toMatchObject([{ activeEngine: 'mpv', loaded: true }, { from: 610 }]);
 });
 
-test('a seek holds, though the engine is changing and its new view has not heard of it', async () => {
+test('a seek during a change of engine is kept, though the new view missed it', async () => {
   const { world, pass, send, state } = scriptedPlayback({ resumeTime: 600 });
   await pass(10);
   world.host = ({ engine }) => (engine === 'exo' ? NO_DECODER : 'plays');
@@ -479,7 +479,7 @@ test('a seek holds, though the engine is changing and its new view has not heard
   expect(state().time).toBeLessThan(3);
 });
 
-test('the position between two reports runs at the rate, for a second at most, and not in a pause', async () => {
+test('the position is extrapolated at the playback rate, for a second at most, and not in a pause', async () => {
   const { pass, emit, send, getLivePosition } = scriptedPlayback({}, () => 'silent');
   await pass(1);
   emit('onBuffer', { isBuffering: false });
@@ -494,7 +494,7 @@ test('the position between two reports runs at the rate, for a second at most, a
   expect(getLivePosition()).toBe(100);
 });
 
-test('a stream without a length is live, falls behind in a pause, and catches up', async () => {
+test('a stream without a duration is live, falls behind in a pause, and can jump to the live edge', async () => {
   const { world, pass, send, state } = scriptedPlayback();
   world.duration = undefined;
   await pass(2);
@@ -507,7 +507,7 @@ test('a stream without a length is live, falls behind in a pause, and catches up
   expect(state()).toMatchObject({ liveBehindSec: 0, paused: false });
 });
 
-test('a start that the browser refuses is a pause and no failure', async () => {
+test('autoplay blocked by the browser counts as a pause, not as a failure', async () => {
   const { world, pass, emit, state } = scriptedPlayback();
   await pass(0.25);
   emit('onPausedByDevice', { paused: true });

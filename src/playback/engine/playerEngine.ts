@@ -16,7 +16,7 @@ import { resumeGuardBlocksSave } from '../progress/resumeRules';
 import { createPlaybackReports } from '../reports/playbackReports';
 import { type EngineName, playbackSourceKey } from '../session/playerSession';
 import { type EngineContext, type EngineServices, reportedEngine, type TimerName } from './engineContext';
-import { type CellChanges, type EngineState, firstCells } from './engineState';
+import { type EngineState, initialState, type StateChanges } from './engineState';
 import {
   afterLiveSecond,
   effectiveRate,
@@ -33,10 +33,10 @@ import { createNativeEvents } from './nativeEvents';
 
 const SECOND_MS = 1000;
 const LEAST_RATE_CHANGE = 0.000_001;
-/** What the view's source is made of, besides the session. */
-const SOURCE_CELLS = ['freshLink', 'openAt', 'reconnect'] as const;
+/** State fields that `viewSource` reads. */
+const VIEW_SOURCE_FIELDS = ['freshLink', 'openAt', 'reconnect'] as const;
 
-const shownCells = (state: EngineState) => ({
+const publicState = (state: EngineState) => ({
   activeEngine: state.activeEngine,
   loaded: state.loaded,
   paused: state.paused,
@@ -68,8 +68,8 @@ const trackInput = (input: PlayerEngineInput, engine: EngineName): TrackInput =>
 });
 
 /**
- * Everything between a chosen source and the video view, for one player screen. The screen hands in what is to play
- * and sends commands; the view sends its events; what both are to show stands in the store.
+ * Plays a chosen source in the video view, for one player screen. The screen passes the input and sends commands, the
+ * view sends events, and both render the state in `store`.
  */
 export function createPlayerEngine(firstInput: PlayerEngineInput, services: EngineServices) {
   const { clock, monotonicNow, log } = services;
@@ -79,12 +79,12 @@ export function createPlayerEngine(firstInput: PlayerEngineInput, services: Engi
   let releaseScreen: Unsubscribe | null = null;
   let isOpen = false;
 
-  const firstState = firstCells(firstInput, clock.now());
+  const firstState = initialState(firstInput, clock.now());
   const tracks = services.createTrackSession(trackInput(firstInput, firstState.activeEngine));
   let source = viewSource(firstState, firstInput);
   const store = createStore<PlayerEngineState>(() => ({
     ...tracks.store.getState(),
-    ...shownCells(firstState),
+    ...publicState(firstState),
     source,
   }));
 
@@ -114,10 +114,10 @@ export function createPlayerEngine(firstInput: PlayerEngineInput, services: Engi
     for (const name of names) timers.get(name)?.();
   }
 
-  function change(changes: CellChanges): void {
+  function change(changes: StateChanges): void {
     const before = engine.state;
     engine.state = { ...before, ...changes };
-    if (SOURCE_CELLS.some((name) => before[name] !== engine.state[name])) followSource();
+    if (VIEW_SOURCE_FIELDS.some((name) => before[name] !== engine.state[name])) followSource();
     const { time, duration, buffering } = engine.state;
     const runs = isRunning(engine.state);
     keepAwake(isOpen && runs);
@@ -132,7 +132,7 @@ export function createPlayerEngine(firstInput: PlayerEngineInput, services: Engi
 
   function publish(): void {
     const shown = store.getState();
-    const next: PlayerEngineState = { ...tracks.store.getState(), ...shownCells(engine.state), source };
+    const next: PlayerEngineState = { ...tracks.store.getState(), ...publicState(engine.state), source };
     for (const name in next) {
       if (next[name as keyof typeof next] === shown[name as keyof typeof next]) continue;
       store.setState(next, true);
@@ -146,8 +146,8 @@ export function createPlayerEngine(firstInput: PlayerEngineInput, services: Engi
     releaseScreen = isWanted ? services.holdKeepAwake() : null;
   }
 
-  /** Another view is about to open, and whatever was waiting for the last one is called off. */
-  function beginAttempt(changes: CellChanges): void {
+  /** Called before another view opens. Cancels everything that waits for the last one. */
+  function beginAttempt(changes: StateChanges): void {
     attempt.end();
     cancel('finalError', 'resumeSeek');
     errors.watchStartup();
@@ -155,11 +155,11 @@ export function createPlayerEngine(firstInput: PlayerEngineInput, services: Engi
     tracks.setInput(trackInput(engine.input, engine.state.activeEngine));
   }
 
-  function switchEngine(name: EngineName, changes?: CellChanges): void {
+  function switchEngine(name: EngineName, changes?: StateChanges): void {
     beginAttempt({ ...forEngineSwitch(engine.state, name), ...changes });
   }
 
-  /** The first engine draws no picture subtitles. Whoever has chosen one is taken to the engine that does. */
+  /** Switches to mpv when a bitmap subtitle is selected, since the first engine can't render those. */
   function followTracks(): void {
     const { selectedSubtitleId, subtitleTracks } = tracks.store.getState();
     const isUndrawn = subtitleTracks.some(({ id, supported }) => id === selectedSubtitleId && !supported);
@@ -167,8 +167,8 @@ export function createPlayerEngine(firstInput: PlayerEngineInput, services: Engi
     else publish();
   }
 
-  /** What the title's facts add, whenever they come. */
-  function titleCells(): CellChanges {
+  /** State that depends on the title's details, which may arrive late. */
+  function titleChanges(): StateChanges {
     const { imdbId, season, episode, resumeTime, type = '', catalogRuntime } = engine.input;
     const { lengthFloor, isRewatch } = engine.state;
     return {
@@ -181,17 +181,17 @@ export function createPlayerEngine(firstInput: PlayerEngineInput, services: Engi
     const before = engine.input.session;
     const { primary, preferredEngine } = input.session;
     const isNewSource = playbackSourceKey(primary) !== playbackSourceKey(before.primary);
-    // First of all: the report is about the source that is left, and reads the input and the state.
+    // Must come first: the report is about the source that is left, and reads the input and the state.
     if (isNewSource) reports.onSourceLeft();
     engine.input = input;
     followSource();
-    // As long as the sessions ask for the same engine, the one that has taken over stays.
+    // An engine that took over stays active unless the session's preferred engine changes.
     const isNewEngine = preferredEngine !== before.preferredEngine;
     const engineChanges = isNewEngine && {
       ...(preferredEngine !== engine.state.activeEngine && forEngineSwitch(engine.state, preferredEngine)),
       mpvTried: preferredEngine === 'mpv',
     };
-    const changes = { ...titleCells(), ...engineChanges, ...(isNewSource && forNewSource(input, engine.now())) };
+    const changes = { ...titleChanges(), ...engineChanges, ...(isNewSource && forNewSource(input, engine.now())) };
     if (isNewSource) {
       engine.watchdog = new PlaybackWatchdog();
       cancel('seekPush');
@@ -210,7 +210,7 @@ export function createPlayerEngine(firstInput: PlayerEngineInput, services: Engi
     progress.beforeSeek();
     change(forSeek(engine.state, time, engine.now(), settled));
     engine.watchdog.onJump(time);
-    // A view that failed in the last seconds takes no more commands, and one whose channel is over knows only its end.
+    // A view that failed in the last seconds, or whose live stream has ended, ignores seeks, so the source is reopened.
     const { ended, recovery } = engine.state;
     if (ended && (recovery.state === 'stopped' || isLive(engine.state)))
       change({ ...forReconnect(engine.state), recovery: NO_RECOVERY });
@@ -280,7 +280,7 @@ export function createPlayerEngine(firstInput: PlayerEngineInput, services: Engi
     errors.onNetworkChange();
   }
 
-  /** Starts its timers and listeners. The answer ends them, and reports how the film was left. */
+  /** Starts timers and listeners. The returned function stops them, and reports how playback ended. */
   function open(): Unsubscribe {
     isOpen = true;
     reports.onOpen();
@@ -293,13 +293,13 @@ export function createPlayerEngine(firstInput: PlayerEngineInput, services: Engi
     ];
     everySecond();
     errors.watchStartup();
-    change(titleCells());
+    change(titleChanges());
     return () => {
       reports.onClose();
       isOpen = false;
       attempt.end();
-      // A seek of the last second is still sent to the account.
-      cancel('second', 'startup', 'finalError', 'resumeSeek', 'standsAtEnd');
+      // The `seekPush` timer keeps running, so that a recent seek still reaches the backend.
+      cancel('second', 'startup', 'finalError', 'resumeSeek', 'finishAtEnd');
       keepAwake(false);
       for (const end of ends) end();
     };

@@ -20,7 +20,7 @@ const FRESH = 'https://host.test/film.mkv?ticket=2';
 const freshStreams = async () => [{ addonId: 'addon', url: FRESH }];
 const onlyFresh = ({ uri }: { uri: string }) => (uri === FRESH ? 'plays' : refusal(403));
 
-/** Ten seconds into a film that was resumed at ten minutes. */
+/** Plays ten seconds of a film that resumes at ten minutes. */
 async function running(input: Parameters<typeof scriptedPlayback>[0] = {}) {
   const playback = scriptedPlayback({ resumeTime: 600, ...input });
   await playback.pass(10.25);
@@ -48,7 +48,7 @@ describe('a file that the first engine cannot play', () => {
     expect(state().error).toBeNull();
     await pass(1);
     expect(state().error).toMatchObject({
-      next: 'toldNoneLeft',
+      next: 'shownNoneLeft',
       message: 'This source could not be opened. No other source could play it, pick one from the list.',
     });
     expect(world.screenHolds).toBe(0);
@@ -83,17 +83,17 @@ describe('a file that the first engine cannot play', () => {
   });
 });
 
-const answered = (result: Partial<FilmFailure>) =>
+const hostFailed = (result: Partial<FilmFailure>) =>
   hostFailure('exo', { bytes: 0, rate: 0, failure: { ...result, isFilm: true, loadMs: 5 } })!;
 
 test.each([
-  [answered({ status: 501, body: 'Made with ffmpeg, which was not found.' }), 'needs ffmpeg'],
-  [answered({ cause: 'space' }), 'Not enough storage space.'],
+  [hostFailed({ status: 501, body: 'Made with ffmpeg, which was not found.' }), 'needs ffmpeg'],
+  [hostFailed({ cause: 'space' }), 'Not enough storage space.'],
   [slowFailure(), 'This computer is too slow for this source.'],
 ])('what is missing here is said, and no other source asked: %j', async (failure, text) => {
   const { world, pass, state } = scriptedPlayback({}, () => failure);
   await pass(60);
-  expect(state().error).toMatchObject({ next: 'told', message: expect.stringContaining(text) });
+  expect(state().error).toMatchObject({ next: 'shown', message: expect.stringContaining(text) });
   expect([world.opened.length, world.streamQueries, world.reports]).toEqual([1, 0, []]);
 });
 
@@ -175,7 +175,7 @@ describe('a link that is dead before the start', () => {
     await pass(33);
     expect(state().error).toBeNull();
     await pass(1);
-    expect(state().error).toMatchObject({ code: 'source_unreachable', next: 'told' });
+    expect(state().error).toMatchObject({ code: 'source_unreachable', next: 'shown' });
     close();
     expect(world.reports).toEqual([]);
   });
@@ -252,7 +252,7 @@ describe('a film that stops', () => {
     expect([world.opened.at(-1), state().error]).toMatchObject([{ uri: FRESH, from: 610 }, null]);
     world.host = () => refusal(403);
     await pass(3);
-    expect([world.streamQueries, state().error]).toMatchObject([2, { code: 'http', next: 'told' }]);
+    expect([world.streamQueries, state().error]).toMatchObject([2, { code: 'http', next: 'shown' }]);
     expect(world.reports.at(-1)?.context).toContain('recover=link_refresh refresh=failed');
   });
 
@@ -386,7 +386,7 @@ describe('a film that stops', () => {
     world.isSignedOut = true;
     world.host = () => refusal(401);
     await pass(60);
-    expect(state().error).toMatchObject({ next: 'told', message: expect.stringContaining('Sign in again') });
+    expect(state().error).toMatchObject({ next: 'shown', message: expect.stringContaining('Sign in again') });
     expect([world.opened.length, world.reports]).toEqual([1, []]);
   });
 
@@ -394,7 +394,7 @@ describe('a film that stops', () => {
     const { world, pass, state } = await running({ reopenTorrent: async () => ({ kind: 'no-space' }) });
     world.host = () => refusal(404);
     await pass(60);
-    expect(state().error).toMatchObject({ next: 'told', message: 'Not enough storage space.', reportable: false });
+    expect(state().error).toMatchObject({ next: 'shown', message: 'Not enough storage space.', reportable: false });
     expect([world.opened.length, world.reports]).toEqual([1, []]);
   });
 

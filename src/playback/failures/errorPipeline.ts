@@ -39,7 +39,7 @@ export function createErrorPipeline(engine: EngineContext, progress: ProgressSav
   const { clock, log, queryStreams, isSignedOut } = engine.services;
   const finalErrors = createFinalErrors(engine, reports);
   const stream = () => engine.input.session.primary;
-  /** That takes as long as it takes to find peers. Until then there is no address that could be tried again. */
+  /** True while a torrent is being reopened, which can take long. There is no URL to retry until then. */
   let isReopening = false;
   const snapshot = () => {
     const info = watchdogSnapshot(engine.state, stream(), engine.now());
@@ -57,7 +57,10 @@ export function createErrorPipeline(engine: EngineContext, progress: ProgressSav
     return reopened;
   }
 
-  /** Reopens the view on another address of the same file, or tells how many streams had none. */
+  /**
+   * Reopens the view with a fresh link to the same file. Without one, calls `onMissing` with the number of streams
+   * found.
+   */
   async function refreshLink(
     addonsToAsk: 'own' | 'any' | 'none',
     whenFound: Recovery['state'],
@@ -80,10 +83,10 @@ export function createErrorPipeline(engine: EngineContext, progress: ProgressSav
     const torrent = await reopenTorrent(forUrl);
     let results: AddonStream[] = [];
     if (!torrent?.url && videoId && addonsToAsk !== 'none' && (addonId || addonsToAsk === 'any')) {
-      // An add-on that fails has no link to give.
+      // A failed request counts as no streams.
       results = await queryStreams(addonId || undefined, input.type || 'movie', videoId).catch(() => []);
     }
-    // A channel that was only slow may have gone on meanwhile.
+    // A live channel may have recovered meanwhile.
     if (!isCurrent() || engine.state.recovery.state === 'none') return;
     const pick = addonsToAsk === 'any' ? pickStartRefreshLink : pickFreshLink;
     const fresh = torrent?.url ? { url: torrent.url } : pick(playing, results.filter(isPlayableInternally));
@@ -120,7 +123,7 @@ export function createErrorPipeline(engine: EngineContext, progress: ProgressSav
         engine.change({ buffering: true });
         break;
       case 'wait_offline':
-        // A film that is paused, or plays on from its buffer, is not waiting for anything.
+        // A film that is paused or still plays from its buffer isn't waiting.
         engine.change(engine.watchdog.still(snapshot()) ? { buffering: true } : {});
         break;
       case 'reconnect':
@@ -141,7 +144,7 @@ export function createErrorPipeline(engine: EngineContext, progress: ProgressSav
         const from = failure?.telemetryType ?? 'stall';
         log(`watchdog: recovered reason=${action.reason} from=${from} ${onEngine}`);
         engine.change({ recovery: NO_RECOVERY, refreshTrail: trailAfterStart(refreshTrail), buffering: false });
-        // That a device was offline says nothing of the source.
+        // Not reported if only the device was offline.
         if (action.reason !== 'offline_wait') reports.reportWatchdogRecovery(from, action.reason);
         break;
       }
@@ -153,7 +156,7 @@ export function createErrorPipeline(engine: EngineContext, progress: ProgressSav
     }
   }
 
-  /** The viewer does not want to wait. A torrent is opened anew, whatever its engine believes of it. */
+  /** Retries at once, at the viewer's request. A torrent is always reopened in the torrent engine. */
   function reconnect(): void {
     const action = engine.watchdog.retry(snapshot());
     const isTorrent = action.kind === 'reconnect' && stream().infoHash;
@@ -170,7 +173,7 @@ export function createErrorPipeline(engine: EngineContext, progress: ProgressSav
   }
 
   function handOverToMpv(failure: Failure): void {
-    // What a downloaded file needs is no news about a source.
+    // Failures of downloaded files aren't reported, since no source is at fault.
     if (!isFileUrl(stream().url)) {
       setRecovery({ firstEngineReport: finalErrors.failureReport(failure, false) });
       reports.noteFailure(failure.telemetryType);
@@ -225,14 +228,14 @@ export function createErrorPipeline(engine: EngineContext, progress: ProgressSav
     }
   }
 
-  /** From the opening of a view until it has loaded: a host that is silent causes no error of its own. */
+  /** Fails a source that sends no data before the view has loaded. A silent host causes no error event. */
   function watchStartup(silentSince = clock.now(), wasOnline = true): void {
     engine.after('startup', STARTUP_CHECK_MS, () => {
       const { loaded, error, dataSeen } = engine.state;
       if (loaded || error) return;
       engine.change({ dataSeen: false });
       const online = isOnline(engine.state, stream());
-      // Time without a network is not the host's silence.
+      // Time offline doesn't count.
       const since = dataSeen || !online || !wasOnline ? clock.now() : silentSince;
       if (clock.now() - since >= NEVER_STARTS_MS) finalErrors.showNeverStarted();
       else watchStartup(since, online);

@@ -41,10 +41,8 @@ const DEVICE_FAULTS = new Map<string, DeviceFault>([
 const MPV_START_FAILURES = ['MPV_UNAVAILABLE', 'MPV_INIT_FAILED'];
 
 /**
- * What is tried before the viewer is told, in this order: where this device lacks something no other engine would do
- * better; an engine that can't start gives way; an error in the last seconds is the end; a media server that has ended the
- * sign-in is not asked again; a remembered link is asked for anew; the watchdog reconnects, waits or renews the link; mpv
- * takes over. The watchdog is asked only when its turn has come, since it counts its answers as tries.
+ * Chooses the next step after an error. Calls `askWatchdog` only if no earlier step applies, since each call counts as
+ * a retry.
  */
 export function planForError(
   failure: Failure,

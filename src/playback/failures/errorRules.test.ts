@@ -48,15 +48,15 @@ test("an unknown error's token is its code and as many of its words as fit", () 
 test.each([
   [{}, {}, 'nextSource'],
   [{}, { deadAtStart: false, deadLink: false, bothEnginesFailed: true }, 'nextSource'],
-  [{}, { deadAtStart: false, deadLink: false }, 'told'],
-  [{ failedBefore: 3 }, {}, 'toldNoneLeft'],
+  [{}, { deadAtStart: false, deadLink: false }, 'shown'],
+  [{ failedBefore: 3 }, {}, 'shownNoneLeft'],
   [{ autoSwitch: false }, {}, 'markedInList'],
   [{ appPick: false }, {}, 'markedInList'],
-  [{ appPick: false }, { deadLink: false }, 'told'],
+  [{ appPick: false }, { deadLink: false }, 'shown'],
   [{ canFindAgain: true, isLocal: true }, {}, 'findAgain'],
-  [{ isLocal: true }, {}, 'told'],
-  [{ fromMediaServer: true }, {}, 'told'],
-  [{ inParty: true }, {}, 'told'],
+  [{ isLocal: true }, {}, 'shown'],
+  [{ fromMediaServer: true }, {}, 'shown'],
+  [{ inParty: true }, {}, 'shown'],
 ])("the third dead link in a row of the app's picks, but with %j and %j: %s", (source, failure, next) => {
   const where = { isLocal: false, fromMediaServer: false, inParty: false, canFindAgain: false };
   const dead = { bothEnginesFailed: false, deadAtStart: true, deadLink: true };

@@ -10,7 +10,7 @@ const FILE_ENDING = /\.(?:so|dll|c|h|cpp|kt|java|js|mkv|mp4|avi|ts)$/i;
 const isIpv6 = (text: string) => text.includes('::') || text.split(':').length > 5;
 const isRandom = (text: string) => /\d/.test(text) || (/[a-z]/.test(text) && /[A-Z]/.test(text));
 
-/** The order counts: what one rule leaves, the next ones still judge. */
+/** Applied in this order, each to the result of the one before. */
 const RULES: readonly [RegExp, string | ((match: string) => string)][] = [
   [/\b[a-z][a-z\d+.-]*:\/\/\S*/gi, '<url>'],
   [/\bwww\.\S*/gi, '<url>'],
@@ -21,7 +21,7 @@ const RULES: readonly [RegExp, string | ((match: string) => string)][] = [
   [/\\\\[^\s"']*/g, '<path>'],
   [/(^|[\s"'(=:])(?:\/[^\s"'/]+)+\/?/g, '$1<path>'],
   [/\?[\w.%-]+=\S*/g, '?<query>'],
-  // The secret stands behind the word for its scheme, as in "Authorization: Basic ...".
+  // The secret follows the name of its scheme, as in "Authorization: Basic ...".
   [/\b(authorization)\s*[=:]\s*(?:[a-z]+\s+)?\S*/gi, '$1=<redacted>'],
   [new RegExp(`\\b(${CREDENTIAL_WORDS})\\s*[=:]\\s*\\S*`, 'gi'), '$1=<redacted>'],
   [/\b(?:[a-z\d-]+\.)+[a-z]{2,}\b/gi, (match) => (FILE_ENDING.test(match) ? match : '<host>')],
@@ -29,7 +29,7 @@ const RULES: readonly [RegExp, string | ((match: string) => string)][] = [
   [/\s+/g, ' '],
 ];
 
-/** An engine's words, without what might name a person, a place or a secret. */
+/** Removes personal data, addresses and secrets from an engine's error text. */
 export function scrubErrorToken(text: string, max = ERROR_TOKEN_MAX): string {
   let scrubbed = text.slice(0, MAX_READ_CHARS);
   for (const [pattern, replacement] of RULES) scrubbed = scrubbed.replace(pattern, replacement as string);
@@ -38,7 +38,7 @@ export function scrubErrorToken(text: string, max = ERROR_TOKEN_MAX): string {
 
 const codeToken = (code: unknown) => (typeof code === 'string' ? /^[a-z]\w{0,39}$/i.exec(code.trim())?.[0] : undefined);
 
-/** For an error that no rule knows: its code and its own first words. */
+/** Describes an uncategorized error by its code and the start of its text. */
 export function unknownErrorToken(error: unknown, max = ERROR_TOKEN_MAX): string | undefined {
   const { errorCode, errorString, causeMessage, message, localizedDescription } = asRecord(error);
   const code = codeToken(errorCode);

@@ -44,8 +44,8 @@ function gaveUpReason(kind: PlayerErrorKind, enginePinned: boolean): string {
 }
 
 /**
- * The errors that nothing could mend. An error's kind decides what the viewer reads and what follows, as `PLAYER_ERRORS` says;
- * the reports go by its category.
+ * Shows and reports errors that recovery couldn't fix. An error's kind decides what the viewer sees (`PLAYER_ERRORS`),
+ * its category what is reported.
  */
 export function createFinalErrors(engine: EngineContext, reports: PlaybackReports) {
   const { clock, reportPlaybackError, diagnose } = engine.services;
@@ -54,8 +54,8 @@ export function createFinalErrors(engine: EngineContext, reports: PlaybackReport
     const { sourceInfo, session } = engine.input;
     const deadAtStart = PLAYER_ERRORS[kind].isDeadAtStart === true && !hasStarted(engine.state);
     const next = afterFailure(sourceInfo, { bothEnginesFailed, deadAtStart, deadLink });
-    if (next === 'toldNoneLeft') sessionBreadcrumbs.gaveUp('all-tried');
-    if (next === 'told') sessionBreadcrumbs.gaveUp(gaveUpReason(kind, session.engineMode !== 'auto'));
+    if (next === 'shownNoneLeft') sessionBreadcrumbs.gaveUp('all-tried');
+    if (next === 'shown') sessionBreadcrumbs.gaveUp(gaveUpReason(kind, session.engineMode !== 'auto'));
     return next;
   }
 
@@ -65,7 +65,7 @@ export function createFinalErrors(engine: EngineContext, reports: PlaybackReport
     reportable: PLAYER_ERRORS[kind].fault === 'unclear',
   });
 
-  /** `mpvAttempted` is whether the second engine had its turn at this source. */
+  /** `mpvAttempted` tells whether mpv has tried this source. */
   function failureReport(failure: Failure, mpvAttempted: boolean, extra?: PlaybackContextFields): PlaybackErrorReport {
     const { error, category, contentClass } = failure;
     const { fault } = PLAYER_ERRORS[category];
@@ -97,7 +97,7 @@ export function createFinalErrors(engine: EngineContext, reports: PlaybackReport
     };
   }
 
-  /** An add-on or a host that is down altogether is worth saying, as picking its next link would not help. */
+  /** Replaces the shown text if the whole add-on or host is down, since its other links would fail too. */
   async function explain(kind: PlayerErrorKind, shown: PlayerError): Promise<void> {
     const { addonId, url } = engine.input.session.primary;
     const isCurrent = engine.beginWait();
@@ -135,7 +135,7 @@ export function createFinalErrors(engine: EngineContext, reports: PlaybackReport
     if (next === 'markedInList') sessionBreadcrumbs.deadLinkPicker();
     const otherEngine = otherPlayerOffer(input.session.engineMode, kind, state.activeEngine);
     const shown = withText(kind, { code: category, next, bothEnginesFailed, reportedType, otherEngine });
-    // Begun first, since the screen may leave as soon as it hears of the error. Without an answer the text stands.
+    // Must start before the state changes, since the screen may close on an error. If it fails, the text stays.
     explain(kind, shown).catch(() => {});
     engine.change({ error: shown });
   }
@@ -156,9 +156,9 @@ export function createFinalErrors(engine: EngineContext, reports: PlaybackReport
     engine.change({ error: withText(kind, { code: kind, next: decideNext(kind) }) });
   }
 
-  /** Neither the source's fault nor the app's, so nothing is reported. */
+  /** Not reported, since neither the source nor the app is at fault. */
   function showDeviceFault(kind: DeviceFault): void {
-    engine.change({ error: withText(kind, { code: kind, next: 'told' }) });
+    engine.change({ error: withText(kind, { code: kind, next: 'shown' }) });
   }
 
   return { failureReport, showFailure, showMpvUnavailable, showDeviceFault, showNeverStarted };

@@ -14,16 +14,16 @@ export interface PlayingLink {
 const isSameTorrentFile = (playing: PlayingLink, { infoHash, fileIdx }: AddonStream) =>
   infoHash?.toLowerCase() === playing.infoHash?.toLowerCase() && fileIdx === playing.fileIdx;
 
-/** Without the query, where a link's ticket usually stands. */
+/** The URL without its query, which usually holds an expiring token. */
 function baseAddress(url = ''): string | undefined {
   const [, origin, path] = /^([a-z][a-z\d+.-]*:\/\/[^/?#]+)([^?#]*)/i.exec(url) ?? [];
   return origin && `${origin.toLowerCase()}${path}`;
 }
 
 /**
- * Another address of the same file from the same add-on: known by its torrent, else by its name, else by its path. A live
- * channel has an address of its own for each viewer, so it is known by its name in the list; one that is listed as it
- * plays has no other.
+ * Finds another URL of the same file from the same add-on: by torrent, else by file name, else by path. Live channels
+ * are matched by their listed name, since their URLs differ for each viewer. A channel still listed under the playing
+ * URL has no other.
  */
 export function pickFreshLink(playing: PlayingLink, streams: readonly AddonStream[]): AddonStream | undefined {
   if (!playing.addonId) return undefined;
@@ -39,13 +39,13 @@ export function pickFreshLink(playing: PlayingLink, streams: readonly AddonStrea
   );
 }
 
-/** Before the start, a torrent whose add-on is not known may come from any. */
+/** Before the start, a torrent of an unknown add-on may come from any add-on. */
 export function pickStartRefreshLink(playing: PlayingLink, streams: readonly AddonStream[]): AddonStream | undefined {
   if (playing.addonId || !playing.infoHash) return pickFreshLink(playing, streams);
   return streams.find((stream) => stream.url && stream.url !== playing.url && isSameTorrentFile(playing, stream));
 }
 
-/** A link that was kept from an earlier day may simply have run out. It is asked for anew, once. */
+/** Whether to request a fresh link, once, because a cached one may have expired. */
 export function startLinkRefresh(info: {
   started: boolean;
   alreadyTried: boolean;
@@ -58,7 +58,7 @@ export function startLinkRefresh(info: {
   return (info.cachedLink || info.lockedResume) && ['401', '403', '404', '410'].includes(info.httpStatus ?? '');
 }
 
-/** How far a refresh has come: a fresh link counts only once it plays. */
+/** Progress of a link refresh. A link that was found becomes "ok" once it plays. */
 export type LinkRefreshTrail = 'none' | 'asked' | 'found' | 'ok';
 
 export const refreshOutcome = (trail: LinkRefreshTrail) => (trail === 'asked' || trail === 'found' ? 'failed' : trail);

@@ -2,8 +2,8 @@ import { MAX_RETRY_GAP_MS, MAX_STUCK_GAP_MS, RETRY_MS, STILL_MS, STUCK_MS } from
 
 export type RecoveryReason = 'stuck_reconnect' | 'offline_wait' | 'link_refresh';
 /**
- * The link has run out, the connection has broken, or it is not the watchdog's business. A page in the film's place is
- * either of the first two: many hosts answer so, and so does a network that wants a login.
+ * `replaced` means that the host sent a web page in place of the film: the link has expired, or the network wants a
+ * login. The watchdog ignores `other`.
  */
 export type WatchdogErrorKind = 'expired' | 'connection' | 'replaced' | 'other';
 
@@ -16,9 +16,9 @@ export interface WatchdogSnapshot {
   /** Not paused, not failed, not at the end. */
   wantsPlayback: boolean;
   online: boolean;
-  /** Where the buffer ends. */
+  /** Position where the buffer ends. */
   buffered: number;
-  /** Bytes are coming in. */
+  /** Data is arriving. */
   receiving: boolean;
   stalled: boolean;
 }
@@ -28,50 +28,54 @@ export type WatchdogAction =
   | { kind: 'reconnect'; reason: RecoveryReason; attempt: number }
   | { kind: 'recovered' | 'give_up'; reason: RecoveryReason };
 
-/** Less than this is no movement, of the position or of the buffer. */
+/** Smaller changes of the position or the buffer don't count as movement. */
 const STEP_S = 0.5;
-/** No film plays faster. A view that goes further has jumped to its place, and may have no picture there. */
+/** Fastest playback rate. A position that advances faster has jumped, and no frame may have been rendered there yet. */
 const MAX_RATE = 4;
 const MAX_STEP_S = 5;
 const ENOUGH_AHEAD_S = 2;
 export const END_GRACE_S = 10;
 
 const NONE: WatchdogAction = { kind: 'none' };
-/** Only a film's link that can't be renewed is given up: a connection is tried again for as long as someone waits. */
+/**
+ * Only an expired film link without a replacement is given up. Broken connections are retried for as long as the player
+ * is open.
+ */
 const GIVE_UP: WatchdogAction = { kind: 'give_up', reason: 'link_refresh' };
 
 /**
- * How the view stands:
- * - `running`: it plays, or has been given time to.
- * - `failedOffline`: it failed while the device was offline, and is opened again as soon as that is online.
- * - `refused`: it failed again after a try, and is opened again when the next one is due.
- * - `reopened`: the network came back or changed, and had it opened again. Until it moves, more such news change nothing.
- * - `givenUp`: no link is left. Should the film move on all the same, it is looked after again.
+ * State of the view:
+ * - `running`: plays, or was just reopened.
+ * - `failedOffline`: failed while the device was offline. Reopened as soon as it is online.
+ * - `refused`: failed while online. Reopened when the next retry is due.
+ * - `reopened`: reopened because the network came back or changed. Ignores further network changes until the film
+ *   moves.
+ * - `givenUp`: no link is left. If the film moves anyway, monitoring resumes.
  */
 type ViewState = 'running' | 'failedOffline' | 'refused' | 'reopened' | 'givenUp';
 
-/** Tells a film that stands still from one that waits, and says what to try next. One for each source; no timers. */
+/** Detects a stalled film and decides what to try next. Needs one instance per source and regular calls of `tick`. */
 export class PlaybackWatchdog {
   private view: ViewState = 'running';
-  /** Where the film stood before it started is nothing to compare with. */
+  /** False until the film has started, since earlier positions can't be compared with. */
   private hasBaseline = false;
   private lastPos = 0;
   private lastLookAt = 0;
   private lastBuffered = 0;
-  /** The last sign of life: movement, a growing buffer, bytes, or a try of its own. */
+  /** Time of the last movement, buffer growth, data or retry. */
   private lastAdvanceAt = 0;
   private lastMoveAt = 0;
   private tries = 0;
   private isReplaced = false;
-  /** Why it is intervening, until the film moves again. */
+  /** Reason for the current recovery, null once the film moves. */
   private pending: RecoveryReason | null = null;
 
-  /** The viewer sends the film there. A view that has failed stays where it is, and the jump is no sign of life. */
+  /** Called when the viewer seeks. A failed view can't follow, so the jump doesn't count as movement. */
   onJump(position: number): void {
     this.lastPos = position;
   }
 
-  /** The view goes there. */
+  /** Called when the view reports a seek. */
   onSeek(now: number, position: number): void {
     this.takeBaseline(now, position, position);
     this.hasBaseline = true;
@@ -99,7 +103,7 @@ export class PlaybackWatchdog {
 
   onError(snapshot: WatchdogSnapshot, kind: WatchdogErrorKind): WatchdogAction {
     const { now, position, started, live, online } = snapshot;
-    // How far the film played between the last tick and this error is no sign that it has recovered.
+    // Playback between the last tick and this error doesn't count as a recovery.
     this.lastPos = position;
     if (kind === 'other' || (!started && online)) return NONE;
     if (started && this.view === 'givenUp') return GIVE_UP;
@@ -116,7 +120,7 @@ export class PlaybackWatchdog {
     return { kind: 'refresh_link' };
   }
 
-  /** The device came online, or went from one kind of network to another. */
+  /** Called when the device comes online or changes its network. */
   onNetworkChange(snapshot: WatchdogSnapshot): WatchdogAction {
     if (!snapshot.online || this.view === 'reopened' || this.view === 'givenUp') return NONE;
     if (!this.starved(snapshot)) return NONE;
@@ -126,12 +130,12 @@ export class PlaybackWatchdog {
     return { kind: 'reconnect', reason: 'offline_wait', attempt: 0 };
   }
 
-  /** The viewer does not want to wait for the next try. */
+  /** Retries at once, at the viewer's request. */
   retry(snapshot: WatchdogSnapshot): WatchdogAction {
     return this.pending && this.view !== 'givenUp' ? this.attempt(snapshot) : NONE;
   }
 
-  /** A channel that went off the air may come back under the same address, and a film behind a login page. */
+  /** Live channels, and films replaced by a login page, may come back under the same URL. */
   refreshFailed({ now, live }: WatchdogSnapshot): WatchdogAction {
     if (live || this.isReplaced) return this.reopen(now);
     this.view = 'givenUp';
@@ -139,7 +143,7 @@ export class PlaybackWatchdog {
     return GIVE_UP;
   }
 
-  /** It should be moving, and is not. */
+  /** Whether the film should be moving but isn't. */
   still({ now, wantsPlayback, stalled }: WatchdogSnapshot): boolean {
     return this.view === 'failedOffline' || (wantsPlayback && (stalled || now - this.lastMoveAt >= STILL_MS));
   }
@@ -174,7 +178,7 @@ export class PlaybackWatchdog {
   }
 
   private waitOffline(): WatchdogAction {
-    // What the last change opened is cut off again.
+    // The connection that was reopened after the last network change is lost again.
     if (this.view === 'reopened') this.view = 'running';
     this.pending ??= 'offline_wait';
     return { kind: 'wait_offline' };
@@ -185,7 +189,7 @@ export class PlaybackWatchdog {
     return this.isOverdue(snapshot.now) ? this.attempt(snapshot) : { kind: 'hold' };
   }
 
-  /** A channel's address may have run out whatever its host answers, so its add-on is asked for it again each time. */
+  /** A live channel's URL may have expired whatever error its host sends, so further retries request a fresh link. */
   private attempt({ now, live }: WatchdogSnapshot): WatchdogAction {
     this.view = 'running';
     this.tries += 1;
@@ -203,6 +207,6 @@ export class PlaybackWatchdog {
   }
 }
 
-/** Files often end a little untidily. Whoever has come that far has seen the film. */
+/** Many files are damaged in their last seconds. An error there counts as the end. */
 export const errorAtEnd = (info: { started: boolean; live: boolean; duration: number; position: number }): boolean =>
   info.started && !info.live && info.duration > 0 && info.duration - info.position <= END_GRACE_S;

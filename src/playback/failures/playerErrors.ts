@@ -2,37 +2,38 @@ import type { VideoPlayerEngine } from '#/core/settings/profileSettings';
 import { type Message, message, t } from '#/i18n/messages';
 import type { EngineName } from '../session/playerSession';
 
-/** What an error of the view's can be taken for. */
 export type PlayerErrorCategory = 'network' | 'http' | 'timeout' | 'codec' | 'format' | 'unknown';
 export type DeviceFault = 'ffmpeg_missing' | 'disk_full' | 'too_slow' | 'signed_out';
-/** What is told of an error outside the player, where the finer kinds count to a category. */
+/** Error codes visible outside the player. The finer kinds are mapped to a category. */
 export type PlayerErrorCode = PlayerErrorCategory | 'source_unreachable' | DeviceFault;
 export type PlayerErrorKind =
   PlayerErrorCode | 'mpv_unavailable' | 'file_missing' | 'whole_file_only' | 'host_failing' | 'link_failed';
 
 interface ErrorKind {
-  /** What the viewer reads. */
+  /** Shown to the viewer. */
   text: Message;
-  /** What the report says, in English, where that is something else. */
+  /** English text for reports, if it differs from `text`. */
   reported?: string;
   /**
-   * Whose fault it is, which decides what is tried before the viewer reads anything:
-   * - `connection`, the host's or the network's: a film that has begun is opened again until it goes on, under a new link
-   *   where the old one has run out. The other engine would fare no better.
-   * - `file`: the other engine may well play it.
-   * - `unclear`, perhaps the app's own: the other engine is tried if nothing has played. The viewer can report it.
-   * - `device`: nothing, as something is missing here.
+   * Decides which recovery is tried before the error is shown:
+   * - `connection` (host or network): reopens the film until it plays, with a fresh link if the old one has expired.
+   *   The other engine would fail too.
+   * - `file`: tries the other engine.
+   * - `unclear` (perhaps the app): tries the other engine if nothing has played. The viewer can report the error.
+   * - `device`: none, since this device lacks something.
    */
   fault: 'connection' | 'file' | 'unclear' | 'device';
-  /** Before the film has begun, such a source is dead: `afterFailure` may go on to the next one. */
+  /**
+   * Before playback has started, this error means a dead source, after which `afterFailure` may choose the next one.
+   */
   isDeadAtStart?: true;
 }
 
 /**
- * Why a film does not play. `readFailure` finds the kind of an error, `planForError` tries to mend it, and `afterFailure`
- * says what follows when nothing could.
+ * Why a film doesn't play. `readFailure` categorizes an error, `planForError` chooses a recovery, and `afterFailure`
+ * decides what follows if none worked.
  *
- * The most precise reason stands first: of two that are known of one failure, the viewer reads that one.
+ * Ordered by precision: if two kinds are known for one failure, the viewer sees the first.
  */
 export const PLAYER_ERRORS: Record<PlayerErrorKind, ErrorKind> = {
   ffmpeg_missing: {
@@ -73,7 +74,7 @@ export const PLAYER_ERRORS: Record<PlayerErrorKind, ErrorKind> = {
     fault: 'file',
   },
   host_failing: { text: message('Several sources could not be played. Try again later.'), fault: 'connection' },
-  /** The view has no error to go by, as the source never sent anything. */
+  /** The source never sent data, so the view reported no error. */
   source_unreachable: {
     text: message('This source never started sending data. Try another source.'),
     fault: 'connection',
@@ -103,55 +104,52 @@ export const PLAYER_ERRORS: Record<PlayerErrorKind, ErrorKind> = {
 export const morePrecise = (one: PlayerErrorKind, other: PlayerErrorKind): PlayerErrorKind =>
   (Object.keys(PLAYER_ERRORS) as PlayerErrorKind[]).find((kind) => kind === one || kind === other)!;
 
-/** So many times in a row the app goes on to another source by itself. */
+/** How many times in a row the app switches to another source by itself. */
 const MAX_SOURCE_ADVANCES = 3;
 
-/** What is known of a source before it fails. */
 export interface SourceInfo {
-  /** The profile lets the app go on to the next source by itself. */
+  /** Profile setting: the app may switch to the next source by itself. */
   autoSwitch: boolean;
   /** The app picked the source, not the viewer. */
   appPick: boolean;
   isLocal: boolean;
   fromMediaServer: boolean;
   inParty: boolean;
-  /** The history names the release, which may be found again under another address. */
+  /** The history names the release, so a search may find it under another URL. */
   canFindAgain: boolean;
   /** How many sources failed before this one. */
   failedBefore: number;
 }
 
-/** How it failed. */
 interface FailureInfo {
   bothEnginesFailed: boolean;
-  /** The host refused or was silent before anything played. */
+  /** The host refused or didn't respond before anything played. */
   deadAtStart: boolean;
-  /** The host says that there is no such file. */
+  /** The host refused the link, or has no such file. */
   deadLink: boolean;
 }
 
 /**
- * What follows an error that nothing could mend: the same release is looked for again, the next source plays, the list
- * of sources opens with this one marked as dead, or the viewer is told, also that no source is left.
+ * What follows a final error: search for the same release again, play the next source, open the source list with this
+ * one marked as dead, or show the error, with or without a note that no source is left.
  */
-export type AfterFailure = 'findAgain' | 'nextSource' | 'markedInList' | 'told' | 'toldNoneLeft';
+export type AfterFailure = 'findAgain' | 'nextSource' | 'markedInList' | 'shown' | 'shownNoneLeft';
 
 export function afterFailure(source: SourceInfo, failure: FailureInfo): AfterFailure {
   if (source.canFindAgain) return 'findAgain';
-  if (source.isLocal || source.fromMediaServer || source.inParty) return 'told';
+  if (source.isLocal || source.fromMediaServer || source.inParty) return 'shown';
   if (source.autoSwitch && source.appPick && (failure.bothEnginesFailed || failure.deadAtStart)) {
-    return source.failedBefore < MAX_SOURCE_ADVANCES ? 'nextSource' : 'toldNoneLeft';
+    return source.failedBefore < MAX_SOURCE_ADVANCES ? 'nextSource' : 'shownNoneLeft';
   }
-  return failure.deadLink ? 'markedInList' : 'told';
+  return failure.deadLink ? 'markedInList' : 'shown';
 }
 
-/** What the viewer reads. */
 export function playerErrorText(kind: PlayerErrorKind, next: AfterFailure): string {
   const text = t(PLAYER_ERRORS[kind].text);
-  return next === 'toldNoneLeft' ? noSourceLeftText(text) : text;
+  return next === 'shownNoneLeft' ? noSourceLeftText(text) : text;
 }
 
-/** Keeps the reason's first sentence only: its second would tell the viewer to try another source. */
+/** Keeps only the first sentence of `reason`: its second would tell the viewer to try another source. */
 export function noSourceLeftText(reason: string | null | undefined): string {
   const sentence = (reason ?? '')
     .trim()
@@ -162,7 +160,7 @@ export function noSourceLeftText(reason: string | null | undefined): string {
     : t('No source could play this title, pick one from the list.');
 }
 
-/** Only to someone who has pinned the engine: otherwise the other one has had its turn. */
+/** The engine to offer in place of a pinned one. In "auto" mode, both have been tried. */
 export function otherPlayerOffer(
   engineMode: VideoPlayerEngine,
   kind: PlayerErrorKind,

@@ -14,7 +14,7 @@ interface CategorizedPlayerError {
   rawToken?: string | undefined;
 }
 
-/** A view's error, and what it is taken for. */
+/** A view's error and its classification. */
 export interface Failure extends CategorizedPlayerError {
   error: VideoFailure;
   httpStatus: string | undefined;
@@ -24,9 +24,11 @@ export interface Failure extends CategorizedPlayerError {
 
 type StructuredKind = 'source_gone' | 'http' | 'timeout' | 'network' | 'codec';
 
-/** There is nothing at the address: a deleted download, or a host that leads nowhere. */
+/** Nothing exists at the URL: a deleted download, or an unknown host. */
 export const FILE_NOT_FOUND = 'ERROR_CODE_IO_FILE_NOT_FOUND';
-/** The host sends no parts of a film that can't start without, and the whole takes long. */
+/**
+ * The film can't start before a full download, since its host doesn't support range requests. That would take too long.
+ */
 export const WHOLE_FILE_ONLY = 'WHOLE_FILE_ONLY';
 
 const KINDS_BY_CODE = new Map<string, StructuredKind>([
@@ -43,11 +45,11 @@ const NETWORK_CAUSE =
   /^(?:java\.net|javax\.net\.ssl|okhttp3)\.|(?:^|\.)(?:EOF|InterruptedIO)Exception$|HttpDataSource\$HttpDataSourceException$/;
 const CODEC_CODE = /^(?:ERROR_CODE_(?:DECODER|DECODING|AUDIO_TRACK)|EXO_UNSUPPORTED)_/;
 
-/** The HTTP status that an engine names among its words. */
+/** The HTTP status in an engine's error text. */
 const httpStatusOf = ({ causeMessage = '', errorString }: VideoFailure): string | undefined =>
   [causeMessage, errorString].flatMap((text) => /response code:?\s*(\d{3})/i.exec(text)?.[1] ?? [])[0];
 
-/** What the error's own code or HTTP status says, before any of its words are weighed. */
+/** The error's kind by HTTP status or error code, which take precedence over `WORDS`. */
 function structuredErrorKind(error: VideoFailure): StructuredKind | undefined {
   const status = httpStatusOf(error);
   if (status) return ['404', '410', '451'].includes(status) ? 'source_gone' : 'http';
@@ -56,7 +58,7 @@ function structuredErrorKind(error: VideoFailure): StructuredKind | undefined {
   return KINDS_BY_CODE.get(code) ?? (CODEC_CODE.test(code) ? 'codec' : undefined);
 }
 
-/** Looked for anywhere in the error, field names included. The first that is found gives the telemetry type. */
+/** Matched against the whole error as JSON, field names included. The first match gives the telemetry type. */
 const WORDS = {
   drm: /drm|widevine|playready|clearkey|license|provision|keys_expired|decrypt|cryptoexception|not_allowed_by_api/,
   timeout: /timeout|timed out|etimedout/,
@@ -124,10 +126,10 @@ function watchdogErrorKind(
 export function readFailure(error: VideoFailure, state: EngineState): Failure {
   const contentClass = contentTypeClass(error.contentType) ?? state.contentClass;
   const own = categorizePlayerError(error);
-  // A host that answers with a page in a film's place: the engine calls that a bad file, but the link is dead. Once the
-  // film has played, only what the host has answered now tells.
-  const answered = state.loaded ? contentTypeClass(error.contentType) : contentClass;
-  const isNoFilm = isPage(answered) && PLAYER_ERRORS[own.category].fault !== 'connection';
+  // Engines report a web page in place of a film as a bad file, but the link is dead. Once the film has loaded, only
+  // the latest response's content type counts.
+  const responseClass = state.loaded ? contentTypeClass(error.contentType) : contentClass;
+  const isNoFilm = isPage(responseClass) && PLAYER_ERRORS[own.category].fault !== 'connection';
   const categorized = isNoFilm ? ({ category: 'http', telemetryType: 'http' } as const) : own;
   const httpStatus = httpStatusOf(error);
   const watchdogKind = isNoFilm
@@ -136,7 +138,10 @@ export function readFailure(error: VideoFailure, state: EngineState): Failure {
   return { ...categorized, error, httpStatus, contentClass, watchdogKind };
 }
 
-/** Before the start, a link is dead that is refused, gone, or answered with a page. A server that is busy may recover. */
+/**
+ * Whether a link that failed before the start is dead: refused, gone, or replaced by a web page. A busy server may
+ * recover.
+ */
 export function isDeadLink(httpStatus = 0, contentClass?: ContentTypeClass): boolean {
   if ([401, 403, 404, 410].includes(httpStatus)) return true;
   const isBusy = (httpStatus >= 500 && httpStatus <= 599) || httpStatus === 408 || httpStatus === 429;

@@ -1,25 +1,22 @@
 import type { PlaybackErrorReport } from '#/core/reports/telemetryTypes';
 import type { VideoFailure } from '#/platform/video/videoView';
 
-/** What is being done about the last failure. */
 export interface Recovery {
   /**
-   * - `none`: nothing is wrong, or a view has just been opened anew.
-   * - `askingForLink`: a remembered link was dead before the start, and its add-on is asked for a fresh one.
-   * - `openingFreshLink`: it has given one, which is yet to load.
-   * - `reconnecting`: the watchdog waits, opens the view again or renews the link, until the film moves on.
-   * - `stopped`: the view plays no more. The error is shown or soon will be, or came so late that the film has ended.
-   *
-   * Of a view whose failure is being answered, or that has stopped, further errors are only echoes.
+   * - `none`: no recovery is running.
+   * - `askingForLink`: a cached link was dead before the start, and a fresh one was requested.
+   * - `openingFreshLink`: the fresh link is loading.
+   * - `reconnecting`: the watchdog waits, reopens the view or requests a fresh link, until the film moves.
+   * - `stopped`: the view has stopped. The error is or will be shown, or the film counts as ended.
    */
   state: 'none' | 'askingForLink' | 'openingFreshLink' | 'reconnecting' | 'stopped';
-  /** The failure that began it. */
+  /** The failure that started the recovery. */
   failure: { error: VideoFailure; telemetryType: string } | null;
-  /** The first engine's failure, for as long as the second one has not played. */
+  /** The first engine's failure, until the second engine plays. */
   firstEngineReport: PlaybackErrorReport | null;
 }
 
 export const NO_RECOVERY: Recovery = { state: 'none', failure: null, firstEngineReport: null };
 
-/** Whether a view's error is only the echo of the one that is being dealt with. */
+/** Whether further errors of the view only repeat the one being handled. */
 export const isEcho = ({ state }: Recovery): boolean => state === 'askingForLink' || state === 'stopped';

@@ -1,6 +1,6 @@
 import type { FailedSources } from '#/ui/navigation/failedSources';
 
-/** Names a file of a torrent, under whichever address it is offered. */
+/** Identifies a torrent's file independently of its URL. */
 export const sourceKey = (infoHash: string | null | undefined, fileIdx: number | null | undefined): string | null =>
   infoHash ? `${infoHash.toLowerCase()}:${fileIdx ?? ''}` : null;
 
@@ -27,7 +27,7 @@ interface SourceDescription {
   playable: boolean;
 }
 
-/** The first that can play and has failed neither under one of its addresses nor as the same file. */
+/** The first playable stream that hasn't failed yet, neither by URL nor by `sourceKey`. */
 export function pickNextSource<Stream>(
   streams: readonly Stream[],
   failed: FailedSources,

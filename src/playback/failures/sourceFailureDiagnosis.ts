@@ -24,8 +24,7 @@ function isAddonReachable(manifestUrl: string): Promise<boolean> {
 }
 
 /**
- * A second look at a failure that is already shown: is it the host, the add-on or only the link? Null when there is no
- * telling. Never fails.
+ * Finds out whether the host, the add-on or only the link is at fault. Resolves to null if unknown, and never rejects.
  */
 export async function diagnosePlaybackFailure(
   addonManifestUrl: string | undefined,

@@ -10,13 +10,13 @@ export interface PlayerLoadingOverlayProps {
   title?: string | null | undefined;
   imageUri?: string | null | undefined;
   logoUri?: string | null | undefined;
-  /** Only a ring over the picture, for a wait in the middle of a film. */
+  /** Shows only a spinner over the video, for buffering during playback. */
   compact?: boolean;
   label?: string | null | undefined;
   progress?: LoadingProgress | null | undefined;
 }
 
-/** Covers the screen while a stream is looked for or opened. Takes no touches. */
+/** Covers the screen while a stream is searched for or opened. Lets touches through. */
 export function PlayerLoadingOverlay({
   title,
   imageUri,

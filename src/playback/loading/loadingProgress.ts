@@ -7,7 +7,7 @@ export interface ResolvedLoadingProgress extends LoadingProgress {
   fraction: number;
 }
 
-/** Null when there is no count to show: the bar then slides and the ring turns. */
+/** Null without a valid count. The indicators then show indeterminate progress. */
 export function resolveLoadingProgress(progress: LoadingProgress | null | undefined): ResolvedLoadingProgress | null {
   if (!progress) return null;
   const { total } = progress;

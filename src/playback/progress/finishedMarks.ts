@@ -9,7 +9,7 @@ import { positionRow, sourceFields, type TrackedVideo, trackedVideo } from './hi
 import type { PlaceGuard } from './placeGuard';
 
 const LOOK_UP_AGAIN_MS = 5000;
-/** What has been seen is no plan to watch, whatever a tracker makes of other additions. */
+/** Keeps trackers from listing a watched title as planned. */
 const UNMIRRORED = { mirror: false };
 
 const inPlayingOrder = (videos: readonly AddonVideo[]) =>
@@ -17,10 +17,10 @@ const inPlayingOrder = (videos: readonly AddonVideo[]) =>
     .filter(({ season = 0, episode = 0 }) => season > 0 && episode > 0)
     .sort((a, b) => a.season! - b.season! || a.episode! - b.episode!);
 
-/** Marks the film or the episode as seen, once, when it has been finished. */
+/** Marks a finished film or episode as watched, once. */
 export function createFinishedMarks(engine: EngineContext, write: PlaceGuard['write']) {
   const { library, clock, getSeries, activeProfileId } = engine.services;
-  /** Not again once it is done, later after a failed try. */
+  /** Earliest time of the next try: 0 before the first, infinite during a try and after success. */
   let dueFrom = 0;
 
   function finishedRow(video: TrackedVideo) {
@@ -34,18 +34,21 @@ export function createFinishedMarks(engine: EngineContext, write: PlaceGuard['wr
   function markMovie(video: TrackedVideo): void {
     const { imdbId } = video;
     const { title = '', backdrop } = engine.input;
-    // The library sends the row only once the account has answered the deletion.
+    // The library sends the new row only after the backend has confirmed the deletion.
     library.removeFromHistory(imdbId);
     write(finishedRow(video), false, 'exit');
     if (!library.isInLibrary(imdbId)) {
       const item = { imdbId, title: title.trim(), poster: metahubPosterUrl(imdbId), backdrop, watched: true };
       library.addToLibrary({ ...item, type: 'movie', addedAt: isoTime(clock.now()) }, UNMIRRORED);
     }
-    // Also after adding: a title that was known as a favourite keeps what had been said of it.
+    // Needed after adding too, since a title that was already a favourite keeps its old `watched`.
     library.markItemWatched(imdbId);
   }
 
-  /** Whether it is done. The viewer may have left by the time the series is known, and the episode is seen all the same. */
+  /**
+   * Resolves to false if it must be tried again. Builds the row before the request, since the viewer may have moved on
+   * by the response.
+   */
   async function markEpisode(video: TrackedVideo): Promise<boolean> {
     const { imdbId } = video;
     const { catalogId, videoId, title, backdrop } = engine.input;

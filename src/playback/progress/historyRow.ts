@@ -12,33 +12,33 @@ import { isFinishedPosition, trustSkipSegments } from '../segments/skipSegments'
 import { resumeGuardBlocksSave } from './resumeRules';
 import { guessedLength } from './titleLength';
 
-/** What the history knows the playing video by. */
+/** Identifies the playing video in the history. */
 export type TrackedVideo = Pick<HistoryItem, 'imdbId' | 'season' | 'episode'> & { type: 'movie' | 'series' };
 
-/** Nothing without an IMDb id, and for a series without its episode. */
+/** Undefined without an IMDb id, and for a series without an episode. */
 export function trackedVideo({ imdbId, type, season, episode }: PlayerEngineInput): TrackedVideo | undefined {
   if (!imdbId) return undefined;
   if (season !== undefined && episode !== undefined) return { imdbId, type: 'series', season, episode };
   return type === 'series' || (season ?? episode) !== undefined ? undefined : { imdbId, type: 'movie' };
 }
 
-/** Whether the position says anything of the title: not in a live stream, a placeholder clip or before a resume. */
+/**
+ * Whether `position` is progress in the title. False for live streams, placeholder clips and before a resume takes
+ * effect.
+ */
 export const isTitlePosition = (state: EngineState, position: number): boolean =>
   state.liveVerdict === 'finite' &&
   !resumeGuardBlocksSave(state.resumeGuard, position) &&
   !isPlaceholderLength(state.duration, state.lengthFloor);
 
-/**
- * What a position says of the title: it is being watched; it is finished, since the film has played on into its credits or
- * its end; or nothing, where a seek or a resume has only just led there.
- */
+/** `finished` once the film has played on into its credits or end. `unclear` right after a seek or resume to there. */
 export function progressAt(
   input: PlayerEngineInput,
   state: EngineState,
   position: number,
 ): 'watching' | 'finished' | 'unclear' {
   if (!isTitlePosition(state, position)) return 'unclear';
-  // The screen's segments are a render behind: at the load they are still those of a file of unknown length.
+  // `creditsSegmentsRef` is one render behind: right after loading, it still has the segments for an unknown duration.
   const credits = trustSkipSegments(input.creditsSegmentsRef?.current ?? [], state.duration);
   if (!isFinishedPosition(position, state.duration, credits)) return 'watching';
   return position >= state.settledFrom ? 'finished' : 'unclear';
@@ -50,7 +50,6 @@ export const titleLength = (
   position: number,
 ): number => (duration > 0 ? duration : guessedLength(catalogRuntime, position));
 
-/** What is playing, and how far it is. */
 export const positionRow = (
   video: TrackedVideo,
   { title, animeRef }: PlayerEngineInput,
@@ -65,7 +64,7 @@ export const positionRow = (
   animeRef,
 });
 
-/** What it takes to go on with the same source, sound and subtitles. */
+/** Fields needed to resume with the same source, audio and subtitles. */
 export function sourceFields(
   input: PlayerEngineInput,
   state: EngineState,

@@ -5,33 +5,33 @@ import { isRunning, SETTLING_S } from '../engine/engineTransitions';
 import { trackedVideo } from './historyRow';
 
 export const ACCEPTED_AFTER_S = 60;
-/** The account keeps whole seconds. */
+/** Positions this close count as the same, since the backend stores whole seconds. */
 const SAME_PLACE_S = 5;
 const AWAY_MS = 120_000;
-/** How long a device that has just started or woken takes to receive what was watched on the others. */
+/** How long a device needs after start or wake-up to receive the history of other devices. */
 const CATCH_UP_MS = 30_000;
 
 /**
- * The viewer's place in the history moves along with a film that has gone on from there. Any other film must first play for
- * a minute. All of the player's writes to the history pass here.
+ * Protects the viewer's position in the history. Playback that continues from it is saved. Any other must first play
+ * for a minute. All of the player's history writes go through here.
  */
 export function createPlaceGuard(engine: EngineContext) {
   const { library, isLibraryLoading } = engine.services;
   const { resumeTime = 0, lastTime, sourceInfo } = engine.input;
-  /** The viewer's place, as far as this device knows. */
+  /** The viewer's position in the history, as far as this device knows. */
   let place = resumeTime;
   let playedAt = engine.now().wall;
-  // From these two times on, the device receives what was watched on the others meanwhile.
+  // History from other devices may still arrive for `CATCH_UP_MS` after these two times.
   const openedAt = engine.now().monotonic;
   let awayUntil = Number.NEGATIVE_INFINITY;
-  // A party begins where its host is.
+  // A party starts at its host's position, not at the viewer's.
   let secondsToPlay = sourceInfo.inParty ? ACCEPTED_AFTER_S : 0;
 
   function wait(): void {
     secondsToPlay = ACCEPTED_AFTER_S;
   }
 
-  /** The minute has to be played without a break. */
+  /** The minute must play without a break. */
   function interrupt(): void {
     if (secondsToPlay > 0) wait();
   }
@@ -46,7 +46,7 @@ export function createPlaceGuard(engine: EngineContext) {
       const target = resumeSecondsFor(row);
       place = row.currentTime;
       wait();
-      // The film was resumed before the library had loaded, so it goes on from the newer place.
+      // The film resumed before the library had loaded, so it jumps to the newer position.
       if (hasOnlyResumed && target !== undefined) engine.seek(target);
     }
     if (wall - playedAt > AWAY_MS) {
@@ -64,16 +64,18 @@ export function createPlaceGuard(engine: EngineContext) {
 
   return {
     wait,
-    /** Enough to mark the film as finished: nothing that was watched on other devices changes that. */
+    /** Sufficient to mark the film as finished, whatever was watched on other devices. */
     isAccepted,
-    /** A position also waits until this device has heard whether another one has gone on from there. */
+    /**
+     * Required to save a position. Also waits for history from other devices, where the film may have played further.
+     */
     mayMovePlace,
     write(row: HistoryItem, skipPush: boolean, reason: HistoryUpdateSource): void {
       place = row.currentTime ?? place;
       library.updateProgress(row, skipPush, reason);
     },
     onSecond(): void {
-      // Notices a long pause or sleep before this second ends it.
+      // Detects a long pause or sleep before `playedAt` is updated.
       isAccepted();
       if (!isRunning(engine.state)) interrupt();
       else if (!engine.state.buffering) {

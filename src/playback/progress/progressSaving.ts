@@ -12,14 +12,14 @@ const AUTOSAVE_MS = 5000;
 const AUTOSAVES_PER_PUSH = 6;
 const SEEK_PUSH_MS = 1000;
 const RESUME_SEEK_MS = 300;
-/** A paused film that is dragged to its end stands a moment before it, and does not end. */
+/** A paused film that is dragged to its end stops slightly before it, without an end event. */
 const AT_END_S = 1;
-/** Lengths of one film differ a little from file to file. */
+/** Files of the same film differ slightly in length. */
 const RESUME_SLACK_S = 5;
 
 const missingTrackingIdWarned = new Set<string>();
 
-/** Decides what is written to the history and when, and what of it the account hears at once. */
+/** Decides what is saved to the history and when, and which saves are pushed to the backend at once. */
 export function createProgressSaving(engine: EngineContext) {
   const { library, clock, log, saveCachedLink, activeProfileId } = engine.services;
   const guard = createPlaceGuard(engine);
@@ -65,8 +65,8 @@ export function createProgressSaving(engine: EngineContext) {
 
   function autosaveIfDue(): void {
     const { time, lastAutosave, autosaves, paused } = engine.state;
-    // A film that stands still saves nothing, or it would overwrite what is watched on another device meanwhile.
-    // A clock that is put right may go back by days.
+    // A film that doesn't move isn't saved, since that would overwrite newer progress from another device. Uses
+    // `Math.abs` because the system clock may be set back.
     if (paused || time === lastAutosave.position || Math.abs(clock.now() - lastAutosave.at) < AUTOSAVE_MS) return;
     engine.change({ lastAutosave: { at: clock.now(), position: time }, autosaves: autosaves + 1 });
     saveProgress('autosave', { skipPush: (autosaves + 1) % AUTOSAVES_PER_PUSH !== 0 });
@@ -86,27 +86,28 @@ export function createProgressSaving(engine: EngineContext) {
     const { pendingResume, pendingSeek, duration } = engine.state;
     if (pendingResume === undefined && pendingSeek === undefined) return;
     engine.change({ pendingResume: undefined, pendingSeek: undefined });
-    // A shorter file would open at its end. It begins anew, as it may also be another film or a trailer.
+    // The file ends before the resume position. It starts from the beginning, since it may be another film or a
+    // trailer.
     if (pendingSeek === undefined && duration > 0 && pendingResume! > duration + RESUME_SLACK_S) {
       guard.wait();
-      // Keeps the viewer's place for the next source, except in a party, which waits for members who are still resuming.
+      // Protects the saved position. Not in a party, which would wait for a member who still counts as resuming.
       engine.change({ resumeGuard: engine.input.sourceInfo.inParty ? undefined : ACCEPTED_AFTER_S });
       engine.seekView(0);
       return;
     }
     const target = pendingSeek ?? resumeTargetForSource(pendingResume, duration);
-    // In another cut the place may lie in the credits, which must not finish the film at once.
+    // In another cut, the position may lie in the credits, which must not finish the film at once.
     engine.change(target === undefined ? { resumeGuard: undefined } : { settledFrom: target + SETTLING_S });
     if (target === undefined || isLive(engine.state) || isAlreadyAtResume(loadedAt, target)) return;
     engine.after('resumeSeek', RESUME_SEEK_MS, () => engine.seekView(target));
   }
 
-  /** A look at a scene takes nothing back from a finished film. Watching on from there does. */
+  /** A finished film stays finished until it has played for a while after a seek. */
   function waitIfFinished(): void {
     if (marks.isMade()) guard.wait();
   }
 
-  /** So that the history names the new source even if the viewer leaves at once. */
+  /** Saves the new source at once, in case the viewer leaves. */
   function saveSourceSwitch(): void {
     const { switchSaveDue, time, duration } = engine.state;
     if (!switchSaveDue) return;
@@ -126,7 +127,10 @@ export function createProgressSaving(engine: EngineContext) {
     if (progress === 'watching') marks.forget();
   }
 
-  /** A film that stays at its end, or is left there, is where the viewer wants it. Whoever has slipped takes it back. */
+  /**
+   * Finishes a film that stays at its end or is closed there, even after a seek. An accidental seek would have been
+   * undone.
+   */
   function finishAtEnd(): void {
     const { ended, time, duration } = engine.state;
     if (!ended && !(duration > 0 && duration - time < AT_END_S)) return;
@@ -139,7 +143,7 @@ export function createProgressSaving(engine: EngineContext) {
     saveFinal,
     beforeSeek: waitIfFinished,
     finishAtEnd,
-    /** At a pause, and when the app goes out of sight. */
+    /** Called on pause, and when the app goes to the background. */
     onInterrupted(reason: 'pause' | 'exit'): void {
       engine.change({ nowPlayingDue: true });
       if (engine.state.error) return;
@@ -153,9 +157,9 @@ export function createProgressSaving(engine: EngineContext) {
       saveSourceSwitch();
     },
     onProgress,
-    /** After a seek into its last seconds a film can't play on for long enough. */
-    onEnd: () => engine.after('standsAtEnd', SETTLING_S * 1000, finishAtEnd),
-    /** Someone who looks for a scene seeks many times; the account hears of the last. */
+    /** After a seek into the last seconds, the film can't reach `settledFrom`, so staying at the end finishes it. */
+    onEnd: () => engine.after('finishAtEnd', SETTLING_S * 1000, finishAtEnd),
+    /** Pushes only the last of several seeks to the backend. */
     onSeek(): void {
       if (!engine.state.error) saveProgress('seek', { skipPush: true });
       engine.after('seekPush', SEEK_PUSH_MS, () => engine.state.error || saveProgress('seek'));

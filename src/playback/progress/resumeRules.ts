@@ -2,7 +2,7 @@ const RESUME_END_MARGIN_SEC = 5;
 const RESUME_ALREADY_THERE_SEC = 3;
 const RESUME_GUARD_SLACK_S = 5;
 
-/** Where to go on; nothing from the start, or so near the end that nothing would be seen. */
+/** Position to resume at. Undefined at the very start, and so near the end that nothing is left to watch. */
 export function resumeTargetForSource(resume: number | undefined, duration: number): number | undefined {
   if (resume === undefined || !Number.isFinite(resume) || resume <= 0) return undefined;
   return duration > 0 && resume >= duration - RESUME_END_MARGIN_SEC ? undefined : resume;
@@ -11,7 +11,10 @@ export function resumeTargetForSource(resume: number | undefined, duration: numb
 export const isAlreadyAtResume = (position: number, target: number): boolean =>
   Math.abs(position - target) < RESUME_ALREADY_THERE_SEC;
 
-/** Until a resumed film has reached its place, the first seconds that it shows must not be saved over that place. */
+/**
+ * Blocks saving until the film has reached its resume position. Otherwise its first seconds would overwrite that
+ * position.
+ */
 export const initialResumeGuard = (resume: number | undefined): number | undefined =>
   resume !== undefined && Number.isFinite(resume) && resume > RESUME_GUARD_SLACK_S ? resume : undefined;
 

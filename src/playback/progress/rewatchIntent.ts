@@ -1,4 +1,4 @@
-/** What the user chose to watch again, from the title page until its playback starts. */
+/** What the user chose to watch again. Kept until its playback starts. */
 interface RewatchIntent {
   imdbId: string;
   season: number | null;
@@ -23,7 +23,7 @@ export function clearRewatchIntent(): void {
   intent = null;
 }
 
-/** Whether this playback is the one that was asked for. Any playback with an id uses the intent up. */
+/** Whether this playback is the intended rewatch. Clears the intent, unless `imdbId` is missing. */
 export function consumeRewatchIntent(
   imdbId: string | null | undefined,
   season?: number | null,

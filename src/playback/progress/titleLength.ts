@@ -2,17 +2,16 @@ import { DEFAULT_MARK_RUNTIME_SECONDS } from '#/library/history/historyLimit';
 import { historyDurationSeconds, runtimeSeconds } from '#/library/history/historyProgressRules';
 import type { PlayerEngineInput } from '../engineTypes';
 
-/** Of a file that states none: the catalogue's, or any, and always more than what has been seen. */
+/** Duration for a file that has none: the catalogue's or a default, but always beyond `position`. */
 export const guessedLength = (catalogRuntime: string | undefined, position: number): number =>
   Math.max(runtimeSeconds(catalogRuntime) ?? DEFAULT_MARK_RUNTIME_SECONDS, Math.ceil(position * 1.1));
 
-/** Cuts of one film differ a little, and an episode from the usual one by much. */
+/** Cuts of a film differ slightly in length, episodes of a series a lot. */
 const PART_OF_KNOWN = 0.8;
 const PART_OF_USUAL_EPISODE = 0.5;
 
 /**
- * How many seconds the title lasts at the least, as far as anybody knows. The history says it best, but for the guesses
- * that marks and files without a length have left there.
+ * The title's minimum length in seconds, if known. Prefers the duration in the history, unless that was only guessed.
  */
 export function leastTitleLength({ type, catalogRuntime, lastTime }: PlayerEngineInput): number | undefined {
   const before = lastTime ? historyDurationSeconds(lastTime) : 0;

@@ -23,7 +23,7 @@ const CONTENT_CLASSES: Rows<ContentTypeClass> = [
 export const contentTypeClass = (contentType = ''): ContentTypeClass | undefined =>
   firstRow(CONTENT_CLASSES, contentType.split(';')[0]!.trim().toLowerCase());
 
-/** Something to read stands in the film's place. */
+/** Whether the host sent a document in place of the film. */
 export const isPage = (contentClass: ContentTypeClass | undefined): boolean =>
   contentClass === 'html' || contentClass === 'json' || contentClass === 'text';
 
@@ -41,7 +41,7 @@ export function urlPathExtension(url: string): string | undefined {
   return /\.([a-z\d]{1,5})$/i.exec(decoded(path))?.[1]?.toLowerCase() ?? 'none';
 }
 
-/** The error's first words as one token, up to where an address, a path or a file name begins. */
+/** The start of the error text as one token, up to the first URL, path or file name. */
 export function mpvErrorToken(text: string): string | undefined {
   const words = text
     .trim()
@@ -68,7 +68,7 @@ function causeToken(cause = '', message = ''): string | undefined {
   return stuckKind ? `${token}_${stuckKind}` : token;
 }
 
-/** Nothing where it would only repeat the cause. */
+/** The root cause, undefined if it repeats `cause`. */
 function rootToken(chain: readonly string[] = [], cause = ''): string | undefined {
   const root = chain.length > 1 ? chain.at(-1)! : '';
   return CLASS_NAME.test(root) && cause !== root && !cause.startsWith(`${root}_`) ? root : undefined;
@@ -115,14 +115,14 @@ function mpvEndToken(reason = ''): string | undefined {
   return token ? (MPV_END_REASONS.includes(token) ? token : 'unknown') : undefined;
 }
 
-/** What became of the other engine. Nothing while it is still to be tried. */
+/** Whether the other engine was tried. Undefined if it still will be. */
 export function engineFallbackVerdict(engine: EngineName, attempted: boolean, allowed: boolean): string | undefined {
   if (engine === 'mpv') return attempted ? 'tried' : 'none_left';
   if (attempted) return 'none_left';
   return allowed ? undefined : 'not_allowed';
 }
 
-/** What a view's error adds to the context line. */
+/** Fields that a view's error adds to the context line. */
 export function failureFields(
   error: VideoFailure,
   info: { engine: EngineName; isCodecError: boolean; lastLog: string | undefined },

@@ -9,7 +9,7 @@ export const FAILURE_KINDS =
   );
 export const MPV_END_REASONS = ['eof', 'stop', 'quit', 'error', 'redirect', 'unknown'];
 
-/** A value as it stands in the line, or nothing when it may not. */
+/** Formats a value for the line. Returns undefined if the value isn't allowed there. */
 type Rule = (value: unknown) => string | undefined;
 
 const text: Rule = (value) =>
@@ -33,7 +33,7 @@ const oneOf =
     words.find((word) => word === value);
 const flag: Rule = (value) => (value === undefined ? undefined : value ? '1' : '0');
 
-/** Field, key and rule, in the order of the line. Only known words and numbers pass: no address, name or free text. */
+/** Field, key and rule, in the order of the line. The rules keep out URLs, names and free text. */
 const TOKENS = [
   ['source', 'src', text],
   ['engine', 'engine', text],
@@ -85,7 +85,7 @@ export type PlaybackContextFields = {
   [Field in (typeof TOKENS)[number][0]]?: string | number | boolean | null | undefined;
 } & { trail?: string };
 
-/** The breadcrumbs give way to the budget, oldest first; the tokens never do. */
+/** Drops the oldest breadcrumbs if the line is too long, but never tokens. */
 export function formatPlaybackContext(fields: PlaybackContextFields): string {
   const tokens = TOKENS.flatMap(([field, key, rule]) => {
     const value = rule(fields[field]);

@@ -6,7 +6,7 @@ const STACK_LINE_MAX = 176;
 const BODY_SNIPPET_MAX = 120;
 const EVIDENCE_STACK_MAX = 3800;
 const MAX_CHAIN = 6;
-/** Far more than is ever kept, and little enough for the patterns below. */
+/** Longer text is cut, to keep the regular expressions fast. */
 const MAX_READ_CHARS = 2000;
 
 export const CLASS_NAME = /^\w{1,48}$/;
@@ -18,7 +18,7 @@ const PATH_OR_FILE =
 
 const oneLine = (text: string) => text.replace(/\s+/g, ' ').trim();
 
-/** A host's or an engine's words without markup, secrets, quotations, paths and file names. */
+/** Removes markup, secrets, quoted text, paths and file names from a host's or engine's text. */
 export function scrubEvidenceText(text: string): string {
   const plain = oneLine(text.slice(0, MAX_READ_CHARS).replace(/<[^>]*>/g, ' '))
     .replace(CREDENTIAL, (_, header?: string, word?: string) => `${(header ?? word)?.toLowerCase()}=[x]`)
@@ -27,7 +27,7 @@ export function scrubEvidenceText(text: string): string {
   return oneLine(scrubStack(plain) ?? '');
 }
 
-/** The engines' last words, for the next report. */
+/** The engines' latest log lines, for the next report. */
 export class PlayerLogRing {
   private entries: { at: number; level: string; source: string; text: string }[] = [];
 
@@ -55,7 +55,7 @@ export class PlayerLogRing {
   }
 }
 
-/** Where it is too long, the oldest log lines go. */
+/** Drops the oldest log lines if the text is too long. */
 export function formatEvidenceStack(evidence: {
   chain?: readonly string[] | undefined;
   body?: string | undefined;

@@ -24,7 +24,7 @@ const DOWNLOAD_FRESH_MS = 15_000;
 interface ContextOptions {
   provider?: boolean;
   fileKbps?: boolean;
-  /** How a link refresh went; on unless switched off. */
+  /** Include the outcome of a link refresh. Default: true. */
   refresh?: boolean;
 }
 
@@ -56,7 +56,7 @@ function withFailoverContext(context: string | undefined, fromType: string): str
   return [context, `failover=exo_mpv from=${from}`].filter(Boolean).join(' ');
 }
 
-/** Tells the app's makers how a playback went: that it started, what it came back from, how it was left. */
+/** Reports to telemetry that a playback started, recovered or was left with problems. */
 export function createPlaybackReports(engine: EngineContext) {
   const { clock, reportPlaybackError, reportPlaybackStarted } = engine.services;
   const logRing = new PlayerLogRing();
@@ -92,7 +92,7 @@ export function createPlaybackReports(engine: EngineContext) {
     });
   }
 
-  /** For all that is no error of the view's: how the buffer stood, and the engine's last words. */
+  /** Fields for reports without a view error: the state of the buffer and the latest log lines. */
   const withEvidence = (options: ContextOptions, extra?: PlaybackContextFields) => ({
     engine: reportedEngine(engine.state.activeEngine),
     context: playbackContextLine(options, { ...extra, ...stallEvidence(engine.state, clock.now()) }),
@@ -135,7 +135,7 @@ export function createPlaybackReports(engine: EngineContext) {
     });
   }
 
-  /** The first engine's failure is reported only when the second one does no better. */
+  /** Called when the second engine fails too. Until then, the first engine's failure isn't reported. */
   function flushFailedFailover(): void {
     const { recovery } = engine.state;
     const { firstEngineReport: held } = recovery;
@@ -181,7 +181,7 @@ export function createPlaybackReports(engine: EngineContext) {
     logRing,
     playbackContextLine,
     flushFailedFailover,
-    /** The next load will tell that playback came back from it. */
+    /** The next load reports a recovery from this failure. */
     noteFailure: (type: string) => recovery.failed(type),
     reportWatchdogRecovery: (from: string, reason: RecoveryReason) =>
       reportPlaybackError(recovered('playback', from, reason)),
@@ -194,7 +194,7 @@ export function createPlaybackReports(engine: EngineContext) {
       }
       recovery.failed(failedSources?.firstType);
     },
-    /** A source starts once, however often it loads. `recovery` is what the load has brought to its end. */
+    /** `isFirst` is false when the source loads again. `recovery` is the one that this load has completed. */
     onLoad(isFirst: boolean, recovery: Recovery): void {
       if (isFirst) reportStart(engine.state.timeToLoadMs ?? 0);
       reportRecoveriesAtLoad(recovery);

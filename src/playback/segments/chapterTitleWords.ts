@@ -1,6 +1,6 @@
 const words = (text: string): readonly string[] => text.trim().split(/\s*[,\n]\s*/);
 
-/** What chapters are called, English first, in lower case and with their accents. */
+/** Chapter titles in lower case, in many languages. */
 export const chapterTitleWords = {
   ignore: words(`
     preview, next episode preview, next time, eyecatch, eye catch, avant, next episode, coming up, next on, cold open
@@ -81,7 +81,7 @@ export const chapterTitleWords = {
     エンディング, スタッフロール, エンドクレジット, エンドロール, クレジット, 엔딩, 엔딩 크레딧, 크레딧
     片尾, 片尾曲, 片尾字幕, 演职员表, 演職員表
   `),
-  /** Too common inside other titles to count there. */
+  /** Count only as the whole title, since they are common within other titles. */
   wholeTitleOnly: words('op, ed, ncop, nced, opening, ending, intro'),
   endSuffix: words('end'),
 };

@@ -10,14 +10,14 @@ export interface FileChapter {
 interface PreparedWord {
   tokens: string[];
   joined: string;
-  /** Its script is written without spaces, so it is looked for anywhere. */
+  /** Its script has no spaces between words, so the word matches anywhere in a title. */
   noSpace: boolean;
   whole: boolean;
-  /** Null for a word that says the chapter is nothing to skip. */
+  /** Null for words that mark a chapter as not skippable. */
   kind: SegmentCategory | null;
 }
 
-/** Among equally long words, the earlier list wins. */
+/** If words of equal length match, the earlier list wins. */
 const LISTS = [
   ['ignore', null],
   ['postCredits', 'post-credits'],
@@ -52,7 +52,7 @@ function titleParts(title: string): { tokens: string[]; starts: number[] } {
 
 let prepared: PreparedWord[] | undefined;
 
-/** The longest first, so that the first one that matches is the winner. */
+/** Sorted by length, so that the longest matching word wins. */
 function preparedWords(): PreparedWord[] {
   prepared ??= LISTS.flatMap(([list, kind]) =>
     chapterTitleWords[list].map((word) => {
@@ -76,13 +76,13 @@ export function chapterKind(title = ''): SegmentCategory | null {
   const winner = preparedWords().find((word) => {
     if (word.whole) return joined === word.joined;
     if (word.noSpace) return joined.includes(word.joined);
-    // Words like "summary" also stand in the middle of a scene's own name.
+    // Words like "summary" also occur within scene names, so recap words count only at the start of a part.
     return runAt(tokens, word.tokens, word.kind === 'recap' ? starts : undefined);
   });
   return winner?.kind ?? null;
 }
 
-/** A chapter lasts until the next one, whatever that is. */
+/** A chapter lasts until the next one starts. */
 export function chapterSegments(chapters: readonly FileChapter[], duration: number): SkipSegment[] {
   if (!knownDuration(duration)) return [];
   const sorted = chapters.filter(({ start }) => Number.isFinite(start)).sort((a, b) => a.start - b.start);

@@ -19,7 +19,7 @@ const TYPES = new Map<unknown, SkipSegmentType>([
   ['Outro', 'outro'],
 ]);
 
-/** Servers find these by comparing sound, and sometimes find them in the middle of the story. */
+/** Servers detect segments by comparing audio, and sometimes find one in the middle of the story. */
 function isPlausible({ type, startTime, endTime }: SkipSegment, duration: number): boolean {
   const length = endTime - startTime;
   if (!(startTime >= 0 && endTime <= duration + 5)) return false;

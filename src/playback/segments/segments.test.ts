@@ -16,7 +16,7 @@ import { videoSegments } from './videoSegments';
 
 const DURATION = 900;
 
-/** "intro 60-150, outro 800-890" */
+/** Parses "intro 60-150, outro 800-890". */
 const list = (text: string): SkipSegment[] =>
   [...text.matchAll(/([a-z-]+) (-?\d+)-(\d+)/g)].map(([, type, start, end]) => ({
     type: type as SkipSegment['type'],
@@ -128,7 +128,7 @@ describe('the skip-time services', () => {
   });
   const ANISKIP = { found: true, results: [found('mixed-op', 4, 94), found('ed', 801, 889), found('Recap', 0, 30)] };
 
-  /** An answer that is undefined is a 404. */
+  /** An undefined response body means a 404. */
   function services(introDb: unknown, aniSkip: unknown) {
     const world = { asked: [] as string[], now: 0 };
     const http = async ({ url }: { url: string }) => {

@@ -38,7 +38,7 @@ const secondsOf = (value: unknown) => (typeof value === 'number' ? value : Numbe
 const isValid = ({ startTime, endTime }: SkipSegment) =>
   startTime >= 0 && endTime > startTime && endTime <= LATEST_END_S && endTime - startTime <= LONGEST_SEGMENT_S;
 
-/** Asks IntroDB and AniSkip where intros and credits are. It never fails: a service that does adds nothing. */
+/** Fetches the times of intros and credits from IntroDB and AniSkip. Never rejects: a failed service adds nothing. */
 export class SkipIntroService {
   private readonly cache = new Map<string, { data: SkipSegments; ts: number }>();
 
@@ -47,7 +47,7 @@ export class SkipIntroService {
     private readonly now: () => number = Date.now,
   ) {}
 
-  /** IntroDB's times win, category by category. */
+  /** IntroDB's times take precedence in each category. */
   getSkipSegments(imdbId: string, season: number, episode: number): Promise<SkipSegments> {
     return this.cached(`${imdbId}:${season}:${episode}`, async () => {
       const [introDb, aniSkip] = await Promise.all([
@@ -58,7 +58,7 @@ export class SkipIntroService {
     });
   }
 
-  /** A film has no intro to skip: only its credits and what follows them. */
+  /** Films have no intro to skip, so only credits and post-credits scenes are returned. */
   getMovieSegments(imdbId: string): Promise<SkipSegments> {
     return this.cached(`${imdbId}:movie`, async () => {
       const introDb = await this.fetchFromIntroDB(imdbId, 'is_movie=true');
@@ -66,7 +66,7 @@ export class SkipIntroService {
     });
   }
 
-  /** Only what IntroDB had its say in is kept, so that it is asked again after a failure. */
+  /** Caches only results that include a response from IntroDB, so that a failed request is repeated. */
   private async cached(key: string, load: () => Promise<{ introDb: SkipSegments | null; segments: SkipSegments }>) {
     const entry = this.cache.get(key);
     if (entry && isFresh(entry.ts, KEEP_MS, this.now())) return entry.data;
@@ -76,7 +76,7 @@ export class SkipIntroService {
     return data;
   }
 
-  /** Null for any failure. */
+  /** Null on any failure. */
   private async read(url: string): Promise<unknown> {
     try {
       const response = await this.http({ url, timeoutMs: TIMEOUT_MS, maxBytes: MAX_RESPONSE_BYTES });

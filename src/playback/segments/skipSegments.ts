@@ -4,7 +4,7 @@ export type SkipSegmentType = 'intro' | 'mixed-intro' | 'recap' | 'outro' | 'mix
 export type SegmentCategory = 'intro' | 'recap' | 'outro' | 'post-credits';
 type SegmentMarkKind = 'intro' | 'recap' | 'credits' | 'post-credits';
 
-/** Seconds from the start of the file; the end itself lies outside. */
+/** Times are in seconds. `endTime` is exclusive. */
 export interface SkipSegment {
   type: SkipSegmentType;
   startTime: number;
@@ -16,7 +16,7 @@ export type SkipSegments = readonly SkipSegment[];
 
 const SEGMENT_END_TOLERANCE_S = 5;
 const CREDITS_CLIP_MIN_S = 10;
-/** Credits that end this far past the file show that the times were taken from a longer cut. */
+/** If credits end this far beyond the file, the times belong to a longer cut. */
 const OTHER_VERSION_OFFSET_S = 10;
 const CREDITS_END_FIT_S = 180;
 const INTRO_MAX_START_FRACTION = 0.3;
@@ -38,10 +38,10 @@ export const sortedByStart = (segments: SkipSegments): SkipSegment[] =>
 export const isOutro = ({ type }: SkipSegment): boolean => segmentCategory(type) === 'outro';
 const isScene = ({ type }: SkipSegment) => type === 'post-credits';
 const isClosing = (segment: SkipSegment) => isOutro(segment) || isScene(segment);
-/** Infinity for none. */
+/** Infinity for an empty list. */
 const earliestStart = (segments: SkipSegments) => Math.min(...segments.map(({ startTime }) => startTime));
 
-/** Those of `others` whose category `first` does not have. */
+/** Segments of `others` whose category is missing in `first`. */
 export const inOtherCategories = (first: SkipSegments, others: SkipSegments): SkipSegment[] =>
   others.filter(({ type }) => !first.some((own) => segmentCategory(own.type) === segmentCategory(type)));
 
@@ -60,7 +60,7 @@ function fitsFile(segment: SkipSegment, duration: number): boolean {
   return type === 'recap' || startTime < duration * INTRO_MAX_START_FRACTION;
 }
 
-/** Of two that overlap in one category, the earlier one stays. */
+/** If two segments of a category overlap, keeps the earlier one. */
 function withoutOverlaps(segments: SkipSegments): SkipSegment[] {
   const ends = new Map<SegmentCategory, number>();
   const passed = sortedByStart(segments).filter(({ type, startTime, endTime }) => {
@@ -72,9 +72,10 @@ function withoutOverlaps(segments: SkipSegments): SkipSegment[] {
 }
 
 /**
- * What of a list can belong to a file of this length; the list itself when all of it can.
- * Credits that run past the end are cut back. Credits, or a scene behind them, must reach near the end; a scene comes
- * after the credits have begun; intros and recaps end before both. `creditsOnly` is for films.
+ * Keeps the segments that can belong to a file of this length. Returns the same array if all can.
+ *
+ * Credits beyond the file's end are cut. Credits and post-credits scenes must reach near the end. A scene starts after
+ * the credits have begun, and intros and recaps end before them. `creditsOnly` is for films.
  */
 export function trustSkipSegments(segments: SkipSegments, duration: number, creditsOnly = false): SkipSegments {
   if (!knownDuration(duration)) return segments;
@@ -112,7 +113,7 @@ export const watchedAtSeconds = (segments: SkipSegments, duration: number): numb
 export const isFinishedPosition = (position: number, duration: number, segments: SkipSegments): boolean =>
   knownDuration(duration) && Number.isFinite(position) && position >= watchedAtSeconds(segments, duration);
 
-/** Each category comes from one source alone: the file's chapters, else the media server, else the services. */
+/** Takes each category from one source: the file's chapters, else the media server, else the services. */
 export function mergeChapterSegments(
   chapters: SkipSegments,
   services: SkipSegments,

@@ -8,7 +8,7 @@ const UP_NEXT_UNTRUSTED_OUTRO_WINDOW_S = 90;
 const UP_NEXT_COUNTDOWN_S = 10;
 export const UP_NEXT_ADVANCE_BEFORE_END_S = 1.5;
 const TIME_TO_CHOOSE_S = 5;
-/** The position is reported now and then, so a card may come by so much late on its own. */
+/** Normal delay of the card, since the position is only reported at intervals. */
 const LATE_REPORT_S = 2;
 
 interface UpNextCountdownInput {
@@ -25,9 +25,9 @@ interface UpNextCountdownState {
   /** Null before the countdown starts. */
   secondsLeft: number | null;
   fraction: number;
-  /** Time to start the next episode. */
+  /** True when the next episode must start. */
   advance: boolean;
-  /** Where `fraction` will stand when the current second is over. */
+  /** Value of `fraction` at the end of the current second. */
   stepFraction: number;
 }
 
@@ -48,7 +48,7 @@ export const findEndOutro = (segments: SkipSegments, duration: number): SkipSegm
 const outroMatchesFile = ({ endTime }: SkipSegment, duration: number) =>
   endTime >= duration - OUTRO_END_ALIGN_TOLERANCE_S;
 
-/** The list itself when nothing is dropped. */
+/** Returns the same array if nothing is dropped. */
 export function dropImpossibleSkipSegments(segments: SkipSegments, duration: number): SkipSegments {
   if (!knownDuration(duration)) return segments;
   const possible = segments.filter(
@@ -61,7 +61,7 @@ export function dropImpossibleSkipSegments(segments: SkipSegments, duration: num
   return possible.length === segments.length ? segments : possible;
 }
 
-/** As the credits begin when they run to the file's end; otherwise shortly before that end. */
+/** Start of the credits if they last until the file's end, else shortly before the end. */
 export function upNextPromptStart(segments: SkipSegments, duration: number): number {
   const outro = findEndOutro(dropImpossibleSkipSegments(segments, duration), duration);
   if (!outro) return duration - UP_NEXT_NO_OUTRO_WINDOW_S;
@@ -70,8 +70,8 @@ export function upNextPromptStart(segments: SkipSegments, duration: number): num
 }
 
 /**
- * Whether the card came so late, since a panel lay over it, that the countdown would leave nobody a choice. After a seek
- * there is one until the film counts as having played on.
+ * Whether the card appeared so late, because a panel covered it, that the countdown leaves no time to choose. False
+ * after a seek, since the next episode doesn't start by itself then.
  */
 export const cameTooLate = (
   { promptStart, shownAt, afterSeek }: { promptStart: number; shownAt: number; afterSeek: boolean },
@@ -81,7 +81,7 @@ export const cameTooLate = (
   shownAt > promptStart + LATE_REPORT_S &&
   shownAt > duration - UP_NEXT_ADVANCE_BEFORE_END_S - TIME_TO_CHOOSE_S;
 
-/** Over known credits it counts from when the card appeared; without them, through the file's last seconds. */
+/** With known credits, counts from the card's appearance. Without them, counts through the file's last seconds. */
 export function upNextCountdown(input: UpNextCountdownInput): UpNextCountdownState {
   const { position, duration, promptStart, fromOutro, shownAt } = input;
   if (!knownDuration(duration) || !Number.isFinite(position)) return IDLE;

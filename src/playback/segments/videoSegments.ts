@@ -6,13 +6,13 @@ import { dropImpossibleSkipSegments } from './upNextTiming';
 interface SegmentSources {
   chapters: readonly FileChapter[] | null;
   serverRecords?: readonly MediaSegmentRecord[] | null | undefined;
-  /** Of the skip-time services. */
+  /** Segments from the skip-time services. */
   services: SkipSegments;
   duration: number;
   isFilm: boolean;
 }
 
-/** The one list of the playing video: for the seek bar, the Skip button, the next episode and the watched point. */
+/** The playing video's segments, for the seek bar, the Skip button, the next-episode card and the watched mark. */
 export function videoSegments({ chapters, serverRecords, services, duration, isFilm }: SegmentSources): SkipSegments {
   const merged = mergeSkipSegments(serverSkipSegments(serverRecords, duration), services);
   const possible = dropImpossibleSkipSegments(merged, duration);

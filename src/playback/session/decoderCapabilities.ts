@@ -1,20 +1,20 @@
 import { asRecord } from '#/core/values/records';
 import { nativeModules } from '#/platform/device/nativeModules';
 
-/** What the choice of an engine needs to know of the device's own decoders. */
+/** The device's decoders, as far as the choice of an engine depends on them. */
 export interface DecoderCapabilities {
   truehd: boolean;
   dtsHd: boolean;
-  /** Dolby Vision profile 7 can be turned into 8.1 while it plays. */
+  /** Whether Dolby Vision profile 7 can be converted to 8.1 during playback. */
   canConvertP7: boolean;
 }
 
 let capabilities: DecoderCapabilities = { truehd: false, dtsHd: false, canConvertP7: false };
 
-/** All false until the device has answered. */
+/** All false until the device has responded. */
 export const decoderCapabilities = (): DecoderCapabilities => capabilities;
 
-/** A device that can't tell counts as one that can't decode, and the second engine plays such files. */
+/** If `probe` fails, the device counts as unable to decode, so mpv plays such files. */
 const ask = async (probe: () => unknown) => asRecord(await (async () => probe())().catch(() => undefined));
 
 export async function initAudioDecoderCapabilities(device = nativeModules.KinzoDolbyVision): Promise<void> {

@@ -33,14 +33,14 @@ function routingReason(stream: AddonStream, device: DecoderCapabilities): Engine
     .join(' ');
   if (VC1.test(text) || (H264.test(text) && TEN_BIT.test(text))) return 'unsupported-video-codec';
   const lacksDecoder = TRUEHD.test(text) ? !device.truehd : DTS_HD.test(text) && !device.dtsHd;
-  // An adaptive stream brings other sound tracks to choose from.
+  // Adaptive streams offer other audio tracks.
   const isUndecodable = lacksDecoder && detectStreamType(stream.url ?? '') === 'progressive';
   if (!DOLBY_VISION.test(text)) return isUndecodable ? 'undecodable-audio' : 'exo-capable';
   if (PROFILE_7.test(text)) return device.canConvertP7 ? 'dv-p7-convert' : 'dv-profile-7';
   return isUndecodable ? 'dv-with-undecodable-audio' : 'dv-native-on-exo';
 }
 
-/** Which engine starts, going by the release's own words. The other one may still take over after a failure. */
+/** Chooses the first engine by the release's title. The other one may still take over after a failure. */
 export function describeAndroidEngineRouting(stream: AddonStream, device: DecoderCapabilities): EngineRouting {
   const reason = routingReason(stream, device);
   return { preferMpv: PREFERS_MPV[reason], reason };

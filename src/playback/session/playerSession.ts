@@ -20,7 +20,7 @@ export interface PrimaryStream extends StreamLink {
   addonId?: string | undefined;
 }
 
-/** One stream to open and the engine to open it with. Another source is another session. */
+/** A stream and the engine that opens it. Every source has its own session. */
 export interface PlayerSession {
   primary: PrimaryStream;
   preferredEngine: EngineName;
@@ -28,7 +28,7 @@ export interface PlayerSession {
   allowMpvFallback: boolean;
 }
 
-/** A source as the player screen holds it. */
+/** The player screen's description of a source. */
 export interface PlayerSourceParams {
   uri: string;
   headers?: HeaderMap | undefined;
@@ -56,7 +56,7 @@ function firstEngine(stream: AddonStream, { videoPlayerEngine }: EngineSetting):
   return describeAndroidEngineRouting(stream, decoderCapabilities()).preferMpv ? 'mpv' : 'exo';
 }
 
-/** Null for what the player can't open by itself: a torrent, an outside link, an address of no known kind. */
+/** Null for streams that the player can't open: torrents, external links and unknown URLs. */
 export function resolvePlayerSession(stream: AddonStream, settings: EngineSetting): PlayerSession | null {
   const { url, behaviorHints, infoHash, fileIdx, addonId } = stream;
   if (!url || !isPlayableInternally(stream)) return null;
@@ -75,7 +75,7 @@ export function resolvePlayerSession(stream: AddonStream, settings: EngineSettin
   };
 }
 
-/** What the source says of itself wins over what can be guessed. An unknown address is handed to the view as it is. */
+/** The source's own values take precedence over detected ones. Unknown URLs are passed to the view unchanged. */
 export function buildPlayerSession(
   source: PlayerSourceParams,
   settings: EngineSetting,

@@ -7,7 +7,7 @@ export const DEFAULT_HEADERS: Readonly<HeaderMap> = {
     'Mozilla/5.0 (Linux; Android 14) AppleWebKit/537.36 (KHTML, like Gecko) Chrome/131.0.0.0 Mobile Safari/537.36',
 };
 
-/** A later header replaces an earlier one of the same name in any case, and keeps its own spelling. Empty ones go. */
+/** Merges headers by case-insensitive name. Later ones win and keep their spelling, empty ones are dropped. */
 export function mergeHeaders(...maps: (Readonly<HeaderMap> | undefined)[]): HeaderMap {
   const byName = new Map<string, [string, string]>();
   for (const [rawName, rawValue] of maps.flatMap((map) => Object.entries(map ?? {}))) {
@@ -20,7 +20,7 @@ export function mergeHeaders(...maps: (Readonly<HeaderMap> | undefined)[]): Head
   return Object.fromEntries(byName.values());
 }
 
-/** Without a range: the view asks for its own. */
+/** Drops the Range header, since the view sets its own. */
 export function normalizeStreamHeaders(hints?: StreamHints): HeaderMap {
   const merged = mergeHeaders(DEFAULT_HEADERS, hints?.proxyHeaders?.request ?? hints?.headers);
   return Object.fromEntries(Object.entries(merged).filter(([name]) => name.toLowerCase() !== 'range'));

@@ -12,7 +12,7 @@ export function detectStreamType(url: string): VideoType {
   return DASH_MARKS.some((mark) => text.includes(mark)) ? 'dash' : 'progressive';
 }
 
-/** As the video view wants it: nothing for a plain file. */
+/** The type for the video view: undefined for a plain file. */
 export const getVideoContentType = (url: string, type = detectStreamType(url)): 'hls' | 'dash' | undefined =>
   type === 'hls' || type === 'dash' ? type : undefined;
 

@@ -11,7 +11,7 @@ test('without the module nothing plays', async () => {
   expect(await playVideoSiteId('abcdef')).toBe(false);
 });
 
-test('only a valid id is handed to the video site, and one that did not open is told', async () => {
+test('passes only valid ids to the video site, and returns false if the video did not open', async () => {
   const openYouTube = vi.fn(async (_key: string) => {});
   nativeModules.KinzoTrailer = { getMode: () => 'youtube', openYouTube };
   for (const id of ['abcde', 'a'.repeat(21), 'abc.def']) expect(await playVideoSiteId(id)).toBe(false);
@@ -23,7 +23,7 @@ test('only a valid id is handed to the video site, and one that did not open is 
   expect(await openTrailer('youtube', ['abcdef'], 'abcdef')).toEqual([]);
 });
 
-test("the app's own player tells which trailers it refused", async () => {
+test('returns the trailers that the in-app player refused', async () => {
   nativeModules.KinzoTrailer = { getMode: () => 'player', open: async (keys) => keys.slice(-1), openYouTube: vi.fn() };
   expect(await openTrailer('player', ['one', 'two'], 'one')).toEqual(['two']);
   expect(await playVideoSiteId('abcdef')).toBe(false);

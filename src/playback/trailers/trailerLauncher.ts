@@ -10,7 +10,7 @@ export async function trailerMode(): Promise<TrailerMode> {
     const mode = await nativeModules.KinzoTrailer?.getMode();
     return mode === 'player' || mode === 'youtube' ? mode : 'none';
   } catch {
-    // A module that can't tell plays nothing.
+    // Without a known mode, no trailer plays.
     return 'none';
   }
 }
@@ -28,12 +28,12 @@ async function open(mode: TrailerMode, keys: string[], startKey: string): Promis
   }
 }
 
-/** Answers the keys that the in-app player could not play. Never fails. */
+/** Resolves to the keys that the in-app player could not play. Never rejects. */
 export async function openTrailer(mode: TrailerMode, keys: string[], startKey: string): Promise<string[]> {
   return (await open(mode, keys, startKey)) ?? [];
 }
 
-/** For a stream that is a video on the video site. False when it did not open: the caller says so. */
+/** Plays a video of the video site. Resolves to false if it did not open, which the caller must show. */
 export async function playVideoSiteId(id: string): Promise<boolean> {
   const key = id.trim();
   if (!VIDEO_SITE_ID.test(key)) return false;

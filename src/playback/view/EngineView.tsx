@@ -29,13 +29,13 @@ const viewState = (state: PlayerEngineState) => ({
 
 interface EngineViewProps {
   engine: PlayerEngine;
-  /** Nothing shows the position or follows it closely. */
+  /** Set if nothing shows the position, so that rare progress events are enough. */
   sparseProgress?: boolean;
 }
 
-/** The picture, filling its parent: the view of whichever engine plays, built anew when that changes. */
+/** The video, filling its parent. A change of engine mounts another view. */
 export function EngineView({ engine, sparseProgress = false }: EngineViewProps) {
-  // Also beneath another screen: a film that is told to pause must hear it.
+  // Not `useStoreWhileVisible`: the film must also pause while another screen covers it.
   const { activeEngine, ...state } = useStore(engine.store, useShallow(viewState));
   const settings = useSettings((state) => state.settings);
   const { audioPassthrough, ...audio } = playerAudioProps(settings);

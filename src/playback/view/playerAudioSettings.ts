@@ -3,7 +3,7 @@ import { t } from '#/i18n/messages';
 
 type AudioSettings = Pick<ProfileSettings, 'audioChannels' | 'nightMode' | 'audioPassthrough'>;
 
-/** Sound that is mixed down has been decoded, so stereo wins over passthrough. */
+/** Downmixing needs decoded audio, so stereo disables passthrough. */
 export function playerAudioProps({ audioChannels, nightMode, audioPassthrough }: AudioSettings) {
   const stereoDownmix = audioChannels === 'stereo';
   return {

@@ -5,7 +5,7 @@ import type { Unsubscribe } from '#/platform/subscription';
 
 let hiderCount = 0;
 
-/** Hides the system's bars for a film, until everybody who asked for it has called the returned function. */
+/** Hides the system bars until every caller has called its returned function. */
 export function hideSystemBars(): Unsubscribe {
   if (++hiderCount === 1) nativeModules.KinzoSystemUi?.setPlayerImmersive(true);
   let isHeld = true;
@@ -15,22 +15,19 @@ export function hideSystemBars(): Unsubscribe {
   };
 }
 
-/**
- * For what stands between two players: a browser gives the full screen only for a press, and nobody presses anything
- * between two episodes.
- */
-export function useSystemBarsAsTheyAre(): void {
-  // The player before lets go in an effect of its own, which comes after those of the layout.
+/** Keeps full screen while one player replaces another, since browsers enter it only after a user action. */
+export function useKeepFullScreen(): void {
+  // A layout effect, since the previous player releases the bars in an effect.
   useLayoutEffect(() => (hiderCount > 0 ? hideSystemBars() : undefined), []);
 }
 
 export const toggleFullScreen = (): void => nativeModules.KinzoSystemUi?.toggleFullScreen?.();
 
-/** Pixels that the system's navigation bar takes at the bottom; it moves when the window changes. */
+/** Height of the system's navigation bar at the bottom, in pixels. Updated when the window changes. */
 export function useBottomNavigationInset(): number {
   const { width, height } = useWindowDimensions();
   const [inset, setInset] = useState(0);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: asked again for every size of the window
+  // biome-ignore lint/correctness/useExhaustiveDependencies: queried again for every window size
   useEffect(() => {
     const result = nativeModules.KinzoSystemUi?.getBottomNavigationInset?.();
     if (result !== undefined && Number.isFinite(result)) setInset(result);

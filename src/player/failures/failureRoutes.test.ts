@@ -31,7 +31,7 @@ test.each([
 
 test('an error leads back by itself, but not without a connection', () => {
   expect([automaticWayBack(dead, false), automaticWayBack(dead, true)]).toEqual(['markedInList', null]);
-  expect(automaticWayBack({ ...dead, next: 'toldNoneLeft' }, false)).toBeNull();
+  expect(automaticWayBack({ ...dead, next: 'shownNoneLeft' }, false)).toBeNull();
 });
 
 test('each way back carries the episode, the place and what it needs of the failed source', () => {

@@ -21,11 +21,11 @@ export const sourceInfo = (
 });
 
 /** The ways back that an error takes by itself, and the one that the viewer takes. */
-export type WayBack = Exclude<AfterFailure, 'told' | 'toldNoneLeft'> | 'chosen';
+export type WayBack = Exclude<AfterFailure, 'shown' | 'shownNoneLeft'> | 'chosen';
 
 /** Null leaves an error to the overlay, as always without a connection. */
 export const automaticWayBack = ({ next }: PlayerError, offline: boolean): WayBack | null =>
-  offline || next === 'told' || next === 'toldNoneLeft' ? null : next;
+  offline || next === 'shown' || next === 'shownNoneLeft' ? null : next;
 
 export function streamsReturnParams(
   way: WayBack,

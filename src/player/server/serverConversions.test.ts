@@ -8,7 +8,7 @@ import { createSimulatedTime } from '../../../tests/simulation/simulatedTime';
 import { later } from '../../../tests/support/fakeBackend';
 import { createServerConversions } from './serverConversions';
 
-const error: PlayerError = { code: 'format', message: 'No', next: 'told' };
+const error: PlayerError = { code: 'format', message: 'No', next: 'shown' };
 const CONVERSION = { url: 'converted' } as ConvertedPlay;
 
 function setUp(method: ServerPlayRef['method']) {

@@ -51,7 +51,7 @@ export function createServerConversions(services: ConversionServices) {
     await convert(ref, { audio: ref.preferredAudioIndex }, isCurrent, () => {
       reportFailure('playback', 'RETRY_FAILED', 'step=conversion_retry');
       const isSignedOut = services.isSignedOut(ref.entryId);
-      store.setState({ message: isSignedOut ? playerErrorText('signed_out', 'told') : MS_TEXT.playerNoAnswer });
+      store.setState({ message: isSignedOut ? playerErrorText('signed_out', 'shown') : MS_TEXT.playerNoAnswer });
     });
   }
 

@@ -7,7 +7,7 @@ import { NimboImage } from '#/cards/artwork/NimboImage';
 import { useStoreWhileVisible } from '#/core/useStoreWhileVisible';
 import { t } from '#/i18n/messages';
 import { PlayerLoadingOverlay } from '#/playback/loading/PlayerLoadingOverlay';
-import { useSystemBarsAsTheyAre } from '#/playback/view/systemUi';
+import { useKeepFullScreen } from '#/playback/view/systemUi';
 import { ArrowLeft } from '#/ui/icons/icons';
 import { useResponsiveLayout } from '#/ui/layout/useResponsiveLayout';
 import { useRootNavigation, useRouteParams } from '#/ui/navigation/routes';
@@ -66,7 +66,7 @@ export function StreamsScreen({ party }: { party: PartyPresence }) {
 }
 
 function Cover({ streams, header }: { streams: Streams; header: TitleHeader }) {
-  useSystemBarsAsTheyAre();
+  useKeepFullScreen();
   const { params, scan, opening } = useStoreWhileVisible(streams.store, (state) => state);
   const { label, showProgress } = streamsLoadingLabel(params, scan.scanning && !opening);
   const progress = { completed: Object.keys(scan.answers).length, total: scan.askedIds?.length ?? 0 };
