@@ -1,7 +1,7 @@
 import type { HistoryItem, HistoryUpdateSource } from '#/library/history/historyItem';
 import { resumeSecondsFor } from '#/library/history/historyProgressRules';
 import type { EngineContext } from '../engine/engineContext';
-import { isRunning, SETTLING_S } from '../engine/engineTransitions';
+import { isRunning } from '../engine/engineTransitions';
 import { trackedVideo } from './historyRow';
 
 export const ACCEPTED_AFTER_S = 60;
@@ -42,7 +42,8 @@ export function createPlaceGuard(engine: EngineContext) {
     const row = video && library.getProgress(video.imdbId, video.season, video.episode);
     if (row?.currentTime !== undefined && Math.abs(row.currentTime - place) > SAME_PLACE_S) {
       const { pendingResume, time } = engine.state;
-      const hasOnlyResumed = place === lastTime?.currentTime && Math.abs((pendingResume ?? time) - place) < SETTLING_S;
+      const hasOnlyResumed =
+        place === lastTime?.currentTime && Math.abs((pendingResume ?? time) - place) * 1000 < CATCH_UP_MS;
       const target = resumeSecondsFor(row);
       place = row.currentTime;
       wait();
