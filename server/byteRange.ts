@@ -13,11 +13,11 @@ const TYPES: Record<string, string> = {
 interface RangeResponse {
   status: 200 | 206 | 416;
   headers: Record<string, string>;
-  /** The first and the last byte to send; null when there is none. */
+  /** First and last byte to send, or null if there are none. */
   part: { start: number; end: number } | null;
 }
 
-/** How a file is answered for, whole or the range of it that is asked for. */
+/** The status, headers and byte range with which to respond to a request for a file. */
 export function serveRange(name: string, size: number, range: string | undefined): RangeResponse {
   const headers: Record<string, string> = {
     'accept-ranges': 'bytes',

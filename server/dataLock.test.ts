@@ -10,10 +10,10 @@ afterAll(() => rmSync(home, { recursive: true }));
 test.each([
   ['short', 'a'],
   ['longer than the name of a socket can be', 'a'.repeat(200)],
-  ['on a disk that takes no sockets', 'b'],
+  ['on a disk without socket support', 'b'],
 ])('a folder whose path is %s has one owner at a time', async (_what, name) => {
   const folder = join(home, name);
-  // Neither a socket nor its removal is possible where a folder is.
+  // With a folder at its path, a socket can be neither created nor removed.
   if (name === 'b') mkdirSync(join(folder, 'data.sock', 'x'), { recursive: true });
   const first = (await acquireLock(folder, 'data')) as LockOwner;
   const beside = (await acquireLock(`${folder}-beside`, 'data')) as LockOwner;

@@ -4,28 +4,28 @@ import { connect, createServer, type Socket } from 'node:net';
 import { join } from 'node:path';
 
 export interface LockOwner {
-  /** To be called once the others can be sent to this address. One that stays leaves its data to nobody who asks. */
+  /** Tells other processes the owner's address. With `stays`, the owner refuses to leave when they ask. */
   answersAt(address: string, stays?: boolean): void;
-  /** Settles when another one asks for the data, for which this one should leave. */
+  /** Resolves when another process asks for the data. The owner should then leave. */
   wanted: Promise<void>;
-  /** Leaves the data to the next one. The end of the process does the same. */
+  /** Releases the lock, as the end of the process does. */
   leave(): void;
 }
 
 interface Other {
   address: string;
-  /** Settles when the owner is gone. */
+  /** Resolves when the owner has released the lock. */
   gone: Promise<void>;
-  /** Asks the owner to leave. Settles with whether it has; one of an earlier version never answers. */
+  /** Asks the owner to leave, and resolves to whether it has. Owners of an earlier version never reply. */
   want(): Promise<boolean>;
 }
 
-/** Systems cut longer names of sockets short, and then strangers would meet there. */
-const LONGEST_NAME = 100;
+/** Operating systems truncate longer socket paths, so that different folders could share a socket. */
+const MAX_PATH_BYTES = 100;
 
 /**
- * Only one process may keep the data of a folder, but Kinzo can be started twice on one computer. Whoever comes first is
- * the owner; the next learns where the owner answers, and when the owner ends.
+ * Makes this process the only one that uses a folder's data, since Kinzo may be started twice on one computer. If
+ * another process owns the data already, returns that one's address.
  */
 export async function acquireLock(folder: string, what: string): Promise<LockOwner | Other> {
   mkdirSync(folder, { recursive: true, mode: 0o700 });
@@ -33,25 +33,25 @@ export async function acquireLock(folder: string, what: string): Promise<LockOwn
     const pipe = pipeFor(folder, what);
     return (await ask(pipe)) ?? (await listen(pipe)) ?? acquireLock(folder, what);
   }
-  // By its real path, since a link to the folder may be short enough where the folder's own path is not.
+  // The real path, so that processes that use different links to the folder get the same socket.
   const path = join(realpathSync.native(folder), `${what}.sock`);
-  if (Buffer.byteLength(path) <= LONGEST_NAME) {
+  if (Buffer.byteLength(path) <= MAX_PATH_BYTES) {
     try {
       return await acquireAt(path);
     } catch {
-      // Not every disk takes sockets.
+      // Not every file system supports sockets.
     }
   }
   return acquireAt(pathElsewhere(folder, what));
 }
 
-/** Whoever asks for the same folder finds the same name, however the path is written. */
+/** The same for every path that leads to the folder. */
 const nameOf = (folder: string) => createHash('sha256').update(realpathSync.native(folder)).digest('hex').slice(0, 32);
 
-/** Windows has no sockets in folders, but pipes in a place of their own, which end with their process. */
+/** Windows has no socket files, but named pipes, which end with their process. */
 export const pipeFor = (folder: string, what: string) => `\\\\.\\pipe\\kinzo-${nameOf(folder)}-${what}`;
 
-/** Every process of this user finds the same name for a folder, in a place that nobody else can write to. */
+/** A socket path outside the folder, where only this user can write. The same for all processes of the user. */
 function pathElsewhere(folder: string, what: string): string {
   const user = process.getuid?.();
   const place = `/tmp/kinzo-${user}`;
@@ -68,14 +68,14 @@ async function acquireAt(path: string): Promise<LockOwner | Other> {
     const madeAt = timeOfFile(path);
     const other = await ask(path);
     if (other) return other;
-    // Left behind by a process that was killed, unless a third process was quicker and has just put its own there.
+    // The socket was left behind by a killed process, unless a third process has just replaced it with its own.
     if (timeOfFile(path) === madeAt) rmSync(path, { force: true });
   }
 }
 
 const timeOfFile = (path: string) => statSync(path, { throwIfNoEntry: false })?.ctimeMs;
 
-/** Null when somebody has listened there before. */
+/** Returns null if the path is taken. */
 function listen(path: string): Promise<LockOwner | null> {
   return new Promise((resolve, reject) => {
     let address: string | undefined;

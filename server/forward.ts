@@ -1,7 +1,7 @@
 import { once } from 'node:events';
 import { connect, createServer, type Socket } from 'node:net';
 
-/** Whoever connects to one port of this computer speaks with another one, until the answer is called. Null: it is taken. */
+/** Forwards a local port to another. Returns a function that stops it, or null if the port is taken. */
 export async function forward(from: number, to: number): Promise<(() => void) | null> {
   const server = createServer((near) => {
     const far = connect(to, '127.0.0.1');

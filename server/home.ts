@@ -2,9 +2,9 @@ import { accessSync, constants, mkdirSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 
-/** The folder of the user's data. Whichever process comes first makes it, for the user's eyes alone. */
+/** Returns the user's data folder. If missing, it is created, with access for the user only. */
 export function openHome(): string {
-  // Asked only where it counts: a service's user may have no home folder, which is an error.
+  // Called only if needed, since `homedir` throws for service users without a home folder.
   const dataHome = () => process.env.XDG_DATA_HOME || join(homedir(), '.local', 'share');
   const home = process.env.KINZO_HOME || join(dataHome(), 'kinzo');
   try {

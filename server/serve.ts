@@ -11,16 +11,16 @@ interface Served {
 
 const LAST_PORT = 65535;
 /**
- * Much longer than programs pause between two requests: one that is sent just as its connection is closed gets lost, and
- * nobody can tell whether it had arrived.
+ * Much longer than clients pause between two requests. A request sent just as its connection is closed is lost, and the
+ * client can't tell whether it arrived.
  */
 const IDLE_CONNECTION_MS = 65_000;
 
 /**
- * Listens on loopback, on the preferred port or one of the fifty after it, else on any that is free, as 0 does. Fails when
- * only that one will do and it is taken.
+ * Listens on loopback, on `preferredPort` or one of the next fifty, else on any free port. With `isPortFixed`, rejects
+ * if `preferredPort` is taken.
  */
-export async function serve(app: Hono, preferredPort: number, isOnlyThatOne = false): Promise<Served> {
+export async function serve(app: Hono, preferredPort: number, isPortFixed = false): Promise<Served> {
   const server = createServer({ keepAliveTimeout: IDLE_CONNECTION_MS }, getRequestListener(app.fetch));
   let port = preferredPort;
   for (;;) {
@@ -29,8 +29,8 @@ export async function serve(app: Hono, preferredPort: number, isOnlyThatOne = fa
       (error: NodeJS.ErrnoException) => error,
     );
     if (!failure) break;
-    // Windows reserves whole ranges of ports, and refuses them with EACCES.
-    if (isOnlyThatOne || port === 0 || !['EADDRINUSE', 'EACCES'].includes(failure.code ?? '')) throw failure;
+    // Windows reserves ranges of ports, and refuses them with EACCES.
+    if (isPortFixed || port === 0 || !['EADDRINUSE', 'EACCES'].includes(failure.code ?? '')) throw failure;
     port = port < Math.min(preferredPort + 50, LAST_PORT) ? port + 1 : 0;
   }
   const bound = server.address();
@@ -38,15 +38,15 @@ export async function serve(app: Hono, preferredPort: number, isOnlyThatOne = fa
   return { server, port: bound.port, address: `http://127.0.0.1:${bound.port}` };
 }
 
-/** The port asked for by whoever started this process, else the usual one. */
+/** The port in `KINZO_PORT`, else `usual`. */
 export function portSetting(usual: number): number {
   const asked = Number(process.env.KINZO_PORT);
   return process.env.KINZO_PORT && Number.isInteger(asked) && asked >= 0 && asked <= LAST_PORT ? asked : usual;
 }
 
 /**
- * Tells the starting script that this process answers, and which settings of the app it stands for,
- * and ends the process cleanly when it is asked to or when the starting script is gone.
+ * Sends the start script this process's address and the app settings that it provides. Ends the process cleanly on a
+ * signal, or when the start script is gone.
  */
 export function announce(
   ready: { address: string; settings?: Record<string, string>; discoveryPort?: number; isOfAnother?: boolean },
@@ -68,6 +68,6 @@ export function announce(
   process.on('disconnect', end);
   if (!process.send) console.log(ready.address);
   else if (process.connected) process.send(ready);
-  // The starting script has been killed meanwhile.
+  // The start script has been killed meanwhile.
   else end();
 }

@@ -1,8 +1,8 @@
 const LOOPBACK = /^(127\.0\.0\.1|localhost|\[::1\])(:\d+)?$/;
 
 /**
- * Any web page that is open on this computer could send requests here, by address or under a name of its own that resolves
- * to loopback. Only the pages that this computer itself serves may, and whoever is no page at all.
+ * Whether a request comes from a page that this computer serves, or from a program other than a browser. Any other web
+ * page open on this computer could send requests here too, by address or by a domain that resolves to loopback.
  */
 export function isFromThisComputer(headers: { host?: string | undefined; origin?: string | undefined }): boolean {
   const { host, origin } = headers;
