@@ -9,10 +9,10 @@ function createArt(...addresses: string[]) {
   const network = createListeners('network');
   const foreground = createListeners('foreground');
   const onChange = vi.fn();
-  const arePicturesComing = vi.fn(() => false);
+  const arePicturesLoading = vi.fn(() => false);
   const art = new ArtController(
     {
-      arePicturesComing,
+      arePicturesLoading,
       setTimeout: (run, ms) => setTimeout(run, ms),
       clearTimeout: (timer) => clearTimeout(timer),
       onNetworkReturn: network.add,
@@ -21,7 +21,7 @@ function createArt(...addresses: string[]) {
     onChange,
   );
   art.setCandidates(addresses);
-  return { art, network, foreground, arePicturesComing, onChange };
+  return { art, network, foreground, arePicturesLoading, onChange };
 }
 
 const A = { uri: 'a', failed: false };
@@ -43,11 +43,11 @@ test('an error or a long silence leads to the next address, and a shown picture 
 });
 
 test('on a slow line no second address is tried while pictures come', () => {
-  const { art, arePicturesComing } = createArt('a', 'b');
-  arePicturesComing.mockReturnValue(true);
+  const { art, arePicturesLoading } = createArt('a', 'b');
+  arePicturesLoading.mockReturnValue(true);
   vi.advanceTimersByTime(10 * ART_LOAD_TIMEOUT_MS);
   expect(art.snapshot()).toEqual(A);
-  arePicturesComing.mockReturnValue(false);
+  arePicturesLoading.mockReturnValue(false);
   vi.advanceTimersByTime(ART_LOAD_TIMEOUT_MS);
   expect(art.snapshot()).toEqual(B);
 });

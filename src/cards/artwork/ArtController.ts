@@ -13,7 +13,7 @@ export interface ArtEnvironment {
   setTimeout(run: () => void, ms: number): Timer;
   clearTimeout(timer: Timer): void;
   /** Whether any picture has come in part. */
-  arePicturesComing(): boolean;
+  arePicturesLoading(): boolean;
   onNetworkReturn(run: () => void): Unsubscribe;
   /** The user came back to the app, or moved on within it. */
   onForeground(run: () => void): Unsubscribe;
@@ -132,7 +132,7 @@ export class ArtController {
     this.loadTimer = this.after(this.loadTimeoutMs, () => {
       this.loadTimer = undefined;
       // A slow line is no failure, and a second address would only make it slower.
-      if (this.env.arePicturesComing()) this.armLoadTimer();
+      if (this.env.arePicturesLoading()) this.armLoadTimer();
       else this.handleError();
     });
   }

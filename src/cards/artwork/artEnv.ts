@@ -1,6 +1,6 @@
 import { onNetworkReturn } from '#/core/network';
 import { currentAppState, onAppStateChange } from '#/platform/device/appState';
-import { arePicturesComing } from '#/platform/pictures/loadWhileVisible';
+import { arePicturesLoading } from '#/platform/pictures/loadWhileVisible';
 import { createListeners } from '#/platform/subscription';
 import type { ArtEnvironment } from './ArtController';
 
@@ -12,7 +12,7 @@ let watchesApp = false;
 export const artEnv: ArtEnvironment = {
   setTimeout: (run, ms) => setTimeout(run, ms),
   clearTimeout: (timer) => clearTimeout(timer),
-  arePicturesComing,
+  arePicturesLoading,
   onNetworkReturn,
   onForeground(run) {
     if (!watchesApp) {

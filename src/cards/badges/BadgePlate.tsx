@@ -90,7 +90,7 @@ export function BadgePlate({ style, children, blurSource }: BadgePlateProps) {
             anchor={anchor}
             blurRadius={BLUR_RADIUS}
             opacity={strength}
-            fadeIn={blurred.has(uri) ? 0 : FADE_MS}
+            fadeInMs={blurred.has(uri) ? 0 : FADE_MS}
             onLoad={() => {
               if (blurred.size >= MOST_BLURRED) blurred.clear();
               blurred.add(uri);

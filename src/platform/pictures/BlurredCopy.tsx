@@ -4,26 +4,25 @@ import { loadWhileVisible } from './loadWhileVisible';
 
 interface BlurredCopyProps {
   uri: string;
-  /** The size at which the picture itself is drawn, and where its corner lies in the anchor, or else in the pane's parent. */
+  /** Size at which the picture itself is shown, and its position in `anchor`, or else in the pane's parent. */
   width: number;
   height: number;
   offsetX: number;
   offsetY: number;
   anchor?: RefObject<unknown> | undefined;
-  /** Of the copy at its small size. */
+  /** Blur radius at the copy's reduced size. */
   blurRadius: number;
   opacity: number;
-  /** Milliseconds of the fade that it comes with. */
-  fadeIn: number;
+  fadeInMs: number;
   onLoad: () => void;
 }
 
-/** The copy is blurred at a twelfth of its size and then magnified. */
-const MAGNIFIED = 12;
+/** The copy is blurred at a twelfth of its size and then scaled up, which is cheaper. */
+const SCALE = 12;
 
 /**
- * By pane: finds its place and answers how to move the copy there. Asked right after the browser has laid out the page,
- * when that costs nothing, and for all panes before any copy moves: a place asked for after a move costs a new layout.
+ * For each pane, a function that measures its position and returns one that moves the copy there. Measuring is free
+ * right after the browser's layout, but would force a new layout after a move. So all panes are measured first.
  */
 const laidOut = new Map<Element, () => () => void>();
 const layouts =
@@ -34,8 +33,8 @@ const layouts =
       });
 
 /**
- * What lies beneath its parent, the pane, as frosted glass shows it: a blurred copy of the picture there, in line with
- * the picture. The page's own way to blur what is beneath would be worked out anew in every frame.
+ * Makes its parent, the pane, look like frosted glass: shows a blurred copy of the picture behind it, in the same
+ * position. `backdrop-filter` would be computed again in every frame.
  */
 export function BlurredCopy({
   uri,
@@ -46,12 +45,12 @@ export function BlurredCopy({
   anchor,
   blurRadius,
   opacity,
-  fadeIn,
+  fadeInMs,
   onLoad,
 }: BlurredCopyProps) {
   const ref = useRef<HTMLImageElement>(null);
   const visibility = use(ScreenVisibilityContext);
-  const isSeen = useRef(false);
+  const isVisible = useRef(false);
   const loaded = useEffectEvent(onLoad);
 
   useLayoutEffect(() => {
@@ -63,9 +62,9 @@ export function BlurredCopy({
       const origin = (anchor?.current as HTMLElement | null | undefined)?.getBoundingClientRect();
       const x = origin ? own.left - origin.left : pane.offsetLeft;
       const y = origin ? own.top - origin.top : pane.offsetTop;
-      isSeen.current = own.right > 0 && own.bottom > 0 && own.left < innerWidth && own.top < innerHeight;
+      isVisible.current = own.right > 0 && own.bottom > 0 && own.left < innerWidth && own.top < innerHeight;
       return () => {
-        copy.style.transform = `translate(${offsetX - x}px, ${offsetY - y}px) scale(${MAGNIFIED})`;
+        copy.style.transform = `translate(${offsetX - x}px, ${offsetY - y}px) scale(${SCALE})`;
       };
     });
     layouts?.observe(pane);
@@ -79,8 +78,8 @@ export function BlurredCopy({
     const copy = ref.current;
     if (!copy) return;
     copy.onload = () => {
-      // A fade costs a layer of its own, so there is none for what nobody sees yet.
-      if (fadeIn > 0 && isSeen.current) copy.animate({ opacity: [0, opacity] }, { duration: fadeIn });
+      // A fade needs a compositing layer, so copies that are off screen appear without one.
+      if (fadeInMs > 0 && isVisible.current) copy.animate({ opacity: [0, opacity] }, { duration: fadeInMs });
       copy.style.visibility = 'visible';
       loaded();
     };
@@ -89,7 +88,7 @@ export function BlurredCopy({
       copy.onload = null;
       endLoading();
     };
-  }, [uri, opacity, fadeIn, visibility]);
+  }, [uri, opacity, fadeInMs, visibility]);
 
   return (
     <img
@@ -100,12 +99,12 @@ export function BlurredCopy({
       draggable={false}
       style={{
         position: 'absolute',
-        // Beneath whatever the pane holds.
+        // Behind the pane's content.
         zIndex: -1,
         left: 0,
         top: 0,
-        width: width / MAGNIFIED,
-        height: height / MAGNIFIED,
+        width: width / SCALE,
+        height: height / SCALE,
         objectFit: 'cover',
         transformOrigin: '0 0',
         filter: `blur(${blurRadius}px)`,

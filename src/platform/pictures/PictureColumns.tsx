@@ -2,9 +2,8 @@ import { View } from 'react-native';
 
 interface PictureColumn {
   address: string;
-  /** From the view's left edge. */
   left: number;
-  /** How far below the view's top a copy begins; the space above it holds the end of another. */
+  /** Vertical offset at which a copy begins. The space above it shows the end of the copy before. */
   start: number;
 }
 
@@ -14,7 +13,10 @@ interface PictureColumnsProps {
   height: number;
 }
 
-/** Pictures at their own size, side by side and each repeated downwards, in a single view: it is drawn as one. */
+/**
+ * Columns of pictures at their original size, each repeated vertically. All are backgrounds of a single view, so they
+ * are drawn together.
+ */
 export function PictureColumns({ columns, width, height }: PictureColumnsProps) {
   return (
     <View

@@ -17,31 +17,35 @@ export interface RemoteImageProps {
   uri: string | undefined;
   style?: StyleProp<ViewStyle>;
   contentFit?: 'cover' | 'contain' | 'fill' | undefined;
-  /** Where a picture stands that does not fill its view. */
+  /** Alignment of a picture that doesn't fill its view. */
   contentPosition?: 'center' | 'start bottom' | undefined;
-  /** Milliseconds in which a picture that had to be waited for fades in. */
+  /** Fade-in duration in milliseconds, for pictures that take a while to load. */
   transition?: number | undefined;
-  /** What the picture shows. While it stays, the last picture is seen until the next has come. */
+  /**
+   * Identifies what the picture shows. While it stays the same, the previous picture is visible until the next one has
+   * loaded.
+   */
   recyclingKey?: string | undefined;
-  /** "high" is loaded before others. */
   priority?: 'low' | 'normal' | 'high' | undefined;
-  /** The blur's standard deviation in units. */
+  /** The blur's standard deviation in pixels. */
   blurRadius?: number | undefined;
-  /** The view is far from the window or its screen is covered: the picture is asked for later, which `onRequest` tells. */
+  /**
+   * Called when loading is deferred because the view is far off screen or its screen is hidden. `onRequest` follows.
+   */
   onWaiting?: (() => void) | undefined;
   onRequest?: (() => void) | undefined;
   onLoad?: ((event: ImageLoadEvent) => void) | undefined;
   onError?: (() => void) | undefined;
-  /** Without one the picture is there for the eye alone. */
+  /** Without a label, screen readers skip the picture. */
   'aria-label'?: string | undefined;
 }
 
-/** What came as quickly as this was at hand, and a fade would only make it late. */
-const AT_ONCE_MS = 60;
+/** A picture that loads this fast was cached, and appears without a fade. */
+const CACHED_MS = 60;
 
 /**
- * A picture from the network or among the downloads. Its elements are made and removed by hand: a screen shows dozens
- * of pictures, and none of them redraws anything when it arrives.
+ * A picture from the network or the downloads. Its `img` elements are managed outside React: a screen shows dozens of
+ * pictures, and loading one must not re-render anything.
  */
 export function RemoteImage({
   uri,
@@ -87,7 +91,7 @@ export function RemoteImage({
       const removeOlder = () => {
         while (picture.previousSibling) picture.previousSibling.remove();
       };
-      const duration = waited < AT_ONCE_MS ? 0 : fadeTime();
+      const duration = waited < CACHED_MS ? 0 : fadeTime();
       if (duration === 0) removeOlder();
       else picture.animate({ opacity: [0, 1] }, { duration, easing: 'ease-out' }).onfinish = removeOlder;
     };
@@ -102,7 +106,7 @@ export function RemoteImage({
         onWaiting: waits,
       });
       stage.append(picture);
-      // At hand: it shows in this very frame, without waiting for the event.
+      // A cached picture appears in this frame, without waiting for its `load` event.
       if (picture.complete && picture.naturalWidth > 0) arrive(0);
     };
 
@@ -126,7 +130,7 @@ export function RemoteImage({
   );
 }
 
-// A finger resting on the picture means the card, not the browser's menu for pictures.
+// `pointer-events: none` lets a long press open the card's menu instead of the browser's image menu.
 const PICTURE_STYLE =
   'position:absolute;inset:0;width:100%;height:100%;opacity:0;object-fit:inherit;object-position:inherit;pointer-events:none';
 
@@ -136,18 +140,18 @@ function createPicture(blurRadius: number): HTMLImageElement {
   picture.decoding = 'async';
   picture.style.cssText = PICTURE_STYLE;
   if (blurRadius > 0) {
-    // A blurred picture fades out towards its edges, so these lie outside the view.
+    // The blur fades out towards the picture's edges, so these are placed outside the view.
     const size = `calc(100% + ${4 * blurRadius}px)`;
     Object.assign(picture.style, { inset: `${-2 * blurRadius}px`, width: size, height: size });
     picture.style.filter = `blur(${blurRadius}px)`;
-    // Safari blurs only the part in sight, and darkens its edges, unless the picture is a layer of its own. In the other
-    // browsers such a layer would be blurred anew in every frame.
+    // Safari blurs only the visible part, and darkens its edges, unless the picture has its own compositing layer.
+    // Other browsers would blur such a layer again in every frame.
     if (navigator.vendor.startsWith('Apple')) picture.style.willChange = 'transform';
   }
   return picture;
 }
 
-/** Loads a picture before any view shows it, until the answer is called. */
+/** Loads a picture before any view shows it. The returned function cancels that. */
 export const prefetchPicture = (uri: string, visibility: ScreenVisibility): Unsubscribe =>
   loadWhileVisible(new Image(), pictureAddress(uri), visibility);
 

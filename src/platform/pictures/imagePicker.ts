@@ -2,11 +2,11 @@ import type { NativeModules } from '#/platform/device/nativeModules';
 
 type ImagePicker = NonNullable<NativeModules['KinzoImagePicker']>;
 
-const LONGEST_SIDE = 1600;
-const MOST_BYTES = 2_097_152;
+const MAX_SIDE = 1600;
+const MAX_BYTES = 2_097_152;
 const QUALITIES = [0.9, 0.75, 0.5, 0.25];
 
-/** The browser's own file dialog; null when the user closes it. */
+/** Opens the browser's file dialog. Returns null if the user closes it. */
 function pickFile(accept: string): Promise<File | null> {
   return new Promise((resolve) => {
     const input = document.createElement('input');
@@ -18,10 +18,10 @@ function pickFile(accept: string): Promise<File | null> {
   });
 }
 
-/** Drawn anew as a JPEG, which also leaves behind where and when a photo was taken. */
+/** Converts the picture to JPEG, which also removes metadata such as where and when a photo was taken. */
 async function shrink(file: File): Promise<{ picture: Blob; width: number; height: number }> {
   const original = await createImageBitmap(file);
-  const scale = Math.min(1, LONGEST_SIDE / Math.max(original.width, original.height));
+  const scale = Math.min(1, MAX_SIDE / Math.max(original.width, original.height));
   const width = Math.max(1, Math.round(original.width * scale));
   const height = Math.max(1, Math.round(original.height * scale));
   const canvas = new OffscreenCanvas(width, height);
@@ -33,7 +33,7 @@ async function shrink(file: File): Promise<{ picture: Blob; width: number; heigh
   original.close();
   for (const quality of QUALITIES) {
     const picture = await canvas.convertToBlob({ type: 'image/jpeg', quality });
-    if (picture.size <= MOST_BYTES) return { picture, width, height };
+    if (picture.size <= MAX_BYTES) return { picture, width, height };
   }
   throw new Error('The picture stays too large');
 }
@@ -45,7 +45,7 @@ export const imagePicker: ImagePicker = {
     const { picture, width, height } = await shrink(file);
     const bytes = new Uint8Array(await picture.arrayBuffer());
     let text = '';
-    // In pieces: a call takes only so many arguments.
+    // In chunks, since a function call takes a limited number of arguments.
     for (let at = 0; at < bytes.length; at += 32_768) text += String.fromCharCode(...bytes.subarray(at, at + 32_768));
     return { mime: picture.type, data: btoa(text), width, height, bytes: bytes.length };
   },

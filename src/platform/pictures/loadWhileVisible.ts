@@ -2,25 +2,25 @@ import type { Unsubscribe } from '../subscription';
 import type { ScreenVisibility } from '../views/navigation/screenVisibility';
 
 interface LoadListeners {
-  /** The picture is asked for. */
+  /** Called when the picture is requested. */
   onRequest?(): void;
-  /** The screen was covered before the picture had come: it is asked for again when the screen can be seen. */
+  /** Called when the request has to wait until the screen is visible. */
   onWaiting?(): void;
 }
 
-/** One that takes longer has a host that has fallen silent. */
-const LONGEST_MS = 60_000;
+/** After this time, the picture's host counts as unresponsive. */
+const TIMEOUT_MS = 60_000;
 
-/** Those that are asked for and not there yet, with the time of asking. */
-const coming = new Map<HTMLImageElement, number>();
+/** Requested pictures that have not loaded yet, with the time of the request. */
+const loading = new Map<HTMLImageElement, number>();
 
-/** Whether any picture has come in part: the others may only wait for their turn on a slow line. */
-export const arePicturesComing = (): boolean =>
-  [...coming].some(([{ naturalWidth }, askedAt]) => naturalWidth > 0 && performance.now() - askedAt < LONGEST_MS);
+/** Whether any picture is partly loaded. Others may then just be waiting for a slow connection. */
+export const arePicturesLoading = (): boolean =>
+  [...loading].some(([{ naturalWidth }, askedAt]) => naturalWidth > 0 && performance.now() - askedAt < TIMEOUT_MS);
 
 /**
- * Loads a picture while its screen can be seen, until the answer is called. On a slow line a covered or removed one would
- * take its share of what the user waits for: the browser goes on loading whatever has an address.
+ * Loads a picture while its screen is visible, until the returned function is called. The browser would otherwise go on
+ * loading pictures of hidden or removed views, which takes bandwidth from the visible ones.
  */
 export function loadWhileVisible(
   picture: HTMLImageElement,
@@ -31,7 +31,7 @@ export function loadWhileVisible(
   let stopWatching: Unsubscribe = () => {};
   const giveUp = () => {
     if (!picture.complete) picture.removeAttribute('src');
-    coming.delete(picture);
+    loading.delete(picture);
   };
   const wait = () => {
     stopWatching();
@@ -44,13 +44,13 @@ export function loadWhileVisible(
       giveUp();
       wait();
     });
-    coming.set(picture, performance.now());
+    loading.set(picture, performance.now());
     picture.src = address;
     onRequest?.();
   };
   const settle = () => {
     stopWatching();
-    coming.delete(picture);
+    loading.delete(picture);
   };
   picture.addEventListener('load', settle);
   picture.addEventListener('error', settle);

@@ -1,19 +1,19 @@
 import type { Unsubscribe } from '#/platform/subscription';
 
 interface NearWindowWatch {
-  /** The element is in the window or about to come into it. */
+  /** Called when the element is in or near the window. */
   onNear(): void;
-  /** Not yet: `onNear` comes later, if ever. */
+  /** Called if the element is still far away. `onNear` may follow. */
   onFar(): void;
 }
 
-/** How far from what can be seen a picture is worth loading, in units; about one flick of a finger. */
+/** Distance from the window in pixels within which pictures are loaded: about one flick of a finger. */
 const NEAR = 800;
 
 const fresh = new Map<Element, NearWindowWatch>();
 const far = new Map<Element, NearWindowWatch>();
 
-// Browsers that do not know `scrollMargin` find what lies beyond a list's edge once it shows.
+// Browsers without `scrollMargin` report elements beyond a list's edge only once they are visible.
 const options = { rootMargin: `${NEAR}px`, scrollMargin: `${NEAR}px` };
 const sight =
   typeof IntersectionObserver === 'undefined'
@@ -39,10 +39,10 @@ function isNear({ left, right, top, bottom }: DOMRect): boolean {
 }
 
 /**
- * All elements of one drawing are looked at together and before it is painted, so that the first pictures of a screen
- * are asked for at once and the page is laid out a single time for it.
+ * Checks all new elements together, before the frame is painted. So a screen's first pictures are requested at once,
+ * after a single layout.
  */
-function sortFresh() {
+function checkFresh() {
   const places = [...fresh].map(([element, watch]) => ({
     element,
     watch,
@@ -60,7 +60,7 @@ function sortFresh() {
 }
 
 export function watchNearWindow(element: Element, watch: NearWindowWatch): Unsubscribe {
-  if (fresh.size === 0) queueMicrotask(sortFresh);
+  if (fresh.size === 0) queueMicrotask(checkFresh);
   fresh.set(element, watch);
   return () => {
     if ((far.get(element) ?? fresh.get(element)) === watch) forget(element);

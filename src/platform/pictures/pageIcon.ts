@@ -21,7 +21,7 @@ function showInTab(id: string): void {
   link.href = addressOf(id);
 }
 
-/** The icon of the browser's tab stands in for the one on a phone's home screen. */
+/** In the browser, the tab's icon replaces the one on a phone's home screen. */
 export const pageIcon: AppIconModule = {
   async setIcon(id) {
     launchIcon ??= chosenIcon();
@@ -37,7 +37,7 @@ export const pageIcon: AppIconModule = {
   launchLogoReady() {},
 };
 
-/** The app draws its icons itself and says here where each is found. */
+/** Sets how to get the URL of an icon, which the app draws itself. */
 export function providePageIcons(address: (id: string) => string): void {
   addressOf = address;
   showInTab(chosenIcon());
