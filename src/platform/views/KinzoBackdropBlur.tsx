@@ -1,9 +1,9 @@
 import { useEffect, useRef } from 'react';
 
 interface KinzoBackdropBlurProps {
-  /** The id of the view to blur, which lies somewhere beneath this one. */
+  /** The `id` of the view to blur, which is somewhere behind this one. */
   sourceNativeId: string;
-  /** The strength: the blur's standard deviation in units. */
+  /** Strength of the blur: its standard deviation in pixels. */
   sigma: number;
 }
 
@@ -16,7 +16,7 @@ interface Placement {
   opacity: number;
 }
 
-/** Where the view shows on the screen: its own bounds, cut by its clipping ancestors, and how faded all of it is. */
+/** The visible part of `view` relative to `frame`, clipped by its ancestors, and its effective opacity. */
 function placementOf(view: HTMLElement, frame: HTMLElement): Placement {
   const own = view.getBoundingClientRect();
   let { left, top, right, bottom } = own;
@@ -55,16 +55,16 @@ function placementOf(view: HTMLElement, frame: HTMLElement): Placement {
 }
 
 /**
- * Where the screen is drawn without a graphics processor, one blurred frame takes as long as five plain ones. There
- * the blur waits until what carries it has come to rest. A machine that was merely busy is asked again later.
+ * Without a GPU, a frame with the blur takes about five times as long. If frames are slow, the blur is hidden while its
+ * view moves. The result expires after a minute, since the machine may only have been busy.
  */
 const SLOW_FRAME_MS = 40;
-const ASK_AGAIN_MS = 60_000;
+const RETRY_MS = 60_000;
 let slowUntil = 0;
 
 /**
- * The browser blurs what lies beneath an element only up to the nearest faded ancestor, and every overlay is one.
- * So the blur is drawn right above the source itself, where nothing is faded, and follows the view from there.
+ * `backdrop-filter` only sees content up to the nearest ancestor with an opacity, and every overlay has one. So the
+ * blur is a separate element right above the source, which follows the view's position.
  */
 function followView(view: HTMLElement, source: HTMLElement, sigma: number): () => void {
   const frame = source.parentElement;
@@ -81,7 +81,7 @@ function followView(view: HTMLElement, source: HTMLElement, sigma: number): () =
   const place = () => {
     if (source.nextSibling !== pane) source.after(pane);
     const { left, top, width, height, radius, opacity } = placementOf(view, frame);
-    const waits = isMoving && performance.now() < slowUntil;
+    const isPaused = isMoving && performance.now() < slowUntil;
     const wanted = {
       left: `${left}px`,
       top: `${top}px`,
@@ -89,12 +89,12 @@ function followView(view: HTMLElement, source: HTMLElement, sigma: number): () =
       height: `${height}px`,
       borderRadius: radius,
       opacity: String(opacity),
-      display: opacity < 0.004 || width === 0 || height === 0 || waits ? 'none' : 'block',
+      display: opacity < 0.004 || width === 0 || height === 0 || isPaused ? 'none' : 'block',
     };
     Object.assign(pane.style, wanted);
   };
 
-  // Styles written by scripts are seen before the same frame is painted; declared animations are followed frame by frame.
+  // The observer reports styles set by scripts before the frame is painted. CSS animations are followed frame by frame.
   const styles = new MutationObserver(place);
   const ancestors: HTMLElement[] = [];
   for (let element: HTMLElement | null = view; element && element !== frame; element = element.parentElement) {
@@ -110,7 +110,7 @@ function followView(view: HTMLElement, source: HTMLElement, sigma: number): () =
     if (!isMoving) return;
     running = requestAnimationFrame((now) => {
       slowFrames = lastFrame && now - lastFrame > SLOW_FRAME_MS ? slowFrames + 1 : 0;
-      if (slowFrames > 1) slowUntil = now + ASK_AGAIN_MS;
+      if (slowFrames > 1) slowUntil = now + RETRY_MS;
       followAnimations(now);
     });
   };
@@ -146,7 +146,5 @@ function BackdropBlurView({ sourceNativeId, sigma }: KinzoBackdropBlurProps) {
 
 const supported = typeof CSS !== 'undefined' && CSS.supports('backdrop-filter', 'blur(1px)');
 
-/**
- * Fills its parent with a live, blurred copy of another view as it lies beneath; undefined where the device can't.
- */
+/** Fills its parent with a live, blurred copy of what is behind it. Undefined if the browser doesn't support that. */
 export const KinzoBackdropBlur = supported ? BackdropBlurView : undefined;

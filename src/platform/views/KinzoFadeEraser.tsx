@@ -1,13 +1,13 @@
 import { useLayoutEffect, useRef } from 'react';
 
 interface KinzoFadeEraserProps {
-  /** The part of the height, from the top, that stays fully visible. */
+  /** Share of the height, from the top, that stays fully visible. */
   solid: number;
 }
 
 const STEPS = 24;
 
-/** Fully opaque down to `solid`, then a smooth way to nothing at the bottom edge. */
+/** Opaque down to `solid`, then a smooth fade to transparent at the bottom edge. */
 function fadeMask(solid: number): string {
   const stops = Array.from({ length: STEPS + 1 }, (_, step) => {
     const t = step / STEPS;
@@ -17,7 +17,7 @@ function fadeMask(solid: number): string {
   return `linear-gradient(to bottom, ${stops.join(', ')})`;
 }
 
-/** Erases what its parent draws, from `solid` of the height down to nothing at the bottom edge. */
+/** Fades out its parent's content, from `solid` down to the bottom edge. */
 export function KinzoFadeEraser({ solid }: KinzoFadeEraserProps) {
   const ref = useRef<HTMLDivElement>(null);
   useLayoutEffect(() => {

@@ -4,20 +4,20 @@ import { elementOf } from './elementOf';
 import { type BezierCurve, timingFunction } from './transitions';
 
 export interface Entrance {
-  /** How far below its place the view starts, in units. */
+  /** How far below its final position the view starts, in pixels. */
   distance: number;
-  /** Milliseconds. */
+  /** In milliseconds, like `delay`. */
   duration: number;
   delay: number;
   curve: BezierCurve;
 }
 
 interface EnteringViewProps extends ViewProps {
-  /** Plays when the view first shows and again for every new object. Null shows the view as it is. */
+  /** Plays on mount, and again for every new object. null shows the view without an animation. */
   entrance: Entrance | null;
 }
 
-/** A view that fades in while it rises into place. The browser moves it on its own, however busy the app is. */
+/** Fades in while rising into place. The browser runs the animation, so it stays smooth while the app is busy. */
 export function EnteringView({ entrance, ...view }: EnteringViewProps) {
   const ref = useRef<ComponentRef<typeof View>>(null);
   useLayoutEffect(() => {
@@ -34,14 +34,14 @@ export function EnteringView({ entrance, ...view }: EnteringViewProps) {
 
 interface LeavingViewProps extends ViewProps {
   leaving: boolean;
-  /** Milliseconds, with an easing curve of the browser's. 0 leaves at once. */
+  /** In milliseconds. 0 hides the view at once. */
   duration: number;
   easing?: string;
-  /** It can no longer be seen. */
+  /** Called when the view is no longer visible. */
   onLeft: () => void;
 }
 
-/** A view that fades away when it is told to. Taps reach what is beneath as soon as it leaves. */
+/** Fades out once `leaving` is set. From then on, taps reach what is behind the view. */
 export function LeavingView({ leaving, duration, easing = 'ease-out', onLeft, style, ...view }: LeavingViewProps) {
   const ref = useRef<ComponentRef<typeof View>>(null);
   const left = useEffectEvent(onLeft);
@@ -57,13 +57,13 @@ export function LeavingView({ leaving, duration, easing = 'ease-out', onLeft, st
   return <View ref={ref} {...view} style={[style, leaving && { pointerEvents: 'none' }]} />;
 }
 
-/** A movement from 0 to 1 as points at equal distances in time. */
+/** An easing curve from 0 to 1, as points at equal distances in time. */
 export interface DrawnCurve {
   duration: number;
   points: readonly number[];
 }
 
-/** Scales a view from whatever size it has in this moment. At 1 it is drawn as its style says. */
+/** Animates the view's scale from its current value. */
 export function scaleView(view: unknown, scale: number, { duration, points }: DrawnCurve): void {
   const { style } = elementOf(view);
   style.transition = `transform ${duration}ms ${timingFunction({ points })}`;

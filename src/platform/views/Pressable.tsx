@@ -4,35 +4,35 @@ import '#/platform/input/tooltips';
 
 type PressHandler = (event: GestureResponderEvent) => void;
 
-/** A finger that has held on is still to be lifted, and that is no tap on whatever has opened beneath it. */
+/** Ignores the release after a long press, which would otherwise tap whatever has opened under the finger. */
 function ignoreLifting() {
   const over = new AbortController();
   const { signal } = over;
   const lift = (event: TouchEvent) => {
-    // After it has scrolled, no tap follows that could be refused.
+    // If the touch has scrolled, it can't be cancelled, but no click follows either.
     if (event.cancelable) event.preventDefault();
     over.abort();
   };
   addEventListener('touchend', lift, { capture: true, passive: false, signal });
-  // Or it was a mouse or a key.
+  // The long press was cancelled, or made by mouse or key.
   for (const end of ['touchcancel', 'mouseup', 'keyup'])
     addEventListener(end, () => over.abort(), { capture: true, signal });
 }
 
 const asLongPress = (onLongPress: PressHandler, { disabled, onPressOut }: PressableProps): object => ({
   onContextMenu(event: GestureResponderEvent) {
-    // A finger that holds on asks for the browser's menu too, and the toolkit has refused that already.
+    // A long press by touch fires `contextmenu` too. react-native-web has called `preventDefault` on that one already.
     if (disabled || event.defaultPrevented) return;
     event.preventDefault();
     onLongPress(event);
-    // What lasts as long as the press must end.
+    // Ends effects that last as long as the press.
     onPressOut?.(event);
   },
 });
 
 /**
- * The toolkit's pressable knows no `hitSlop`. Here an unseen child stands out over its edges and takes the presses.
- * A right click and the Menu key count as a long press.
+ * Adds `hitSlop`, which react-native-web lacks: an invisible child extends over the edges and takes the presses. A
+ * right click and the Menu key count as a long press.
  */
 export function Pressable({ hitSlop, children, onLongPress, ...props }: PressableProps) {
   const pressable: PressableProps = onLongPress
@@ -46,16 +46,16 @@ export function Pressable({ hitSlop, children, onLongPress, ...props }: Pressabl
       }
     : props;
   if (!hitSlop) return <PlainPressable {...pressable}>{children}</PlainPressable>;
-  const reach =
+  const insets =
     typeof hitSlop === 'number' ? { top: hitSlop, right: hitSlop, bottom: hitSlop, left: hitSlop } : hitSlop;
   const area = (
     <View
       style={{
         position: 'absolute',
-        top: -(reach.top ?? 0),
-        right: -(reach.right ?? 0),
-        bottom: -(reach.bottom ?? 0),
-        left: -(reach.left ?? 0),
+        top: -(insets.top ?? 0),
+        right: -(insets.right ?? 0),
+        bottom: -(insets.bottom ?? 0),
+        left: -(insets.left ?? 0),
       }}
     />
   );

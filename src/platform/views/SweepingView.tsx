@@ -2,11 +2,11 @@ import { type ComponentRef, useLayoutEffect, useRef } from 'react';
 import { View, type ViewProps } from 'react-native';
 import { elementOf } from './elementOf';
 
-/** When the sweep began that all views share, on the page's own clock. It ends with the last view that is seen. */
+/** Common start time, which keeps all running sweeps in step. */
 let sweepStart: CSSNumberish | null = null;
 const sweeps = new Map<Element, Animation>();
 
-/** By the parent, whose bounds tell whether it is seen: a sweeping view leaves its own with every pass. */
+/** By parent element, whose visibility is observed: the sweeping view itself moves off screen in every pass. */
 const sweepers = new Map<Element, { element: Element; duration: number }>();
 const sight =
   typeof IntersectionObserver === 'undefined'
@@ -34,13 +34,13 @@ function endSweep(element: Element) {
 }
 
 interface SweepingViewProps extends ViewProps {
-  /** Milliseconds for one way from just left of the parent to just right of it. */
+  /** Milliseconds of one pass, from just left of the parent to just right of it. */
   duration: number;
 }
 
 /**
- * Passes over its parent again and again, in step with every other one on the page, wherever and whenever it came.
- * One that is out of sight rests.
+ * Moves across its parent from left to right, again and again. All such views on the page are in step, and stop while
+ * off screen.
  */
 export function SweepingView({ duration, ...view }: SweepingViewProps) {
   const ref = useRef<ComponentRef<typeof View>>(null);

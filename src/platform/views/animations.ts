@@ -1,9 +1,9 @@
 import { StyleSheet, type ViewStyle } from 'react-native';
 import { type TimingCurve, timingFunction } from './transitions';
 
-// Movements through keyframes, which the browser runs on its own from the moment that a view has the style.
+// Keyframe animations. The browser starts them when a view gets the style.
 
-/** `curve` leads from this frame to the next. */
+/** `curve` is the easing from this frame to the next. */
 type Keyframe = Pick<ViewStyle, 'opacity' | 'transform'> & { curve?: TimingCurve };
 
 export type Keyframes = Partial<Record<'from' | 'to' | `${number}%`, Keyframe>>;
@@ -11,11 +11,14 @@ export type Keyframes = Partial<Record<'from' | 'to' | `${number}%`, Keyframe>>;
 interface Timing {
   duration: number;
   curve: TimingCurve;
-  /** Without it the view goes back to its own style. */
+  /** By default the view returns to its own style. */
   atEnd?: 'stay' | 'repeat' | 'reverse';
 }
 
-/** Adds a rule to the page, so make it once, outside the component. Put it in a list of styles: a copy does not move. */
+/**
+ * Adds a CSS rule to the page, so call this once, outside the component. Pass the style in an array: a copy of the
+ * object has no effect.
+ */
 export function animation(frames: Keyframes, { duration, curve, atEnd }: Timing): ViewStyle {
   const steps = Object.entries(frames).map(([time, { curve: next, ...look } = {}]) => [
     time,
@@ -32,5 +35,5 @@ export function animation(frames: Keyframes, { duration, curve, atEnd }: Timing)
   return StyleSheet.create({ moving }).moving;
 }
 
-/** Goes beside an animation. A negative delay lets it begin part of the way through. */
+/** Use next to an animation's style. A negative delay starts it part of the way through. */
 export const animationDelay = (ms: number) => ({ animationDelay: `${ms}ms` }) as ViewStyle;

@@ -1,2 +1,2 @@
-/** In the page every view is an element. */
+/** In the browser, the ref of a view is its DOM element. */
 export const elementOf = (view: unknown) => view as HTMLElement;

@@ -1,6 +1,6 @@
 import type { ViewStyle } from 'react-native';
 
-/** The style of a scroll view whose content fades out over so many units at its top and at its bottom. */
+/** Style of a scroll view whose content fades out over `top` pixels at its top and `bottom` pixels at its bottom. */
 export const fadingEdges = (top: number, bottom: number): ViewStyle | null =>
   top > 0 || bottom > 0
     ? ({

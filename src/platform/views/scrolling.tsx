@@ -8,18 +8,18 @@ import { elementOf } from './elementOf';
 type TimelineClass = new (options: { source: Element }) => AnimationTimeline;
 
 interface ScrollLinkedViewProps extends ViewProps {
-  /** A vertical scroll view, once it exists. */
+  /** The element of a vertical scroll view, once it is mounted. */
   scroller: unknown;
-  /** The scroll offsets between which the view changes. */
+  /** Scroll offsets between which the view changes. */
   start: number;
   end: number;
-  /** It fades in or out on the way. */
+  /** Fades the view between `start` and `end`. */
   fade?: 'in' | 'out';
-  /** How far it has moved down at the end. */
+  /** How far the view has moved down at `end`. */
   shift?: number;
 }
 
-/** A view that follows how far a list is scrolled. Where the browser can, it does that by itself, in step with the list. */
+/** Animates a view by the scroll position of a list. Where supported, a `ScrollTimeline` keeps it exactly in step. */
 export function ScrollLinkedView({ scroller, start, end, fade, shift, ...view }: ScrollLinkedViewProps) {
   const ref = useRef<ComponentRef<typeof View>>(null);
   useEffect(() => {
@@ -50,8 +50,8 @@ export function ScrollLinkedView({ scroller, start, end, fade, shift, ...view }:
 }
 
 /**
- * Told how much lies below what is seen whenever a scroll has come to rest. When content above the window grows, the
- * browser scrolls by as much to hold the view still: that is not told.
+ * Calls `listener` when a scroll has ended, with the distance to the end of the content. Ignores scroll anchoring, by
+ * which the browser compensates for content that grows above the visible part.
  */
 export function onScrollEnd(scroller: unknown, listener: (distanceToEnd: number) => void): Unsubscribe {
   const source = elementOf(scroller);
@@ -75,7 +75,7 @@ export function onScrollEnd(scroller: unknown, listener: (distanceToEnd: number)
   };
 }
 
-/** Scrolls until the view stands `top` below the scroll view's upper edge, as far as that can be. */
+/** Scrolls until `view` is `top` pixels below the scroll view's upper edge, or as close as possible. */
 export function scrollViewTo(scroller: unknown, view: unknown, top: number): void {
   if (!scroller || !view) return;
   const source = elementOf(scroller);
@@ -83,19 +83,19 @@ export function scrollViewTo(scroller: unknown, view: unknown, top: number): voi
   source.scrollBy({ top: distance - top, behavior: prefersReducedMotion() ? 'instant' : 'smooth' });
 }
 
-/** Brings a view that has just come up into sight, by as little as it takes. */
+/** Scrolls the least distance that makes a view fully visible. */
 export function scrollIntoSight(view: unknown): void {
   elementOf(view).scrollIntoView({ block: 'nearest', behavior: prefersReducedMotion() ? 'instant' : 'smooth' });
 }
 
-/** The returned function scrolls the list until the control is back where it was. */
+/** Returns a function that scrolls the list until `view` is back at its current position. */
 function holdPlace(scroller: unknown, view: unknown): () => void {
   const source = elementOf(scroller);
   const distance = () => elementOf(view).getBoundingClientRect().top - top;
   const top = elementOf(view).getBoundingClientRect().top;
   return () => {
     const content = source.firstElementChild as HTMLElement;
-    // A list that ends too soon gets the room.
+    // Extends a list that is too short to scroll that far.
     content.style.minHeight = `${source.scrollTop + source.clientHeight + distance()}px`;
     source.scrollBy({ top: distance(), behavior: 'instant' });
     keepNextPress(Math.abs(distance()) > 1 ? view : null);
@@ -103,8 +103,8 @@ function holdPlace(scroller: unknown, view: unknown): () => void {
 }
 
 /**
- * For controls that go elsewhere in their list when they are pressed, but may be pressed again at once. Called with the
- * control before it moves, it keeps that under the finger.
+ * For controls that change their position in a list when pressed, but may be pressed again at once. Call the returned
+ * function with the control before it moves: the list then scrolls along, so that the control stays under the finger.
  */
 export function useHeldPlace(scroller: RefObject<unknown>): (control: unknown) => void {
   const follow = useRef<() => void>(undefined);
@@ -117,7 +117,7 @@ export function useHeldPlace(scroller: RefObject<unknown>): (control: unknown) =
   };
 }
 
-/** Told when the view is at most `margin` below what is seen of the scroll view, or anywhere above that. */
+/** Calls `listener` when `view` is at most `margin` pixels below the visible part of the scroll view, or above that. */
 export function onReached(scroller: unknown, view: unknown, margin: number, listener: () => void): Unsubscribe {
   const sight = new IntersectionObserver(
     (entries) => {
@@ -130,11 +130,11 @@ export function onReached(scroller: unknown, view: unknown, margin: number, list
 }
 
 /**
- * Many rows of a long list. With `skipOffscreen` they cost no drawing while far from the window, and keep the height
- * that they had. Not for new rows: their pictures measure their places, which is slow in what is skipped.
+ * A group of rows in a long list. With `skipOffscreen`, the browser doesn't render them while they are far off screen,
+ * and remembers their height. Not for new rows: their pictures measure positions, which is slow in skipped content.
  */
 export function ListChunk({ skipOffscreen, ...view }: Omit<ViewProps, 'style'> & { skipOffscreen: boolean }) {
-  // The margin keeps the line around a focused control from being cut off.
+  // The margin keeps the focus outline from being clipped.
   const style = {
     containIntrinsicHeight: 'auto none',
     overflowClipMargin: '4px',

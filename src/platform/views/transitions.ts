@@ -1,7 +1,7 @@
 import type { ViewStyle } from 'react-native';
 import type { Unsubscribe } from '../subscription';
 
-// Movements between two styles, which the browser runs on its own.
+// CSS transitions between two styles.
 
 export interface BezierCurve {
   x1: number;
@@ -11,8 +11,8 @@ export interface BezierCurve {
 }
 
 /**
- * A line of points from 0 to 1, at equal distances in time or each with its own share of the time; or as many jumps, each
- * at the end of its share.
+ * Points from 0 to 1, at equal distances in time or each with its own `time`; or a number of equal steps, with a jump
+ * at the end of each.
  */
 export type TimingCurve =
   BezierCurve | { points: readonly (number | readonly [progress: number, time: number])[] } | { jumps: number };
@@ -26,7 +26,7 @@ export function timingFunction(curve: TimingCurve): string {
   return `linear(${points.join(', ')})`;
 }
 
-/** A style under which changes of these properties take `duration` milliseconds, each along its curve. */
+/** Animates changes of these properties over `duration` milliseconds, each with its own curve. */
 export function transition(
   duration: number,
   curves: Partial<Record<'opacity' | 'transform' | 'width' | 'color', TimingCurve>>,
@@ -40,7 +40,7 @@ export function transition(
   } as ViewStyle;
 }
 
-/** Tells how many seconds each of the view's own transitions took. */
+/** Calls `listener` when a transition of the view itself ends, with its duration. */
 export function onTransitionEnd(view: unknown, listener: (seconds: number) => void): Unsubscribe {
   const element = view as HTMLElement;
   const emit = (event: TransitionEvent) => event.target === element && listener(event.elapsedTime);
@@ -48,7 +48,7 @@ export function onTransitionEnd(view: unknown, listener: (seconds: number) => vo
   return () => element.removeEventListener('transitionend', emit);
 }
 
-/** Moves a view sideways through these offsets, once. */
+/** Moves a view horizontally through `offsets`, once. */
 export function shakeView(view: unknown, offsets: readonly number[], duration: number): void {
   (view as HTMLElement).animate({ transform: offsets.map((x) => `translateX(${x}px)`), easing: 'ease' }, duration);
 }

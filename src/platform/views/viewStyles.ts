@@ -1,46 +1,49 @@
 import type { TextStyle, ViewStyle } from 'react-native';
 import { elementOf } from './elementOf';
 
-// Styles that only a browser knows.
+// Styles that exist only in browsers.
 
-/** A list that is moved as a layer of its own. On a screen of low density the page would be drawn anew with every frame. */
+/**
+ * Gives a moving list its own compositing layer. On low-density screens the browser would otherwise repaint the page in
+ * every frame.
+ */
 export const OWN_LAYER = { willChange: 'transform' } as ViewStyle;
 
-/** Hears of every move of a finger. Where the page might scroll, a browser holds most of them back. */
+/** Delivers every move of a finger. By default browsers hold most of them back, in case the page scrolls. */
 export const FOLLOWS_FINGER = { touchAction: 'none' } as ViewStyle;
 
-/** Keeps its place, but is neither seen nor reached by the keyboard. */
+/** Keeps the view's space, but hides it from the user and the keyboard. */
 export const UNSEEN = { visibility: 'hidden' } as ViewStyle;
 
 /**
- * Stays at the top of its scroll view for as long as its parent is in sight. It reaches beyond that, where a line of what
- * passes below would show between two of the display's pixels.
+ * Keeps the view at the top of its scroll view while its parent is visible. `top: -1` closes a gap, less than a pixel
+ * high, through which the content behind would show.
  */
 export const STICKY = { position: 'sticky' as ViewStyle['position'], top: -1, zIndex: 1 };
 
-/** For what people write: its own first letter says where it begins, and not the page or a name before it. */
+/** For user-written text: its own first letter decides the direction, not the page or a name before it. */
 export const OWN_DIRECTION = { unicodeBidi: 'plaintext' } as TextStyle;
 
-/** For a field whose frame shows the focus. */
+/** For fields whose frame shows the focus. */
 export const NO_FOCUS_LINE = { outlineStyle: 'none' as TextStyle['outlineStyle'] };
 
-/** Hides what is typed. In a field that a browser knows as one for passwords it offers those that it has saved. */
+/** Masks the typed text. Unlike in a password field, the browser doesn't suggest saved passwords. */
 export const HIDDEN_TEXT = { WebkitTextSecurity: 'disc' } as TextStyle;
 
-/** Props of a pressable that fills the screen: the mouse that lies on it is no reason to light it up. */
+/** Props of a pressable that fills the screen: no hover effect. */
 export const UNLIT: object = { dataSet: { unlit: '' } };
 
-/** Props of a pressable whose texts or pictures reach its edges: the light on it stands out around them. */
+/** Props of a pressable whose content reaches its edges: the hover effect extends beyond them. */
 export const LIT_AROUND: object = { dataSet: { litAround: '' } };
 
-/** For a view whose colours tell something: a contrast theme leaves them. */
+/** Props of a view whose colours have a meaning: contrast themes don't change them. */
 export const KEEPS_COLORS: object = { dataSet: { keepsColors: '' } };
 
-/** The ref of a view whose words a browser leaves as they are when it translates the page. */
+/** A `ref` that excludes the view's text from the browser's page translation. */
 export function keepLanguage(view: unknown): void {
   if (view) elementOf(view).translate = false;
 }
 
-/** How far from a scroll view's edges a control comes to stand when the focus brings it into sight. */
+/** Minimum distance between a focused control and the scroll view's edges when the browser scrolls it into view. */
 export const focusInsets = ({ top, bottom, sides }: { top?: number; bottom?: number; sides?: number }) =>
   ({ scrollPaddingTop: top, scrollPaddingBottom: bottom, scrollPaddingInline: sides }) as ViewStyle;

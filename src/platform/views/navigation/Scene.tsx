@@ -17,7 +17,7 @@ import { elementOf } from '../elementOf';
 import { createScreenVisibility, ScreenVisibilityContext } from './screenVisibility';
 
 export interface ScreenOptions {
-  /** How the screen comes and goes. */
+  /** Transition when the screen opens or closes. */
   animation?: 'fade' | 'none';
   backgroundColor?: string;
 }
@@ -28,11 +28,13 @@ export type SceneDescriptor = Descriptor<ScreenOptions, NavigationProp<ParamList
 
 interface SceneProps {
   options: ScreenOptions;
-  /** The one in use: taps, the keyboard and screen readers reach no other, even while it still fades. */
+  /**
+   * Whether this is the active screen. Taps, the keyboard and screen readers reach no other one, even during a fade.
+   */
   isCurrent: boolean;
-  /** Out of sight, a screen keeps its state, its size and where it was scrolled to, and costs no drawing. */
+  /** A hidden screen keeps its state, size and scroll position, but the browser doesn't render it. */
   isHidden: boolean;
-  /** Fades in when it shows, out when it goes. */
+  /** Animates the screen when it appears or closes. */
   fade?: 'in' | 'out' | undefined;
   onFaded?: () => void;
   children: ReactNode;
@@ -43,8 +45,8 @@ export function Scene({ options, isCurrent, isHidden, fade, onFaded, children }:
   const ref = useRef<ComponentRef<typeof View>>(null);
   const withoutMotion = useReducedMotion() || options.animation === 'none';
   const faded = useEffectEvent(() => onFaded?.());
-  const outerCover = use(ScreenVisibilityContext);
-  const [visibility] = useState(() => createScreenVisibility(outerCover));
+  const outerVisibility = use(ScreenVisibilityContext);
+  const [visibility] = useState(() => createScreenVisibility(outerVisibility));
 
   useLayoutEffect(() => {
     elementOf(ref.current).style.contentVisibility = isHidden ? 'hidden' : 'visible';
@@ -65,7 +67,7 @@ export function Scene({ options, isCurrent, isHidden, fade, onFaded, children }:
     };
   }, [isCurrent]);
 
-  // After the screen that covered this one has let go of the focus.
+  // Not a layout effect, so that the previous screen has released the focus first.
   useEffect(() => {
     if (isCurrent) takeFocus(elementOf(ref.current));
   }, [isCurrent]);
@@ -78,7 +80,7 @@ export function Scene({ options, isCurrent, isHidden, fade, onFaded, children }:
       if (fade === 'in') run.cancel();
       faded();
     };
-    // In a tab out of sight no fade ends, and a film that is left would be heard on.
+    // In a hidden tab the animation never finishes, and a closed player would go on playing.
     const endUnseen = () => {
       if (currentAppState() === 'background') faded();
     };
@@ -92,7 +94,7 @@ export function Scene({ options, isCurrent, isHidden, fade, onFaded, children }:
     };
   }, [fade, withoutMotion]);
 
-  // Not before the screen itself had the chance to listen.
+  // Not a layout effect, so that the screen's own listeners are registered first.
   useEffect(() => {
     if (fade && withoutMotion) faded();
   }, [fade, withoutMotion]);
@@ -101,7 +103,7 @@ export function Scene({ options, isCurrent, isHidden, fade, onFaded, children }:
     <View
       ref={ref}
       aria-hidden={!isCurrent}
-      // What is skipped still draws its own ground, which would cover every tab before it.
+      // Hidden content still paints the background of its container, which would cover the tabs behind it.
       style={[
         styles.scene,
         !isHidden && { backgroundColor: options.backgroundColor },
@@ -113,13 +115,13 @@ export function Scene({ options, isCurrent, isHidden, fade, onFaded, children }:
   );
 }
 
-/** What had the focus when a screen was covered. */
+/** The focused element of each screen when it was covered. */
 const lastFocus = new WeakMap<Element, HTMLElement>();
 
 function takeFocus(screen: HTMLElement): void {
   const focused = lastFocus.get(screen);
   lastFocus.delete(screen);
-  // A text field would bring up an on-screen keyboard that nobody asked for.
+  // Focusing a text field would open the on-screen keyboard.
   focusScreen(screen, focused?.matches('input, textarea, [contenteditable=true]') ? undefined : focused);
 }
 

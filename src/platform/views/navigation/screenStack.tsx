@@ -15,13 +15,13 @@ import { StyleSheet, View } from 'react-native';
 import { Scene, type SceneDescriptor, type ScreenOptions } from './Scene';
 
 type ScreenStackEvents = {
-  /** The screen has come, or is back; `closing` when another one now covers it. */
+  /** Sent to the screen now on top, and with `closing` to the one that it has replaced. */
   transitionEnd: { data: { closing: boolean } };
 };
 
 type StackState = StackNavigationState<ParamListBase>;
 
-/** The screen that another one takes the place of, drawn until that has happened. */
+/** A running transition. `from` is the previous top screen, which is rendered until the transition ends. */
 interface Change {
   kind: 'opening' | 'closing';
   from: { key: string; descriptor: SceneDescriptor };
@@ -33,7 +33,9 @@ interface StackViewProps {
   onShown(routeKey: string, coveredKey: string): void;
 }
 
-/** Draws the top of the stack: a new screen fades in over the last one, a closed one fades out over what is beneath. */
+/**
+ * Renders the stack: a new screen fades in over the previous one, and a closed one fades out over the one behind it.
+ */
 function StackView({ state, descriptors, onShown }: StackViewProps) {
   const top = state.routes[state.index]!.key;
   const [last, setLast] = useState({ state, descriptors });
@@ -119,7 +121,7 @@ interface StackBag<Routes extends ParamListBase> {
   Navigator: typeof ScreenStack;
 }
 
-/** A stack of full screens. */
+/** Creates a navigator with a stack of full screens. */
 export const createScreenStack = createNavigatorFactory(ScreenStack) as <
   Routes extends ParamListBase,
 >() => TypedNavigator<StackBag<Routes>>;

@@ -35,7 +35,10 @@ type TabsProps = DefaultNavigatorOptions<
 > &
   TabRouterOptions & { tabBar(props: TabBarProps): ReactNode };
 
-/** Each tab is made when it is first opened and stays. The bar comes before them for the keyboard, and lifts itself above them. */
+/**
+ * A tab is mounted when first opened, and stays mounted. The bar precedes the tabs in keyboard order, and must raise
+ * itself above them.
+ */
 function ScreenTabs({ tabBar, ...props }: TabsProps) {
   const { state, descriptors, navigation, render } = useNavigationBuilder<
     TabState,
@@ -46,7 +49,7 @@ function ScreenTabs({ tabBar, ...props }: TabsProps) {
   >(TabRouter, props);
   const focused = state.routes[state.index]!.key;
   const [opened, setOpened] = useState([focused]);
-  // The first tab comes with the whole screen.
+  // The first tab has no fade of its own, since the whole screen has one.
   const [hasMoved, setMoved] = useState(false);
   if (!opened.includes(focused)) setOpened([...opened, focused]);
   if (!hasMoved && focused !== opened[0]) setMoved(true);
@@ -85,7 +88,7 @@ interface TabsBag<Routes extends ParamListBase> {
   Navigator: typeof ScreenTabs;
 }
 
-/** Screens side by side, one of them shown. */
+/** Creates a navigator with tabs, one of which is visible. */
 export const createScreenTabs = createNavigatorFactory(ScreenTabs) as <
   Routes extends ParamListBase,
 >() => TypedNavigator<TabsBag<Routes>>;

@@ -1,16 +1,16 @@
 import { createContext } from 'react';
 import { createListeners, type ListenerSet, type Unsubscribe } from '#/platform/subscription';
 
-/** Whether a screen is out of sight. Not React state: covering a screen must not itself redraw all that is on it. */
+/** Whether a screen is hidden. Not React state, since hiding a screen must not re-render it. */
 export interface ScreenVisibility {
   isHidden(): boolean;
-  /** Told when the screen, or one that it lies in, comes back into sight. */
+  /** Calls `listener` when the screen, or one around it, is shown again. The other one may still be hidden. */
   onShown(listener: () => void): Unsubscribe;
-  /** Told when it goes out of sight. */
+  /** Calls `listener` when the screen is hidden. */
   onHidden(listener: () => void): Unsubscribe;
 }
 
-/** For what lies on no screen. */
+/** For components outside any screen. */
 export const ALWAYS_VISIBLE: ScreenVisibility = {
   isHidden: () => false,
   onShown: () => () => {},
@@ -19,7 +19,7 @@ export const ALWAYS_VISIBLE: ScreenVisibility = {
 
 export const ScreenVisibilityContext = createContext(ALWAYS_VISIBLE);
 
-/** For work that may wait until someone can see what comes of it. */
+/** Resolves once the screen is visible. For work whose result isn't needed before. */
 export const whenVisible = (visibility: ScreenVisibility): Promise<void> =>
   new Promise((resolve) => {
     if (!visibility.isHidden()) return resolve();
@@ -30,7 +30,7 @@ export const whenVisible = (visibility: ScreenVisibility): Promise<void> =>
     });
   });
 
-/** A tab is covered also while the screen that holds the tabs is. */
+/** A tab is also hidden while the screen around the tabs is. */
 export function createScreenVisibility(outer: ScreenVisibility) {
   let isHidden = false;
   const shown = createListeners<[]>('Screens');

@@ -9,7 +9,7 @@ import { directionOf, mirroredAlignment, roomForDots, withSeparateParts } from '
 
 type TextProps = ComponentProps<typeof NativeText>;
 
-/** The toolkit's text does not shrink to fit. Few texts ask for that, and only they pay for it. */
+/** Adds `adjustsFontSizeToFit`, which react-native-web lacks, and right-to-left support. */
 export function Text({ adjustsFontSizeToFit, minimumFontScale = 0.01, style, ...props }: TextProps) {
   const isMirrored = isRightToLeft();
   const text = isMirrored
@@ -20,19 +20,19 @@ export function Text({ adjustsFontSizeToFit, minimumFontScale = 0.01, style, ...
     style,
     isMirrored ? mirroredAlignment(style) : roomForDots(props.children, props.numberOfLines, style),
   ];
-  if (adjustsFontSizeToFit) return <ShrinkingText {...text} style={ownStyle} smallest={minimumFontScale} />;
+  if (adjustsFontSizeToFit) return <ShrinkingText {...text} style={ownStyle} minScale={minimumFontScale} />;
   return <PlainText {...text} style={ownStyle} />;
 }
 
-/** Keeps a line, or in several lines each word, whole by a smaller font, down to the given share of its size. */
-function ShrinkingText({ smallest, ...text }: TextProps & { smallest: number }) {
+/** Reduces the font size until the line, or in several lines each word, fits its width, but not below `minScale`. */
+function ShrinkingText({ minScale, ...text }: TextProps & { minScale: number }) {
   const ref = useRef<ComponentRef<typeof NativeText>>(null);
   const visibility = use(ScreenVisibilityContext);
   const fontSize = StyleSheet.flatten(text.style)?.fontSize ?? 14;
-  // biome-ignore lint/correctness/useExhaustiveDependencies: other words need another size
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a new text must be measured again
   useLayoutEffect(
-    () => shrinkToFit(ref.current as unknown as HTMLElement, { fontSize, smallest }, visibility),
-    [fontSize, smallest, text.children, visibility],
+    () => shrinkToFit(ref.current as unknown as HTMLElement, { fontSize, minScale }, visibility),
+    [fontSize, minScale, text.children, visibility],
   );
   return <PlainText {...text} ref={ref} />;
 }

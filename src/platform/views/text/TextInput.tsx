@@ -6,9 +6,8 @@ import { textDefaults } from './textDefaults';
 import { directionOf, mirroredAlignment } from './textDirection';
 
 function Field({ style, selectionColor, ...field }: ComponentProps<typeof NativeTextInput>) {
-  // The page's style sheet uses them for what no style of an element reaches: marked text, and text that the browser
-  // filled in by itself.
-  const reached = {
+  // Used by page.css for selected text and autofilled text, which inline styles can't reach.
+  const variables = {
     '--selection-color': selectionColor,
     '--text-color': StyleSheet.flatten(style)?.color,
   } as TextStyle;
@@ -17,7 +16,7 @@ function Field({ style, selectionColor, ...field }: ComponentProps<typeof Native
     <PlainTextInput
       {...(isMirrored && directionOf(field.value || field.placeholder))}
       {...field}
-      style={[textDefaults(), style, reached, isMirrored && mirroredAlignment(style)]}
+      style={[textDefaults(), style, variables, isMirrored && mirroredAlignment(style)]}
     />
   );
 }

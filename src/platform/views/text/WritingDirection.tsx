@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react';
 import { StyleSheet, View } from 'react-native';
 
-/** Styles turn `start` and `end` into sides by the nearest view that names a direction, and never ask the page. */
+/** Sets the direction by which styles resolve `start` and `end`: the nearest `dir` of a view counts, not the page's. */
 export function WritingDirection({ direction, children }: { direction: 'ltr' | 'rtl'; children: ReactNode }) {
   if (direction === 'ltr') return children;
   return (

@@ -1,7 +1,7 @@
 import { type ComponentRef, type RefObject, useEffect, useRef, useState } from 'react';
 import type { Text } from 'react-native';
 
-/** Whether a text is cut short where it stands, now and whenever its place changes. */
+/** Whether a text is truncated, updated when its size or content changes. */
 export function useClippedText(): { ref: RefObject<ComponentRef<typeof Text> | null>; isClipped: boolean } {
   const ref = useRef<ComponentRef<typeof Text>>(null);
   const [isClipped, setClipped] = useState(false);

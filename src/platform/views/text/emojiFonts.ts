@@ -1,12 +1,12 @@
-// The package's smaller files draw nothing in Chromium.
+// The package's smaller font files render nothing in Chromium.
 import file from '@fontsource/noto-color-emoji/files/noto-color-emoji-emoji-400-normal.woff2?url';
 import ranges from '@fontsource/noto-color-emoji/unicode.json';
 
 const { '[0]': flags, ...others } = ranges;
 
 /**
- * Emoji for systems that lack them, and flags for Windows, which draws their letters: add-ons put both into most of
- * their texts. The browser fetches the file only when a text needs one and no font before it has that.
+ * Emoji for systems without them, and flags for Windows, which shows letters instead. Most texts of add-ons contain
+ * both. The browser downloads the file only when a text needs a character that no earlier font has.
  */
 for (const [family, unicodeRange] of [
   ['Kinzo Flags', flags],

@@ -2,41 +2,40 @@ import type { ScreenVisibility } from '../navigation/screenVisibility';
 
 interface Sizes {
   fontSize: number;
-  /** The least share of it. */
-  smallest: number;
+  /** Smallest allowed share of `fontSize`. */
+  minScale: number;
 }
 
 interface FittedText extends Sizes {
-  cover: ScreenVisibility;
+  visibility: ScreenVisibility;
 }
 
 const texts = new Map<HTMLElement, FittedText>();
 let isDue = false;
 
-function fittingSize(element: HTMLElement, { fontSize, smallest }: Sizes): number {
+function fittingSize(element: HTMLElement, { fontSize, minScale }: Sizes): number {
   const content = document.createRange();
   content.selectNodeContents(element);
   const needed = content.getBoundingClientRect().width;
   const room = element.getBoundingClientRect().width;
-  return needed > room ? fontSize * Math.max(smallest, Math.floor((room / needed) * 100) / 100) : fontSize;
+  return needed > room ? fontSize * Math.max(minScale, Math.floor((room / needed) * 100) / 100) : fontSize;
 }
 
-/** With no word broken, what is then wider than its room is the one line, or in several lines a word. */
+/** Prevents line breaks within words. Content wider than the element is then a line or a word that doesn't fit. */
 function prepare(element: HTMLElement, { fontSize }: Sizes): void {
   element.style.fontSize = `${fontSize}px`;
   element.style.overflowWrap = 'normal';
 }
 
 /**
- * All are measured at their full size and at once. Texts in one row take room from each other, so that one by one,
- * each at the size that the last round left, they may never settle. Those of a covered screen wait until it is seen:
- * to measure one would lay out all of that screen.
+ * Measures all texts at full size before it changes any. Texts in one row share its width, so fitting them one by one
+ * might never settle. Texts on hidden screens wait, since measuring one would lay out its whole screen.
  */
 function fitAll(): void {
   isDue = false;
-  const seen = [...texts].filter(([, { cover: visibility }]) => !visibility.isHidden());
-  for (const [element, sizes] of seen) prepare(element, sizes);
-  const fitted = seen.map(([element, sizes]) => ({ element, size: fittingSize(element, sizes) }));
+  const visible = [...texts].filter(([, { visibility }]) => !visibility.isHidden());
+  for (const [element, sizes] of visible) prepare(element, sizes);
+  const fitted = visible.map(([element, sizes]) => ({ element, size: fittingSize(element, sizes) }));
   for (const { element, size } of fitted) {
     element.style.fontSize = `${size}px`;
     element.style.overflowWrap = '';
@@ -48,19 +47,19 @@ function fitBeforePaint(): void {
   isDue = true;
 }
 
-/** Keeps what the element shows within its room, until the answer is called. */
+/** Fits the element's text into its width, until the returned function is called. */
 export function shrinkToFit(element: HTMLElement, sizes: Sizes, visibility: ScreenVisibility): () => void {
-  // A frame later: an observer must not change the sizes that it is being told about.
+  // In the next frame, since a `ResizeObserver` callback must not change the sizes that it observes.
   const refit = () => requestAnimationFrame(fitBeforePaint);
   const room = new ResizeObserver(refit);
   if (element.parentElement) room.observe(element.parentElement);
   document.fonts.addEventListener('loadingdone', refit);
-  texts.set(element, { ...sizes, cover: visibility });
-  const endCover = visibility.onShown(fitBeforePaint);
+  texts.set(element, { ...sizes, visibility });
+  const stopListening = visibility.onShown(fitBeforePaint);
   fitBeforePaint();
   return () => {
     texts.delete(element);
-    endCover();
+    stopListening();
     room.disconnect();
     document.fonts.removeEventListener('loadingdone', refit);
   };

@@ -2,7 +2,7 @@ import { isValidElement, type ReactNode } from 'react';
 import type { StyleProp, TextStyle } from 'react-native';
 import { StyleSheet } from 'react-native-web';
 
-/** Hebrew, Arabic and their kin, and the mark that forces their direction. */
+/** Letters of Hebrew, Arabic and related scripts, and the right-to-left override character. */
 const RIGHT_TO_LEFT_LETTER = /[\u0590-\u08ff\ufb1d-\ufdff\ufe70-\ufefc\u202e]/;
 
 function hasRightToLeftLetter(content: ReactNode): boolean {
@@ -12,16 +12,21 @@ function hasRightToLeftLetter(content: ReactNode): boolean {
 }
 
 /**
- * On a right-to-left page. A browser goes by the first letter, and so misreads a sentence that begins with a name.
- * A text wholly in another script keeps its own direction: it would else lose its beginning where it is cut.
+ * For right-to-left pages. Browsers go by the first letter, which is wrong for a sentence that begins with a Latin
+ * name. A text without right-to-left letters keeps its own direction: otherwise truncation would cut off its beginning.
  */
 export const directionOf = (content: ReactNode) => (hasRightToLeftLetter(content) ? { dir: 'rtl' } : undefined);
 
-/** A number after Latin letters joins them, away from its own word: a mark at each dot keeps the facts of a line apart. */
+/**
+ * The bidi algorithm moves a number next to Latin letters before it. A right-to-left mark at each dot keeps the parts
+ * apart.
+ */
 export const withSeparateParts = (content: ReactNode): ReactNode =>
   typeof content === 'string' && hasRightToLeftLetter(content) ? content.replaceAll(' · ', ' \u200f· ') : content;
 
-/** On a right-to-left page. As on a phone, "left" and no alignment mean the layout's start, in whatever script. */
+/**
+ * For right-to-left pages. As on a phone, "left" and no alignment mean the start of the layout, whatever the script.
+ */
 export function mirroredAlignment(style: StyleProp<TextStyle>): TextStyle | undefined {
   const { textAlign = 'left' } = StyleSheet.flatten(style) ?? {};
   if (textAlign === 'left') return styles.right;
@@ -29,8 +34,8 @@ export function mirroredAlignment(style: StyleProp<TextStyle>): TextStyle | unde
 }
 
 /**
- * On a left-to-right page. The dots of a right-to-left text that is cut off after several lines hang out at its left,
- * where it has no room: it gets some, without moving.
+ * For left-to-right pages. The ellipsis of a truncated right-to-left text with several lines overflows at its left
+ * edge. Adds padding for it there, and a negative margin, so that the text doesn't move.
  */
 export const roomForDots = (content: ReactNode, lines: number | undefined, style: StyleProp<TextStyle>) =>
   lines && lines > 1 && hasRightToLeftLetter(content) && StyleSheet.flatten(style)?.textAlign !== 'center'

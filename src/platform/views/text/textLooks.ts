@@ -2,7 +2,7 @@ import type { TextStyle } from 'react-native';
 
 const SANS = 'system-ui, sans-serif';
 
-/** A browser knows no condensed generic family, and falls back to serifs for any name that it lacks. */
+/** Browsers have no generic condensed family, and use a serif font for unknown names. */
 const FAMILIES: ReadonlyMap<string, string> = new Map([
   ['sans-serif', SANS],
   ['serif', 'serif'],
@@ -14,7 +14,7 @@ const FAMILIES: ReadonlyMap<string, string> = new Map([
   ],
 ]);
 
-/** One of the device's own typefaces in the place of the app's, by its generic name or its family. */
+/** Style with one of the device's fonts, by its generic or family name. */
 export const deviceFont = (family: string): TextStyle => ({ fontFamily: FAMILIES.get(family) ?? `${family}, ${SANS}` });
 
 export function textShadow({ x, y, blur, color }: { x: number; y: number; blur: number; color: string }): TextStyle {
