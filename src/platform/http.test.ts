@@ -3,13 +3,13 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { afterAll, afterEach, expect, test, vi } from 'vitest';
 import { startHost, stopHosts } from '../../tests/support/testCompanion';
 
-// Before the module loads: it reads where the companion is.
+// Must run before the module loads, which reads the companion's address.
 const httpRequest = await vi.hoisted(async () => (await import('../../tests/support/testCompanion')).startCompanion());
 
 afterEach(() => void vi.useRealTimers());
 afterAll(stopHosts);
 
-test('an answer may take as long as it needs while it comes, and ends when hardly more does', async () => {
+test('a response may take any time while data arrives, and times out when it nearly stops', async () => {
   let response: ServerResponse | undefined;
   const url = await startHost((_, given) => {
     response = given;
@@ -19,7 +19,7 @@ test('an answer may take as long as it needs while it comes, and ends when hardl
   let received = 0;
   const request = httpRequest({ url, timeoutMs: 1000, onProgress: () => ++received });
   const failure = request.catch((error) => error);
-  // Its beginning is the first.
+  // The start of the response counts as the first piece.
   const untilResponse = async (pieces: number) => {
     while (received < pieces) await wait(10);
   };
@@ -33,7 +33,7 @@ test('an answer may take as long as it needs while it comes, and ends when hardl
   expect(await failure).toMatchObject({ kind: 'timeout' });
 });
 
-test('a body may take as long as it needs while it goes up, and ends when there is no answer to it', async () => {
+test('an upload may take any time, and times out when no response follows', async () => {
   const timeoutMs = 3000;
   const url = await startHost(async (request, response) => {
     let size = 0;

@@ -3,32 +3,32 @@ import { streamChunks } from './transfers/streamChunks';
 
 export interface HttpRequest {
   url: string;
-  /** "GET" when absent. */
+  /** Defaults to "GET". */
   method?: string;
   headers?: Record<string, string>;
   body?: string | Uint8Array<ArrayBuffer>;
   /**
-   * The longest silence: until the answer begins, and with `httpRequest` between its parts. A slow line may take as long as
-   * it needs.
+   * Longest time without data: until the response starts, and with `httpRequest` also while its body arrives. The
+   * request as a whole may take longer.
    */
   timeoutMs?: number;
   signal?: AbortSignal;
-  /** The answer's body may not be larger; a larger one is given up as soon as it is seen. */
+  /** The request fails if the response body is larger. */
   maxBytes?: number;
   /**
-   * "manual" hands back the redirecting answer itself; "same-host" does so only when it leads to another
-   * host or port. Headers that prove who the user is never go to another host.
+   * "manual" returns a redirect response itself; "same-host" does so only if it leads to another host or port.
+   * Credentials are never sent to another host.
    */
   redirect?: 'follow' | 'manual' | 'same-host';
-  /** It goes out even when the page ends meanwhile. For small requests only. */
+  /** Completes the request even if the page is closed meanwhile. For small requests only. */
   outlivesPage?: boolean;
-  /** Told when the answer begins and of each part of it. */
+  /** Called when the response starts and for each chunk of its body. */
   onProgress?: () => void;
 }
 
 export interface HttpHead {
   status: number;
-  /** The address that answered, after redirects. */
+  /** The final URL, after redirects. */
   url: string;
   /** Names in lower case. */
   headers: Record<string, string>;
@@ -39,7 +39,7 @@ export interface HttpResponse extends HttpHead {
   text(): string;
 }
 
-/** An answer whose body is still coming. It must be read to its end or closed. */
+/** A response whose body is still arriving. It must be read to its end or closed. */
 export interface OpenHttpResponse extends HttpHead {
   chunks: AsyncIterable<Uint8Array<ArrayBuffer>>;
   close(): void;
@@ -47,7 +47,7 @@ export interface OpenHttpResponse extends HttpHead {
 
 type HttpFailureKind = 'timeout' | 'too_large' | 'network' | 'aborted';
 
-/** No answer, or none that could be read to its end. An answer of any status is no failure. */
+/** There was no response, or its body was incomplete. Error statuses such as 404 don't throw. */
 export class HttpFailure extends Error {
   override name = 'HttpFailure';
   constructor(
@@ -60,25 +60,25 @@ export class HttpFailure extends Error {
   }
 }
 
-/** So little tells that a host has as good as fallen silent: on the slowest line an answer brings more. */
-const TRICKLE_BYTES = 512;
+/** Fewer bytes than this within the timeout count as no data: even the slowest connection is faster. */
+const MIN_BYTES = 512;
 
 export type HttpFunction = (request: HttpRequest) => Promise<HttpResponse>;
 
-/** Sends a request to any host, with any headers, and reads the whole answer. */
+/** Sends a request to any host, with any headers, and reads the whole response. */
 export const httpRequest: HttpFunction = async (request) => {
-  const limit = limitSilence(request);
+  const limit = startTimeout(request);
   let sinceStart = 0;
   const onReceived = (bytes: number) => {
     request.onProgress?.();
     sinceStart += bytes;
-    if (sinceStart < TRICKLE_BYTES) return;
+    if (sinceStart < MIN_BYTES) return;
     sinceStart = 0;
     limit.startAgain();
   };
   try {
     const response = await open(request, limit.signal);
-    onReceived(TRICKLE_BYTES);
+    onReceived(MIN_BYTES);
     const body = await readAll(
       response,
       request.maxBytes ?? Number.POSITIVE_INFINITY,
@@ -94,9 +94,9 @@ export const httpRequest: HttpFunction = async (request) => {
   }
 };
 
-/** Sends a request to any host and hands its answer back as soon as it begins; the body is read at the caller's pace. */
+/** Sends a request to any host and returns the response as soon as it starts. The body is read at the caller's pace. */
 export async function openHttp(request: HttpRequest): Promise<OpenHttpResponse> {
-  const limit = limitSilence(request);
+  const limit = startTimeout(request);
   try {
     return await open(request, limit.signal);
   } catch (error) {
@@ -106,7 +106,7 @@ export async function openHttp(request: HttpRequest): Promise<OpenHttpResponse> 
   }
 }
 
-function limitSilence({ timeoutMs, signal, body }: HttpRequest) {
+function startTimeout({ timeoutMs, signal, body }: HttpRequest) {
   const clock = new AbortController();
   let timer: ReturnType<typeof setTimeout> | undefined;
   const end = () => clearTimeout(timer);
@@ -114,7 +114,7 @@ function limitSilence({ timeoutMs, signal, body }: HttpRequest) {
     end();
     if (timeoutMs !== undefined) timer = setTimeout(() => clock.abort(), timeoutMs);
   };
-  // Only the companion sees whether a body still goes up, so it keeps the time until the answer begins.
+  // Only the companion sees the progress of an upload, so it applies the timeout until the response starts.
   if (!body) startAgain();
   return {
     signal: signal ? AbortSignal.any([signal, clock.signal]) : clock.signal,
@@ -132,7 +132,7 @@ function limitSilence({ timeoutMs, signal, body }: HttpRequest) {
 async function open(request: HttpRequest, signal: AbortSignal): Promise<OpenHttpResponse> {
   const { url, method = 'GET', headers = {}, redirect = 'follow', body, timeoutMs } = request;
   const wanted = JSON.stringify({ url, method, headers, redirect, ...(body && { timeoutMs }) });
-  // A text goes up at half the cost of a blob.
+  // Sending a string costs half as much as a blob.
   const upload = typeof body === 'object' ? new Blob([wanted, '\n', body]) : [wanted, body ?? []].flat().join('\n');
   const closing = new AbortController();
   const { response, done } = await askDevice('/http', {

@@ -3,9 +3,9 @@ import type { SettingName } from './settingNames';
 import { createListeners, type Unsubscribe } from './subscription';
 
 interface Launch {
-  /** Where the companion's own addresses begin. */
+  /** Path under which the companion responds. Contains its secret. */
   device: string;
-  /** Further addresses of the companion; a browser opens only six connections to each. */
+  /** Further origins of the companion, since a browser opens only six connections to each. */
   lanes: string[];
   settings: Partial<Record<SettingName, string>>;
 }
@@ -21,17 +21,17 @@ function readLaunch(): Launch {
 
 let launch = readLaunch();
 
-/** A setting that was given when Kinzo was started. */
+/** A setting that was passed when Kinzo was started. */
 export function launchSetting(name: SettingName): string | undefined {
   return launch.settings[name];
 }
 
-/** An address of the companion, for example `deviceAddress('/http')`. */
+/** URL of a companion endpoint, for example `deviceAddress('/http')`. */
 export function deviceAddress(path: string): string {
   return launch.device + path;
 }
 
-const LOOK_AGAIN_MS = 1000;
+const RETRY_MS = 1000;
 
 const reachChanged = createListeners<[boolean]>('companion');
 let isInReach = true;
@@ -42,16 +42,19 @@ function noteReach(next: boolean): void {
   reachChanged.emit(next);
 }
 
-/** As the last request has found it. */
+/** As of the last request. */
 export const isCompanionInReach = (): boolean => isInReach;
 
-/** Finds out whether the companion runs, for `isCompanionInReach`. */
+/** Checks whether the companion is running, and updates `isCompanionInReach`. */
 export const checkCompanion = (): Promise<void> => renewLaunch().catch(() => {});
 
-/** Told whether the companion runs, now and after every change. That it has ended shows with the next request. */
+/**
+ * Calls `listener` with whether the companion is running, now and after every change. A shutdown is noticed at the next
+ * request.
+ */
 export function watchCompanion(listener: (isInReach: boolean) => void): Unsubscribe {
   const end = reachChanged.add(listener);
-  const clock = setInterval(() => isInReach || checkCompanion(), LOOK_AGAIN_MS);
+  const clock = setInterval(() => isInReach || checkCompanion(), RETRY_MS);
   listener(isInReach);
   return () => {
     clearInterval(clock);
@@ -59,25 +62,29 @@ export function watchCompanion(listener: (isInReach: boolean) => void): Unsubscr
   };
 }
 
-/** Whether this page runs the code that is served now. An extension of the browser may have put scripts of its own here. */
-function isOfVersion(served: Document): boolean {
+/**
+ * Whether this page runs the version that is served now. Looks at all scripts, since browser extensions may have added
+ * some.
+ */
+function isCurrentVersion(served: Document): boolean {
   const code = served.querySelector('script[type="module"][src]')?.getAttribute('src');
   return document.querySelector(`script[src="${code}"]`) !== null;
 }
 
 let renewal: Promise<void> | null = null;
 
-/** Reads the secret of the companion's present start out of the page as it is served now. */
+/** Fetches the page again for the companion's current secret and origins, which change when it restarts. */
 function renewLaunch(): Promise<void> {
-  // A path alone may name a host: "//host/".
+  // With the origin, because a path such as "//host/" would be read as a host.
   renewal ??= fetch(location.origin + location.pathname, { cache: 'no-store' })
     .then((response) => response.text())
     .then((page) => {
       const served = new DOMParser().parseFromString(page, 'text/html');
       const next = parseLaunch(served.getElementById('launch')?.textContent);
       if (next) {
-        // The app has read its settings when it loaded.
-        const isOutdated = JSON.stringify(next.settings) !== JSON.stringify(launch.settings) || !isOfVersion(served);
+        // The app has already read its settings, so changed ones need a reload.
+        const isOutdated =
+          JSON.stringify(next.settings) !== JSON.stringify(launch.settings) || !isCurrentVersion(served);
         launch = next;
         if (isOutdated) reloadWhenFree();
       }
@@ -93,19 +100,19 @@ function renewLaunch(): Promise<void> {
   return renewal;
 }
 
-const underWay = new Map<string, number>();
-const load = (lane: string) => underWay.get(lane) ?? 0;
+const openRequests = new Map<string, number>();
+const load = (lane: string) => openRequests.get(lane) ?? 0;
 
-/** A browser, or what guards it, may let a page ask its own address alone. */
+/** Origins that the browser or a security tool doesn't let the page reach. */
 const blockedLanes = new Set<string>();
 
-/** The page's own address, which is '', where it can reach no other. */
+/** Returns '', the page's own origin, if no other one can be reached. */
 function leastBusyLane(): string {
   const open = launch.lanes.filter((lane) => !blockedLanes.has(lane));
   return open.reduce((best, other) => (load(other) < load(best) ? other : best), open[0] ?? '');
 }
 
-/** To be asked while the companion runs. Nothing that was sent to a blocked address has arrived there. */
+/** Call this only while the companion is running. Requests to a blocked origin never arrive. */
 async function isBlocked(lane: string): Promise<boolean> {
   if (lane === '') return false;
   if (!blockedLanes.has(lane)) await fetch(lane + launch.device).catch(() => blockedLanes.add(lane));
@@ -114,15 +121,15 @@ async function isBlocked(lane: string): Promise<boolean> {
 
 interface DeviceResponse {
   response: Response;
-  /** To be called once the body is read or given up. */
+  /** Must be called once the body is read or no longer needed. */
   done(): void;
 }
 
 async function askOnce(path: string, init: RequestInit, lane = leastBusyLane()): Promise<DeviceResponse> {
-  underWay.set(lane, load(lane) + 1);
+  openRequests.set(lane, load(lane) + 1);
   let open = true;
   const done = () => {
-    if (open) underWay.set(lane, load(lane) - 1);
+    if (open) openRequests.set(lane, load(lane) - 1);
     open = false;
   };
   try {
@@ -136,8 +143,8 @@ async function askOnce(path: string, init: RequestInit, lane = leastBusyLane()):
 }
 
 /**
- * Asks the companion. A page that outlives a restart of the companion holds an old secret and perhaps old ports.
- * The companion then refuses, or nobody is there, before anything is done: so the request is safe to send again.
+ * Sends a request to the companion. If the companion has restarted, this page has an old secret and perhaps old ports.
+ * The request then fails before it has any effect, so it is safe to send it again with the new ones.
  */
 export async function askDevice(path: string, init: RequestInit = {}): Promise<DeviceResponse> {
   const askedDevice = launch.device;

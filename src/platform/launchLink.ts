@@ -7,13 +7,13 @@ const RELOAD_KEY = 'kinzo.reloadLink';
 let link = keptForReload(RELOAD_KEY);
 if (typeof location !== 'undefined' && SHARED_PATHS.test(location.pathname)) {
   link = `kinzo:/${location.pathname}`;
-  // A reload must not bring the link back.
+  // A reload must not open the link again.
   history.replaceState(history.state, '', '/');
 }
 
 /**
- * The link that this page was opened with, in the app's own form, such as "kinzo://party/ABC123", told once.
- * There are no later ones: a link always opens a page of its own.
+ * Returns the link that opened this page, in the app's own format, such as "kinzo://party/ABC123", but only once. Later
+ * links always open a new page.
  */
 export function takeLaunchLink(): string | null {
   const taken = link;
@@ -21,12 +21,12 @@ export function takeLaunchLink(): string | null {
   return taken;
 }
 
-/** A reload of the page is to open this link, or none. */
+/** Sets the link that this page opens after a reload, or none. */
 export function setReloadLink(next: string | null): void {
   keepForReload(RELOAD_KEY, next);
 }
 
 export const hasReloadLink = (): boolean => keptForReload(RELOAD_KEY) !== null;
 
-/** Where this page is served: links that begin with it open the app. */
+/** The origin of this page. Links that begin with it open the app. */
 export const pageOrigin = (): string => (typeof location === 'undefined' ? 'http://localhost' : location.origin);

@@ -2,10 +2,10 @@ import { launchSetting } from './launch';
 
 const VIDEO_SITE_BASE_URL = launchSetting('VIDEO_SITE_BASE_URL') ?? 'https://www.youtube.com';
 
-/** Where the video site plays the video of this key. */
+/** URL of a video on the video site. */
 export const videoSitePage = (key: string): string => `${VIDEO_SITE_BASE_URL}/watch?v=${encodeURIComponent(key)}`;
 
-/** Opens an address outside the app. Only http and https; anything else, or a blocked window, is a failure. */
+/** Opens an http or https URL outside the app. Rejects for other URLs, or if the browser blocks the window. */
 export async function openLink(address: string): Promise<void> {
   const { protocol, href } = new URL(address);
   if (protocol !== 'http:' && protocol !== 'https:') throw new Error('Only http and https addresses are opened');

@@ -1,6 +1,5 @@
-// What "react-native" means in the page: react-native-web, and what it lacks: touch areas
-// larger than what is drawn, text that shrinks to fit, a window
-// that keeps its size under a keyboard, and a registry that libraries look up.
+// Replaces "react-native" in the browser: react-native-web, with what it lacks: `hitSlop`, text that shrinks to fit, a
+// window size that ignores the on-screen keyboard, and `TurboModuleRegistry`, which libraries use.
 export * from 'react-native-web';
 export { useWindowDimensions } from './device/windowSize';
 export { ActivityIndicator } from './views/ActivityIndicator';
@@ -15,7 +14,7 @@ export const TurboModuleRegistry = {
   },
 };
 
-// The libraries for gestures and motion wrap these two while they load, which would add 100 KB that nothing uses.
+// The gesture and animation libraries wrap these two on import, which would add 100 KB of unused code.
 function LeftOut(): never {
   throw new Error('FlatList and Animated are left out of the page: use LegendList and reanimated');
 }

@@ -1,4 +1,4 @@
-// An outdated page reloads as soon as nothing holds it: a film, a watch party and an open dialog each do.
+// Reloads an outdated page as soon as nothing prevents it: a playing film, a watch party or an open dialog.
 import { isPlayerImmersive } from './device/fullScreen';
 import { hasReloadLink } from './launchLink';
 
@@ -6,12 +6,15 @@ const CHECK_MS = 1000;
 
 let isUpdateRequired = false;
 
-/** The dialog for a required update can't be closed: behind it, nobody can end what holds the page. */
+/**
+ * A required update reloads the page in any case: its dialog can't be closed, so the user couldn't end what prevents
+ * it.
+ */
 export function setUpdateRequired(isRequired: boolean): void {
   isUpdateRequired = isRequired;
 }
 
-/** Longer texts are typed in dialogs, and a single line is soon typed again. */
+/** Text fields outside dialogs don't prevent a reload: they have a single line, which is quickly typed again. */
 function isHeld(): boolean {
   const dialogs = [...document.querySelectorAll('[aria-modal]')];
   return isPlayerImmersive() || hasReloadLink() || dialogs.some((dialog) => dialog.checkVisibility());

@@ -2,28 +2,30 @@ import type { ComponentType } from 'react';
 import { flushSync } from 'react-dom';
 import { createRoot } from 'react-dom/client';
 
-let draw = () => {};
+let render = () => {};
 
-/** Draws the app's root component into the page. */
+/** Renders the app's root component into the page. */
 export function mountRoot(Root: ComponentType): void {
   const element = document.getElementById('root');
   if (!element) throw new Error('The page has no root element');
   const root = createRoot(element);
   const app = <Root />;
-  draw = () => root.render(app);
-  draw();
+  render = () => root.render(app);
+  render();
 }
 
-/** Runs the effects of all that is already seen. React puts them off, but no longer than until it draws again. */
+/**
+ * Runs the pending effects of everything rendered so far. React delays effects, but runs them before the next render.
+ */
 export function flushEffects(): void {
-  flushSync(draw);
+  flushSync(render);
 }
 
-/** Starts the app anew, from what the device keeps. */
+/** Restarts the app from its stored data. */
 export function restartApp(): void {
   location.reload();
 }
 
-// Safari's engine brings a page that was left back as it stood. The app has been told of its end by then, and a film's
-// sound and picture stay where they were.
+// When the user navigates back, WebKit restores the page from its cache. The app has already shut down by then, and a
+// film would stay frozen.
 if (typeof window !== 'undefined') addEventListener('pageshow', ({ persisted }) => persisted && restartApp());

@@ -1,10 +1,10 @@
 /**
- * Every setting that whoever starts Kinzo can give the app, as an environment variable of this name. Most are addresses
- * of outside services; without one, the service at home or the public one is asked.
+ * Settings that can be passed to the app as environment variables when Kinzo is started. Most are URLs of external
+ * services, which default to the local or the public service.
  */
 export const SETTING_NAMES = [
   'API_BASE_URL',
-  // The backend that started with Kinzo, if one did.
+  // Set if a backend was started together with Kinzo.
   'OWN_BACKEND_URL',
   'PRODUCTION_API_BASE_URL',
   'FORGOT_PASSWORD_URL',

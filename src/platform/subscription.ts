@@ -3,7 +3,7 @@ export type Unsubscribe = () => void;
 
 export interface ListenerSet<Arguments extends unknown[]> {
   add(listener: (...values: Arguments) => void): Unsubscribe;
-  /** Calls a copy of the list in order; one that throws is logged and the others still run. */
+  /** Calls all listeners in order. If one throws, the error is logged and the others still run. */
   emit(...values: Arguments): void;
 }
 
@@ -11,7 +11,7 @@ export function createListeners<Arguments extends unknown[]>(tag: string, who = 
   const listeners = new Set<(...values: Arguments) => void>();
   return {
     add(listener) {
-      // Wrapped, so that one function subscribed twice is two subscriptions.
+      // Wrapped, so that a function added twice is called twice.
       const own = (...values: Arguments) => listener(...values);
       listeners.add(own);
       return () => listeners.delete(own);

@@ -3,7 +3,7 @@ const READING_MS_PER_LETTER = 60;
 let element: HTMLElement | null = null;
 let timer: ReturnType<typeof setTimeout> | undefined;
 
-/** A short text of the system's own, above everything; a new one replaces the old. */
+/** Shows a short system message above everything else. A new message replaces the old one. */
 export function showSystemToast(text: string): void {
   element ??= document.body.appendChild(document.createElement('div'));
   element.setAttribute('role', 'status');

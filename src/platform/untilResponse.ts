@@ -1,6 +1,6 @@
 const RETRY_MS = 1000;
 
-/** For what must reach the companion, be it away for a while. `ask` fails only when it does not answer. */
+/** Retries `ask` every second until the companion responds. `ask` must reject only if it doesn't. */
 export async function untilResponse<Result>(ask: () => Promise<Result>): Promise<Result> {
   for (;;) {
     try {

@@ -1,6 +1,6 @@
 import { createListeners, type Unsubscribe } from '#/platform/subscription';
 
-/** "inactive" is the moment under a system dialog, which a browser page never learns of. */
+/** "inactive" means that a system dialog is open, which browsers don't report. */
 export type AppStateValue = 'active' | 'inactive' | 'background';
 
 const changed = createListeners<[AppStateValue]>('appState');
@@ -15,10 +15,10 @@ export function onAppStateChange(listener: (state: AppStateValue) => void): Unsu
   return changed.add(listener);
 }
 
-/** Told when the page is closed or left, also when it was in the background already. */
+/** Calls the listener when the page is closed or left, even if it was in the background already. */
 export const onPageEnd = ended.add;
 
-/** For a page that is about to end: the last moment for the app to save what it holds. */
+/** Call this before the page is closed or reloaded, so that the app saves its state. */
 export function enterBackground(): void {
   update('background');
 }

@@ -1,7 +1,7 @@
 import { createListeners, type Unsubscribe } from '#/platform/subscription';
 
 export interface Connectivity {
-  /** Undefined when the device can't tell. */
+  /** Undefined if unknown. */
   isConnected: boolean | undefined;
   isInternetReachable: boolean | undefined;
   /** "wifi", "cellular", "ethernet", "none" or "unknown". */
@@ -10,7 +10,7 @@ export interface Connectivity {
 
 export async function readConnectivity(): Promise<Connectivity> {
   const isConnected = navigator.onLine;
-  // Desktop browsers do not tell the kind of connection; what the user pays for by volume is rarely a desktop's.
+  // Desktop browsers don't report the connection type, but their connections are rarely metered.
   const type = (navigator as { connection?: { type?: string } }).connection?.type ?? 'wifi';
   return { isConnected, isInternetReachable: undefined, type: isConnected ? type : 'none' };
 }

@@ -6,7 +6,7 @@ const decodes = (type: string) => typeof MediaSource !== 'undefined' && MediaSou
 const decodesVideo = (codec: string) => decodes(`video/mp4; codecs="${codec}"`);
 const decodesAudio = (codec: string) => decodes(`audio/mp4; codecs="${codec}"`);
 
-/** What this browser decodes and this screen shows. A browser does not tell HDR10+ or Dolby Vision screens apart. */
+/** What this browser can decode and this screen can show. Browsers can't detect HDR10+ and Dolby Vision screens. */
 export const decoders: DolbyVision = {
   async getStatus() {
     const displayHdr10 = matchMedia('(dynamic-range: high)').matches;

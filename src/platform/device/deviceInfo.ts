@@ -1,12 +1,12 @@
 import { keyValueStore } from '#/platform/storage/store';
 
-/** What the device says of itself; a fact that it does not tell is undefined. */
+/** Information about the device. Unknown values are undefined. */
 export interface DeviceInfo {
   model: string | undefined;
   osVersion: string | undefined;
-  /** The platform's version as a number, the way feature checks ask for it. */
+  /** The platform's version as a number, for feature checks. */
   platformVersion: number;
-  /** Bytes of memory; browsers tell it coarsely. */
+  /** In bytes. Browsers only report a rough value. */
   totalMemory?: number | undefined;
   appVersion: string;
   isDevelopmentBuild: boolean;
@@ -23,7 +23,7 @@ const browser = typeof navigator === 'undefined' ? {} : (navigator as { deviceMe
 export const deviceInfo: DeviceInfo = {
   model: undefined,
   osVersion: undefined,
-  // A current browser can do what the newest phones can, the live blur above all.
+  // The value of the newest phones, since current browsers support the same features, such as live blur.
   platformVersion: 35,
   totalMemory: browser.deviceMemory && browser.deviceMemory * 2 ** 30,
   appVersion: __APP_VERSION__,
@@ -31,7 +31,7 @@ export const deviceInfo: DeviceInfo = {
 };
 
 async function readAgent(agent: UserAgentData): Promise<void> {
-  // Browsers put an invented brand among the true ones.
+  // Browsers include a made-up brand.
   const brand = agent.brands.find((one) => !/not.?a.?brand/i.test(one.brand.replace(/\W/g, '')))?.brand;
   deviceInfo.model = `${brand ?? 'Browser'} on ${agent.platform}`;
   deviceInfo.osVersion = agent.platform;
@@ -41,12 +41,12 @@ async function readAgent(agent: UserAgentData): Promise<void> {
 }
 
 const agent = (browser as { userAgentData?: UserAgentData }).userAgentData;
-// Both facts stay as they are when the browser keeps them to itself.
+// If the browser refuses, both values stay as they are.
 if (agent) readAgent(agent).catch(() => {});
 
 const TIMES_KEY = 'device.installTimes';
 
-/** When the app first ran in this browser, and when its present version did, in ms. */
+/** Timestamps of the first run of the app in this browser, and of the first run of its current version. */
 export function installTimes(now = Date.now()): { firstInstall: number; lastUpdate: number } {
   const stored = JSON.parse(keyValueStore.getString(TIMES_KEY) ?? 'null');
   if (stored?.version === deviceInfo.appVersion) return stored;

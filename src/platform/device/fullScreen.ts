@@ -3,17 +3,17 @@ import type { NativeModules } from './nativeModules';
 
 type SystemUi = NonNullable<NativeModules['KinzoSystemUi']>;
 
-// Every film fills the screen, until its viewer takes it back into the window. That holds until the player closes.
+// The player opens in full screen. If the user leaves that, the player stays in the window until it is closed.
 
 let isWanted = false;
 let isInWindow = false;
-/** Aborted when the player closes: that it leaves the full screen then does not count as its viewer's wish. */
+/** Aborted when the player closes, so that leaving full screen then doesn't count as the user's choice. */
 let ends = new AbortController();
 
-/** Also between two episodes, when there is no film yet. */
+/** Whether the player is open, including between two episodes. */
 export const isPlayerImmersive = (): boolean => isWanted;
 
-/** A browser gives the full screen only for a press: the next one brings back what was refused or left. */
+/** Browsers allow full screen only after a user action. If it was refused or left, the next click tries again. */
 function enter(): void {
   if (!isWanted || isInWindow || document.fullscreenElement) return;
   const { signal } = ends;
@@ -24,17 +24,21 @@ function enter(): void {
 }
 
 /**
- * Escape, too, leaves it, and no page hears that key. A finger leaves it by the swipe that only shows a phone's bars, and
- * whoever goes to another tab, which takes the focus first, does not think of the film's size.
+ * Detects that the user has chosen to leave full screen. Escape does so without a key event. Two cases don't count: on
+ * a phone, the swipe that shows the system bars also leaves full screen, and so does switching tabs, which takes the
+ * focus first.
  */
 function onChange(): void {
   if (!document.fullscreenElement && hasFinePointer() && document.hasFocus()) isInWindow = true;
 }
 
-/** Controls keep their clicks to themselves, so this hears of them first. The one that closes the player has its turn before. */
+/**
+ * In the capture phase, since controls stop the propagation of clicks. Deferred, so that a click that closes the player
+ * is handled first.
+ */
 const onClick = () => setTimeout(enter);
 
-/** Full screen, where a phone would hide its bars. */
+/** Full screen, as the counterpart of hiding a phone's system bars. */
 export const systemUi: SystemUi = {
   setPlayerImmersive(on) {
     if (on === isWanted) return;

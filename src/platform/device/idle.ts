@@ -1,6 +1,6 @@
 import type { Unsubscribe } from '#/platform/subscription';
 
-/** Runs the task at the first idle moment; the answer takes it back. */
+/** Runs `task` when the browser is idle. The returned function cancels it. */
 export function whenIdle(task: () => void): Unsubscribe {
   if (typeof requestIdleCallback === 'undefined') {
     const timer = setTimeout(task, 0);

@@ -11,15 +11,15 @@ function update(): void {
     const forget = () => {
       if (lock === own) lock = null;
     };
-    // A refusal (an empty battery) is no failure: the next hold asks again.
+    // A refusal, for example on low battery, isn't an error: the next `holdAwake` tries again.
     own.then((sentinel) => sentinel.addEventListener('release', forget)).catch(forget);
   }
 }
 
-// The browser lets the screen sleep as soon as the page is out of sight, and says nothing when it is back.
+// The browser releases the lock when the page is hidden, and doesn't restore it afterwards.
 if (typeof document !== 'undefined') document.addEventListener('visibilitychange', update);
 
-/** The screen stays on as long as any tag holds it. */
+/** Keeps the screen on until every tag is released. */
 export function holdAwake(tag: string): void {
   activeTags.add(tag);
   update();

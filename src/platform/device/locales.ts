@@ -1,4 +1,4 @@
-/** The user's languages, most wanted first, as tags such as "en-GB". */
+/** The user's preferred languages in order, as tags such as "en-GB". */
 export function deviceLocales(): string[] {
   return typeof navigator === 'undefined' ? ['en'] : [...navigator.languages];
 }
@@ -7,16 +7,16 @@ export function isRightToLeft(): boolean {
   return typeof document !== 'undefined' && document.documentElement.dir === 'rtl';
 }
 
-/** Turns the whole page's writing direction at once. */
+/** Sets the writing direction of the whole page. */
 export function setRightToLeft(rightToLeft: boolean): void {
   if (typeof document !== 'undefined') document.documentElement.dir = rightToLeft ? 'rtl' : 'ltr';
 }
 
-/** Screen readers, spelling checks and capitals without accents go by this. */
+/** Used by screen readers, spell checkers and `text-transform`. */
 export function setPageLanguage(tag: string): void {
   if (typeof document !== 'undefined') document.documentElement.lang = tag;
 }
 
-/** Such as "America/New_York". */
+/** For example "America/New_York". */
 export const deviceTimeZone = (): string | undefined =>
   new Intl.DateTimeFormat().resolvedOptions().timeZone || undefined;

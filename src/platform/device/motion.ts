@@ -11,7 +11,7 @@ function subscribe(listener: () => void) {
   return () => query?.removeEventListener('change', listener);
 }
 
-/** Whether the user asked the system for less motion; follows the choice. */
+/** Whether the user prefers reduced motion. Updates when the system setting changes. */
 export function useReducedMotion(): boolean {
   return useSyncExternalStore(subscribe, prefersReducedMotion);
 }

@@ -7,10 +7,7 @@ import { type ServerDiscovery, serverDiscovery } from '#/platform/transfers/serv
 import { decoders } from './decoders';
 import { systemUi } from './fullScreen';
 
-/**
- * The app's own native modules, looked up by name. One that the device lacks is undefined,
- * and every caller knows what to do without it.
- */
+/** The app's native modules, by name. A module that the device lacks is undefined, and every caller handles that. */
 export interface NativeModules {
   KinzoNativeCrash?: {
     pending(): Promise<unknown[]>;
@@ -25,9 +22,9 @@ export interface NativeModules {
   };
   KinzoSystemUi?: {
     setPlayerImmersive(on: boolean): void;
-    /** Where the user can leave the full screen by hand. */
+    /** Only where the user can leave full screen manually. */
     toggleFullScreen?(): void;
-    /** Pixels beyond what the safe area tells. */
+    /** Pixels not included in the safe area. */
     getBottomNavigationInset?(): number;
   };
   KinzoAppIcon?: {
@@ -44,29 +41,29 @@ export interface NativeModules {
   KinzoImagePicker?: {
     pickImage(): Promise<{ mime: string; data: string; width: number; height: number; bytes: number } | null>;
   };
-  /** Installs a package of the app. A browser has none. */
+  /** Installs updates of the app. Not available in browsers. */
   ApkInstaller?: {
-    /** Ends once the system's installer has been started. */
+    /** Resolves once the system's installer has started. */
     install?(path: string): Promise<void>;
     canRequestPackageInstalls?(): Promise<boolean>;
     openInstallPermissionSettings?(): Promise<void>;
     sha256?(path: string): Promise<string>;
-    /** Begins with "mismatch" or "unreadable" unless the package's signer is the app's own. */
+    /** The result begins with "mismatch" or "unreadable" unless the package has the same signer as the app. */
     signerVerdict?(path: string): Promise<string>;
     addListener?(
       event: 'KinzoUpdateInstallResult',
       listener: (result?: { success: boolean; code?: number }) => void,
     ): Unsubscribe;
   };
-  /** The app's own documents, which the installer can read. A browser has none. */
+  /** The app's documents folder, which the installer can read. Not available in browsers. */
   KinzoDocuments?: {
-    /** A path that ends in a slash. */
+    /** With a trailing slash. */
     folder: string;
     makeFolder(path: string): Promise<void>;
-    /** 0 for a file that is not there. */
+    /** 0 if the file doesn't exist. */
     size(path: string): Promise<number>;
     append(path: string, bytes: Uint8Array): Promise<void>;
-    /** Nothing happens when it is not there. */
+    /** Does nothing if the file doesn't exist. */
     delete(path: string): Promise<void>;
   };
   KinzoP2p?: P2pModule;
@@ -88,6 +85,6 @@ export const nativeModules: NativeModules = {
       openYouTube: (key) => openLink(videoSitePage(key)),
     },
   }),
-  // A shell around the page may bring what a browser lacks.
+  // A native shell around the page may add modules that browsers lack.
   ...(globalThis as { kinzoNativeModules?: NativeModules }).kinzoNativeModules,
 };

@@ -1,11 +1,11 @@
 import type { Unsubscribe } from '#/platform/subscription';
 
-/** The whole screen in units, apart from the window's size; undefined when unreadable. */
+/** Size of the whole screen, not of the window. Undefined if unknown. */
 export function screenSize(): { width: number; height: number } | undefined {
   return typeof screen === 'undefined' ? undefined : { width: screen.width, height: screen.height };
 }
 
-/** Told whenever the screen may have another size: a folding device opened or closed, a window on another monitor. */
+/** Calls `listener` when the screen size may have changed: a foldable opens, or the window moves to another monitor. */
 export function onScreenChange(listener: () => void): Unsubscribe {
   if (typeof addEventListener === 'undefined') return () => undefined;
   const own = () => listener();
@@ -17,7 +17,7 @@ type Orientation = 'portrait' | 'landscape' | 'free';
 
 let requested: Orientation = 'free';
 
-/** Settles either way, and soon: desktops can't turn, and phones only in full screen. */
+/** Never rejects, since desktops can't rotate, and phones only in full screen. */
 export async function requestOrientation(next: Orientation): Promise<void> {
   requested = next;
   const orientation = typeof screen === 'undefined' ? undefined : screen.orientation;
@@ -25,13 +25,13 @@ export async function requestOrientation(next: Orientation): Promise<void> {
     if (requested === 'free') orientation?.unlock();
     else await orientation?.lock(requested);
   } catch {
-    // The device keeps the orientation it has.
+    // The device keeps its orientation.
   }
 }
 
 if (typeof document !== 'undefined') document.addEventListener('fullscreenchange', () => requestOrientation(requested));
 
-/** The colour behind everything the app draws. */
+/** Sets the page's background colour. */
 export function setRootBackground(color: string): void {
   if (typeof document === 'undefined') return;
   document.body.style.backgroundColor = color;

@@ -1,4 +1,4 @@
-/** Whether any part of a view that is laid out now lies within the window. */
+/** Whether any part of the view is inside the window. */
 export function isInSight(view: unknown): boolean {
   if (typeof HTMLElement === 'undefined' || !(view instanceof HTMLElement)) return false;
   const { top, right, bottom, left } = view.getBoundingClientRect();

@@ -1,6 +1,6 @@
 import type { Unsubscribe } from '#/platform/subscription';
 
-/** Told every error that nobody caught, rejected promises included. */
+/** Calls `listener` with every uncaught error and unhandled promise rejection. */
 export function onUncaughtError(listener: (error: unknown) => void): Unsubscribe {
   const onError = (event: ErrorEvent) => listener(event.error ?? event.message);
   const onRejection = (event: PromiseRejectionEvent) => listener(event.reason);
@@ -12,7 +12,7 @@ export function onUncaughtError(listener: (error: unknown) => void): Unsubscribe
   };
 }
 
-/** For an error that was caught so late that nothing could be done about it. */
+/** Reports an error that was caught, but could not be handled. */
 export function reportUncaught(error: unknown): void {
   reportError(error);
 }

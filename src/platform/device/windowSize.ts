@@ -16,14 +16,14 @@ function currentSize(): ScaledSize {
   return size;
 }
 
-/** No browser says how much it enlarges texts and nothing else. An unseen line grows with them, and tells of it. */
+/** Browsers don't expose the user's text size setting. An invisible line of text grows with it, and is measured. */
 function followTextSize(): void {
   const line = document.createElement('div');
   line.textContent = 'A';
   line.style.cssText = `position: fixed; visibility: hidden; font-size: 14px; line-height: ${LINE_HEIGHT}px`;
   document.body.append(line);
   new ResizeObserver(([entry]) => {
-    // In a zoomed page the line is not quite as high as it was made.
+    // Rounded, since the height is slightly off in a zoomed page.
     const measured = Math.round((entry!.contentRect.height / LINE_HEIGHT) * 100) / 100;
     if (measured === 0 || measured === fontScale) return;
     fontScale = measured;
@@ -35,8 +35,8 @@ addEventListener('resize', () => changes.emit());
 followTextSize();
 
 /**
- * The toolkit measures the part that an on-screen keyboard leaves free. Here the window keeps its size, as on a phone:
- * otherwise a tablet would turn into a phone for as long as somebody types.
+ * react-native-web subtracts the on-screen keyboard from the window's height. Here the size stays the same, as on a
+ * phone: otherwise a tablet would switch to the phone layout while the user types.
  */
 export function useWindowDimensions(): ScaledSize {
   return useSyncExternalStore(changes.add, currentSize);
