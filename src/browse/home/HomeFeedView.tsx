@@ -51,9 +51,9 @@ export function HomeFeedView({ feed, hero, heroHeight, rowHeight, rowWidth, edge
   // They go with the page: over the rows they would lie on somebody's face.
   const buttons = (
     <View style={[styles.buttons, { top: insets.top + 8, end: edge }]}>
-      {hasFinePointer() && <RoundButton icon={RefreshCw} label={t('Refresh')} reach={0} onPress={feed.onRefresh} />}
+      {hasFinePointer() && <RoundButton icon={RefreshCw} label={t('Refresh')} hitSlop={0} onPress={feed.onRefresh} />}
       {showsFriends && (
-        <RoundButton icon={Users} label={t('Friends')} reach={8} onPress={() => navigation.navigate('Friends')} />
+        <RoundButton icon={Users} label={t('Friends')} hitSlop={8} onPress={() => navigation.navigate('Friends')} />
       )}
     </View>
   );

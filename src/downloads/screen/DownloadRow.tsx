@@ -121,14 +121,14 @@ function RowButtons({ record }: { record: DownloadRecord }) {
 
   return (
     <View style={styles.buttons}>
-      {main && <RoundButton {...main} size={BUTTON_SIZE} reach={8} />}
+      {main && <RoundButton {...main} size={BUTTON_SIZE} hitSlop={8} />}
       {isRetrying && <ActivityIndicator aria-hidden size={BUTTON_SIZE} color={primary} style={styles.retrying} />}
       <RoundButton
         bare
         icon={Trash2}
         label={t('Delete {title}', { title })}
         size={BUTTON_SIZE}
-        reach={8}
+        hitSlop={8}
         onPress={() => actions.deleteOne(record)}
       />
     </View>

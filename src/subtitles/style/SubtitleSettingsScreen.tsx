@@ -74,7 +74,7 @@ export function SubtitleSettingsScreen() {
   return (
     <View style={[styles.screen, { paddingTop: insets.top }]}>
       <View style={[styles.header, column]}>
-        <BackButton label={t('Back')} reach={12} />
+        <BackButton label={t('Back')} hitSlop={12} />
         <Text role="heading" style={styles.title}>
           {t('Subtitles')}
         </Text>

@@ -7,7 +7,7 @@ import { brandImage } from './brandImages';
 const LEGACY_LOGO_DP = 150;
 const logoKind = launchLogoKind('android', Number(deviceInfo.platformVersion));
 
-/** The logo of the icon that the app was started with, on the launch screen's dark field. */
+/** Continues the launch screen: the current app icon's logo on a dark background. */
 export function BrandLoadingScreen() {
   const icon = getLaunchIconSync();
   const adaptive = logoKind === 'adaptive';

@@ -12,7 +12,7 @@ interface WordmarkProps {
   variant?: 'full' | 'mark';
   height?: number;
   style?: StyleProp<ImageStyle>;
-  /** The screen stands before sign-in, where no profile can have chosen for or against the winter look. */
+  /** Before sign-in there is no profile to choose the look, so the season alone decides. */
   beforeSignIn?: boolean;
 }
 

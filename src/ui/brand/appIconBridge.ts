@@ -11,7 +11,7 @@ let launchIcon: AppIconId | undefined;
 
 export const appIconSupported: boolean = typeof native?.setIcon === 'function';
 
-/** The icon now chosen; null when the device can't tell. */
+/** The current icon; null if the device doesn't report it. */
 export async function getAppIcon(): Promise<AppIconId | null> {
   try {
     return native?.getIcon ? normalizeAppIcon(await native.getIcon()) : null;
@@ -20,13 +20,13 @@ export async function getAppIcon(): Promise<AppIconId | null> {
   }
 }
 
-/** Answers the icon in force afterwards. */
+/** Returns the icon that is then active. */
 export async function setAppIcon(id: AppIconId): Promise<AppIconId> {
   if (!native?.setIcon) throw new Error(t('App icon switching is not available on this device.'));
   return normalizeAppIcon(await native.setIcon(id));
 }
 
-function askLaunchIcon(): AppIconId {
+function readLaunchIcon(): AppIconId {
   try {
     return normalizeAppIcon(native?.getLaunchIcon?.());
   } catch {
@@ -36,7 +36,7 @@ function askLaunchIcon(): AppIconId {
 
 /** The icon that the app was started with; it stays the same for the whole run. */
 export function getLaunchIconSync(): AppIconId {
-  launchIcon ??= askLaunchIcon();
+  launchIcon ??= readLaunchIcon();
   return launchIcon;
 }
 
@@ -44,6 +44,6 @@ export function notifyLaunchLogoReady(): void {
   try {
     native?.launchLogoReady?.();
   } catch {
-    // The device's own launch screen leaves by itself after a while.
+    // The native launch screen closes after a timeout anyway.
   }
 }

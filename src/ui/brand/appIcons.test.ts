@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { appIconChoices, appIconName, launchLogoKind, normalizeAppIcon } from './appIcons';
 
-test('icons: names, entries and what is offered when', () => {
+test('icon names, choices and launch logo kinds', () => {
   expect(['winter', 'ember', 'default', '', null].map(normalizeAppIcon)).toEqual([
     'winter',
     'ember',
@@ -26,7 +26,7 @@ async function loadBridge(native: object | undefined) {
   return import('./appIconBridge');
 }
 
-test('the launch icon is asked for once, and a device without icons says so', async () => {
+test('the launch icon is read once, and switching fails on a device without icons', async () => {
   const getLaunchIcon = vi.fn(() => {
     throw new Error('no launcher');
   });

@@ -9,7 +9,7 @@ const APP_ICON_IDS: readonly AppIconId[] = THEME_IDS;
 export const ALL_APP_ICON_IDS: readonly AppIconId[] = [...THEME_IDS, WINTER_APP_ICON];
 export const DEFAULT_APP_ICON: AppIconId = DEFAULT_THEME_ID;
 
-/** The side of the launch drawable, and the colour behind it. */
+/** Side length of the launch logo, and the colour behind it. */
 export const ADAPTIVE_FOREGROUND_DP = 245;
 export const BRAND_LOADING_BACKGROUND = '#06080e';
 
@@ -20,7 +20,7 @@ export function normalizeAppIcon(value: unknown): AppIconId {
 /** The icon that goes with a theme. */
 export const suggestedAppIcon = normalizeAppIcon;
 
-/** The winter icon is on offer in season, and for as long as it is the one in use. */
+/** The winter icon is offered in season, and as long as it is in use. */
 export function appIconChoices(winterActive: boolean, current: AppIconId | null): readonly AppIconId[] {
   return winterActive || current === WINTER_APP_ICON ? ALL_APP_ICON_IDS : APP_ICON_IDS;
 }

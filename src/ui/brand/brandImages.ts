@@ -8,7 +8,7 @@ type BrandPicture = 'wordmark' | 'mark' | 'launch' | 'icon';
 const artists = { wordmark: wordmarkArt, mark: markArt, launch: launchArt, icon: appIconArt };
 const drawn = new Map<string, { uri: string }>();
 
-/** A brand picture in the colours of a theme or of winter, as the source of an image view. */
+/** A brand image in the colours of a theme or of winter, as an image source. */
 export function brandImage(picture: BrandPicture, look: AppIconId): { uri: string } {
   const key = `${picture} ${look}`;
   let source = drawn.get(key);

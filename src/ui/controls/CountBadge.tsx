@@ -1,7 +1,9 @@
 import { type StyleProp, StyleSheet, Text, View, type ViewStyle } from 'react-native';
 import { radius } from '#/ui/theme/layoutTokens';
 
-/** A small red count, placed by its caller. The control that carries it speaks the count, so this stays silent. */
+/**
+ * A small red count, positioned by its caller. Hidden from screen readers: the label of its control includes the count.
+ */
 export function CountBadge({
   count,
   most = 99,

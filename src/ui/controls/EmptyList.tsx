@@ -9,13 +9,13 @@ interface EmptyListProps {
   icon: Icon;
   title: string;
   text: string;
-  /** Where it has the screen to itself. */
+  /** For use as a screen's only content. */
   large?: boolean;
   style?: StyleProp<ViewStyle>;
   children?: ReactNode;
 }
 
-/** Stands below a screen's heading in place of a list that has no entry yet. */
+/** Replaces a list that has no entries yet. */
 export function EmptyList({ icon, title, text, large = false, style, children }: EmptyListProps) {
   const styles = useThemedStyles(themedStyles);
   return (

@@ -20,7 +20,7 @@ export interface NimboButtonProps {
   muted?: boolean;
   style?: StyleProp<ViewStyle>;
   testID?: string;
-  /** Spoken in place of the label. */
+  /** A longer label for screen readers. */
   accessibilityLabel?: string;
 }
 
@@ -52,7 +52,7 @@ export function NimboButton({
       role="button"
       aria-label={labelWith(label, accessibilityLabel)}
       aria-busy={busy}
-      // A button that is disabled loses the focus, and whoever steers by keyboard would start over after every wait.
+      // A disabled button would lose focus, and keyboard users would have to start over after every wait.
       {...(busy ? { 'aria-disabled': true } : { disabled })}
       haptic={kind === 'primary' && !busy ? 'selection' : undefined}
       onPress={() => {

@@ -7,9 +7,9 @@ import { motion } from '#/ui/theme/motion';
 import { springPath } from '../motion/springCurve';
 
 interface NimboPressableProps extends Omit<ComponentProps<typeof Pressable>, 'style'> {
-  /** What the surface shrinks to under the finger. */
+  /** Scale while pressed. */
   pressScale?: number;
-  /** Felt when the finger goes down. */
+  /** Played on press-in. */
   haptic?: 'light' | 'selection';
   style?: StyleProp<ViewStyle>;
 }
@@ -17,7 +17,7 @@ interface NimboPressableProps extends Omit<ComponentProps<typeof Pressable>, 'st
 const PRESS = springPath(motion.springs.press);
 const SETTLE = springPath(motion.springs.settle);
 
-/** A surface that gives way a little under the finger. Screens hold many of them, so a press redraws nothing. */
+/** Shrinks slightly while pressed. Animates without re-rendering, since screens have many of these. */
 export function NimboPressable({
   pressScale = 0.965,
   haptic,

@@ -17,25 +17,24 @@ import { RefreshCw } from '../icons/icons';
 
 const SETTLING = easingOf(motion.nimboEase);
 const SIZE = 40;
-/** How far the finger moves until letting go refreshes, and how far the mark comes down with it. */
-const ENOUGH = 110;
+/** Pull distance that triggers a refresh. */
+const REFRESH_DISTANCE = 110;
 
 interface PullToRefreshProps {
   refreshing: boolean;
   onRefresh: () => void;
-  /** Where the mark rests, from the top. */
+  /** Distance of the resting indicator from the top. */
   offset?: number;
   style?: StyleProp<ViewStyle>;
-  /** The list. */
   children: ReactNode;
 }
 
-/** Around a list: pulling it down at its top asks for everything anew. */
+/** Refreshes the list inside it when that is pulled down from the top. */
 export function PullToRefresh({ refreshing, onRefresh, offset = 16, style, children }: PullToRefreshProps) {
   const { primary } = useThemeColors();
   const view = useRef<ComponentRef<typeof View>>(null);
   const [isShown, setShown] = useState(false);
-  /** 1 is enough. */
+  /** Reaches 1 at `REFRESH_DISTANCE`. */
   const pull = useSharedValue(0);
   const settle = (to: number) => {
     const hide = () => setShown(false);
@@ -50,17 +49,17 @@ export function PullToRefresh({ refreshing, onRefresh, offset = 16, style, child
   const follow = useEffectEvent((distance: number) => {
     if (refreshing) return;
     setShown(true);
-    pull.set(distance / ENOUGH);
+    pull.set(distance / REFRESH_DISTANCE);
   });
   const release = useEffectEvent((distance: number) => {
     if (refreshing) return;
-    if (distance < ENOUGH) return settle(0);
+    if (distance < REFRESH_DISTANCE) return settle(0);
     settle(1);
     onRefresh();
   });
   useEffect(() => onPullFromTop(view.current, { onPull: follow, onRelease: release }), []);
 
-  // Asked for in another way, the mark comes by itself; and it always goes with the end of the work.
+  // A refresh that wasn't started by pulling shows the indicator too. It hides when `refreshing` ends.
   if (refreshing && !isShown) setShown(true);
   const move = useEffectEvent(settle);
   useEffect(() => move(refreshing ? 1 : 0), [refreshing]);

@@ -10,15 +10,15 @@ interface ScreenNoticeProps {
   icon: Icon;
   title?: string;
   text?: string;
-  /** Without the light behind it, where it stands below a heading or among other things. */
+  /** No background glow, for use below a heading or beside other content. */
   plain?: boolean;
   children?: ReactNode;
 }
 
-/** In a lower window the texts need the icon's place. */
+/** Below this window height, the icon makes room for the text. */
 const LOWEST_WITH_ICON = 480;
 
-/** Fills a screen that has nothing to show, with the reason and the buttons that lead on. */
+/** Fills a screen that has nothing to show: explains why, and offers buttons. */
 export function ScreenNotice({ icon, title, text, plain = false, children }: ScreenNoticeProps) {
   const styles = useThemedStyles(themedStyles);
   const hasIcon = useWindowDimensions().height >= LOWEST_WITH_ICON;

@@ -19,16 +19,16 @@ export interface PillOption {
 export interface SegmentedPillsProps {
   options: readonly PillOption[];
   value: string;
-  /** Asks the owner to adopt a value; the pills never change it themselves. */
+  /** Requests a new `value`, which only the owner can change. */
   onChange: (value: string) => void;
   style?: StyleProp<ViewStyle>;
   dense?: boolean;
   /**
-   * Answers whether the owner wants a pressed value at once. Otherwise it hears of it when the indicator has arrived,
-   * so that an expensive pane is built after the movement and not during it.
+   * Whether to call `onChange` at once for this value. By default it is called after the indicator's animation, so that
+   * an expensive pane doesn't render during it.
    */
   commitOnPress?: (value: string) => boolean;
-  /** Lets the pills scroll sideways when a label does not fit its share. */
+  /** Lets the pills scroll sideways when a label does not fit its share of the width. */
   scrollWhenCrowded?: boolean;
   'aria-label'?: string;
 }
@@ -50,12 +50,12 @@ export function SegmentedPills({
   const styles = useThemedStyles(themedStyles);
   const { isWide } = useResponsiveLayout();
   const still = useReducedMotion();
-  /** Which way the pills follow one another: 1 is to the right. */
+  /** 1 if the pills run left to right, else -1. */
   const direction = isRightToLeft() ? -1 : 1;
   const [trackWidth, setTrackWidth] = useState(0);
   const [labelWidths, setLabelWidths] = useState<Record<string, number>>({});
 
-  /** The last press that the owner has not adopted yet; it is shown as chosen until then. */
+  /** The last press, shown as chosen until the owner sets `value` to it. */
   const [pressed, setPressed] = useState<{ value: string; reported: boolean } | null>(null);
   if (pressed?.reported && pressed.value === value) setPressed(null);
   const shown = pressed?.value ?? value;
@@ -77,7 +77,7 @@ export function SegmentedPills({
     const arrival = setTimeout(report, still ? 0 : SLIDE_MS);
     return () => clearTimeout(arrival);
   }, [pressed, still]);
-  // Pills that stand elsewhere cut the slide short, and what is shown as chosen must not stay a secret.
+  // A new layout interrupts the animation, so the pending press is reported at once.
   // biome-ignore lint/correctness/useExhaustiveDependencies: the key is the event
   useEffect(() => report(), [key]);
 
@@ -89,7 +89,7 @@ export function SegmentedPills({
     if (atOnce) onChange(option.value);
   };
 
-  // Here an arrow key chooses as well as moves, since a choice closes nothing.
+  // Arrow keys also choose, since a choice closes nothing here.
   const pillViews = useRef(new Map<string, ComponentRef<typeof View>>());
   const steer = (event: KeyDownEvent) => {
     const steps: Record<string, number> = { ArrowRight: direction, ArrowLeft: -direction, ArrowDown: 1, ArrowUp: -1 };
@@ -125,7 +125,7 @@ export function SegmentedPills({
     <>
       {shownIndex >= 0 && (
         <View style={styles.rail}>
-          {/* A new layout gets a new indicator, which stands in its place at once instead of sliding there. */}
+          {/* Remounted for a new layout, so that the indicator jumps to its place instead of sliding. */}
           <View key={widths ? key : options.length} style={[styles.indicator, place, !still && sliding]} />
         </View>
       )}
@@ -218,7 +218,7 @@ const themedStyles = themed((colors) => ({
   shortTrack: { width: '100%', alignSelf: 'flex-start' },
   scrollingTrack: { padding: 0, overflow: 'hidden' },
   scrollRow: { padding: 4 },
-  // Takes the pills' padding from the same style key, so that both grow alike on tablets.
+  // The same `padding` key as the container of the pills, so that both scale alike on tablets.
   rail: { position: 'absolute', top: 0, right: 0, bottom: 0, left: 0, padding: 4, pointerEvents: 'none' },
   indicator: { height: '100%', borderRadius: radius.full, backgroundColor: colors.primary },
   segment: {

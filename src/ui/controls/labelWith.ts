@@ -1,6 +1,6 @@
 /**
- * The name of a control that shows one text and has a fuller label. Whoever steers by voice says what they see, so the
- * shown words go first where the label lacks them, as it may in any language.
+ * Accessible name for a control whose label is longer than its visible text. Prepends that text if the label lacks it,
+ * because voice-control users say what they see.
  */
 export const labelWith = (shown: string, label: string): string =>
   label.toLowerCase().includes(shown.toLowerCase()) ? label : `${shown}, ${label}`;

@@ -7,7 +7,10 @@ interface SliderRange {
   step: number;
 }
 
-/** The keys of a slider that has the focus: arrows for a step, Page Up and Page Down for a tenth of its way, and its ends. */
+/**
+ * Keyboard handler for a slider: arrows for a step, Page Up and Page Down for a tenth of the range, Home and End for
+ * its limits.
+ */
 export const sliderKeys =
   (value: number, { min, max, step }: SliderRange, choose: (value: number) => void) =>
   (event: KeyDownEvent): void => {

@@ -4,14 +4,14 @@ import { radius } from '#/ui/theme/layoutTokens';
 import { useThemeColors } from '#/ui/theme/useThemedStyles';
 import type { Icon } from '../icons/drawnIcon';
 
-/** What deletes or ends something is red wherever it is offered, whatever the theme. */
+/** Red for destructive actions, the same in every theme. */
 export const danger = {
   color: '#FF6B6B',
   fill: 'rgba(255, 107, 107, 0.12)',
   border: 'rgba(255, 107, 107, 0.28)',
 } as const;
 
-/** A dialog's question and its way out; a sheet's actions and its way out. */
+/** `confirm` and `decline` are for dialogs, `action` and `cancel` for sheets. */
 type ChoiceKind = 'confirm' | 'decline' | 'action' | 'cancel';
 
 interface ChoiceButtonProps {
@@ -24,7 +24,7 @@ interface ChoiceButtonProps {
   style?: StyleProp<ViewStyle>;
 }
 
-/** A button across the whole width of a dialog or sheet. */
+/** A full-width button in a dialog or sheet. */
 export function ChoiceButton({
   kind,
   label,

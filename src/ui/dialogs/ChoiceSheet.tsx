@@ -7,11 +7,11 @@ interface ChoiceSheetProps<Id extends string> {
   options: readonly (SheetOption & { id: Id })[];
   selectedId: string;
   onChoose: (id: Id) => void;
-  /** Draws what opens the sheet. */
+  /** Renders the row that opens the sheet. */
   children: (open: () => void) => ReactNode;
 }
 
-/** A sheet of options with the row that opens it. It closes with the choice. */
+/** A sheet of options with the row that opens it. Closes after a choice. */
 export function ChoiceSheet<Id extends string>({ onChoose, children, ...sheet }: ChoiceSheetProps<Id>) {
   const [isOpen, setOpen] = useState(false);
   return (

@@ -1,10 +1,10 @@
 import type { ReactNode } from 'react';
 import { ScrollView, type StyleProp, StyleSheet, type ViewStyle } from 'react-native';
 
-/** A scrolling view cuts off what stands over its edges. With this much more of it, a focused button keeps its ring. */
+/** Padding for focus rings, which a scroll view clips at its edges. */
 const RING_ROOM = 5;
 
-/** The content of a dialog or sheet: it scrolls once it is taller than its surface may be. */
+/** Content of a dialog or sheet. Scrolls if it is too tall for its surface. */
 export function ContentScroll({ style, children }: { style?: StyleProp<ViewStyle>; children: ReactNode }) {
   return (
     <ScrollView

@@ -5,20 +5,20 @@ import { type DialogAction, type DialogRequest, KinzoDialog } from './KinzoDialo
 export type { DialogRequest } from './KinzoDialog';
 
 export interface DialogHost {
-  /** Shows a dialog above everything, in place of the one that may be open. */
+  /** Shows a dialog above everything, replacing an open one. */
   showDialog(request: DialogRequest): void;
 }
 
 interface Dialogs extends DialogHost {
-  /** Takes back what is open and what waits for its turn. */
+  /** Closes the open dialog and drops queued ones. */
   closeDialogs(): void;
 }
 
 const DialogContext = createContext<Dialogs | null>(null);
 
-/** Holds the app's one dialog for notices and questions. */
+/** Renders the app's single dialog for notices and questions. */
 export function DialogProvider({ children }: { children: ReactNode }) {
-  // The request stays after its dialog was dismissed: the card is still seen while it leaves.
+  // `request` outlives the dismissal, because the dialog is still visible while it animates out.
   const [{ request, visible }, setDialog] = useState<{ request?: DialogRequest; visible: boolean }>({ visible: false });
   const unanswered = useRef<DialogRequest>(undefined);
   const dismiss = (chosen?: DialogAction) => {

@@ -26,7 +26,7 @@ interface KinzoActionSheetProps {
   actions: readonly SheetAction[];
 }
 
-/** What can be done with something, from the bottom of the window; a card there where that is wide. */
+/** A menu of actions at the bottom of the window. In wide windows it is a card. */
 export function KinzoActionSheet({ visible, onClose, title, subtitle, actions }: KinzoActionSheetProps) {
   const { width, height, isWide } = useResponsiveLayout();
   const insets = useSafeAreaInsets();
@@ -53,7 +53,7 @@ export function KinzoActionSheet({ visible, onClose, title, subtitle, actions }:
         <View style={styles.actions}>
           {actions.map((action, place) => (
             <ChoiceButton
-              // biome-ignore lint/suspicious/noArrayIndexKey: two films or versions of a server can bear one name
+              // biome-ignore lint/suspicious/noArrayIndexKey: two films or versions on a server can have the same name
               key={`${place}:${action.label}`}
               kind="action"
               label={action.label}

@@ -13,7 +13,7 @@ import { ContentScroll } from './ContentScroll';
 export interface DialogAction {
   label: string;
   destructive?: boolean;
-  /** Runs once the dialog is on its way out. */
+  /** Runs after the dialog has begun to close. */
   onPress?: () => void;
 }
 
@@ -21,25 +21,24 @@ export interface DialogRequest {
   title: string;
   message?: string;
   icon?: Icon;
-  /** Red icon. The buttons go by their own action. */
+  /** Makes the icon red. Buttons have their own `destructive`. */
   destructive?: boolean;
-  /** Of two or more, the first is the way out and stands last. None is a single "OK". */
+  /** With two or more, the first one declines and is shown last. The default is a single "OK". */
   actions?: readonly DialogAction[];
-  /** It comes by itself, and so not before nothing else is open. */
+  /** For dialogs that the app opens by itself: waits until no other overlay is open. */
   isQueued?: boolean;
-  /** The dialog went without a choice: it was closed, or another one took its place. */
+  /** Called if the dialog was closed or replaced without a choice. */
   onUnanswered?: () => void;
-  /** Takes the dialog away, unanswered, when its question no longer stands. */
+  /** Closes the dialog without a choice when its question no longer applies. */
   signal?: AbortSignal;
 }
 
 interface KinzoDialogProps extends Partial<DialogRequest> {
   visible: boolean;
-  /** With the action that was chosen, if one was. */
   onDismiss: (chosen?: DialogAction) => void;
 }
 
-/** A title that is a question keeps its own end, which Arabic and Greek write in their own way. */
+/** Ends the title with a full stop unless it has its own punctuation, such as the Arabic and Greek question marks. */
 const asSentences = (title: string, message: string) => `${title}${/[.!?…؟;]$/.test(title) ? '' : '.'} ${message}`;
 
 export function KinzoDialog({ visible, onDismiss, title = '', message, icon, destructive, actions }: KinzoDialogProps) {

@@ -14,7 +14,7 @@ import { startsRun } from './runs';
 export interface DropdownOption {
   id: string;
   label: string;
-  /** Heading of a run of options. */
+  /** Heading above consecutive options with the same `group`. */
   group?: string;
 }
 
@@ -23,7 +23,7 @@ interface KinzoDropdownProps {
   selectedId: string | undefined;
   onSelect: (id: string) => void;
   icon?: Icon;
-  /** Of the menu. */
+  /** Minimum width of the menu, not of the pill. */
   minWidth?: number;
   style?: StyleProp<ViewStyle>;
   compact?: boolean;
@@ -34,16 +34,16 @@ const HEADING_HEIGHT = 28;
 const LIST_PADDING = 6;
 const LIST_GAP = 2;
 const BORDER = 1;
-/** Beside the label of the chosen option stands a mark, for which the pill has no room to give. */
+/** Room for the check mark beside the chosen option, which the pill doesn't have. */
 const MARK_ROOM = 28;
 
-/** Where the button is, and whether that still holds: a menu on its way out stays where it was. */
+/** The button's position. An outdated one is kept, with `isCurrent` false, so that a closing menu doesn't move. */
 interface MenuPlace {
   anchor: Anchor | undefined;
   isCurrent: boolean;
 }
 
-/** A pill that shows the current choice and opens a menu of the others beside itself. */
+/** A pill that shows the current choice and opens a menu of all options. */
 export function KinzoDropdown({
   options,
   selectedId,
@@ -58,32 +58,32 @@ export function KinzoDropdown({
   const { width, height } = useWindowDimensions();
   const pill = useRef<ComponentRef<typeof View>>(null);
   const menuId = useId();
-  // The toolkit hands it on, but its types do not know it.
+  // React Native Web passes `aria-controls` on, but its types lack it.
   const controls: object = { 'aria-controls': menuId };
-  // Answers of the layout come late: one that belongs to an earlier question is dropped.
-  const question = useRef(0);
+  // `measureInWindow` is asynchronous. Results of earlier calls are dropped.
+  const measurement = useRef(0);
   const [isOpen, setOpen] = useState(false);
   const [place, setPlace] = useState<MenuPlace>({ anchor: undefined, isCurrent: false });
   const selected = options.find((option) => option.id === selectedId) ?? options[0];
 
   const measure = (onMeasured?: () => void) => {
-    const asked = ++question.current;
+    const own = ++measurement.current;
     pill.current?.measureInWindow((x, y, w, h) => {
-      if (asked !== question.current || w <= 0 || h <= 0) return;
+      if (own !== measurement.current || w <= 0 || h <= 0) return;
       setPlace({ anchor: { x, y, w, h }, isCurrent: true });
       onMeasured?.();
     });
   };
 
   const close = () => {
-    question.current++;
+    measurement.current++;
     setOpen(false);
   };
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: a turned or resized window is the reason to close
   useEffect(
     () => () => {
-      question.current++;
+      measurement.current++;
       setOpen(false);
       setPlace((last) => ({ ...last, isCurrent: false }));
     },
@@ -132,7 +132,7 @@ export function KinzoDropdown({
       >
         <ScrollView
           bounces={false}
-          // Not in the style sheet, which would grow it on tablets: the height above counts with it.
+          // Not in the style sheet, which would scale it on tablets: `expectedHeight` uses the unscaled value.
           contentContainerStyle={{ padding: LIST_PADDING }}
         >
           <View id={menuId} role="radiogroup" style={styles.rows}>

@@ -13,10 +13,10 @@ export interface SheetOption {
   id: string;
   label: string;
   description?: string;
-  /** Short, at the end of the row: what the option stands at now. */
+  /** The option's current value, at the end of the row. */
   value?: string;
   icon?: Icon;
-  /** Heading of a run of options. */
+  /** Heading above consecutive options with the same `section`. */
   section?: string;
 }
 
@@ -32,10 +32,10 @@ interface KinzoOptionSheetProps {
   footer?: ReactNode;
 }
 
-/** Of a long list, about two options stay in sight above the selected one. */
+/** Keeps about two options visible above the selected one. */
 const ROOM_ABOVE_SELECTED = 150;
 
-/** One choice among options that need a word of explanation. */
+/** A single choice among options with descriptions. */
 export function KinzoOptionSheet(props: KinzoOptionSheetProps) {
   const { visible, title, subtitle, options, selectedId, onSelect, onClose, footer } = props;
   const styles = useThemedStyles(themedStyles);

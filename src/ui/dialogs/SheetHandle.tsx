@@ -1,7 +1,7 @@
 import { type StyleProp, StyleSheet, View, type ViewStyle } from 'react-native';
 import { radius } from '#/ui/theme/layoutTokens';
 
-/** The short bar at the head of a sheet. */
+/** The short bar at the top of a sheet. */
 export function SheetHandle({ style }: { style?: StyleProp<ViewStyle> }) {
   return <View style={[styles.handle, style]} />;
 }

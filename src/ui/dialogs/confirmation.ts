@@ -1,7 +1,7 @@
 import { t } from '#/i18n/messages';
 import type { DialogRequest } from './KinzoDialog';
 
-/** The question before something is removed or ended: red, with "Cancel" as the way out. */
+/** Builds the dialog that confirms a destructive action. */
 export const confirmation = (question: DialogRequest, label: string, onPress: () => void): DialogRequest => ({
   ...question,
   destructive: true,

@@ -11,15 +11,15 @@ const GAP = 6;
 interface MenuFrame {
   width: number;
   left: number;
-  /** Or `bottom`: the edge beside the button. Labels that wrap let the menu grow away from it. */
+  /** Either `top` or `bottom` is set: the edge next to the button. Wrapped labels extend the menu away from it. */
   top?: number;
   bottom?: number;
   maxHeight: number;
 }
 
 /**
- * Where a menu stands by the button that opened it: below, or above where below has no room and above has;
- * always inside the window. Its expected height only chooses the place.
+ * Places a menu below its button, or above if only that side has room, always inside the window. `expectedHeight`
+ * affects its position, not its size.
  */
 export function dropdownGeometry(
   windowWidth: number,

@@ -1,4 +1,4 @@
-/** Whether a heading stands above this item: its own one, when the item before it has another or none. */
+/** Whether the item needs a heading above it: it has one, and the previous item's is different. */
 export function startsRun<Key extends string>(
   items: readonly Partial<Record<Key, unknown>>[],
   index: number,

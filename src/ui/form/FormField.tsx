@@ -7,20 +7,20 @@ import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedSty
 import type { Icon } from '../icons/drawnIcon';
 
 export interface FormFieldProps extends Omit<ComponentProps<typeof TextInput>, 'placeholder'> {
-  /** Stands in the empty field, and is its name for a screen reader unless it has another. */
+  /** Placeholder, and the accessible name unless `aria-label` is given. */
   label: string;
   icon?: Icon;
   /** At the field's end: one or two small round buttons. */
   trailing?: ReactNode;
   /** Drawn over the text; touches pass through. */
   cover?: ReactNode;
-  /** What is typed here was refused. */
+  /** Marks the input as rejected. */
   invalid?: boolean;
 }
 
 export const FIELD_HEIGHT = 52;
 
-/** A text field of one line, as on all forms. Enter leaves the cursor in it: what is refused can be typed anew at once. */
+/** A single-line text field for forms. Keeps focus on Enter, so that rejected input can be corrected at once. */
 export function FormField({
   label,
   icon: FieldIcon,

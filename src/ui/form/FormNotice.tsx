@@ -6,14 +6,14 @@ import type { Icon } from '../icons/drawnIcon';
 import { AlertCircle, ShieldCheck } from '../icons/icons';
 
 interface FormNoticeProps {
-  /** Nothing is drawn without one. */
+  /** If empty, nothing is rendered. */
   text: string | undefined;
   kind?: 'error' | 'good';
 }
 
 const ICONS: Record<NonNullable<FormNoticeProps['kind']>, Icon> = { error: AlertCircle, good: ShieldCheck };
 
-/** What came of sending a form, in a band above its fields. A screen reader reads it out as it appears. */
+/** The result of submitting a form, above its fields. Screen readers announce it. */
 export function FormNotice({ text, kind = 'error' }: FormNoticeProps) {
   const styles = useThemedStyles(themedStyles);
   const { primary } = useThemeColors();
@@ -28,7 +28,7 @@ export function FormNotice({ text, kind = 'error' }: FormNoticeProps) {
   );
 }
 
-/** The error colour, light enough to be read on its own tint. */
+/** A lighter error colour, readable on the red background. */
 const ERROR_TEXT = '#fca5a5';
 
 const themedStyles = themed((colors) => ({

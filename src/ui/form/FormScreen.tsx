@@ -6,13 +6,13 @@ import { NimboAurora } from '../motion/NimboAurora';
 import { NimboIn } from '../motion/NimboIn';
 
 interface FormScreenProps {
-  /** Room above and below the content, beside what the device's own bars take. */
+  /** Padding in addition to the safe-area insets. */
   top: number;
   bottom: number;
   children: ReactNode;
 }
 
-/** A screen of one narrow column in the middle, for forms. What is taller than the window scrolls. */
+/** A form in a narrow, centred column, which scrolls if it is taller than the window. */
 export function FormScreen({ top, bottom, children }: FormScreenProps) {
   const insets = useSafeAreaInsets();
   return (

@@ -5,15 +5,14 @@ import type { Icon } from '../icons/drawnIcon';
 
 interface RoundButtonProps {
   icon: Icon;
-  /** Spoken: the button shows only its icon. */
+  /** Accessible name, since the button shows only its icon. */
   label: string;
   onPress: () => void;
   size?: number;
-  /** How far beyond its edges it can be hit. */
-  reach?: number;
-  /** Without a ground of its own, as inside a field. */
+  hitSlop?: number;
+  /** No background, for use inside a field. */
   bare?: boolean;
-  /** Of the icon, where it tells what the button does: accept, remove. */
+  /** Icon colour, for buttons such as accept and remove. */
   color?: string;
 }
 
@@ -23,7 +22,7 @@ export function RoundButton({
   label,
   onPress,
   size = 40,
-  reach = Math.max(0, (48 - size) / 2),
+  hitSlop = Math.max(0, (48 - size) / 2),
   bare = false,
   color,
 }: RoundButtonProps) {
@@ -33,7 +32,7 @@ export function RoundButton({
     <Pressable
       role="button"
       aria-label={label}
-      hitSlop={reach}
+      hitSlop={hitSlop}
       onPress={onPress}
       style={({ pressed }) => [
         styles.button,

@@ -8,7 +8,7 @@ interface IconCircleProps {
   size: number;
   iconSize: number;
   strokeWidth?: number;
-  /** In place of the theme's accent. */
+  /** Replaces the theme's accent colour. */
   tint?: { color: string; fill: string } | undefined;
   style?: StyleProp<ViewStyle>;
 }

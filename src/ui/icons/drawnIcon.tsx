@@ -7,13 +7,13 @@ import { isRightToLeft } from '#/platform/device/locales';
 export interface IconProps extends Omit<SvgProps, 'color' | 'fill' | 'strokeWidth'> {
   size?: number;
   color?: ColorValue;
-  /** Fills a hollow line icon, and takes the colour's place in a solid one. */
+  /** Fills a line icon; replaces `color` in a solid one. */
   fill?: ColorValue;
-  /** In the drawing's own 24 units, so a line grows with the icon. Solid icons have none. */
+  /** In units of the 24 x 24 drawing, so it scales with the icon. Ignored by solid icons. */
   strokeWidth?: number;
 }
 
-/** An icon as a value: what rows, buttons and sheets take and draw in their own size and colour. */
+/** An icon component, as passed to rows, buttons and sheets. */
 export type Icon = ComponentType<IconProps>;
 
 export function lineIcon(drawing: string, defaultStroke = 2.3): Icon {
@@ -50,12 +50,12 @@ export function solidIcon(drawing: string): Icon {
   };
 }
 
-/** For what points back or onward, and so turns with the writing direction. */
+/** Mirrors an icon, such as a back arrow, in right-to-left languages. */
 export function directed(Drawn: Icon): Icon {
   return function DirectedIcon({ style, ...icon }) {
     return <Drawn {...icon} style={[isRightToLeft() && styles.mirrored, style]} />;
   };
 }
 
-// In a tight row the label gives way, not the icon.
+// In a narrow row the label shrinks, not the icon.
 const styles = StyleSheet.create({ surface: { flexShrink: 0 }, mirrored: { transform: [{ scaleX: -1 }] } });

@@ -1,7 +1,7 @@
 import { directed, lineIcon, solidIcon } from './drawnIcon';
 import { iconPaths } from './iconPaths';
 
-// Some names share a drawing: each says what it stands for where it is used.
+// Some icons share a drawing, under names that fit their use.
 
 export const ArrowDownUp = lineIcon(iconPaths.arrowDownUp);
 export const ArrowUpRight = lineIcon(iconPaths.arrowUpRight);

@@ -15,7 +15,7 @@ test.each([
   expect(rowCardShape(items)).toBe(shape);
 });
 
-test('a landscape row shows a wide picture wherever there is one', () => {
+test('a landscape row shows landscape images if there are any', () => {
   const [poster, background] = ['p', 'b'];
   const art = (item: object) => cardArtFor(item, 'landscape');
   expect(art({ poster, background, posterShape: 'landscape' })).toEqual({ url: 'p', shape: 'landscape' });

@@ -1,9 +1,8 @@
 import { isPositive } from '#/core/values/numbers';
 
-/** The shape of a card's picture. */
 export type PosterShape = 'poster' | 'square' | 'landscape';
 
-/** What an add-on says about a title's pictures. */
+/** An add-on's data about a title's images. */
 interface ShapedTitle {
   posterShape?: unknown;
   poster?: string | null | undefined;
@@ -12,7 +11,7 @@ interface ShapedTitle {
 
 const ASPECT_RATIO: Record<PosterShape, number> = { poster: 2 / 3, square: 1, landscape: 16 / 9 };
 
-/** How far a picture's proportions may be from its card's, as a factor, for its edges to be cut. */
+/** Images are cropped to fill their card if the aspect ratios differ by at most this factor. */
 const MOST_CROP = 1.2;
 
 /** Width over height. */
@@ -43,7 +42,7 @@ interface ShapedArt {
   shape: PosterShape;
 }
 
-/** A wide card shows a wide picture wherever the title has one. */
+/** A landscape card shows a landscape image if the title has one. */
 export function cardArtFor(item: ShapedTitle, rowShape: PosterShape): ShapedArt {
   const shape = declaredShape(item) ?? 'poster';
   const url = item.poster || undefined;
@@ -65,7 +64,9 @@ export function fitForImage(rowShape: PosterShape, width: unknown, height: unkno
   return Math.max(factor, 1 / factor) <= MOST_CROP ? 'cover' : 'contain';
 }
 
-/** Posters of films and series are made as posters. Whatever else add-ons send is known only once it has loaded. */
+/**
+ * Whether the fit depends on the loaded image. Only posters of films and series reliably have a poster's aspect ratio.
+ */
 export const usesImageFit = (type: string | undefined, rowShape: PosterShape): boolean =>
   rowShape !== 'poster' || (type !== 'movie' && type !== 'series');
 
@@ -74,7 +75,7 @@ export interface CardSize {
   height: number;
 }
 
-/** A card in a row, from the width of a poster in a grid. */
+/** Size of a card in a row, from the width of a poster in a grid. */
 export function rowCardSize(posterWidth: number, shape: PosterShape): CardSize {
   const factor = shape === 'landscape' ? 1.5 : shape === 'square' ? 1.2 : undefined;
   const width = factor ? Math.round(factor * posterWidth) : posterWidth;

@@ -3,7 +3,7 @@ import type { Unsubscribe } from '#/platform/subscription';
 
 const TABLET_SHORTEST_SIDE = 600;
 
-/** While the player shows, its landscape lock outlives a device that is folded or unfolded. */
+/** While true, folding or unfolding the device doesn't change the orientation lock. */
 let playerLocked = false;
 
 function isTabletDevice(): boolean {
@@ -11,7 +11,7 @@ function isTabletDevice(): boolean {
   return screen !== undefined && Math.min(screen.width, screen.height) >= TABLET_SHORTEST_SIDE;
 }
 
-/** Phones stay upright, tablets turn as they are held. */
+/** Locks phones to portrait. Tablets rotate freely. */
 export async function applyBaseOrientation(): Promise<void> {
   playerLocked = false;
   await requestOrientation(isTabletDevice() ? 'free' : 'portrait').catch(() => undefined);
@@ -22,7 +22,7 @@ export async function lockPlayerOrientation(): Promise<void> {
   await requestOrientation('landscape').catch(() => undefined);
 }
 
-/** Folding devices change from phone to tablet and back while the app runs. */
+/** Reapplies the orientation when a foldable changes between phone and tablet size. */
 export function watchDeviceClass(): Unsubscribe {
   let wasTablet = isTabletDevice();
   return onScreenChange(() => {

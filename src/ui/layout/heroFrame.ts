@@ -1,7 +1,7 @@
 import { StyleSheet } from 'react-native';
 
 /**
- * What a hero's picture stands in, beneath a gradient that ends in the page's colour. It stops short of the hero's lower
- * edge: where that lies between two of the display's pixels, a bright line of the picture would show below the gradient.
+ * Frame of a hero's image, under a gradient to the page's colour. It ends just above the hero's lower edge: if that
+ * edge is at a fraction of a pixel, a bright line of the image would show below the gradient.
  */
 export const heroFrame = { ...StyleSheet.absoluteFill, bottom: 2, overflow: 'hidden' } as const;

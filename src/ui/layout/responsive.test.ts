@@ -20,7 +20,7 @@ vi.mock('#/platform/device/screen', () => ({
   },
 }));
 
-/** Loads the modules anew, as a start of the app on a screen of this size. */
+/** Reloads the modules, as if the app started on a screen of this size. */
 async function startOn(width: number, height: number) {
   device.screen = { width, height };
   vi.resetModules();
@@ -45,7 +45,7 @@ test.each([
   [600, 1.14],
   [839, 1.14],
   [840, 1.22],
-])('a screen with a shorter side of %i draws at %f', async (side, scale) => {
+])('a screen with a shorter side of %i scales by %f', async (side, scale) => {
   expect((await startOn(1280, side)).TABLET_UI_SCALE).toBe(scale);
 });
 
@@ -61,7 +61,7 @@ test('on a tablet the style-sheet factory scales text and spacing alone', async 
   });
 });
 
-test('on a phone the style-sheet factory stays', async () => {
+test('on a phone the style-sheet factory is unchanged', async () => {
   expect((await startOn(393, 852)).StyleSheet.create).toBe(createSheet);
 });
 
@@ -81,12 +81,12 @@ test.each([
   expect(responsiveLayout(width, height)).toMatchObject({ columns, contentMaxWidth });
 });
 
-test('grid cards fill the content column with the spacing as it is drawn', async () => {
+test('grid cards fill the content column with scaled spacing', async () => {
   expect((await startOn(393, 852)).responsiveLayout(393, 852).gridCardWidth(16, 12)).toBeCloseTo(112.33, 2);
   expect((await startOn(1280, 800)).responsiveLayout(1280, 800).gridCardWidth(16, 12)).toBeCloseTo(165.85, 2);
 });
 
-test('unfolding turns a phone free, but not while the player shows', async () => {
+test('unfolding a phone unlocks its orientation, but not during playback', async () => {
   const { applyBaseOrientation, lockPlayerOrientation, watchDeviceClass } = await startOn(393, 852);
   watchDeviceClass();
   await applyBaseOrientation();

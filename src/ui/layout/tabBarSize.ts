@@ -1,11 +1,11 @@
 import { TABLET_UI_SCALE } from './tabletUiScale';
 
 export const BAR_HEIGHT = Math.round(54 * TABLET_UI_SCALE);
-/** Above the row, where the screen's content fades out. */
+/** Height of the fade-out above the bar. */
 export const FADE_HEIGHT = 72;
 export const SMALLEST_INSET = 10;
 
-/** How much room a tab's screen leaves at its end, so that its last item clears the bar. */
+/** Bottom padding of a tab's screen, so that its last item clears the bar. */
 export function tabBarClearance(bottomInset: number): number {
   return FADE_HEIGHT + BAR_HEIGHT + Math.max(bottomInset, SMALLEST_INSET) + 8;
 }

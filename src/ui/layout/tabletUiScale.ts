@@ -2,9 +2,8 @@ import { StyleSheet } from 'react-native';
 import { screenSize } from '#/platform/device/screen';
 
 /**
- * Tablets are held further away and have room to spare, so every style sheet is made with larger text and spacing
- * there. The factor belongs to the device and holds for the whole run. This module must load before the first module
- * that makes a style sheet.
+ * Tablets are held further away and have more room, so their style sheets get larger text and spacing. The scale is
+ * fixed at start. Load this module before any module that creates a style sheet.
  */
 const SCALE_STEPS = [
   { from: 840, scale: 1.22 },
@@ -34,7 +33,7 @@ export const TABLET_UI_SCALE = scaleOfScreen();
 
 const createSheet = StyleSheet.create as (styles: NamedStyles) => NamedStyles;
 
-/** Stands in for the style-sheet factory on tablets. Sizes, positions, radii and borders keep their values. */
+/** Replaces `StyleSheet.create` on tablets. Sizes, positions, radii and borders aren't scaled. */
 function scaledCreate(styles: NamedStyles): NamedStyles {
   const scaled: NamedStyles = {};
   for (const [name, style] of Object.entries(styles)) {
@@ -54,7 +53,7 @@ function scaledCreate(styles: NamedStyles): NamedStyles {
 
 if (TABLET_UI_SCALE !== 1) {
   Object.assign(StyleSheet, { create: scaledCreate });
-  // To name the place of a line that is logged while a file loads, the browser would parse that whole file again.
+  // Logged later, because the browser parses a file again to locate a log call made while the file loads.
   queueMicrotask(() =>
     console.log(`[tabletFontScale] style sheets scale text, line heights and spacing by ${TABLET_UI_SCALE}`),
   );

@@ -9,17 +9,19 @@ export interface ResponsiveLayout {
   isTablet: boolean;
   /** Wide enough for two columns, and for sheets that are narrower than the window: tablets, and phones on their side. */
   isWide: boolean;
-  /** As low as that of a much enlarged page: what stands around a list would leave it no room. */
+  /** So low, as in a strongly zoomed browser, that fixed headers would leave a list no room. */
   isLow: boolean;
   /** Cards in one row of a grid. */
   columns: number;
-  /** Width of the column that a screen's content stands in. */
+  /** Maximum width of a screen's content. */
   contentMaxWidth: number;
-  /** Width of a grid's card, from the edge padding and the gap as the style sheet gives them. */
+  /** Width of a grid's card, from the unscaled padding and gap. */
   gridCardWidth(padding: number, gap: number): number;
 }
 
-/** Windows on a computer are often wide and low. Lower ones than this are phones on their side. */
+/**
+ * Minimum height of a tablet window. Lower ones are phones in landscape; computer windows are low too, but not as low.
+ */
 const LOWEST_TABLET = 480;
 const LOWEST_WITH_ROOM = 300;
 
@@ -33,7 +35,7 @@ const BASE_COLUMNS = [
   { below: 1400, columns: 6 },
 ];
 
-/** A tablet has as many columns as keep a poster within two fifths of the window's height, but never above eight. */
+/** Tablets get enough columns to keep posters below 40% of the window's height, but at most eight. */
 function tabletGrid(width: number, height: number) {
   const contentMaxWidth = Math.min(width, width >= 1400 ? 1700 : 1100);
   const base = BASE_COLUMNS.find((step) => width < step.below)?.columns ?? 7;
@@ -42,7 +44,7 @@ function tabletGrid(width: number, height: number) {
   return { contentMaxWidth, columns: Math.min(8, Math.max(base, needed)) };
 }
 
-/** Three columns upright. On its side a phone has as many as keep the cards about as large. */
+/** Three columns in portrait. In landscape, as many as keep the cards about as large. */
 const phoneGrid = (width: number, height: number) => ({
   contentMaxWidth: width,
   columns: Math.round((3 * width) / Math.min(width, height)),

@@ -1,10 +1,10 @@
 import { type RefObject, useLayoutEffect, useRef } from 'react';
 import { ignoreEarlyPresses } from '#/platform/input/earlyPresses';
 
-/** As many as the highest window shows. */
-const MOST_IN_SIGHT = 15;
+/** The most rows that fit into a window. */
+const MAX_VISIBLE_ROWS = 15;
 
-/** For a list whose rows arrive one by one: it takes no press while those at its top have only just changed places. */
+/** Ignores presses for a moment after a list's top rows moved, since a late row could slip under the finger. */
 export function useSteadyPresses<Row>(
   list: RefObject<{ getScrollableNode(): unknown } | null>,
   rows: readonly Row[],
@@ -13,10 +13,10 @@ export function useSteadyPresses<Row>(
 ): void {
   const lastKeys = useRef<readonly string[]>([]);
   useLayoutEffect(() => {
-    const keys = rows.slice(0, MOST_IN_SIGHT).map(keyOf);
+    const keys = rows.slice(0, MAX_VISIBLE_ROWS).map(keyOf);
     const haveMoved = lastKeys.current.some((key, place) => key !== keys[place]);
     lastKeys.current = keys;
-    // Without any row there may be no list.
+    // The list may not be mounted if it has no rows.
     const view = haveMoved && !holdsPlace && list.current?.getScrollableNode();
     if (view) ignoreEarlyPresses(view);
   });

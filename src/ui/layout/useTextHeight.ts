@@ -1,6 +1,6 @@
 import { useWindowDimensions } from 'react-native';
 
-/** Of texts with a known height, once the user's own text size is counted in. */
-export function useTextHeight(usual: number): number {
-  return Math.ceil(usual * Math.max(1, useWindowDimensions().fontScale));
+/** Height of text at the user's font scale, from its height at the default scale. */
+export function useTextHeight(defaultHeight: number): number {
+  return Math.ceil(defaultHeight * Math.max(1, useWindowDimensions().fontScale));
 }

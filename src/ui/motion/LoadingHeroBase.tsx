@@ -7,12 +7,12 @@ import { SKELETON_COLOR } from './skeletons';
 
 interface LoadingHeroBaseProps {
   height: number;
-  /** The colour of the screen beneath, into which the lower edge fades. */
+  /** The screen's background, into which the lower edge fades. */
   background: string;
   children?: ReactNode;
 }
 
-/** Stands for the large artwork at the top of a screen. */
+/** Placeholder for the large artwork at the top of a screen. */
 export function LoadingHeroBase({ height, background, children }: LoadingHeroBaseProps) {
   const fade = useLoadingFade(useReducedMotion());
   const veil = `linear-gradient(to bottom, transparent 0%, rgba(0,0,0,0.3) 48%, ${background} 96%, ${background} 100%)`;

@@ -17,7 +17,7 @@ export function NimboAurora({ intensity = 1 }: { intensity?: number }) {
 }
 
 function Glow({ color, diameter, place }: { color: string; diameter: number; place: ViewStyle }) {
-  // Gradients are found by id in the whole page, so each look needs one of its own.
+  // SVG gradient ids are global to the page, so each colour and size needs its own.
   const gradient = `kzAurora-${color.replace(/[^a-z0-9]/gi, '')}-${diameter}`;
   const middle = diameter / 2;
   return (

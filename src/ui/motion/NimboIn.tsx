@@ -6,16 +6,16 @@ import { motion } from '#/ui/theme/motion';
 
 interface NimboInProps {
   children: ReactNode;
-  /** Position in a group whose members arrive one after another. */
+  /** Position in a group whose members appear one after another. */
   index?: number;
-  /** Waits longer than its position asks for. */
+  /** Added to the delay that `index` gives. */
   delay?: number;
   distance?: number;
   duration?: number;
   style?: StyleProp<ViewStyle>;
 }
 
-/** Lets a block fade in and rise into place, once: when it first shows. */
+/** Fades its content in and moves it up into place, once, on mount. */
 export function NimboIn({
   children,
   index = 0,

@@ -5,7 +5,7 @@ import { EnteringView, type Entrance } from '#/platform/views/MovingView';
 import { motion } from '#/ui/theme/motion';
 
 interface NimboSwapProps {
-  /** Another key means that the content was replaced. */
+  /** Must change with the content. */
   swapKey: string | number;
   children: ReactNode;
   distance?: number;

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
 
-/** True once the flag has stayed true for the delay; false as soon as it is false. Short waits show no indicator. */
+/** True once `flag` has been true for `delay` milliseconds. Short waits then show no loading indicator. */
 export function useDelayedFlag(flag: boolean, delay = 200): boolean {
   const [lasted, setLasted] = useState(false);
   if (!flag && lasted) setLasted(false);

@@ -2,7 +2,7 @@ import { useState } from 'react';
 import type { Entrance } from '#/platform/views/MovingView';
 import { motion } from '#/ui/theme/motion';
 
-/** Placeholders fade in quickly, so that they do not pop. */
+/** A quick fade keeps placeholders from popping up. */
 const FADE: Entrance = {
   distance: 0,
   duration: motion.durations.fast,
@@ -10,7 +10,7 @@ const FADE: Entrance = {
   curve: motion.quadraticEaseOut,
 };
 
-/** The entrance of a placeholder: none where less motion is wanted, also when that is asked for on its way. */
+/** A placeholder's entrance. Null with reduced motion, even if that is switched on later. */
 export function useLoadingFade(still: boolean): Entrance | null {
   const [fade] = useState(still ? null : FADE);
   return still ? null : fade;

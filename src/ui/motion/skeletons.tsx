@@ -12,7 +12,7 @@ import { useLoadingFade } from './loadingFade';
 export const SKELETON_COLOR = 'rgba(255,255,255,0.05)';
 const SWEEP_MS = 1600;
 
-/** Where the light stands across the band, and how much of it is there. */
+/** Gradient stops: position in percent, and share of the light's opacity. */
 const LIGHT = [
   [0, 0],
   [15, 0.08],
@@ -37,7 +37,7 @@ interface NimboSkeletonProps {
   style?: StyleProp<ViewStyle>;
 }
 
-/** Stands for content that is still loading. All skeletons share one sweep of light. */
+/** Placeholder for loading content. All skeletons share one sweep of light. */
 export function NimboSkeleton({ width, height, borderRadius = 12, style }: NimboSkeletonProps) {
   const themedSheet = useThemedStyles(themedStyles);
   const still = useReducedMotion();
@@ -59,7 +59,7 @@ interface PosterGridSkeletonProps {
   itemWidth?: number;
 }
 
-/** Stands for a grid of cards with a title and a year below each. */
+/** Placeholder for a grid of cards with a title and a year below each. */
 export function PosterGridSkeleton({
   columns,
   rows = 3,

@@ -7,10 +7,10 @@ interface Spring {
 }
 
 const STEPS = 20;
-/** What is left of the way when the eye takes the spring for still. */
+/** The spring counts as at rest when this share of the distance is left. */
 const AT_REST = 0.004;
 
-/** How a damped spring gets from 0 to 1 without a push, drawn beforehand, so that nobody has to reckon while it moves. */
+/** Precomputes a damped spring from 0 to 1, so that no code runs during the animation. */
 export function springPath({ damping, stiffness, mass }: Spring): DrawnCurve {
   const decay = damping / (2 * mass);
   const swing = Math.sqrt(stiffness / mass - decay * decay);

@@ -5,7 +5,7 @@ import { useRootNavigation } from './routes';
 
 interface BackButtonProps {
   label?: string;
-  reach?: number;
+  hitSlop?: number;
   onPress?: () => void;
 }
 

@@ -2,7 +2,7 @@ import { Text } from 'react-native';
 import { radius } from '#/ui/theme/layoutTokens';
 import { themed, useThemedStyles } from '#/ui/theme/useThemedStyles';
 
-/** A word after a label, such as "NEW"; a quiet one is tinted in place of filled. */
+/** A word after a label, such as "NEW". If `quiet`, the pill is tinted rather than filled. */
 export function LabelPill({ text, quiet = false }: { text: string; quiet?: boolean }) {
   const styles = useThemedStyles(themedStyles);
   return <Text style={[styles.pill, quiet && styles.quiet]}>{text}</Text>;

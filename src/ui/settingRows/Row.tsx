@@ -13,28 +13,28 @@ import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedSty
 export interface RowProps {
   icon: Icon;
   iconColor?: ColorValue;
-  /** For marks with a ground of their own. */
+  /** No tile behind the icon, for logos with their own background. */
   bareIcon?: boolean;
   label: string;
   sublabel?: string | undefined;
-  /** How many lines it may take. What is cut off can be read in a dialog. */
+  /** Maximum number of lines. If the text is cut off, a button shows it in a dialog. */
   sublabelLines?: number;
   sublabelColor?: string;
-  /** A longer explanation for that dialog. */
+  /** Longer text for that dialog. */
   info?: string;
   valueText?: string | undefined;
   onPress?: (() => void) | undefined;
-  /** A control in place of the value and the arrow. */
+  /** A control that replaces the value and the arrow. */
   right?: ReactNode;
   /** Right after the label. */
   badge?: ReactNode;
-  /** Spoken for the badge. */
+  /** Accessible text for the badge. */
   badgeLabel?: string;
-  /** The last one of its card. */
+  /** Last row of its card, without a divider. */
   last?: boolean;
 }
 
-/** One line of a settings card. */
+/** A row of a settings card. */
 export function Row({
   icon: RowIcon,
   iconColor,
@@ -59,7 +59,7 @@ export function Row({
     <View>
       <View style={[styles.row, isPressed && styles.pressed]}>
         {onPress && (
-          // Under the texts, so that the row's other controls stand beside it and not within.
+          // A sibling behind the texts, so that the row's other controls aren't nested inside a button.
           <Pressable
             role="button"
             aria-label={[label, badgeLabel, valueText, sublabel].filter(Boolean).join(', ')}
@@ -136,7 +136,7 @@ function Sublabel({ label, text, lines, color, info }: SublabelProps) {
 interface ToggleRowProps extends RowProps {
   value: boolean;
   onToggle: (isOn: boolean) => void;
-  /** The value has not arrived yet. */
+  /** Disables the switch until its value has loaded. */
   pending?: boolean;
 }
 

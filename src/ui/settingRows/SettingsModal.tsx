@@ -13,17 +13,17 @@ interface SettingsModalProps {
   visible: boolean;
   title: string;
   onClose: () => void;
-  /** Leads out of an inner page. Back and a press beside the dialog then do the same. */
+  /** Leaves an inner page. Also called by system back and a press outside the dialog. */
   back?: { label: string; onPress: () => void } | undefined;
-  /** Takes all the height that it may have. */
+  /** Uses the maximum height. */
   fullHeight?: boolean;
-  /** Leaves scrolling to its content. */
+  /** For content that scrolls by itself. */
   ownScroll?: boolean;
   dismissOnScrimPress?: boolean;
   children: ReactNode;
 }
 
-/** A centred dialog for a picker or an editor. It stays open until the user closes it. */
+/** A centred dialog for a picker or an editor. */
 export function SettingsModal({
   visible,
   title,
@@ -52,7 +52,7 @@ export function SettingsModal({
       aria-label={title}
       onRequestClose={back?.onPress ?? onClose}
       dismissOnScrimPress={dismissOnScrimPress}
-      // A dialog that a press beside it does not close still keeps that press from the screen beneath.
+      // Blocks presses on the screen beneath, even if they don't close the dialog.
       backdrop={!dismissOnScrimPress && <View style={StyleSheet.absoluteFill} />}
       surfaceStyle={[styles.surface, size]}
     >

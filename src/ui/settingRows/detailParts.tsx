@@ -29,7 +29,7 @@ interface DetailAccountCardProps {
   logo: ReactNode;
   name: string;
   status: string;
-  /** With a tone the status is a pill. */
+  /** If set, the status is shown as a pill. */
   statusTone?: StatusTone | undefined;
   /** A small button at the end of the top row. */
   trailing?: CardAction | undefined;
@@ -37,12 +37,12 @@ interface DetailAccountCardProps {
   /** The main button, with `hint` under it. */
   action?: CardAction | undefined;
   hint?: string | undefined;
-  /** Opens the account elsewhere. */
+  /** Opens the account on the service's website. */
   onOpen?: (() => void) | undefined;
   openLabel?: string;
 }
 
-/** Heads the page of a linked outside account. */
+/** The first card on the page of a linked account. */
 export function DetailAccountCard(props: DetailAccountCardProps) {
   const { logo, name, status, statusTone, trailing, notes = [], action, hint, onOpen, openLabel } = props;
   const tone = statusTone && TONES[statusTone];
@@ -99,7 +99,7 @@ export function DetailAccountCard(props: DetailAccountCardProps) {
   );
 }
 
-/** Without `onPress` it is disabled. */
+/** Disabled without `onPress`. */
 export function DetailDangerButton({ label, onPress }: { label: string; onPress?: (() => void) | undefined }) {
   return (
     <NimboButton

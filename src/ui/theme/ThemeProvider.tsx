@@ -15,7 +15,7 @@ const winterCatalog = Object.fromEntries(
 ) as Record<ThemeId, ThemePalette>;
 
 const requestTheme: ThemeRequest = async (profileId, themeId, signal) => {
-  // The request speaks for the profile that it began with, whichever is active by the time it is sent.
+  // Names the profile, since another one may be active by the time the request is sent.
   const options = { headers: { 'X-Profile-Id': profileId }, signal };
   const response = await (themeId === undefined
     ? apiClient.get('/profiles/theme', options)
@@ -23,7 +23,7 @@ const requestTheme: ThemeRequest = async (profileId, themeId, signal) => {
   return response.data.data;
 };
 
-/** The outermost context: gives every screen the colours of the active profile's theme, from the first frame on. */
+/** The outermost provider: gives every screen the colours of the active profile's theme, from the first frame. */
 export function ThemeProvider({ children }: { children: ReactNode }) {
   const [{ store, connect }] = useState(() => createThemeStore(requestTheme));
   const { theme, setThemeId, refreshTheme } = useStore(store);

@@ -16,7 +16,7 @@ test('colour roles follow the palette, halves rounded up', () => {
   expect(buildColors(THEME_CATALOG.ember)).toMatchObject({ iconInactive: '#7b7574', buttonSlate: '#241917' });
 });
 
-test('a theme is known by its id, not by its name', () => {
+test('a theme is identified by its id, not by its name', () => {
   expect(['prism', 'Nebula', 'Nimbo', '', 7, null].map(isThemeId)).toEqual([true, false, false, false, false, false]);
   expect(normalizeThemeId('gilded')).toBe('gilded');
   expect(normalizeThemeId('Gold')).toBe('nimbo');

@@ -11,7 +11,7 @@ function toHex(values: Channels): string {
   return `#${values.map((value) => Math.round(value).toString(16).padStart(2, '0')).join('')}`;
 }
 
-/** `weight` parts of `a`, the rest of `b`. */
+/** `weight` is the share of `a`. */
 export function mix(a: string, b: string, weight: number): string {
   const other = channels(b);
   return toHex(channels(a).map((value, index) => value * weight + (other[index] ?? 0) * (1 - weight)) as Channels);
@@ -21,7 +21,7 @@ export function withAlpha(color: string, alpha: number): string {
   return `rgba(${channels(color).join(', ')}, ${alpha})`;
 }
 
-/** The colours by what they are for. Screens style with these, never with a palette. */
+/** Maps a palette to colours by purpose. Components use these, never the palette. */
 export function buildColors(p: PaletteColors) {
   return {
     // brand
@@ -96,5 +96,5 @@ export function buildColors(p: PaletteColors) {
 
 export type ThemeColors = Readonly<ReturnType<typeof buildColors>>;
 
-/** The default theme's colours, for roles that are the same in every theme. It never follows the chosen one. */
+/** The default theme's colours. Only for colours that are the same in every theme. */
 export const colors: ThemeColors = buildColors(THEME_CATALOG.nimbo);

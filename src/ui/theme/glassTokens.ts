@@ -7,7 +7,7 @@ export const GLASS = {
   badgeBlurRadius: 12,
 } as const;
 
-/** Pop-ups stand out by their material; this switches off whatever shadow a platform would add. */
+/** Switches off a platform's default shadow, since the glass already sets pop-ups apart. */
 export const POPUP_SHADOW = {
   shadowColor: 'transparent',
   shadowOpacity: 0,

@@ -4,7 +4,7 @@ const curve = (x1: number, y1: number, x2: number, y2: number): BezierCurve => (
 
 const standardEase = curve(0.2, 0, 0, 1);
 
-/** How things move. Durations in milliseconds. */
+/** Animation springs, curves and durations in milliseconds. */
 export const motion = {
   springs: {
     settle: { damping: 22, stiffness: 220, mass: 0.8 },
@@ -26,6 +26,6 @@ export const motion = {
   overlayTravel: 40,
   dialogDurations: { in: 220, out: 150 },
   overlayDurations: { in: 260, out: 180, indicator: 260 },
-  /** How long the item at `index` of a list waits; from `cap` on all wait the same. */
+  /** Delay of the list item at `index`, limited to `cap` steps. */
   stagger: (index: number, step = 45, cap = 8): number => Math.min(index, cap) * step,
 } as const;

@@ -3,7 +3,7 @@ import type { ThemeId } from './themeIds';
 
 /** All colours are six-digit hexadecimal texts in lower case. */
 export interface PaletteColors {
-  /** Deepest background: the screen root and the system's own bars. */
+  /** Deepest background: the screen root and the system bars. */
   readonly background0: string;
   readonly background1: string;
   readonly surface0: string;
@@ -37,7 +37,7 @@ function makePalette(id: ThemeId, name: Message, description: Message, colors: P
   };
 }
 
-/** The same theme in other colours. Its name still follows the language. */
+/** Copies a theme with other colours. Its name stays a getter, since it depends on the language. */
 export function repaintPalette(palette: ThemePalette, colors: PaletteColors): ThemePalette {
   return {
     id: palette.id,

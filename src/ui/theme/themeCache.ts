@@ -3,7 +3,9 @@ import { storage } from '#/core/storage';
 import { asRecord } from '#/core/values/records';
 import { DEFAULT_THEME_ID, isThemeId, normalizeThemeId, THEME_CATALOG_VERSION, type ThemeId } from './themeIds';
 
-/** Whose theme is shown. A guest, and an account without a chosen profile, have none and see the default theme. */
+/**
+ * The profile whose theme is shown. Guests, and accounts without a chosen profile, have none and see the default theme.
+ */
 export interface ThemeScope {
   userId: string;
   profileId: string;
@@ -12,9 +14,9 @@ export interface ThemeScope {
 export interface ResolvedTheme {
   /** What the profile chose. */
   themeId: ThemeId;
-  /** What is drawn, as the backend decides it. */
+  /** The theme to show, as decided by the backend. */
   effectiveThemeId: ThemeId;
-  /** The backend's count of changes. */
+  /** Increases with every change on the backend. */
   revision: number;
 }
 
@@ -28,7 +30,7 @@ export const DEFAULT_THEME: ResolvedTheme = {
   revision: 0,
 };
 
-/** The keys whose change can mean another scope. */
+/** Storage keys that determine the scope. */
 export const THEME_SCOPE_KEYS: readonly string[] = ['user', 'activeProfileId', 'guestMode'];
 
 export function readThemeScope(): ThemeScope | null {
@@ -57,7 +59,7 @@ function parseCachedTheme(value: unknown, scope: ThemeScope): CachedTheme | null
   return { ...scope, themeId, effectiveThemeId, revision, catalogVersion };
 }
 
-/** The `theme` of a backend answer. Ids that this version of the app does not know become the default theme. */
+/** Parses the `theme` of a backend response. Unknown ids become the default theme. */
 export function parseThemeResponse(value: unknown): ResolvedTheme | null {
   const theme = asRecord(value);
   if (theme.catalogVersion !== THEME_CATALOG_VERSION || !isRevision(theme.revision)) return null;
@@ -76,7 +78,7 @@ export function writeCachedResolvedTheme(record: CachedTheme): void {
   try {
     storage.setJSON(themeCacheKey(record), record);
   } catch {
-    // The theme is still drawn; the next start asks the backend again.
+    // The theme applies anyway, and the next start requests it again.
   }
 }
 
@@ -84,7 +86,7 @@ export function displayThemeId(theme: ResolvedTheme): ThemeId {
   return normalizeThemeId(theme.effectiveThemeId);
 }
 
-/** What the first frame is drawn in, before any answer. */
+/** The theme of the first frame, before the backend responds. */
 export function themeForLaunch(cached: ResolvedTheme | null): ResolvedTheme {
   if (!cached) return DEFAULT_THEME;
   return { themeId: cached.themeId, effectiveThemeId: displayThemeId(cached), revision: cached.revision };

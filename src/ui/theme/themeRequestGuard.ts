@@ -6,8 +6,8 @@ interface ThemeTicket extends ThemeScope {
 }
 
 /**
- * Decides which answers about the theme count. The newest revision wins, whenever its request began; of two answers
- * with the same revision the later request wins; and an answer for an earlier profile never counts.
+ * Decides which theme responses apply. The highest revision wins, regardless of request order. With equal revisions,
+ * the later request wins. Responses for a previous profile are dropped.
  */
 export class ThemeRequestGuard {
   scope: ThemeScope | null = null;
@@ -24,7 +24,7 @@ export class ThemeRequestGuard {
     this.appliedSequence = -1;
   }
 
-  /** Null while there is nobody whose theme could be asked for. */
+  /** Null if there is no profile to request a theme for. */
   begin(): ThemeTicket | null {
     if (!this.scope) return null;
     this.sequence += 1;

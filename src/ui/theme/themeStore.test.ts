@@ -7,11 +7,11 @@ interface Sent {
   profileId: string;
   themeId: string | undefined;
   signal: AbortSignal;
-  answer(revision: unknown, themeId: string, more?: { profileId?: string; catalogVersion?: unknown }): void;
+  respond(revision: unknown, themeId: string, more?: { profileId?: string; catalogVersion?: unknown }): void;
   fail(): void;
 }
 
-/** A backend that answers when the test says so. */
+/** A fake backend whose responses the test triggers. */
 function startTheme() {
   const sent: Sent[] = [];
   const request: ThemeRequest = (profileId, themeId, signal) =>
@@ -21,7 +21,7 @@ function startTheme() {
         profileId,
         themeId,
         signal,
-        answer: (revision, id, { profileId: from = profileId, catalogVersion = 2 } = {}) =>
+        respond: (revision, id, { profileId: from = profileId, catalogVersion = 2 } = {}) =>
           resolve({ profileId: from, theme: { catalogVersion, revision, themeId: id, effectiveThemeId: id } }),
         fail: () => reject(new Error('offline')),
       });
@@ -44,41 +44,41 @@ function cache(themeId: string, revision: number, profileId = 'p1') {
   storage.setJSON(themeCacheKey({ userId: 'ada', profileId }), record);
 }
 
-test('the cached theme is there at once, and an older answer does not replace it', async () => {
+test('the cached theme is there at once, and an older response does not replace it', async () => {
   cache('ember', 3);
   const { connect, sent, shown } = startTheme();
   expect(shown()).toBe('ember');
   connect();
-  sent[0]?.answer(2, 'grove');
+  sent[0]?.respond(2, 'grove');
   await settled();
   expect(shown()).toBe('ember');
   expect(readCachedResolvedTheme(ada)?.revision).toBe(3);
 });
 
-test('the newest revision wins, whichever answer comes first; among equals the later request', async () => {
+test('the newest revision wins, whichever response arrives first; with equal revisions, the later request', async () => {
   const { store, connect, sent, shown } = startTheme();
   connect();
   const change = store.getState().setThemeId('grove');
   expect(sent[1]?.themeId).toBe('grove');
   expect(shown()).toBe('nimbo');
-  sent[1]?.answer(5, 'grove');
+  sent[1]?.respond(5, 'grove');
   await change;
   expect(shown()).toBe('grove');
-  sent[0]?.answer(4, 'ember');
+  sent[0]?.respond(4, 'ember');
   await settled();
   expect(shown()).toBe('grove');
 
   store.getState().refreshTheme();
   store.getState().refreshTheme();
-  sent[3]?.answer(6, 'prism');
+  sent[3]?.respond(6, 'prism');
   await settled();
-  sent[2]?.answer(6, 'aurora');
+  sent[2]?.respond(6, 'aurora');
   await settled();
   expect(shown()).toBe('prism');
   expect(readCachedResolvedTheme(ada)).toMatchObject({ themeId: 'prism', revision: 6 });
 });
 
-test('another profile shows its own theme at once and gets no answer meant for the first', async () => {
+test('another profile shows its own theme at once and ignores a response for the first', async () => {
   cache('blossom', 1, 'p2');
   const { store, connect, sent, shown } = startTheme();
   connect();
@@ -95,10 +95,10 @@ test('another profile shows its own theme at once and gets no answer meant for t
   expect(sent).toHaveLength(3);
 });
 
-test('an answer that cannot be right is refused with a sentence, unknown themes become the default', async () => {
+test('an invalid response is rejected with a message; unknown themes become the default', async () => {
   const { store, sent, shown } = startTheme();
   const { setThemeId } = store.getState();
-  const wrong: Parameters<Sent['answer']>[] = [
+  const wrong: Parameters<Sent['respond']>[] = [
     [1, 'ember', { catalogVersion: '2' }],
     [1.5, 'ember'],
     [-1, 'ember'],
@@ -106,11 +106,11 @@ test('an answer that cannot be right is refused with a sentence, unknown themes 
   ];
   for (const response of wrong) {
     const change = setThemeId('ember');
-    sent.at(-1)?.answer(...response);
+    sent.at(-1)?.respond(...response);
     await expect(change).rejects.toThrow('The theme response could not be verified. Please try again.');
   }
   const change = setThemeId('ember');
-  sent.at(-1)?.answer(1, 'sepia');
+  sent.at(-1)?.respond(1, 'sepia');
   await change;
   expect(shown()).toBe('nimbo');
   expect(store.getState().theme.revision).toBe(1);

@@ -15,7 +15,7 @@ import {
 import { THEME_CATALOG_VERSION, type ThemeId } from './themeIds';
 import { ThemeRequestGuard } from './themeRequestGuard';
 
-/** Asks for the profile's theme, or changes it when an id is given. Answers the `data` of the backend's answer. */
+/** Requests the profile's theme, or changes it if `themeId` is given. Returns the response's `data`. */
 export type ThemeRequest = (profileId: string, themeId: ThemeId | undefined, signal: AbortSignal) => Promise<unknown>;
 
 interface ThemeState {
@@ -25,8 +25,8 @@ interface ThemeState {
 }
 
 /**
- * The active profile's theme. It stands outside the account and profile holders, so it learns from the key-value store
- * whose theme to show. Nothing is changed before the backend has confirmed it.
+ * The active profile's theme. The theme provider is outside the account and profile providers, so the store reads the
+ * profile from the key-value storage. A change applies only once the backend has confirmed it.
  */
 export function createThemeStore(request: ThemeRequest) {
   const guard = new ThemeRequestGuard();
@@ -39,7 +39,7 @@ export function createThemeStore(request: ThemeRequest) {
     return themeForLaunch(cached);
   }
 
-  function giveUpRequests(): void {
+  function abortRequests(): void {
     for (const controller of inFlight) controller.abort();
     inFlight.clear();
   }
@@ -51,7 +51,7 @@ export function createThemeStore(request: ThemeRequest) {
   function followScope(): void {
     if (!scopeChanged()) return;
     const theme = selectScope();
-    giveUpRequests();
+    abortRequests();
     store.setState({ theme });
   }
 
@@ -85,13 +85,13 @@ export function createThemeStore(request: ThemeRequest) {
   }
 
   function refreshTheme(): void {
-    // The theme that is drawn stays; the next occasion asks again.
+    // The current theme stays, and the next refresh tries again.
     exchange().catch(() => {});
   }
 
   const store = createStore<ThemeState>(() => ({ theme: selectScope(), setThemeId: exchange, refreshTheme }));
 
-  /** Follows the account and profile until the answer is called. */
+  /** Reloads the theme whenever the account or profile changes. Returns a function that stops this. */
   function connect(): Unsubscribe {
     const end = storage.onChange((key) => {
       if (THEME_SCOPE_KEYS.includes(key) && scopeChanged()) refreshTheme();
@@ -100,7 +100,7 @@ export function createThemeStore(request: ThemeRequest) {
     return () => {
       end();
       guard.select(null);
-      giveUpRequests();
+      abortRequests();
     };
   }
 

@@ -5,21 +5,21 @@ import { THEME_CATALOG, type ThemePalette } from './palettes';
 import { DEFAULT_THEME, type ResolvedTheme } from './themeCache';
 import type { ThemeId } from './themeIds';
 
-/** The roles with a few renamed for screens that paint their root and plain panels. */
+/** `ThemeColors` with a few aliases, and with the screen root's colour as `background`. */
 type ScreenColors = ThemeColors & Readonly<Record<'surface' | 'surfaceLight' | 'card', string>>;
 
 interface ThemeValue {
   colors: ScreenColors;
   isDark: true;
-  /** What is drawn: the theme's row, in winter colours while the winter look is on. */
+  /** The theme in use, in winter colours while the winter look is on. */
   palette: ThemePalette;
   theme: ResolvedTheme;
-  /** Ends once the backend has answered; fails with a message of its own or the request's failure. */
+  /** Resolves once the backend has confirmed. Rejects with a message for the user, or with the request's error. */
   setThemeId(themeId: ThemeId): Promise<void>;
   refreshTheme(): void;
 }
 
-// Palettes are constants, so what is made of one is made once for the whole app and not in every component.
+// Palettes are constants, so colours and style sheets are cached per palette for the whole app.
 const rolesOf = new WeakMap<ThemePalette, ThemeColors>();
 const sheetsOf = new WeakMap<ThemePalette, WeakMap<object, unknown>>();
 
@@ -53,7 +53,7 @@ export const ThemeContext = createContext<ThemeValue>({
   refreshTheme: () => {},
 });
 
-/** Apart from the theme itself, so that a component that only needs colours is not redrawn by every answer. */
+/** Separate from `ThemeContext`, so that components that only need colours don't re-render after every response. */
 export const PaletteContext = createContext<ThemePalette>(THEME_CATALOG.nimbo);
 
 /** Outside the provider this is the default theme, which cannot be changed. */
@@ -68,7 +68,7 @@ export function useThemeColors(): ThemeColors {
 type StyleDefinitions = Parameters<typeof StyleSheet.create>[0];
 type StyleFactory<Styles> = (colors: ThemeColors) => Styles;
 
-/** Writes a factory for `useThemedStyles`, beside the component: `const styles = themed((colors) => ({ ... }))`. */
+/** Types a factory for `useThemedStyles`, beside the component: `const styles = themed((colors) => ({ ... }))`. */
 export function themed<const Styles extends StyleDefinitions>(factory: StyleFactory<Styles>): StyleFactory<Styles> {
   return factory;
 }

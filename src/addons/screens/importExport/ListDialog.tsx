@@ -39,7 +39,7 @@ export function ListDialog({ visible, title, format, onFormat, onClose, head, ch
         <Text role="heading" style={styles.title}>
           {title}
         </Text>
-        <RoundButton icon={X} label={t('Close')} size={32} reach={8} onPress={onClose} />
+        <RoundButton icon={X} label={t('Close')} size={32} hitSlop={8} onPress={onClose} />
       </View>
       <ScrollView
         bounces={false}
