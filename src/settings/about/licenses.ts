@@ -85,6 +85,7 @@ export const licenseEntries = (hasP2p: boolean): LicenseEntry[] => [
   library('idb', 'ISC', 'jakearchibald/idb', t('Storage in the browser.'), 'idb'),
   library('fflate', 'MIT', '101arrowz/fflate', t('Unpacks compressed subtitles.'), 'fflate'),
   library('noble-hashes', 'MIT', 'paulmillr/noble-hashes', t('Checksums.'), '@noble/hashes'),
+  library('parse-xml', 'ISC', 'rgrove/parse-xml', t('Reads the playlists of DASH films.'), '@rgrove/parse-xml'),
   library('Lucide', 'ISC', 'lucide-icons/lucide', t('The shapes that the icons are based on.'), 'lucide-react-native'),
   library(
     'Figtree font',
