@@ -34,7 +34,7 @@ export function DownloadProvider({ children }: { children: ReactNode }) {
       fetchNetworkState,
     }),
   );
-  // In the same moment as the profile itself, so that no screen shows one profile with the downloads of another.
+  // A layout effect, so that no screen shows a profile with another one's downloads.
   useLayoutEffect(() => {
     const follow = () => {
       const { activeProfile } = profiles.getState();
@@ -43,7 +43,7 @@ export function DownloadProvider({ children }: { children: ReactNode }) {
     follow();
     return profiles.subscribe(follow);
   }, [profiles, setProfile]);
-  // Before the library's own effect, which tells of it when the app starts with the new profile.
+  // Subscribes before the library's own effect, which emits the event when the app starts with the new profile.
   useLayoutEffect(() => onGuestAdopted(adoptGuestDownloads), [adoptGuestDownloads]);
   useEffect(() => onProfileDeleted(removeAllOf), [removeAllOf]);
   useWhenOnline(completeTitles);

@@ -1,6 +1,6 @@
 import { t } from '#/i18n/messages';
 
-// What a record keeps as its `error`. The user reads them through `downloadErrorMessage`.
+// Values of a record's `error`. `downloadErrorMessage` turns them into the text for the user.
 export const PLACEHOLDER_MESSAGE =
   'This source is not ready yet: your debrid service is still fetching it. Try again later or pick another source.';
 export const TRANSFER_FAILED = 'Download failed';
@@ -22,7 +22,7 @@ interface Failure {
 
 const says = (pattern: RegExp) => (failure: Failure) => pattern.test(failure.text);
 
-/** The first that fits counts. The codes are the engine's: 1001 a file error, 1006 no space, 1007 no storage device. */
+/** The first match wins. Codes of the engine: 1001 file error, 1006 no space, 1007 no storage device. */
 const MESSAGES: [fits: (failure: Failure) => boolean, message: () => string][] = [
   [says(/^source unavailable$/i), () => t('Source no longer available. Pick another one.')],
   [says(/^start failed$/i), () => t('Could not start. Tap retry.')],
@@ -57,7 +57,7 @@ export function downloadErrorMessage(error: string | undefined, errorCode?: numb
   return MESSAGES.find(([fits]) => fits(failure))?.[1]() ?? t('Download failed. Tap retry.');
 }
 
-/** Addresses of sources are as good as passwords, and an error's text may quote one. */
+/** A source's URL works like a password, and error texts may quote it. */
 export const redactUrls = (text: string): string => text.replace(/\b[a-z][a-z\d+.-]*:\/\/\S*/gi, '<url>');
 
 export const loggableText = (error: unknown): string =>

@@ -47,7 +47,7 @@ function groupOf(records: [DownloadRecord, ...DownloadRecord[]]): DownloadGroup 
   };
 }
 
-/** The title that something happened to last stands first. */
+/** Groups are sorted by their latest activity. */
 export function groupDownloads(records: readonly DownloadRecord[]): DownloadGroup[] {
   const byTitle = new Map<string, [DownloadRecord, ...DownloadRecord[]]>();
   for (const record of records) {
@@ -63,9 +63,8 @@ export function groupDownloads(records: readonly DownloadRecord[]): DownloadGrou
 const outlineOf = ({ posterPath, items }: DownloadGroup) => JSON.stringify([posterPath, items.map(({ key }) => key)]);
 
 /**
- * The groups for a screen that already shows `shown`. Two running downloads take turns at being the newest, so titles
- * keep their places and only new ones go on top. A group stays the same object until its rows or its poster change, and
- * so does the list.
+ * Updates the groups on screen. They keep their order, since running downloads alternate as the latest; only new titles
+ * are added at the top. Unchanged groups and lists stay the same object.
  */
 export function regroupDownloads(shown: DownloadGroup[], records: readonly DownloadRecord[]): DownloadGroup[] {
   const places = new Map(shown.map(({ imdbId }, place) => [imdbId, place]));

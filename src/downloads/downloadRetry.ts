@@ -11,8 +11,8 @@ interface RetrySource {
 const retryStreamId = (record: DownloadRecord): string => episodeIdOf(record) ?? record.imdbId;
 
 /**
- * The source that was chosen, under its fresh address: known by its torrent, else by its name. Of several of that name,
- * as all of one quality may have, it is the one with the same file.
+ * Finds the downloaded source, with its new URL, by torrent or else by name. Sources of one quality can share a name: then
+ * the one with the same file is taken.
  */
 export function findRetrySource(record: DownloadRecord, streams: readonly AddonStream[]): RetrySource | undefined {
   const { infoHash, fileIdx, streamName, fileLine } = record;
@@ -21,7 +21,7 @@ export function findRetrySource(record: DownloadRecord, streams: readonly AddonS
       ? streamInfoHash(stream)?.toLowerCase() === infoHash.toLowerCase() &&
         (fileIdx == null || stream.fileIdx === fileIdx)
       : Boolean(streamName) && (stream.name || stream.title) === streamName;
-  // Another add-on may list the same torrent without an address, and answer first.
+  // Another add-on may list the same torrent without a URL.
   const alike = streams.filter((stream) => isSame(stream) && /^https?:\/\//i.test(stream.url ?? ''));
   const found = alike.find((stream) => fileLine && fileLineOf(stream) === fileLine) ?? alike[0];
   return found?.url ? { url: found.url, headers: found.behaviorHints?.proxyHeaders?.request } : undefined;
@@ -33,7 +33,7 @@ export interface RetryOperations {
   markFailed(key: string, reason: string): void;
 }
 
-/** Addresses expire and are not kept, so a retry asks the add-ons again. Why it gave up is left in the record. */
+/** URLs expire and are not stored, so a retry queries the add-ons again. On failure the record's `error` has the reason. */
 export async function runRetry(record: DownloadRecord, operations: RetryOperations): Promise<DownloadStartResult> {
   const streams = await operations.queryStreams(record.type, retryStreamId(record)).catch(() => []);
   const source = findRetrySource(record, streams);

@@ -10,7 +10,7 @@ const LEFT_KEY = 'kinzo.downloads.left';
 
 export type DownloadStore = ReturnType<typeof createDownloadStore>;
 
-/** Each profile's downloads as one stored list. It stays on the device when the user signs out, as the files do. */
+/** Stores one list of downloads for each profile. The lists, like the files, remain after sign-out. */
 export function createDownloadStore(storage: KeyValueStorage, clock: Pick<Clock, 'now'>) {
   function read(storageKey: string): DownloadRecord[] {
     const stored = storage.getJSON<DownloadRecord[]>(storageKey);
@@ -21,7 +21,7 @@ export function createDownloadStore(storage: KeyValueStorage, clock: Pick<Clock,
 
   const storedLists = () => storage.getAllKeys().filter((key) => key.startsWith(KEY_PREFIX));
 
-  /** Earlier versions kept the source's address. */
+  /** Earlier versions stored the source's URL. */
   function forgetAddresses(): void {
     for (const key of storedLists()) {
       const records = read(key);
@@ -45,7 +45,7 @@ export function createDownloadStore(storage: KeyValueStorage, clock: Pick<Clock,
       write(profileId, records);
     },
 
-    /** A field given as undefined is removed. Nothing is written when there is no such record. */
+    /** Removes fields that are undefined. Does nothing if there is no such record. */
     patch(profileId: string, key: string, fields: Partial<DownloadRecord>): void {
       const records = list(profileId);
       const record = records.find((other) => other.key === key);
@@ -70,7 +70,7 @@ export function createDownloadStore(storage: KeyValueStorage, clock: Pick<Clock,
       );
     },
 
-    /** Profiles to whose downloads no screen leads any more, each with the one that gets them; without one they are deleted. */
+    /** Former profiles whose downloads still have to be moved to the given profile, or deleted if it is null. */
     left: () => Object.entries(asRecord(storage.getJSON(LEFT_KEY)) as Record<string, string | null>),
     noteLeft: (profileId: string, heir: string | null) =>
       storage.setJSON(LEFT_KEY, { ...asRecord(storage.getJSON(LEFT_KEY)), [profileId]: heir }),

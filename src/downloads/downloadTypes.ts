@@ -2,7 +2,7 @@ import { omitNullish } from '#/core/values/records';
 
 type DownloadStatus = 'queued' | 'downloading' | 'paused' | 'completed' | 'failed';
 
-/** What is saved, and from which source. It goes from the request into the record, and from there into a retry. */
+/** The title and its source: part of the request and of the record, and reused by a retry. */
 interface DownloadInfo {
   /** From `downloadKey`. */
   key: string;
@@ -10,10 +10,10 @@ interface DownloadInfo {
   type: string;
   season?: number | undefined;
   episode?: number | undefined;
-  /** Of an episode that the history does not know: the id that add-ons know it by. */
+  /** The add-ons' id of an episode that has no season and episode number. */
   episodeId?: string | undefined;
   title: string;
-  /** A short tag of the episode, such as "S1 E2". */
+  /** For example "S1 E2". */
   subtitle?: string | undefined;
   episodeTitle?: string | undefined;
   poster?: string | undefined;
@@ -21,59 +21,59 @@ interface DownloadInfo {
   addonId?: string | undefined;
   infoHash?: string | undefined;
   fileIdx?: number | undefined;
-  /** The source's name, else its title, as the add-on gave it. */
+  /** The source's name or else its title, from the add-on. */
   streamName?: string | undefined;
   /** From `fileLineOf`. */
   fileLine?: string | undefined;
   /** The source's row in the sources list, from `sourceIdOf`. */
   sourceId?: string | undefined;
-  /** The size that the source's description names. */
+  /** The size in the source's description. */
   declaredBytes?: number | undefined;
 }
 
 export interface DownloadRecord extends DownloadInfo {
   /**
-   * Told while the title can be looked up, for a kid's profile that is offline. Until then null, unless a kid has saved
-   * it. Absent in records of earlier versions, which did not tell who has.
+   * Whether a kid's profile shows the download, also when offline. Null until the title's metadata has been loaded, unless a
+   * kid's profile downloaded it. Undefined in records of earlier versions.
    */
   isForKids?: boolean | null | undefined;
-  /** The "file://" address of the poster's copy. */
+  /** "file://" URL of the poster's copy. */
   posterPath?: string | undefined;
-  /** "queued" until the host has answered. */
+  /** "queued" until the host responds. */
   status: DownloadStatus;
   waitingForSlot?: boolean | undefined;
   waitingForConnection?: boolean | undefined;
-  /** A "file://" address. */
+  /** "file://" URL. */
   filePath: string;
   fileExt: string;
   bytesDownloaded: number;
-  /** 0 while nobody knows. */
+  /** 0 while unknown. */
   totalBytes: number;
   speedBps?: number | undefined;
   etaSeconds?: number | undefined;
   error?: string | undefined;
   errorCode?: number | undefined;
-  /** Where the page is closed meanwhile, the next one goes on with it. */
+  /** If the page closes during the deletion, the next start resumes it. */
   isBeingDeleted?: boolean | undefined;
   createdAt: string;
   updatedAt: string;
 }
 
-/** What an earlier version has saved in a kid's profile is the kid's own. */
+/** Records without `isForKids` are shown: an earlier version stored them in the kid's own profile. */
 export const isShownTo = (isKid: boolean, { isForKids }: DownloadRecord): boolean =>
   !isKid || isForKids === undefined || isForKids === true;
 
 export interface DownloadRequest extends DownloadInfo {
   profileId: string;
-  /** A kid could open it. That counts where nothing else is known of the title. */
+  /** True when a kid's profile requests it. Used if the title's metadata can't be loaded. */
   isForKids?: boolean | undefined;
-  /** Neither the address nor the headers are stored with the record. */
+  /** `url` and `headers` are not stored with the record. */
   url: string;
   headers?: Record<string, string> | undefined;
-  /** "mp4" when absent. */
+  /** Defaults to "mp4". */
   ext?: string | undefined;
   wifiOnly?: boolean | undefined;
-  /** A paused download may be started afresh too. */
+  /** Also restarts a paused download. */
   replace?: boolean | undefined;
 }
 
@@ -84,7 +84,7 @@ export type DownloadStartResult =
 export const downloadKey = (imdbId: string, season?: number | null, episode?: number | null): string =>
   `${imdbId}:${season ?? ''}:${episode ?? ''}`;
 
-/** The facts alone, so that neither an address gets into a record nor an old state into a new request. */
+/** Picks the fields of `DownloadInfo`, so that no URL gets into a record and no old state into a new request. */
 export function downloadInfo(from: DownloadInfo): DownloadInfo {
   const { key, imdbId, type, season, episode, episodeId, title, subtitle, episodeTitle, poster } = from;
   const { quality, addonId, infoHash, fileIdx, streamName, fileLine, sourceId, declaredBytes } = from;
@@ -110,13 +110,13 @@ export function downloadInfo(from: DownloadInfo): DownloadInfo {
   };
 }
 
-/** The id that add-ons know a saved episode by. Nothing for a film. */
+/** The add-ons' id of the episode; undefined for a film. */
 export function episodeIdOf({ imdbId, season, episode, episodeId }: DownloadInfo): string | undefined {
   if (episodeId) return episodeId;
   return season != null && episode != null ? `${imdbId}:${season}:${episode}` : undefined;
 }
 
-/** What a route tells of it, wherever it leads. */
+/** The route parameters that describe the title. */
 export function titleOf(saved: DownloadInfo) {
   const { imdbId: id, type, title, season, episode, episodeTitle, poster } = saved;
   return {

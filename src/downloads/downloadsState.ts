@@ -8,35 +8,35 @@ import type { DownloadManager } from './transfers/downloadManager';
 
 export interface DownloadsState {
   /**
-   * The active profile's; for a kid those that are known to be for kids. The list changes every second while something
-   * loads; a record only when it has changed.
+   * The active profile's downloads; for a kid only those known to be for kids. The list is replaced every second while a
+   * download runs, but unchanged records stay the same objects.
    */
   downloads: DownloadRecord[];
   downloadsAvailable: boolean;
-  /** To draw a record, select it: `useDownloads((state) => state.getDownload(key))`. */
+  /** To render one record: `useDownloads((state) => state.getDownload(key))`. */
   getDownload(key: string): DownloadRecord | undefined;
-  /** The record, when it is completed and its file is still there. */
+  /** Returns the record if it is completed and its file exists. */
   getExistingDownload(key: string): Promise<DownloadRecord | null>;
   startDownload(request: Omit<DownloadRequest, 'profileId' | 'isForKids'>): Promise<DownloadStartResult>;
   pauseDownload(key: string): Promise<void>;
   resumeDownload(key: string): Promise<void>;
-  /** Answers whether nothing of them is left. */
+  /** Returns whether all records and files were deleted. */
   removeDownloads(keys: readonly string[]): Promise<boolean>;
-  /** "wifi-only" when the profile's setting forbids the present network. */
+  /** Returns "wifi-only" if the profile's setting forbids the current network. */
   retryDownload(key: string): Promise<DownloadStartResult | 'wifi-only'>;
 }
 
 interface DownloadsServices {
   records: DownloadStore;
   isAvailable: boolean;
-  /** Whoever has no downloads never loads the code that runs them. */
+  /** Loaded on demand, so never for profiles without downloads. */
   loadManager(): Promise<DownloadManager>;
   queryStreams(type: string, id: string): Promise<AddonStream[]>;
   isWifiOnly(): boolean;
   fetchNetworkState(): Promise<NetworkState>;
 }
 
-/** The stored list, with the objects of `held` wherever nothing differs. */
+/** Returns `stored`, but with the objects of `held` for unchanged records. */
 function keepUnchanged(held: DownloadRecord[], stored: DownloadRecord[]): DownloadRecord[] {
   const heldByText = new Map(held.map((record) => [JSON.stringify(record), record]));
   const next = stored.map((record) => heldByText.get(JSON.stringify(record)) ?? record);
@@ -52,7 +52,7 @@ export function createDownloadsState(services: DownloadsServices) {
   function refresh(): void {
     const held = store.getState().downloads;
     const stored = profileId === null ? [] : records.list(profileId);
-    // A profile may have become a kid's after something was saved in it.
+    // The profile may have become a kid's after a download.
     const downloads = keepUnchanged(
       held,
       stored.filter((record) => isShownTo(isKid, record)),
@@ -66,21 +66,21 @@ export function createDownloadsState(services: DownloadsServices) {
   async function settleLeft(manager: DownloadManager): Promise<void> {
     const settle = async ([from, heir]: [string, string | null]) => {
       if (heir) await manager.moveDownloads(from, heir);
-      // What the disk does not let go is tried again at the next start.
+      // Files that could not be deleted are tried again at the next start.
       else if (!(await manager.removeDownloads(from, keysOf(from)))) return;
       records.forgetLeft(from);
     };
     await Promise.all(records.left().map(settle));
   }
 
-  /** Noted first: the page may be closed before it is done, and the next start goes on with it. */
+  /** Stores the task first: if the page closes before it is done, the next start resumes it. */
   function leave(from: string, heir: string | null): void {
     if (keysOf(from).length === 0) return;
     records.noteLeft(from, heir);
     run<void>(undefined, settleLeft, from);
   }
 
-  /** An operation stays with the profile that it began for. Without a profile or the manager, `otherwise` answers. */
+  /** Runs `operation` for the profile that is active now, also if it changes. Returns `otherwise` without a profile or manager. */
   async function run<Result>(
     otherwise: Result,
     operation: (manager: DownloadManager, owner: string) => Result | Promise<Result>,
@@ -89,7 +89,7 @@ export function createDownloadsState(services: DownloadsServices) {
     if (owner === null || !services.isAvailable) return otherwise;
     loading ??= services.loadManager().then((manager) => {
       manager.subscribeDownloads(refresh);
-      // Before a later guest adds to those of the last one.
+      // Before the next guest's downloads are added to the last one's.
       void settleLeft(manager);
       return manager;
     });
@@ -123,11 +123,11 @@ export function createDownloadsState(services: DownloadsServices) {
     },
   }));
 
-  /** Transfers of the profile before go on, and write to its list. */
+  /** Transfers of the former profile continue, and update its list. */
   function setProfile(next: string | null, isNextKid = false): void {
     if (next === profileId && isNextKid === isKid) return;
     const isOther = next !== profileId;
-    // So that these are not taken for a kid's own once the profile is a kid's.
+    // Otherwise these would count as a kid's own if the profile becomes a kid's.
     if (next !== null && !isNextKid) records.noteSavedByAdult(next);
     profileId = next;
     isKid = isNextKid;
@@ -136,13 +136,13 @@ export function createDownloadsState(services: DownloadsServices) {
       run<void>(undefined, (manager, owner) => manager.reconcileDownloads(owner));
   }
 
-  /** For when the network is back: what could not be had of a title when it was saved. */
+  /** Loads posters and metadata that were missing when the title was downloaded. */
   function completeTitles(): void {
     if (hasRecords()) run<void>(undefined, (manager, owner) => manager.completeTitles(owner));
   }
 
   const adoptGuestDownloads = (newOwner: string) => leave(GUEST_PROFILE_ID, newOwner);
-  /** Of a profile that is gone. */
+  /** For a deleted profile. */
   const removeAllOf = (owner: string) => leave(owner, null);
 
   return { store, setProfile, completeTitles, adoptGuestDownloads, removeAllOf };

@@ -11,7 +11,7 @@ import { type DownloadGroup, type SeasonBlock, seasonHeading } from '../download
 import { DownloadRow } from './DownloadRow';
 import { useDownloadActions } from './useDownloadActions';
 
-/** A title with its poster, and what is saved of it, season by season. */
+/** A title with its poster and its downloads, by season. */
 export function DownloadCard({ group }: { group: DownloadGroup }) {
   const styles = useThemedStyles(themedStyles);
   const { textSecondary } = useThemeColors();
@@ -20,7 +20,7 @@ export function DownloadCard({ group }: { group: DownloadGroup }) {
   const { imdbId, title, type, poster, posterPath, items, seasons } = group;
   const online = getPosterSources({ poster, imdbId });
   const picture = posterPath ? { uri: posterPath, fallbackUri: online.uri } : online;
-  // On a phone the names of episodes need the card's whole width.
+  // On a phone, episode names need the full width of the card.
   const isBesidePoster = isTablet || type !== 'series';
   const blocks = seasons.map((block) => <Season key={block.items[0]?.key} group={group} block={block} />);
 

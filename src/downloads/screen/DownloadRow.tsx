@@ -27,10 +27,10 @@ import { useDownloadActions } from './useDownloadActions';
 
 const BUTTON_SIZE = 36;
 const NEUTRAL_ICONS = { pause: Pause, queue: Clock, wifi: WifiOff };
-/** Of the bar, while the size is unknown. */
+/** Width of the progress bar while the size is unknown. */
 const STARTING_PERCENT = 3;
 
-/** One film or episode. It follows its own record, so a running download redraws nothing else. */
+/** One film or episode. Subscribes to its own record, so that progress re-renders no other row. */
 export function DownloadRow({ downloadKey }: { downloadKey: string }) {
   const styles = useThemedStyles(themedStyles);
   const record = useDownloads((state) => state.getDownload(downloadKey));
@@ -150,7 +150,7 @@ const themedStyles = themed((colors) => ({
     borderRadius: radius.full,
     backgroundColor: colors.popupButton,
   },
-  // Reports come once a second, and the bar takes that long to follow.
+  // As long as the interval of progress reports.
   fill: { flex: 1, ...transition(1000, { transform: motion.linear }) },
   buttons: { flexDirection: 'row', gap: spacing.sm },
   retrying: { position: 'absolute', pointerEvents: 'none' },

@@ -15,7 +15,7 @@ import type { DownloadsState } from '../downloadsState';
 import { DownloadCard } from './DownloadCard';
 import { summaryText } from './downloadFormat';
 
-/** Any wider, and a row's buttons are too far from its name. */
+/** In a wider column, a row's buttons would be too far from its name. */
 const WIDEST_COLUMN = 820;
 
 function createGroupsSelector() {
@@ -26,7 +26,6 @@ function createGroupsSelector() {
   };
 }
 
-/** What the profile has saved, and what is still on its way. */
 export function DownloadsScreen() {
   const styles = useThemedStyles(themedStyles);
   const insets = useSafeAreaInsets();
@@ -55,7 +54,7 @@ export function DownloadsScreen() {
         />
       ) : (
         <>
-          {/* Its place is kept free, so that the list stands still when the first download ends. */}
+          {/* Always rendered, so that the list doesn't move when the first download ends. */}
           <Text role="status" style={styles.summary}>
             {summary}
           </Text>

@@ -7,7 +7,7 @@ const GB = 1024 * MB;
 
 export const ROW_SEPARATOR = '   ·   ';
 
-/** Like the two below, empty where there is nothing to tell. */
+/** This and the next two functions return '' for an unknown value. */
 export function sizeText(bytes = 0): string {
   if (!(bytes > 0)) return '';
   return bytes >= GB ? `${(bytes / GB).toFixed(1)} GB` : `${Math.max(1, Math.round(bytes / MB))} MB`;
@@ -27,7 +27,7 @@ export function remainingText(seconds = 0): string {
   return t('{h}h {m}m left', { h: String(Math.floor(minutes / 60)), m: String(minutes % 60) });
 }
 
-/** Nothing while the size is unknown. */
+/** Undefined while the size is unknown. */
 export const percentOf = ({ bytesDownloaded, totalBytes }: DownloadRecord): number | undefined =>
   totalBytes > 0 ? Math.min(100, Math.round((bytesDownloaded / totalBytes) * 100)) : undefined;
 
@@ -39,7 +39,7 @@ export function progressText(record: DownloadRecord): string {
     .join(ROW_SEPARATOR);
 }
 
-/** Empty until something is saved. */
+/** '' without completed downloads. */
 export function summaryText(records: readonly DownloadRecord[]): string {
   const saved = records.filter(({ status }) => status === 'completed');
   if (saved.length === 0) return '';

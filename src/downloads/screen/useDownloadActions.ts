@@ -13,7 +13,7 @@ import { type DownloadRecord, titleOf } from '../downloadTypes';
 
 const counted = ({ length }: readonly DownloadRecord[]) => ({ count: String(length), countCount: length });
 
-/** What the buttons of the Downloads screen do. */
+/** Actions of the buttons on the Downloads screen. */
 export function useDownloadActions() {
   const downloads = useDownloadsStore();
   const library = useLibraryStore();
@@ -66,7 +66,7 @@ export function useDownloadActions() {
       });
     else {
       const resumed = omitNullish({ resumeTime: placeOf(record) });
-      // The user has come to choose another source, so none may start by itself.
+      // "choose" prevents automatic playback: the user wants to pick another source.
       navigation.navigate('Streams', { ...titleOf(record), ...resumed, launch: { kind: 'choose' } });
     }
   }

@@ -26,7 +26,7 @@ downloadEngine.configure({
       return t('Preparing download…');
     },
     get transferring() {
-      // The engine fills in the figure.
+      // The engine replaces {progress}.
       return t('Downloading… {progress}%', { progress: '{progress}' });
     },
     get paused() {
@@ -35,7 +35,7 @@ downloadEngine.configure({
     get finished() {
       return t('Saved for offline');
     },
-    /** Downloads go on while somebody else uses the app. */
+    /** Downloads continue while another profile is active, which may not see their titles. */
     mayName({ key = '' }) {
       const record = records.get(profileService.getActiveProfileId() ?? '', key);
       return record !== undefined && isShownTo(profileService.getActiveProfileIsKid(), record);
@@ -47,7 +47,7 @@ downloadEngine.configure({
   },
 });
 
-/** The one manager of this device, for every profile and for as long as the app runs. */
+/** The download manager for all profiles, which lives as long as the app. */
 export const downloadManager = createDownloadManager({
   engine: downloadEngine,
   files: deviceFiles,
@@ -56,7 +56,7 @@ export const downloadManager = createDownloadManager({
   watchNetwork,
   posterUrl: getPosterUrl,
   getMetadata: catalogService.getMetadata,
-  // A download does not depend on the answer.
+  // Downloads work without the permission.
   requestNotificationPermission: () => void requestNotifications().catch(() => {}),
   report: (stage, failure) => reportOperationFailure('other', stage, failure),
 });

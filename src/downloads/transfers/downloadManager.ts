@@ -11,7 +11,7 @@ import { downloadsFolder, MIN_FREE_BYTES, targetFile } from './transferRules';
 
 export type DownloadManager = ReturnType<typeof createDownloadManager>;
 
-/** Starts, pauses and removes the downloads of every profile, and tells its subscribers of every change. */
+/** Starts, pauses and removes the downloads of all profiles, and notifies subscribers of every change. */
 export function createDownloadManager(services: ManagerServices) {
   const { engine, files, records, clock } = services;
   const changed = createListeners<[]>('downloads');
@@ -21,8 +21,7 @@ export function createDownloadManager(services: ManagerServices) {
   const titles = createSavedTitles(services, notify);
   const folder = downloadsFolder(engine.documentsFolder);
 
-  // Starting, removing and adopting all wait between looking at a record and writing it, so all that changes a
-  // download takes turns.
+  // Operations run one at a time, since each awaits something between reading a record and writing it.
   let last: Promise<unknown> = Promise.resolve();
   function inTurn<Result>(work: () => Promise<Result>): Promise<Result> {
     const result = last.then(work);
@@ -37,14 +36,14 @@ export function createDownloadManager(services: ManagerServices) {
       const marker = `${folder}/.nomedia`;
       if (!(await files.exists(marker))) await files.writeText(marker, '');
     } catch {
-      // A folder that can't be written fails the transfer, which then says so.
+      // If the folder isn't writable, the transfer fails and reports it.
     }
   }
 
   function newRecord(request: DownloadRequest): DownloadRecord {
     const all = records.list(request.profileId);
     const ownFile = all.find(({ key }) => key === request.key)?.filePath;
-    // A download that has moved to another profile keeps its file in this one's folder.
+    // Downloads that were moved to another profile keep their files in this profile's folder.
     const everyProfiles = records.listEveryProfile();
     const othersFiles = everyProfiles.flatMap(({ filePath }) => (filePath === ownFile ? [] : [filePath]));
     const judged = everyProfiles.find(({ imdbId, isForKids }) => imdbId === request.imdbId && isForKids != null);
@@ -80,13 +79,13 @@ export function createDownloadManager(services: ManagerServices) {
     }
 
     services.requestNotificationPermission();
-    // A device that can't tell its free space may try.
+    // 0 if the free space is unknown: then the download is tried.
     const free = await files.freeSpace().catch(() => 0);
     if (free > 0 && free < MIN_FREE_BYTES) return 'no-space';
     await prepareFolder();
     if (existing) transfers.drop(profileId, key);
     const record = newRecord(request);
-    // The engine goes on with a file that was begun, where the source still has the same one.
+    // The engine resumes a partial file at the same path if the source still has the same file.
     if (existing && existing.filePath !== record.filePath) await deleteQuietly(files, existing.filePath);
     records.upsert(profileId, record);
     notify();
@@ -96,8 +95,8 @@ export function createDownloadManager(services: ManagerServices) {
   }
 
   /**
-   * A film that the disk did not let go still takes up space, and only its record leads to it. On a disk that is away, all
-   * that was ever received counts as left.
+   * A file that could not be deleted still takes up space, so its record must stay. While its disk is disconnected, any
+   * received bytes count as an existing file.
    */
   async function isDeleted({ filePath, bytesDownloaded }: DownloadRecord): Promise<boolean> {
     const isRefused = await files.delete(filePath).then(
@@ -107,9 +106,9 @@ export function createDownloadManager(services: ManagerServices) {
     return !isRefused || !(await files.isLeft(filePath).catch(() => bytesDownloaded > 0));
   }
 
-  /** Together with those that a page was closed over. Answers whether nothing of them is left. */
+  /** Also finishes deletions that were interrupted by closing the page. Returns whether all were deleted. */
   async function remove(profileId: string, keys: readonly string[]): Promise<boolean> {
-    // All are stopped before the first wait, so that none of them takes a slot that another has left.
+    // Stops all before the first `await`, so that none of them starts in a slot that another one frees.
     for (const key of keys) transfers.drop(profileId, key);
     const unwanted = records.list(profileId).filter(({ key, isBeingDeleted }) => isBeingDeleted || keys.includes(key));
     for (const { key } of unwanted) records.patch(profileId, key, { isBeingDeleted: true });
@@ -119,7 +118,6 @@ export function createDownloadManager(services: ManagerServices) {
       if (await isDeleted(record)) records.remove(profileId, key);
       else {
         isAllGone = false;
-        // Its transfer has been stopped.
         const stopped = status !== 'completed' && status !== 'failed' && failedWith(INTERRUPTED);
         records.patch(profileId, key, { isBeingDeleted: undefined, ...stopped });
       }
@@ -130,7 +128,7 @@ export function createDownloadManager(services: ManagerServices) {
     return isAllGone;
   }
 
-  /** The files stay where they are. A transfer is bound to its profile, so an unfinished one arrives as one to retry. */
+  /** Moves the records, not the files. Transfers belong to a profile, so an unfinished download has to be retried. */
   async function move(from: string, to: string): Promise<void> {
     await recovery.adoptTasks(from);
     for (const record of records.list(from)) {
@@ -144,7 +142,7 @@ export function createDownloadManager(services: ManagerServices) {
     transfers.fillSlots();
   }
 
-  /** What is saved, or has been started again meanwhile, stays as it is. */
+  /** Does nothing if the download is completed or has been restarted. */
   function markDownloadFailed(profileId: string, key: string, error: string): void {
     if (records.get(profileId, key)?.status === 'completed' || transfers.has(profileId, key)) return;
     records.patch(profileId, key, failedWith(error));
@@ -163,7 +161,7 @@ export function createDownloadManager(services: ManagerServices) {
       queryStreams,
       start: (failed, source) =>
         inTurn(async () => {
-          // Deleted while the add-ons were asked.
+          // Deleted during the query.
           if (!records.get(profileId, key)) return 'unavailable';
           return start({
             ...downloadInfo(failed),

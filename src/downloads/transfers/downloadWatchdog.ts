@@ -4,10 +4,9 @@ const PREPARE_TIMEOUT_MS = 45_000;
 const STALL_TIMEOUT_MS = 75_000;
 const WATCHDOG_SWEEP_MS = 10_000;
 const SILENCE_GRACE_MS = 8000;
-/** A hidden page's timers run once a minute. A longer gap between sweeps means that the device slept. */
+/** Timers of hidden pages fire once a minute, so a longer gap between sweeps means that the device slept. */
 const SLEEP_GAP_MS = 120_000;
 
-/** Whether bytes arrive, and if not, whether the device itself is without a connection. */
 type Flow = 'moving' | 'silent' | 'offline';
 
 interface WatchdogEntry {
@@ -15,7 +14,7 @@ interface WatchdogEntry {
   lastBytes: number;
   lastProgressAt: number;
   flow: Flow;
-  /** The engine has found that the network leads nowhere. */
+  /** The engine reports that there is no internet connection. */
   isCutOff: boolean;
 }
 
@@ -24,7 +23,7 @@ interface WatchdogVerdicts<Transfer> {
   flowChanged(transfer: Transfer, flow: Flow): void;
 }
 
-/** Finds transfers that never begin or stop growing. Time spent offline or asleep is not held against them. */
+/** Detects transfers that never start or stop receiving data. Time offline or asleep doesn't count. */
 export function createDownloadWatchdog<Transfer>(clock: Clock, verdicts: WatchdogVerdicts<Transfer>) {
   const entries = new Map<Transfer, WatchdogEntry>();
   let offlineSince: number | null = null;
@@ -74,7 +73,7 @@ export function createDownloadWatchdog<Transfer>(clock: Clock, verdicts: Watchdo
       const entry = entries.get(transfer);
       if (entry) Object.assign(entry, { hasBegun: true, lastProgressAt: clock.now() });
     },
-    /** A lower count is progress too: a host that knows no ranges sends the file again from its start. */
+    /** A lower count is progress too: a host without range requests restarts the file. */
     progress(transfer: Transfer, bytes: number): void {
       const entry = entries.get(transfer);
       if (!entry || bytes === entry.lastBytes) return;

@@ -25,7 +25,7 @@ import {
   transferId,
 } from './transferRules';
 
-/** A download that the engine works on, or holds paused. */
+/** A running or paused download. */
 interface Transfer {
   profileId: string;
   key: string;
@@ -35,11 +35,11 @@ interface Transfer {
   sample?: SpeedSample | undefined;
 }
 
-/** The engine's codes for a disk that is full, and for one that is gone. */
+/** Error codes of the engine: disk full, disk disconnected. */
 const NO_SPACE = 1006;
 const NO_DEVICE = 1007;
 
-/** Clears what a record says only while it is under way. */
+/** Clears the fields that only apply to a running download. */
 const AT_REST = {
   speedBps: undefined,
   etaSeconds: undefined,
@@ -56,11 +56,11 @@ export const failedWith = (error: string, errorCode?: number): Partial<DownloadR
 
 export type LiveTransfers = ReturnType<typeof createLiveTransfers>;
 
-/** The transfers of all profiles and the queue for their two slots. What the engine reports goes into the records. */
+/** The transfers of all profiles and the queue for their two slots. Writes the engine's reports to the records. */
 export function createLiveTransfers(services: ManagerServices, notify: () => void) {
   const { engine, files, records, clock, report } = services;
   const live = new Map<string, Transfer>();
-  /** For one of the two slots, oldest first. The engine holds them until then, and after a restart too. */
+  /** Downloads that wait for a slot, oldest first. The engine keeps them paused, also across restarts. */
   const waiting = new Map<string, Pick<Transfer, 'profileId' | 'key' | 'task'>>();
 
   function patch({ profileId, key }: Pick<Transfer, 'profileId' | 'key'>, fields: Partial<DownloadRecord>): void {
@@ -75,7 +75,6 @@ export function createLiveTransfers(services: ManagerServices, notify: () => voi
     },
     flowChanged(transfer, flow) {
       transfer.sample = undefined;
-      // What stands still has no speed, and no time that it would be done in.
       const stopped = flow === 'moving' ? {} : { speedBps: undefined, etaSeconds: undefined };
       patch(transfer, { ...stopped, waitingForConnection: flow === 'offline' });
     },
@@ -91,10 +90,10 @@ export function createLiveTransfers(services: ManagerServices, notify: () => voi
   }
 
   function end(transfer: Transfer, outcome: Partial<DownloadRecord>): void {
-    // The record first: a task that is handed back can't tell its outcome again.
+    // Writes the record before it releases the task, which reports its outcome only once.
     patch(transfer, outcome);
     forget(transfer);
-    // Without room or their disk, all that wait would fail one after another. They follow the first that is tried again.
+    // On a full disk only the downloads that fit may start, and without the disk none, or all would fail in a row.
     if (outcome.errorCode === NO_SPACE) void files.freeSpace().then(fillSlots, () => {});
     else if (outcome.errorCode !== NO_DEVICE) fillSlots();
   }
@@ -132,7 +131,7 @@ export function createLiveTransfers(services: ManagerServices, notify: () => voi
         if (isCurrent()) watchdog.setCutOff(transfer, isOffline);
       },
       progress(bytesDownloaded, totalBytes) {
-        // A report that was on its way when the user paused must not undo the pause.
+        // A late report must not undo the pause.
         if (!isCurrent() || transfer.isPaused) return;
         watchdog.progress(transfer, bytesDownloaded);
         transfer.sample = nextSpeedSample(transfer.sample, bytesDownloaded, clock.now());
@@ -156,7 +155,7 @@ export function createLiveTransfers(services: ManagerServices, notify: () => voi
     return transfer;
   }
 
-  /** Answers whether the engine took it. */
+  /** Returns whether the engine accepted the download. */
   function order(request: DownloadRequest, record: DownloadRecord, begin: (task: DownloadTask) => void): boolean {
     const { profileId, key, imdbId, title, subtitle, url, headers = {}, wifiOnly } = request;
     const id = transferId(profileId, key);
@@ -185,7 +184,7 @@ export function createLiveTransfers(services: ManagerServices, notify: () => voi
     }
   }
 
-  /** What is larger than `room` goes on waiting. */
+  /** Starts waiting downloads that fit into `room` bytes. */
   function fillSlots(room = Infinity): void {
     for (const [id, { profileId, key, task }] of waiting) {
       if (!hasFreeSlot()) return;
@@ -195,7 +194,7 @@ export function createLiveTransfers(services: ManagerServices, notify: () => voi
       if (record?.status !== 'queued' || !record.waitingForSlot) continue;
       const transfer = follow(profileId, record, task);
       if (task.state === 'FAILED') {
-        // The engine never got it. Its end fills the slots too.
+        // The engine doesn't know the task. `end` fills the slots.
         end(transfer, failedWith(LAUNCH_FAILED));
         return;
       }
@@ -220,12 +219,12 @@ export function createLiveTransfers(services: ManagerServices, notify: () => voi
         task.hold();
       }),
 
-    /** It runs, is paused, or waits for a slot. */
+    /** Whether the download is running, paused or waiting for a slot. */
     has: (profileId: string, key: string) =>
       live.has(transferId(profileId, key)) || waiting.has(transferId(profileId, key)),
     followsTask: (taskId: string) => [...live.values()].some(({ task }) => task.id === taskId),
 
-    /** Stops it for good. Its record and its slot are left to the caller. */
+    /** Cancels the transfer. The caller updates its record and fills its slot. */
     drop(profileId: string, key: string): void {
       const id = transferId(profileId, key);
       const held = waiting.get(id)?.task;
@@ -248,12 +247,12 @@ export function createLiveTransfers(services: ManagerServices, notify: () => voi
       fillSlots();
     },
 
-    /** It takes no slot: what the user resumes runs at once, also beside two others. */
+    /** Resumes at once, even if both slots are taken. */
     resume(profileId: string, key: string): void {
       if (records.get(profileId, key)?.status !== 'paused') return;
       const transfer = live.get(transferId(profileId, key));
       if (!transfer) {
-        // The engine has lost it, so nothing would ever arrive.
+        // The engine has lost the task.
         patch({ profileId, key }, failedWith(INTERRUPTED));
         return;
       }
@@ -263,7 +262,7 @@ export function createLiveTransfers(services: ManagerServices, notify: () => voi
       patch(transfer, { status: 'downloading' });
     },
 
-    /** Takes over a task of an earlier run, in whatever state it has reached since. */
+    /** Follows a task that was started in an earlier run of the app. */
     adopt(profileId: string, record: DownloadRecord, task: DownloadTask): void {
       const { state, received, total } = task;
       if (record.waitingForSlot && state === 'PAUSED') {

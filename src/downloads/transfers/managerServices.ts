@@ -13,12 +13,12 @@ export interface ManagerServices {
   clock: Clock;
   watchNetwork(listener: (state: NetworkState) => void): unknown;
   posterUrl(title: { imdbId: string; poster?: string | undefined }): string | undefined;
-  /** Null when the title can't be looked up, and on a kid's profile also when it is not for kids. */
+  /** Null if the metadata can't be loaded, or the active profile is a kid's and the title isn't for kids. */
   getMetadata(type: string, id: string): Promise<AddonMeta | null>;
   requestNotificationPermission(): void;
   report(stage: 'download' | 'download_start', failure: OperationFailure | undefined): void;
 }
 
-/** For a file that no record leads to any more, or that the next download writes over. */
+/** For a file without a record, or one that the next download overwrites. */
 export const deleteQuietly = (files: ManagerServices['files'], path: string): Promise<void> =>
   files.delete(path).catch(() => {});

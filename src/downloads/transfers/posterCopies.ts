@@ -6,14 +6,14 @@ import { artFileName, downloadsFolder, fileUri } from './transferRules';
 
 type PosterInfo = Pick<DownloadRequest, 'profileId' | 'imdbId' | 'poster'>;
 
-/** One copy of each saved title's poster, shared by its episodes and by all profiles, to be seen offline. */
+/** Keeps a copy of each downloaded title's poster for offline use, shared by its episodes and by all profiles. */
 export function createPosterCopies({ engine, files, records, posterUrl }: ManagerServices, notify: () => void) {
   const folder = fileUri(`${downloadsFolder(engine.documentsFolder)}/art`);
-  /** Episodes are started in quick succession, and two fetches must not write one file. */
+  /** Prevents two episodes from writing the same file at once. */
   const share = createSingleFlight<boolean>();
 
   async function copy(address: string, path: string): Promise<boolean> {
-    // One that can't be asked about may be there.
+    // If the check fails, the copy may exist.
     const isThere = await files.exists(path).catch(() => null);
     if (isThere !== false) return isThere === true;
     try {
@@ -41,7 +41,7 @@ export function createPosterCopies({ engine, files, records, posterUrl }: Manage
     for (const record of others) records.upsert(profileId, { ...record, posterPath: path });
     notify();
     for (const { posterPath } of others) if (posterPath) await releaseArt(posterPath);
-    // The download may have been deleted meanwhile.
+    // All downloads of the title were deleted during the fetch.
     if (ofTitle.length === 0) await releaseArt(path);
   }
 

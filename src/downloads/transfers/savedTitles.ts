@@ -8,13 +8,13 @@ const AT_A_TIME = 4;
 
 type TitleInfo = Pick<DownloadRequest, 'imdbId' | 'type' | 'episode'>;
 
-/** What must be there of a saved title when nothing can be looked up: its poster, and whether it is for kids. */
+/** Stores what a downloaded title needs offline: its poster, and whether it is for kids. */
 export function createSavedTitles(services: ManagerServices, notify: () => void) {
   const { files, records, getMetadata } = services;
   const { ensureArt, releaseArt } = createPosterCopies(services, notify);
 
   async function judge(profileId: string, { imdbId, type, episode }: TitleInfo): Promise<void> {
-    // An anime may be saved under its IMDb id, which those who know that type do not know.
+    // An anime may have an IMDb id, which the add-ons for anime don't know.
     const usualType = episode === undefined ? 'movie' : 'series';
     const meta =
       (await getMetadata(type, imdbId)) ?? (type === usualType ? null : await getMetadata(usualType, imdbId));
@@ -26,7 +26,7 @@ export function createSavedTitles(services: ManagerServices, notify: () => void)
     notify();
   }
 
-  /** A copy that can't be asked about may well be there. */
+  /** If the check fails, the copy may exist. */
   const isCopied = async (path: string | undefined) => path !== undefined && files.exists(path).catch(() => true);
 
   return {
@@ -37,7 +37,7 @@ export function createSavedTitles(services: ManagerServices, notify: () => void)
       void judge(request.profileId, request);
     },
 
-    /** Tries again what failed when the title was saved. */
+    /** Retries what failed when the title was downloaded. */
     async complete(profileId: string): Promise<void> {
       const titles = new Map(records.list(profileId).map((record) => [record.imdbId, record]));
       await mapWithConcurrency([...titles.values()], AT_A_TIME, async (record) => {

@@ -5,27 +5,27 @@ export const MIN_FREE_BYTES = 1.5 * 1024 ** 3;
 const PLACEHOLDER_MIN_DECLARED_BYTES = 200 * 1024 ** 2;
 const PLACEHOLDER_SIZE_RATIO = 0.05;
 
-/** Two profiles may save the same title: each has a transfer and a file of its own. */
+/** Includes the profile, since two profiles may download the same title. */
 export const transferId = (profileId: string, key: string): string => `${profileId}/${key}`;
 
-/** A caching service that is still fetching a film sends a short clip in its place. */
+/** Debrid services send a short clip while they are still fetching the film. */
 export function isPlaceholderTransfer(declaredBytes: number | undefined, actualBytes: number): boolean {
   if (!declaredBytes || !Number.isFinite(declaredBytes) || declaredBytes < PLACEHOLDER_MIN_DECLARED_BYTES) return false;
   return actualBytes > 0 && actualBytes < declaredBytes * PLACEHOLDER_SIZE_RATIO;
 }
 
-/** Reports that a busy page hears late come all at once, and the time between them is none. */
+/** A busy page receives several delayed reports at once, too close together for a speed. */
 const SHORTEST_SAMPLE_MS = 500;
 
 export interface SpeedSample {
   bytes: number;
   at: number;
-  /** Bytes a second, smoothed. */
+  /** Smoothed bytes per second. */
   speed: number;
 }
 
 export function nextSpeedSample(last: SpeedSample | undefined, bytes: number, at: number): SpeedSample {
-  // Fewer bytes than before: the transfer has gone back, which says nothing of its speed.
+  // With fewer bytes than before, the transfer has restarted.
   if (!last || at - last.at < SHORTEST_SAMPLE_MS || bytes < last.bytes) return { bytes, at, speed: last?.speed ?? 0 };
   const measured = ((bytes - last.bytes) / (at - last.at)) * 1000;
   return { bytes, at, speed: last.speed > 0 ? 0.6 * last.speed + 0.4 * measured : measured };
@@ -44,7 +44,7 @@ export const plainPath = (uri: string): string => uri.replace(/^file:\/\//, '');
 const LONGEST_NAME = 120;
 const safeName = (text: string) => text.replace(/[^a-z\d]/gi, '_').slice(0, LONGEST_NAME);
 
-/** Where a profile's copy goes. Ids of add-ons can differ only in what a file's name leaves out; a number then parts them. */
+/** Path of a profile's download. Adds a number if the path is taken, since ids may differ only in removed characters. */
 export function targetFile(
   folder: string,
   { profileId, key, ext }: { profileId: string; key: string; ext?: string | undefined },
@@ -57,7 +57,7 @@ export function targetFile(
   return file;
 }
 
-/** Every profile has to find it again, so what the name leaves out of a long id, or one of another script, is in a digest. */
+/** The same for all profiles. A hash is added if the id has characters that file names can't have, or is too long. */
 export function artFileName(imdbId: string, address: string): string {
   const ending = /^[^?#]*\.(png|webp)(?:[?#]|$)/i.exec(address)?.[1]?.toLowerCase() ?? 'jpg';
   const isWhole = imdbId.length <= LONGEST_NAME && /^[ -~]*$/.test(imdbId);
