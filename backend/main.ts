@@ -80,7 +80,7 @@ async function keepForFriends() {
     }
     claim = await acquireLock(home, 'accounts');
   }
-  claim.answersAt(await run(portSetting(4200)).catch(giveUp), true);
+  claim.publishAddress(await run(portSetting(4200)).catch(giveUp), true);
 }
 
 const portOf = (address: string) => Number(new URL(address).port);
@@ -93,7 +93,7 @@ async function keepInTurn() {
     const isOwner = 'wanted' in claim;
     if (isOwner) {
       const address = await run(port).catch(giveUp);
-      claim.answersAt(address);
+      claim.publishAddress(address);
       port = portOf(address);
     } else {
       console.log(`Another Kinzo keeps the accounts at ${claim.address}; this one uses them too.`);

@@ -17,14 +17,14 @@ test.each([
   if (name === 'b') mkdirSync(join(folder, 'data.sock', 'x'), { recursive: true });
   const first = (await acquireLock(folder, 'data')) as LockOwner;
   const beside = (await acquireLock(`${folder}-beside`, 'data')) as LockOwner;
-  beside.answersAt('another');
-  first.answersAt('the first');
+  beside.publishAddress('another');
+  first.publishAddress('the first');
   const second = await acquireLock(folder, 'data');
   expect(second).toMatchObject({ address: 'the first' });
   first.leave();
   if ('gone' in second) await second.gone;
   const next = await acquireLock(folder, 'data');
-  expect(next).toHaveProperty('answersAt');
+  expect(next).toHaveProperty('publishAddress');
   (next as LockOwner).leave();
   beside.leave();
 });
@@ -35,7 +35,7 @@ test('a folder has one owner, also when a short link leads to its long path', as
   mkdirSync(folder);
   symlinkSync(folder, link, 'junction');
   const first = (await acquireLock(link, 'data')) as LockOwner;
-  first.answersAt('the first');
+  first.publishAddress('the first');
   expect(await acquireLock(folder, 'data')).toMatchObject({ address: 'the first' });
   first.leave();
 });

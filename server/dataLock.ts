@@ -5,7 +5,7 @@ import { join } from 'node:path';
 
 export interface LockOwner {
   /** Tells other processes the owner's address. With `stays`, the owner refuses to leave when they ask. */
-  answersAt(address: string, stays?: boolean): void;
+  publishAddress(address: string, stays?: boolean): void;
   /** Resolves when another process asks for the data. The owner should then leave. */
   wanted: Promise<void>;
   /** Releases the lock, as the end of the process does. */
@@ -97,7 +97,7 @@ function listen(path: string): Promise<LockOwner | null> {
     server.listen(path, () =>
       resolve({
         wanted,
-        answersAt(own, stays = false) {
+        publishAddress(own, stays = false) {
           address = own;
           isStaying = stays;
           for (const socket of others) socket.write(own);

@@ -38,7 +38,7 @@ export function createDownloads(home: string, folder: string): Downloads {
       claim = await acquireLock(home, 'downloads');
     }
     if (stopped) return claim.leave();
-    claim.answersAt('taken');
+    claim.publishAddress('taken');
     owner = claim;
     transfers = await openTransfers(join(home, 'transfers'), folder, isDiskOut);
     resolveReady();

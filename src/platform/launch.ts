@@ -33,29 +33,29 @@ export function deviceAddress(path: string): string {
 
 const RETRY_MS = 1000;
 
-const reachChanged = createListeners<[boolean]>('companion');
-let isInReach = true;
+const onlineChanged = createListeners<[boolean]>('companion');
+let isOnline = true;
 
-function noteReach(next: boolean): void {
-  if (next === isInReach) return;
-  isInReach = next;
-  reachChanged.emit(next);
+function setOnline(next: boolean): void {
+  if (next === isOnline) return;
+  isOnline = next;
+  onlineChanged.emit(next);
 }
 
 /** As of the last request. */
-export const isCompanionInReach = (): boolean => isInReach;
+export const isCompanionOnline = (): boolean => isOnline;
 
-/** Checks whether the companion is running, and updates `isCompanionInReach`. */
+/** Checks whether the companion is running, and updates `isCompanionOnline`. */
 export const checkCompanion = (): Promise<void> => renewLaunch().catch(() => {});
 
 /**
  * Calls `listener` with whether the companion is running, now and after every change. A shutdown is noticed at the next
  * request.
  */
-export function watchCompanion(listener: (isInReach: boolean) => void): Unsubscribe {
-  const end = reachChanged.add(listener);
-  const clock = setInterval(() => isInReach || checkCompanion(), RETRY_MS);
-  listener(isInReach);
+export function watchCompanion(listener: (isOnline: boolean) => void): Unsubscribe {
+  const end = onlineChanged.add(listener);
+  const clock = setInterval(() => isOnline || checkCompanion(), RETRY_MS);
+  listener(isOnline);
   return () => {
     clearInterval(clock);
     end();
@@ -88,10 +88,10 @@ function renewLaunch(): Promise<void> {
         launch = next;
         if (isOutdated) reloadWhenFree();
       }
-      noteReach(true);
+      setOnline(true);
     })
     .catch((error: unknown) => {
-      noteReach(false);
+      setOnline(false);
       throw error;
     })
     .finally(() => {
@@ -134,7 +134,7 @@ async function askOnce(path: string, init: RequestInit, lane = leastBusyLane()):
   };
   try {
     const response = await fetch(lane + deviceAddress(path), { method: 'POST', ...init });
-    noteReach(true);
+    setOnline(true);
     return { response, done };
   } catch (error) {
     done();
@@ -157,7 +157,7 @@ export async function askDevice(path: string, init: RequestInit = {}): Promise<D
       if (refused) response.done();
       return askOnce(path, init);
     }
-    if (isInReach && !refused && (await isBlocked(lane))) return askOnce(path, init, '');
+    if (isOnline && !refused && (await isBlocked(lane))) return askOnce(path, init, '');
   }
   if (response instanceof Error) throw response;
   return response;

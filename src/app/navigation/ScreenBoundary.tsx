@@ -3,7 +3,7 @@ import { Text, View } from 'react-native';
 import { orNotRunning } from '#/core/requests/notRunning';
 import { t } from '#/i18n/messages';
 import { reportUncaught } from '#/platform/device/uncaughtErrors';
-import { checkCompanion, isCompanionInReach } from '#/platform/launch';
+import { checkCompanion, isCompanionOnline } from '#/platform/launch';
 import { restartApp } from '#/platform/root';
 import { NimboButton } from '#/ui/controls/NimboButton';
 import { ArrowLeft, RefreshCw, TriangleAlert } from '#/ui/icons/icons';
@@ -45,7 +45,7 @@ function FailedScreen() {
   // While nothing runs that could serve the page, a reload would only lose it.
   const tryAgain = async () => {
     setText(await describeFailure());
-    if (isCompanionInReach()) restartApp();
+    if (isCompanionOnline()) restartApp();
   };
   return (
     <View role="alert" style={styles.page}>

@@ -1,6 +1,6 @@
 import { t } from '#/i18n/messages';
-import { isCompanionInReach } from '#/platform/launch';
+import { isCompanionOnline } from '#/platform/launch';
 
 /** Returns `text`, or another one if Kinzo has ended while its page is still open. */
 export const orNotRunning = (text: string): string =>
-  isCompanionInReach() ? text : t("Kinzo isn't running on this computer. Start it again.");
+  isCompanionOnline() ? text : t("Kinzo isn't running on this computer. Start it again.");
