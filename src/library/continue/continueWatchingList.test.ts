@@ -37,56 +37,56 @@ function listOf(history: HistoryItem[]) {
   );
 }
 
-test('a series stands where its viewer is farthest, once, and by its latest activity', () => {
+test('a series has one entry, at its farthest episode, sorted by its latest activity', () => {
   expect(listOf([row('tt1', 3), left(6, 5), left(5, 1)])).toEqual(['tt7 1x6', 'tt1 x']);
-  // An earlier episode begun again does not hide that the next one is ready.
+  // An earlier episode that is played again does not replace the next one.
   expect(listOf([row('tt1', 3), left(5, 1), seen(6, 5)])).toEqual([`tt7 next 1x7 ${ago(1)}`, 'tt1 x']);
-  // Watched long ago, and the next one came out since.
+  // The next episode was released after the last one was watched.
   expect(listOf([seen(6, 200)])).toEqual([`tt7 next 1x7 ${ago(93)}`]);
   expect(listOf([seen(7, 1)])).toEqual([]);
 });
 
-test('an episode that the series no longer has does not hide where its viewer is', () => {
+test('episodes that the series no longer has are not the farthest', () => {
   const second = (one: HistoryItem) => ({ ...one, season: 2 });
-  // The second season's first three became 1x5 to 1x7.
+  // The first three episodes of season 2 were renumbered to 1x5 to 1x7.
   expect(listOf([left(6, 1), second(left(2, 9)), second(seen(1, 10))])).toEqual(['tt7 1x6']);
   expect(listOf([seen(5, 1), second(seen(3, 9))])).toEqual([`tt7 next 1x6 ${ago(1)}`]);
   expect(listOf([second(seen(1, 1)), seen(5, 9)])).toEqual([`tt7 next 1x6 ${ago(1)}`]);
-  // It may be too new for the list, or be numbered by somebody else.
+  // An unlisted episode may also be new, or numbered by another catalogue.
   expect(listOf([second(left(1, 1)), seen(7, 9)])).toEqual(['tt7 2x1']);
   expect(listOf([left(5, 1), second(left(1, 3)), seen(7, 9)])).toEqual(['tt7 2x1']);
   expect(listOf([seen(8, 1), left(7, 9)])).toEqual([]);
   expect(listOf([second(left(1, 1)), second(seen(2, 5))])).toEqual([]);
-  // Looking at an earlier one does not take the place in the newest.
+  // Playing an earlier episode does not replace the position in the newest.
   expect(listOf([left(5, 1), left(8, 3)])).toEqual(['tt7 1x8']);
 });
 
-test('films show while they are being watched, also for the second time; those without a readable time come last', () => {
+test('unfinished films are listed, also when watched again; those with an invalid time come last', () => {
   const again = row('tt2', 4, { progress: 100, currentTime: 300 });
   const history = [row('tt3', 1, { progress: 100, currentTime: 1000 }), row('tt1', 0, { watchedAt: 'unknown' }), again];
   const list = buildContinueWatchingList(history, {}, [], []);
   expect(list).toMatchObject([{ imdbId: 'tt2', progress: 30 }, { imdbId: 'tt1' }]);
 });
 
-test('a title that was taken off stays away until something of it is watched again', () => {
+test('a dismissed title stays hidden until it is watched again', () => {
   const shown = (dismissedHours: number) =>
     buildContinueWatchingList([row('tt1', 5)], {}, [{ imdbId: 'tt1', dismissedAt: ago(dismissedHours) }], []).length;
   expect([4, 5, 6].map(shown)).toEqual([0, 0, 1]);
-  // What was watched before anybody noted the time has the earliest there is.
+  // Rows without a known time are dated 1970.
   expect(buildContinueWatchingList([row('tt1', 0, { watchedAt: isoTime(0) })], {}, [], [])).toHaveLength(1);
 });
 
 test.each([
-  ['left half-way, which only a removal from the library hides, comes back', 50, 1],
-  ['that is watched again, and was taken off by hand, stays away', 100, 0],
-])('once it is saved again, a film %s', (_, progress, count) => {
+  ['with an unfinished row, which only a removal from the library leaves, is listed', 50, 1],
+  ['that is watched again, and was dismissed from the list, stays hidden', 100, 0],
+])('after it is saved again, a film %s', (_, progress, count) => {
   const film = row('tt1', 5, { progress });
   const saved = { imdbId: 'tt1', type: 'movie', title: '', addedAt: ago(9), savedAt: ago(3) };
   expect(buildContinueWatchingList([film], {}, [{ imdbId: 'tt1', dismissedAt: ago(4) }], [saved])).toHaveLength(count);
 });
 
-test('what the history holds as a film and as an episode stands once, as the episode', () => {
-  // The IMDb id that an anime film is looked up by may be its series'.
+test('a title with rows as a film and as an episode is listed once, as the episode', () => {
+  // An anime film may share its IMDb id with the series.
   const list = buildContinueWatchingList([row('tt7', 1), left(6, 5)], {}, [], []);
   expect(list).toEqual([{ ...left(6, 5), sortAt: ago(5) }]);
 });
@@ -99,22 +99,22 @@ const next = (imdbId: string): ContinueWatchingItem => ({
   nextEpisode: 6,
 });
 
-test('Home leaves out trackers that are switched off there, the Library next episodes and what was put aside', () => {
+test('Home omits trackers that are switched off, the Library omits next episodes and hidden series', () => {
   const list = [row('tt1', 1, { externalSource: 'simkl' }), row('tt2', 2, { externalSource: 'pindle' }), next('tt3')];
   const settings = { showSimklContinueWatchingOnHome: true, showPindleContinueWatchingOnHome: false };
   expect(filterTrackerContinueWatching(list, settings)).toEqual([list[0], list[2]]);
   expect(libraryInProgress(list, new Set(['tt1']))).toEqual([list[1]]);
 });
 
-test('a film or episode that is on Home already is left out of the servers row, another episode is not', () => {
+test('the media servers row omits films and episodes that Continue Watching has, but not other episodes', () => {
   const ofServers = [row('tt1', 1), next('tt7'), left(6, 2), left(7, 3)];
   expect(withoutOwnEntries(ofServers, [row('tt1', 9, { season: 1, episode: 1 }), next('tt7')])).toEqual([left(7, 3)]);
 });
 
 test.each<[string, ContinueWatchingItem[], number]>([
-  ['what was left half-way before a newer next episode', [left(5, 9), next('tt7')], 0],
-  ['the later one', [left(5, 2), left(4, 1)], 1],
-  ['the farther one of the same time', [left(5, 1), { ...left(4, 1), currentTime: 501 }], 1],
+  ['an unfinished episode before a newer next episode', [left(5, 9), next('tt7')], 0],
+  ['the latest', [left(5, 2), left(4, 1)], 1],
+  ['the farthest position of the same time', [left(5, 1), { ...left(4, 1), currentTime: 501 }], 1],
   ['the first of equals', [left(5, 1), left(4, 1)], 0],
 ])('one entry for a title: %s', (_, entries, kept) => {
   expect(dedupeContinueWatching(entries)).toEqual([entries[kept]]);

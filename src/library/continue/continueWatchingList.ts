@@ -15,16 +15,16 @@ import { isWatchedRow } from '../history/watchedRule';
 import type { LibraryItem } from '../items/libraryItem';
 import { TRACKER_LIST, type TrackerDescriptor } from '../trackers/trackerRegistry';
 
-// Why a title is in "Continue Watching" or not, why there, and why with this episode: that is decided here, for every screen.
-// Two things are not. The player saves no place in a live channel (`isTitlePosition`), so none is in the history; and on a
-// kid's profile each screen leaves out what is not for children, as in all its lists (`useAllowedTitles`).
+// Decides for all screens which titles are in Continue Watching, in which order and with which episode. Two rules are
+// elsewhere: the player saves no progress of live channels (`isTitlePosition`), and screens filter titles for kids'
+// profiles (`useAllowedTitles`).
 
 export interface ContinueWatchingItem extends HistoryItem {
-  /** The row is the last episode that was watched, and what follows it is ready to begin. */
+  /** The row is the last watched episode; the entry opens the next one. */
   isNextUp?: boolean;
   nextSeason?: number;
   nextEpisode?: number;
-  /** ISO: where the entry stands in the list. Without it, it stands by `watchedAt`. */
+  /** ISO time by which the list is sorted. The default is `watchedAt`. */
   sortAt?: string;
 }
 
@@ -34,8 +34,11 @@ type Entries = readonly ContinueWatchingItem[];
 export const episodeToOpen = ({ isNextUp, nextSeason, nextEpisode, season, episode }: ContinueWatchingItem) =>
   isNextUp ? { season: nextSeason, episode: nextEpisode } : { season, episode };
 
-/** A film that is watched again counts, and shows how far it is this time. An episode that is looked at again does not. */
-function leftHalfWay(row: HistoryItem): HistoryItem | null {
+/**
+ * The row if it can be resumed, else null. A film that is watched again counts, with its new progress; an episode that
+ * is watched again does not.
+ */
+function resumableRow(row: HistoryItem): HistoryItem | null {
   const duration = historyDurationSeconds(row);
   if (duration === 0) return null;
   if (isMovieRewatchResume(row)) {
@@ -45,18 +48,18 @@ function leftHalfWay(row: HistoryItem): HistoryItem | null {
   return hasPlace && !isWatchedRow(row) ? row : null;
 }
 
-/** A series where its viewer is farthest. */
+/** The farthest episode of a series that the user has played. */
 interface Frontier {
   row: HistoryItem;
-  /** The last time that any of its episodes was watched. */
+  /** When any episode of the series was last played. */
   activeAt: number;
 }
 
 type Summaries = Readonly<Record<string, EpisodeAvailabilitySummary>>;
 
 /**
- * From rows that are ordered newest first, so that a title's first row tells when it was last watched. An episode that the
- * series no longer has is nobody's place.
+ * Expects the newest rows first, since a title's first row sets `activeAt`. Episodes that the series no longer has
+ * count only if there are no others.
  */
 function seriesFrontiers(rows: readonly HistoryItem[], summaries: Summaries): Frontier[] {
   const isGone = (row: HistoryItem) => !!summaries[row.imdbId]?.goneEpisodes?.has(historyItemKey(row));
@@ -70,9 +73,9 @@ function seriesFrontiers(rows: readonly HistoryItem[], summaries: Summaries): Fr
   return [...frontiers.values()];
 }
 
-/** The episode that was left half-way, or once it is watched the next one that is out. */
+/** The farthest episode if it is unfinished, else the next one if it has been released. */
 function seriesEntry({ row, activeAt }: Frontier, next: EpisodeAvailabilitySummary['nextEpisode']): Entries {
-  if (leftHalfWay(row)) return [{ ...row, sortAt: isoTime(activeAt) }];
+  if (resumableRow(row)) return [{ ...row, sortAt: isoTime(activeAt) }];
   if (!next || row.season == null || row.episode == null || !isWatchedRow(row)) return [];
   const sortAt = isoTime(Math.max(next.releaseDate.getTime(), activeAt));
   return [{ ...row, isNextUp: true, nextSeason: next.season, nextEpisode: next.episode, sortAt }];
@@ -83,8 +86,8 @@ const sortTime = (entry: ContinueWatchingItem) => timeOf(sortText(entry)) ?? 0;
 const rank = ({ isNextUp, type }: ContinueWatchingItem) => (isNextUp ? 0 : type === 'series' ? 2 : 1);
 
 /**
- * One entry for each title, newest first. Of several, what was left half-way counts before what comes next, and an episode
- * before a film that is known by its series' id; then the latest, and of the same moment the farthest.
+ * Keeps one entry for each title, newest first. An unfinished entry takes precedence over a next episode, and an
+ * episode over a film with the same id; then the latest entry, then the one with the farthest position.
  */
 export function dedupeContinueWatching<Entry extends ContinueWatchingItem>(entries: readonly Entry[]): Entry[] {
   const kept = new Map<string, Entry>();
@@ -101,20 +104,20 @@ export function dedupeContinueWatching<Entry extends ContinueWatchingItem>(entri
 }
 
 /**
- * What a profile is in the middle of, newest first: films, and of each series one entry, where its viewer is farthest. An
- * earlier episode that someone looks at again does not count, and a new episode brings its series to the front. A title that
- * was taken off the list stays away until something of it is watched again, or saved again if it left with the library.
+ * The Continue Watching list, newest first: unfinished films, and one entry for each series at its farthest episode. A
+ * newly released episode moves its series to the front. A dismissed title stays hidden until it is watched again, or
+ * saved again if it was removed from the library.
  */
 export function buildContinueWatchingList(
   history: readonly HistoryItem[],
-  /** By IMDb id. */
+  /** By `imdbId`. */
   summaries: Summaries,
   dismissals: readonly CwDismissal[],
   library: readonly LibraryItem[],
 ): ContinueWatchingItem[] {
   const titleOf = (id: string) => library.find(({ imdbId }) => imdbId === id);
   const started = newestFirst(history.filter(isStartedHistoryItem), ({ watchedAt }) => watchedAt);
-  const films = started.flatMap((row) => (row.type !== 'series' && leftHalfWay(row)) || []);
+  const films = started.flatMap((row) => (row.type !== 'series' && resumableRow(row)) || []);
   const series = seriesFrontiers(started, summaries).flatMap((one) =>
     seriesEntry(one, summaries[one.row.imdbId]?.nextEpisode),
   );
@@ -129,10 +132,10 @@ export function buildContinueWatchingList(
   return dedupeContinueWatching([...films, ...series]).filter((entry) => !isDismissed(entry));
 }
 
-/** Home shows no more than this. */
+/** The most entries that Home shows. */
 export const MOST_CONTINUED = 12;
 
-/** Home leaves out what came from a tracker whose titles the user does not want there. */
+/** Removes entries from trackers that the user has switched off for Home. */
 export const filterTrackerContinueWatching = (
   entries: Entries,
   settings: Record<TrackerDescriptor['cwToggleKey'], boolean>,
@@ -142,11 +145,11 @@ export const filterTrackerContinueWatching = (
       !TRACKER_LIST.some(({ id, cwToggleKey }) => id === externalSource && !settings[cwToggleKey]),
   );
 
-/** The Library shows what was left half-way, save the series that were put aside. Next episodes are in its other rows. */
+/** The unfinished entries for the Library, without hidden series. The Library shows next episodes in other rows. */
 export const libraryInProgress = (entries: Entries, hiddenIds: ReadonlySet<string>): Entries =>
   entries.filter(({ isNextUp, imdbId }) => !isNextUp && !hiddenIds.has(imdbId));
 
-/** What the media servers know has a row of its own on Home, without the films and episodes of the profile's own list. */
+/** Home shows the media servers' entries in a separate row, without those of the profile's own list. */
 export function withoutOwnEntries(ofServers: Entries, own: Entries): Entries {
   const keyOf = (entry: ContinueWatchingItem) =>
     entry.type === 'series' ? historyItemKey({ imdbId: entry.imdbId, ...episodeToOpen(entry) }) : entry.imdbId;

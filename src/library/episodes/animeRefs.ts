@@ -4,14 +4,14 @@ const ANIME_NAMESPACES = ['kitsu', 'mal', 'anilist', 'anidb'] as const;
 
 type AnimeNamespace = (typeof ANIME_NAMESPACES)[number];
 
-/** An entry of an anime catalogue: one season of a show as a rule. */
+/** An entry of an anime catalogue, usually one season of a show. */
 interface AnimeCatalogRef {
   ns: AnimeNamespace;
   /** Digits. */
   id: string;
 }
 
-/** An episode as an anime catalogue numbers it: from 1 within each entry. */
+/** An episode in an anime catalogue, which numbers the episodes of each entry from 1. */
 export interface AnimeRef extends AnimeCatalogRef {
   episode: number;
 }
@@ -28,17 +28,17 @@ export function parseAnimeRef(text: unknown): AnimeRef | undefined {
   return id && Number(episode) >= 1 ? { ns: ns as AnimeNamespace, id, episode: Number(episode) } : undefined;
 }
 
-/** An id out of an address. */
+/** Decodes an id from a URL. */
 export function decodedId(id: string): string {
   try {
     return decodeURIComponent(id);
   } catch {
-    // A plain "%" of its own.
+    // The id contains a literal "%".
     return id;
   }
 }
 
-/** Also of an episode's id, such as "kitsu:42:3". */
+/** Also accepts the id of an episode, such as "kitsu:42:3". */
 export function animeCatalogRef(catalogId: string | null | undefined): AnimeCatalogRef | undefined {
   const [, ns, id] = CATALOG_ID.exec(decodedId((catalogId ?? '').trim())) ?? [];
   return id ? { ns: ns?.toLowerCase() as AnimeNamespace, id } : undefined;
@@ -47,7 +47,7 @@ export function animeCatalogRef(catalogId: string | null | undefined): AnimeCata
 export const isAnimeCatalogId = (catalogId: string | null | undefined): boolean =>
   animeCatalogRef(catalogId) !== undefined;
 
-/** By the video's own number, else by the one that its id ends in. */
+/** The video's `episode`, or else the number at the end of its id. */
 export function catalogEpisodeNumber({ episode, id }: AddonVideo): number | undefined {
   if (Number.isInteger(episode) && episode! >= 1) return episode;
   const [, trailing] = /:(\d{1,5})$/.exec(id ?? '') ?? [];

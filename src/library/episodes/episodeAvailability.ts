@@ -7,28 +7,27 @@ import { type HistoryItem, historyItemKey } from '../history/historyItem';
 import { isFartherEpisode, isStartedHistoryItem } from '../history/historyProgressRules';
 import { isWatchedRow } from '../history/watchedRule';
 
-/** An episode whose day is known. */
 interface EpisodeRelease {
   season: number;
   episode: number;
   releaseDate: Date;
-  /** The day that the calendar names, too. */
+  /** The release day as midnight UTC, in epoch milliseconds. The calendar shows the same day. */
   day: number;
 }
 
-/** What has happened in a series since someone last watched it. */
+/** New and upcoming episodes of a series, since the user last watched it. */
 export interface EpisodeAvailabilitySummary {
-  /** Out since that day, and not watched. */
+  /** Unwatched episodes released since that day. */
   newEpisodeCount: number;
-  /** The last of them came within 30 days. */
+  /** Whether the last new episode was released within 30 days. */
   isRecent: boolean;
-  /** Where to go on: after the last episode watched, and out already. */
+  /** The first released episode after the last one watched. */
   nextEpisode?: EpisodeRelease | undefined;
-  /** The new episodes begin with this season. */
+  /** Set if the new episodes begin with a new season. */
   newSeasonNumber?: number | undefined;
-  /** Due within 60 days. */
+  /** The next episode that is released within 60 days. */
   nextUpcomingEpisode?: EpisodeRelease | undefined;
-  /** Episodes of the history, by their keys, that the series no longer has: they tell nothing of where its viewer is. */
+  /** Keys of history rows whose episodes the series no longer has. They don't count as progress. */
   goneEpisodes?: ReadonlySet<string> | undefined;
 }
 
@@ -52,23 +51,23 @@ function parseEpisodeReleaseDate(text: unknown): Date | null {
 
 const episodeNumberOf = ({ episodeNumber, episode }: AddonVideo) => episodeNumber ?? episode;
 
-/** A day as its midnight in UTC: so all days are equally long, and two of them compare. */
+/** Midnight UTC of a day. Days in UTC are equally long, so differences can be counted in days. */
 const dayAt = (day: string): number => Date.parse(day);
 
-/** An episode in the order of the story, read once for all the times that it is looked at. */
+/** A parsed episode with its place in the series. */
 interface Placed {
   season: number;
   episode: number;
-  /** Of the whole story, so that episodes of different seasons compare. */
+  /** Orders episodes across seasons. */
   position: number;
   releasedAt: number;
   day: number;
 }
 
-/** An episode's day is another one in another time zone. */
+/** `zone` is part of the cache, since an episode's day depends on the time zone. */
 const placedLists = new WeakMap<readonly AddonVideo[], { zone: number; list: Placed[] }>();
 
-/** An episode of no season is neither out nor next; it stands last. */
+/** Parses and sorts the episodes with a release date. Those without a season come last, and never count as new. */
 function placed(videos: readonly AddonVideo[]): Placed[] {
   const zone = new Date().getTimezoneOffset();
   const cached = placedLists.get(videos);
@@ -88,7 +87,7 @@ function placed(videos: readonly AddonVideo[]): Placed[] {
   return list;
 }
 
-/** Since when episodes count as new: the last time the series was watched, else when it was saved. */
+/** From when episodes count as new: when the series was last watched, or else saved. */
 function anchorFor(imdbId: string, history: readonly HistoryItem[], libraryAddedAt?: string): Date | null {
   const times = history.filter((row) => row.imdbId === imdbId).map(({ watchedAt }) => timeOf(watchedAt) ?? 0);
   const watchedAt = Math.max(0, ...times);
@@ -97,7 +96,7 @@ function anchorFor(imdbId: string, history: readonly HistoryItem[], libraryAdded
 
 const numberedLists = new WeakMap<readonly AddonVideo[], ReadonlySet<number>>();
 
-/** Every episode of a list that has numbers, also one whose day nobody knows. */
+/** The positions of all numbered episodes, also of those without a release date. */
 function positionsIn(videos: readonly AddonVideo[]): ReadonlySet<number> {
   const positions =
     numberedLists.get(videos) ??
@@ -107,9 +106,11 @@ function positionsIn(videos: readonly AddonVideo[]): ReadonlySet<number> {
 }
 
 /**
- * Episodes that were numbered anew, as when a season became part of the one before: those missing from the list that were
- * watched, or whose viewer has gone on in the list since. The one after the last is only too new for it. Where nothing
- * that was started is on the list, somebody else numbers the series.
+ * Keys of rows whose episodes were renumbered, for example because two seasons were merged. These are unlisted episodes
+ * that were watched, or that were followed by progress in a listed one.
+ *
+ * The episode after the last listed one may just be too new. If no listed episode was started, the history uses the
+ * numbers of another catalogue, and nothing counts as renumbered.
  */
 function goneEpisodes(videos: readonly AddonVideo[], rows: readonly HistoryItem[]): ReadonlySet<string> {
   const positions = positionsIn(videos);
@@ -131,7 +132,7 @@ function goneEpisodes(videos: readonly AddonVideo[], rows: readonly HistoryItem[
 
 const isCounted = (number: number | undefined): number is number => Number.isInteger(number) && number! > 0;
 
-/** Only what comes after the last episode watched counts: whoever skipped one is not sent back to it. */
+/** Only episodes after the last one watched count, so that skipped ones are not offered again. */
 export function buildEpisodeAvailabilitySummary(
   imdbId: string,
   videos: readonly AddonVideo[],
@@ -195,11 +196,11 @@ function newEpisodes({ newEpisodeCount: count, isRecent: recent }: EpisodeAvaila
   return { kind: 'new-episodes', count, recent, label: count === 1 ? t('New episode') : several };
 }
 
-/** The one thing that a series' card says. */
+/** The badge on a series' card. */
 export function episodeSignal(
   summary: EpisodeAvailabilitySummary | null | undefined,
   now = new Date(),
-  /** For cards that name the next episode anyway: a season that has just begun goes without saying. */
+  /** For cards that show the next episode, which already tells that a season has begun. */
   { suppressSeasonLabel = false } = {},
 ): EpisodeSignal {
   if (!summary) return NO_SIGNAL;

@@ -19,7 +19,7 @@ const episode = (season: number, number: number, more: Partial<AddonVideo> = {})
   ...more,
 });
 
-test('a whole series is marked as far as it is out, without its specials, and unmarked as far as it was seen', () => {
+test('marking a series covers its released episodes without specials, unmarking those that were seen', () => {
   const listed = [
     [2, 1, '2999-01-01'],
     [1, 2],
@@ -43,13 +43,13 @@ test('a whole series is marked as far as it is out, without its specials, and un
   expect(seriesMarks('tt1', true, specials, seen)).toEqual([{ season: 0, episode: 1, next: null }]);
 });
 
-test('episodes stand by season, each once, under whatever name there is', () => {
+test('episodes are grouped by season, without duplicates, and get a title', () => {
   const videos = [episode(1, 2), episode(1, 1, { name: ' ', title: 'Pilot' }), episode(1, 1), { id: 'trailer' }];
   const [[season, listed] = []] = groupEpisodesBySeason(videos);
   expect([season, listed?.map(episodeDisplayTitle)]).toEqual([1, ['Pilot', 'Episode 2']]);
 });
 
-test('what plays is found by its id, and by its numbers only where those are the same everywhere', () => {
+test('the playing episode is found by its id, or by its numbers unless it is from an anime catalogue', () => {
   const videos = [episode(1, 1), episode(1, 2, { id: 'b' })];
   expect(findCurrentEpisodeIndex(videos, { videoId: 'b', season: 1, episode: 1 }, 'x:1')).toBe(1);
   expect(findCurrentEpisodeIndex(videos, { videoId: 'c', season: 1, episode: 2 }, 'x:1')).toBe(1);
@@ -57,26 +57,26 @@ test('what plays is found by its id, and by its numbers only where those are the
 });
 
 test.each([
-  ['an episode that is out', [episode(1, 1), episode(2, 1)], SHOW, { season: 2, episode: 1 }],
-  ['one that is not out yet', [episode(1, 1), episode(1, 2, { released: LATER })], SHOW, null],
+  ['a released episode', [episode(1, 1), episode(2, 1)], SHOW, { season: 2, episode: 1 }],
+  ['an unreleased episode', [episode(1, 1), episode(1, 2, { released: LATER })], SHOW, null],
   ['nothing', [episode(1, 1)], SHOW, null],
   ['nothing in an anime entry', [episode(1, 1)], 'kitsu:1', undefined],
   ['another special', [episode(0, 1), episode(0, 2)], SHOW, { season: 0, episode: 2 }],
   ['the first season', [episode(0, 2), episode(1, 1)], SHOW, undefined],
-  ['itself, listed twice,', [episode(1, 1), episode(1, 1), episode(1, 2)], SHOW, { season: 1, episode: 2 }],
+  ['its own duplicate', [episode(1, 1), episode(1, 1), episode(1, 2)], SHOW, { season: 1, episode: 2 }],
   [
-    'one that only its id places',
+    'an episode that only its id numbers',
     [1, 2].map((number) => ({ id: `${SHOW}:1:${number}` })),
     SHOW,
     { season: 1, episode: 2 },
   ],
   ['an episode of another title', [episode(1, 1), episode(1, 2, { id: 'tt7654321:1:2' })], SHOW, undefined],
-])('before %s a history row says so', (_, videos, catalogId, next) => {
+])('the next episode in a row before %s', (_, videos, catalogId, next) => {
   expect(nextEpisodeKeyForHistory(videos, 0, { catalogId, titleImdbId: SHOW })).toEqual(next);
   expect(nextEpisodeKeyForHistory(videos, 9, { catalogId, titleImdbId: SHOW })).toBeUndefined();
 });
 
-/** "1x2+" is a watched episode, "1x2" one that is not, "1x2~" one that is not out yet. Only the last has a day. */
+/** "1x2+" is watched, "1x2" is unwatched, "1x2~" is unreleased. Only the last has a date. */
 const candidateOf = (text: string) => ({
   season: Number(text[0]),
   episode: Number(text[2]),
@@ -101,7 +101,7 @@ test.each([
   expect(episodeMarkItems(candidates, { ...target, key: '' })).toEqual([]);
 });
 
-test('a watch party names an episode the same way on every device', () => {
+test('a watch party identifies an episode in the same way on all devices', () => {
   const numbers = { season: 1, episode: 2 };
   const plain = partyEpisodeIdentity({ catalogId: SHOW, ...numbers, videoId: `${SHOW}:1:2` });
   expect([plain.videoId, partyRoomKey(plain)]).toEqual([undefined, `${SHOW}:1:2`]);

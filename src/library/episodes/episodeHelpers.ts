@@ -13,13 +13,12 @@ export const episodeDisplayTitle = (video: AddonVideo): string =>
 export const withEpisodeTitles = (videos: readonly AddonVideo[]): AddonVideo[] =>
   videos.map((video) => ({ ...video, title: ownTitle(video) }));
 
-/** Whether the catalogue gives it a place in a season. */
 export const hasPlace = <Video extends AddonVideo>(
   video: Video,
 ): video is Video & { season: number; episode: number } =>
   Number.isFinite(video.season) && Number.isFinite(video.episode);
 
-/** By season, each in the order of its episodes. An episode that is listed twice shows once. */
+/** Groups by season and sorts by episode, without duplicates. */
 export function groupEpisodesBySeason<Video extends AddonVideo>(videos: readonly Video[]): Map<number, Video[]> {
   const seasons = new Map<number, Map<number, Video>>();
   for (const video of videos.filter(hasPlace)) {
@@ -36,7 +35,7 @@ export function groupEpisodesBySeason<Video extends AddonVideo>(videos: readonly
   );
 }
 
-/** Where the episode that plays stands in the list; -1 for nowhere. An anime catalogue's numbers are not the history's. */
+/** The index of the playing episode, or -1. Anime catalogues use other numbers, so there only the id counts. */
 export function findCurrentEpisodeIndex(
   videos: readonly AddonVideo[],
   playing: { videoId?: string | null; season?: number | null; episode?: number | null },
@@ -48,7 +47,7 @@ export function findCurrentEpisodeIndex(
   return videos.findIndex((video) => video.season === season && video.episode === episode);
 }
 
-/** What has no readable day is taken to be out. */
+/** An episode without a valid date counts as released. */
 export const hasAired = (video: { released?: unknown } | null | undefined, now = Date.now()): boolean =>
   (timeOf(video?.released) ?? now) <= now;
 
@@ -59,8 +58,8 @@ interface ListedEpisode {
 }
 
 /**
- * Those of a list that are out. Many catalogues name a running season to its end, with days for the next few episodes only:
- * what has no day comes no sooner than the episode before it. Specials stand in no order.
+ * The released episodes. Many catalogues list a whole season but date only the next few episodes, so an episode without
+ * a date counts as released only if the one before it is. Specials are judged one by one.
  */
 export function airedEpisodes<Episode extends ListedEpisode>(listed: readonly Episode[], now = Date.now()): Episode[] {
   const out = new Set<Episode>();
@@ -74,20 +73,20 @@ export function airedEpisodes<Episode extends ListedEpisode>(listed: readonly Ep
   return listed.filter((listing) => out.has(listing));
 }
 
-/** What follows in a list in playing order. An episode that is listed twice does not follow itself. */
+/** The next entry of `videos`, which are in playing order. Skips duplicates of the current episode. */
 export function episodeAfter(videos: readonly AddonVideo[], index: number): AddonVideo | undefined {
   const { season, episode } = videos[index] ?? {};
   const isSame = (video: AddonVideo) => hasPlace(video) && video.season === season && video.episode === episode;
   return videos.slice(index + 1).find((video) => !isSame(video));
 }
 
-/** Specials stand before the first season in a list in playing order, but nobody goes on there after the last of them. */
+/** Season 1 follows the specials in the list, but playback doesn't continue there after the last special. */
 export const isLastSpecial = (videos: readonly AddonVideo[], index: number): boolean =>
   videos[index]?.season === 0 && episodeAfter(videos, index)?.season !== 0;
 
 /**
- * What a history row says about the episode after it, from a list in playing order: its numbers, null when there is none
- * yet, and nothing when nobody can tell. An anime goes on in another entry of its catalogue.
+ * The next episode to store in a history row, from `videos` in playing order: null if there is none yet, undefined if
+ * it is unknown. An anime may continue in another entry of its catalogue.
  */
 export function nextEpisodeKeyForHistory(
   videos: readonly AddonVideo[],

@@ -30,7 +30,7 @@ test.each([
   expect(Object.values(animeCatalogRef(id) ?? {}).join(' ')).toBe(expected);
 });
 
-test('an anime reference is read only as it was written', () => {
+test('an anime reference is parsed only in its exact format', () => {
   const ref = animeRefFor(video('kitsu:12:3'), 'kitsu:12');
   expect(parseAnimeRef(encodeAnimeRef(ref))).toEqual({ ns: 'kitsu', id: '12', episode: 3 });
   expect(['Kitsu:12:3', 'kitsu:12:0', 'kitsu:12:3 '].map(parseAnimeRef)).toEqual([undefined, undefined, undefined]);
@@ -49,19 +49,19 @@ test.each<[string, AddonVideo, EpisodeContext, string | undefined]>([
     plain,
     'tt7654321:1:13',
   ],
-  ['IMDb numbers of nobody', video('a', { imdbSeason: 1, imdbEpisode: 3, episode: 3 }), anime, undefined],
+  ['IMDb numbers without an id', video('a', { imdbSeason: 1, imdbEpisode: 3, episode: 3 }), anime, undefined],
   ['the map, by its number', video('a', { episode: 3 }), anime, `${SHOW}:2:1`],
   ['the map, by the end of its id', video('kitsu:12:3'), { ...anime, titleImdbId: SHOW }, `${SHOW}:2:1`],
   ['a map of another show', video('kitsu:12:3'), { ...anime, titleImdbId: 'tt7654321' }, undefined],
   ['no entry of the map', video('kitsu:12:4', { season: 1 }), anime, undefined],
   ['the numbers of an ordinary catalogue', video('a', { season: 0, episode: 0 }), plain, `${SHOW}:0:0`],
-  ['a season alone', video('a', { season: 1 }), plain, undefined],
+  ['only a season', video('a', { season: 1 }), plain, undefined],
 ])('an episode is found by %s', (_, one, context, expected) => {
   const key = episodeKeyFor(one, context);
   expect(key && episodeKeyString(key)).toBe(expected);
 });
 
-test('the backend is asked for a map only when no video tells, and an anime episode without one leaves no trace', () => {
+test('a map is needed only if no video has IMDb numbers, and an anime episode without one is untracked', () => {
   const silent = video('kitsu:12:1');
   expect(needsServerEpisodeMap([silent], 'kitsu:12')).toBe(true);
   expect(needsServerEpisodeMap([silent, video(`${SHOW}:1:1`)], 'kitsu:12')).toBe(false);
@@ -75,7 +75,7 @@ test('the backend is asked for a map only when no video tells, and an anime epis
   });
 });
 
-test('a show goes on in the entry that its catalogue links as the sequel', () => {
+test('an anime continues in the entry that its catalogue links as the sequel', () => {
   const link = (name: string, url: string, category = 'Franchise') => ({ name, url, category });
   const links = [
     link('Sequel: Part 2', 'stremio:///detail/series/kitsu%3A13'),
@@ -109,7 +109,7 @@ test('a show goes on in the entry that its catalogue links as the sequel', () =>
   expect(findNextCourEpisode(target, [entry('kitsu:13'), entry('kitsu:14')])).toBeUndefined();
 });
 
-test('a saved anime takes the name of its show, unless the user gave it another', () => {
+test('a saved anime gets the title of its show, unless the user has renamed it', () => {
   const correct = (title: string, id = 'kitsu:1') => libraryTitleCorrection(title, id, 'Show 2nd Season', ' Show ');
   expect(['Show 2nd Season', ' ', 'Show', 'Mine'].map((title) => correct(title))).toEqual([
     'Show',
@@ -121,7 +121,7 @@ test('a saved anime takes the name of its show, unless the user gave it another'
   expect([historyTitleFor('kitsu:1', 'A', ' Show '), historyTitleFor(SHOW, 'A', 'Show')]).toEqual(['Show', 'A']);
 });
 
-test("a title's page on a tracker is found by its IMDb id, an anime season's by Simkl's number", () => {
+test("a title's tracker page is found by its IMDb id, an anime season's by its Simkl id", () => {
   const items = [
     { imdbId: SHOW, simklId: 1, linkback: 'http://t/show' },
     { imdbId: SHOW, simklId: 2, linkback: 'http://t/season-2' },

@@ -10,19 +10,19 @@ import {
   isAnimeCatalogId,
 } from './animeRefs';
 
-/** An episode as everybody outside the catalogues knows it. */
+/** An episode in IMDb's numbering. */
 export interface EpisodeKey {
   imdbId: string;
   season: number;
   episode: number;
 }
 
-/** What is known of the title whose videos are mapped. */
+/** The title whose videos are mapped. */
 export interface EpisodeContext {
   /** The id that the title was opened under. */
   catalogId?: string | null | undefined;
   titleImdbId?: string | null | undefined;
-  /** For an anime catalogue whose videos don't tell; see `needsServerEpisodeMap`. */
+  /** For anime catalogues whose videos have no IMDb numbers; see `needsServerEpisodeMap`. */
   serverMap?: ServerEpisodeMap | null | undefined;
 }
 
@@ -33,7 +33,7 @@ const isWhole = (number: unknown, least: number): number is number =>
 
 export const episodeKeyString = ({ imdbId, season, episode }: EpisodeKey): string => `${imdbId}:${season}:${episode}`;
 
-/** By what the video itself says. Null when it names an episode of a title that nobody knows, undefined when it is silent. */
+/** The key from the video's own fields: undefined without IMDb numbers, null if only the title's id is missing. */
 function ownKey(video: AddonVideo, titleImdbId: string | null | undefined): EpisodeKey | null | undefined {
   const [, ofId, seasonText, episodeText] = EPISODE_VIDEO_ID.exec(video.id ?? '') ?? [];
   if (ofId) return { imdbId: ofId, season: Number(seasonText), episode: Number(episodeText) };
@@ -52,8 +52,8 @@ function mappedKey(video: AddonVideo, { titleImdbId, serverMap }: EpisodeContext
 }
 
 /**
- * Which episode a catalogue's video is. What the video says itself comes first. An anime catalogue numbers each of its
- * entries from 1, so there only the backend's map tells; everywhere else seasons and episodes are the same as IMDb's.
+ * Maps a catalogue's video to its IMDb episode. The video's own fields come first. Anime catalogues number each entry
+ * from 1, so the backend's map is needed; other catalogues use the same numbers as IMDb.
  */
 export function episodeKeyFor(video: AddonVideo, context: EpisodeContext): EpisodeKey | undefined {
   const { catalogId, titleImdbId } = context;
@@ -65,16 +65,16 @@ export function episodeKeyFor(video: AddonVideo, context: EpisodeContext): Episo
   return isKnown ? { imdbId: titleImdbId, season, episode } : undefined;
 }
 
-/** Whether the backend has to be asked which episodes an anime catalogue's videos are. */
+/** Whether an anime catalogue's videos can only be mapped with the backend's map. */
 export const needsServerEpisodeMap = (videos: readonly AddonVideo[], catalogId: string | null | undefined): boolean =>
   isAnimeCatalogId(catalogId) && videos.length > 0 && !videos.some((video) => ownKey(video, null));
 
-/** What to keep in the history for an episode that is about to be played. */
+/** How an episode that is about to be played is stored in the history. */
 interface EpisodeTracking {
   season?: number | undefined;
   episode?: number | undefined;
   trackingImdbId?: string;
-  /** Nobody outside its catalogue knows it, so it leaves no trace. */
+  /** The IMDb episode is unknown, so nothing is stored. */
   untracked?: true;
   anime?: string | undefined;
 }
@@ -89,7 +89,7 @@ export function episodeTrackingFor(video: AddonVideo, context: EpisodeContext): 
 
 const SEQUEL_PAGE = /^[a-z][a-z\d+.-]*:\/\/\/detail\/(?:series|anime)\/([^/?#]+)$/;
 
-/** The entries that an anime catalogue links as going on with the show. */
+/** The entries that an anime catalogue links as sequels. */
 export function sequelCatalogIds(meta: Pick<AddonMeta, 'links'> | null | undefined): string[] {
   const ids = new Set<string>();
   for (const { name, url, category } of Array.isArray(meta?.links) ? meta.links : []) {
@@ -103,7 +103,7 @@ export function sequelCatalogIds(meta: Pick<AddonMeta, 'links'> | null | undefin
 
 type EpisodeNumbers = Pick<EpisodeKey, 'season' | 'episode'>;
 
-/** By IMDb's own list. */
+/** `videos` are in IMDb's numbering. */
 export function nextImdbEpisode(
   videos: readonly AddonVideo[],
   { season, episode }: EpisodeNumbers,
@@ -125,7 +125,7 @@ export interface NextCourHit {
   video: AddonVideo;
 }
 
-/** The one video of some anime entries that is a certain episode. When several claim to be, none is believed. */
+/** Finds the video of the `target` episode in several anime entries. Undefined if more than one matches. */
 export function findNextCourEpisode(
   target: EpisodeKey,
   catalogs: readonly { catalogId: string; videos: readonly AddonVideo[] }[],

@@ -2,14 +2,13 @@ import { message, t } from '#/i18n/messages';
 import { airedEpisodes, hasAired } from './episodeHelpers';
 import { bySeasonAndEpisode } from './markedHistoryRows';
 
-/** An episode that can be marked. */
 interface EpisodeMarkCandidate {
-  /** As the catalogue shows them. */
+  /** In the catalogue's numbering. */
   season: number;
   episode: number;
   released?: string | undefined;
   watched: boolean;
-  /** Whatever the caller knows it by elsewhere. Without it there is nothing to mark. */
+  /** The caller's id for the episode. Episodes without one can't be marked. */
   key?: unknown;
 }
 
@@ -26,13 +25,12 @@ type EpisodeMarkAction = keyof typeof EPISODE_MARK_LABELS;
 export interface EpisodeMarkItem<Candidate extends EpisodeMarkCandidate = EpisodeMarkCandidate> {
   action: EpisodeMarkAction;
   label: string;
-  /** What the episodes become. */
+  /** The new state of the episodes. */
   watched: boolean;
-  /** In their order. */
   episodes: Candidate[];
 }
 
-/** What a long press on an episode offers: to mark it, its season, or all that comes before it. */
+/** The menu of a long press on an episode: marks the episode, its season or all previous episodes. */
 export function episodeMarkItems<Candidate extends EpisodeMarkCandidate>(
   candidates: readonly Candidate[],
   target: Candidate,

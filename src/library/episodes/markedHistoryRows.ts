@@ -10,16 +10,15 @@ export interface MarkedEpisode {
   episode: number;
   runtimeSeconds?: number | undefined;
   episodeTitle?: string | undefined;
-  /** The episode after it; null after the last one, absent while nobody knows. */
+  /** The next episode; null after the last one, absent if unknown. */
   next?: { season: number; episode: number } | null | undefined;
 }
 
 /** Episodes to mark, in IMDb's numbering. */
 export interface MarkEpisodesRequest {
-  /** The series. */
   imdbId: string;
   watched: boolean;
-  /** Where the episodes were left, if only marks are taken back: what the account knows to have been played stays. */
+  /** The progress to restore, if only marks are removed. Progress that the backend has then stays. */
   places?: readonly HistoryItem[] | undefined;
   episodes: readonly MarkedEpisode[];
   title?: string | undefined;
@@ -30,7 +29,7 @@ type Position = Pick<MarkedEpisode, 'season' | 'episode'>;
 
 export const bySeasonAndEpisode = (a: Position, b: Position): number => a.season - b.season || a.episode - b.episode;
 
-/** Where and how an episode was left, without what belongs to the device, the account or the whole series. */
+/** The row's progress, without the fields of the source, the backend and the whole series. */
 export function placeOf(row: HistoryItem): HistoryItem {
   const { imdbId, season, episode, currentTime, duration, watchedAt, episodeTitle, animeRef } = row;
   const { nextEp, nextSeas, isSeriesFinale, subtitleId, subtitleOffset, audioTrackId } = row;
@@ -52,7 +51,7 @@ export function placeOf(row: HistoryItem): HistoryItem {
   };
 }
 
-/** Where an episode stands again without its mark: where it was left since, or before that. */
+/** The progress to restore when an episode's mark is removed: that made since the mark, or else the earlier one. */
 export function placesWithoutMark(
   { title, poster }: Pick<MarkEpisodesRequest, 'title' | 'poster'>,
   row: HistoryItem | undefined,
@@ -65,7 +64,9 @@ export function placesWithoutMark(
   return [mergeHistoryItemWithLocalPlaybackCache(left, row)];
 }
 
-/** What was only marked as watched is taken back apart from what was really seen. */
+/**
+ * Splits an unmarking into episodes that were only marked, whose progress is restored, and episodes that were played.
+ */
 export function apartByOrigin(
   request: MarkEpisodesRequest,
   existingRow: (season: number, episode: number) => HistoryItem | undefined,
@@ -81,7 +82,7 @@ export function apartByOrigin(
   ].filter(({ episodes }) => episodes.length > 0);
 }
 
-/** The rows of episodes that were watched without this app, in their order. Later ones are newer by a moment. */
+/** The history rows of marked episodes, in order. Each is dated a millisecond after the previous one. */
 export function markedHistoryRows(
   { imdbId, title, poster }: MarkEpisodesRequest,
   episodes: readonly MarkedEpisode[],

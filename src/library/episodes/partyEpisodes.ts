@@ -1,12 +1,12 @@
 import { isFullImdbId } from '../titles/fullImdbId';
 import { isAnimeCatalogId } from './animeRefs';
 
-/** What the members of a watch party agree on. */
+/** Identifies an episode or film on all devices of a watch party. */
 interface PartyEpisode {
   imdbId: string;
   season?: number | undefined;
   episode?: number | undefined;
-  /** Where sources are asked for under another id. */
+  /** Set if add-ons know the video under another id. */
   videoId?: string;
 }
 
@@ -31,7 +31,6 @@ export function partyEpisodeIdentity({
   return { imdbId, season: season ?? undefined, episode: episode ?? undefined, ...(isOther && { videoId }) };
 }
 
-/** The same for all who watch the same. */
 export const partyRoomKey = ({ imdbId, season, episode }: Numbers & { imdbId: string }): string =>
   `${imdbId}:${season ?? ''}:${episode ?? ''}`;
 
@@ -43,7 +42,7 @@ interface PartyItem extends Numbers {
 
 const isEpisode = ({ type, season, episode }: PartyItem) => type === 'series' && season != null && episode != null;
 
-/** What add-ons are asked for. */
+/** The id for which add-ons are asked for streams. */
 export function partyStreamId(item: PartyItem): string {
   return item.videoId?.trim() || (isEpisode(item) ? idWithNumbers(item.imdbId, item) : item.imdbId);
 }
@@ -58,7 +57,7 @@ interface PartyStreamsParams {
   untracked?: boolean;
 }
 
-/** Opens the sources of what a party watches. */
+/** The route params of the streams screen for a party's video. */
 export function partyStreamsParams(item: PartyItem): PartyStreamsParams {
   const { imdbId, type, season, episode } = item;
   const tracking = isFullImdbId(imdbId) && { trackingImdbId: imdbId };

@@ -41,7 +41,7 @@ function setUp() {
   };
 }
 
-test('a list is asked for once in half an hour, survives silence and failures, and is kept for a week', async () => {
+test('a list is fetched once in half an hour, kept when the next request fails, and stored for a week', async () => {
   const { pass, open, answerWith, asked } = setUp();
   const cache = open();
   answerWith(() => series(1, 2));
@@ -66,9 +66,9 @@ test('a list is asked for once in half an hour, survives silence and failures, a
 });
 
 test.each([
-  ['no day at all, it goes on', undefined, { next: 2, out: 3, year: null }],
-  ['a day for the first episode only, it waits', '2026-01-01', { next: undefined, out: 1, year: 2026 }],
-])('of a series with %s', async (_, released, received) => {
+  ['no dates, all episodes are released', undefined, { next: 2, out: 3, year: null }],
+  ['a date for the first episode only, the others are not', '2026-01-01', { next: undefined, out: 1, year: 2026 }],
+])('in a series with %s', async (_, released, received) => {
   const { open, answerWith } = setUp();
   answerWith(() => ({ ...series(), videos: [{ id: '1', season: 1, episode: 1, released }, ...series(2, 3).videos!] }));
   const videos = await open().load('tt7');
@@ -80,7 +80,7 @@ test.each([
   expect(newEpisodeCount).toBe(0);
 });
 
-test('a list from a time when the clock was ahead is in use, and asked for again', async () => {
+test('a list with a future date is used, and fetched again', async () => {
   const { storage: ofDevice, open, answerWith, asked } = setUp();
   const { videos } = series(1);
   ofDevice.setJSON('kinzo.episodeCache.v1', { tt7: { videos, ts: Date.parse('2027-01-01') } });
@@ -91,7 +91,7 @@ test('a list from a time when the clock was ahead is in use, and asked for again
   expect(asked()).toBe(1);
 });
 
-test('a series that nobody knows is asked about again after half an hour, also after a restart, or with other add-ons', async () => {
+test('an unknown series is fetched again after half an hour, also across restarts, or after the add-ons change', async () => {
   const { pass, open, answerWith, asked, changeAddons } = setUp();
   const cache = open();
   const load = (from = cache) => from.load('tt7', { background: true });
@@ -108,12 +108,12 @@ test('a series that nobody knows is asked about again after half an hour, also a
   expect(await load(afterRestart)).toHaveLength(2);
 });
 
-test('a list without episodes does not mean that all of them were watched', () => {
+test('the number of released episodes is unknown if the list is empty', () => {
   storage.setJSON('kinzo.episodeCache.v1', { tt7: { videos: [], ts: Date.now(), status: 'Ended' } });
   expect(getCachedSeriesFacts('tt7')).toEqual({ airedEpisodes: null, ended: true });
 });
 
-test('the series watched last are followed first, and the whole library only where it shows', () => {
+test('the series watched last come first, and saved series are only included on request', () => {
   const watched = Array.from({ length: 61 }, (_, index) => ({
     imdbId: `tt${100 + index}`,
     type: 'series' as const,

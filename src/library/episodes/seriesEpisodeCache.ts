@@ -11,14 +11,13 @@ import { airedEpisodeCount, seriesEndedFromStatus } from '../titles/libraryRows'
 import { peekTitleMeta } from '../titles/titleMetaCache';
 import { cardTitle, cardYearLine, firstAiredYear, yearFrom } from '../titles/titleText';
 
-/** Of each episode only what tells when it is out: the lists of a whole library are kept. */
+/** Only the fields for release dates are stored, since the cache holds the lists of a whole library. */
 type EpisodeDate = Pick<AddonVideo, 'id' | 'season' | 'episode' | 'released'>;
 
-/** What is known of a series that someone follows. */
 interface SeriesEpisodeEntry {
-  /** Empty while nobody has told of any. */
+  /** Empty if no add-on has listed any. */
   videos: readonly EpisodeDate[];
-  /** Epoch milliseconds of the last answer. */
+  /** Epoch milliseconds of the last response. */
   ts: number;
   status?: string | undefined;
   year?: number | undefined;
@@ -29,8 +28,8 @@ const CACHE_KEY = 'kinzo.episodeCache.v1';
 const FRESH_MS = 30 * 60 * 1000;
 const FRESH_IN_BACKGROUND_MS = 24 * 60 * 60 * 1000;
 const STORED_MS = 7 * 24 * 60 * 60 * 1000;
-const MOST_STORED = 1000;
-/** The lists of many series make a long text. It is written once for all that come in together. */
+const MAX_STORED = 1000;
+/** Series that load at about the same time share one write, since the stored text is long. */
 const SAVE_DELAY_MS = 5000;
 
 interface SeriesEpisodeServices {
@@ -43,10 +42,12 @@ interface SeriesEpisodeServices {
 const isReadable = (entry: SeriesEpisodeEntry | null): entry is SeriesEpisodeEntry =>
   Array.isArray(entry?.videos) && typeof entry.ts === 'number';
 
-/** Before any year that a card names. */
+/** Earlier than any year that a card shows. */
 const LONG_AGO = '1800-01-01';
 
-/** A catalogue that knows no days at all lists what is out. Where it knows some, the others are still to be announced. */
+/**
+ * If a catalogue has no dates at all, its episodes count as released. If it has some, the others are not yet announced.
+ */
 function episodeDates(videos: readonly AddonVideo[]): EpisodeDate[] {
   const hasDays = videos.some(({ released }) => timeOf(released) !== undefined);
   return videos.map(({ id, season, episode, episodeNumber, released }) => ({
@@ -58,8 +59,8 @@ function episodeDates(videos: readonly AddonVideo[]): EpisodeDate[] {
 }
 
 /**
- * Each answer counts for half an hour, also that nobody knows the series, unless others are asked by then. An old list is
- * better than none: it is in use until a newer one is there. All profiles share the lists.
+ * Caches series for half an hour, also unknown ones, unless the add-ons change. An older list stays in use until a
+ * newer one has loaded. All profiles share the cache.
  */
 export function createSeriesEpisodeCache(services: SeriesEpisodeServices) {
   const { storage, clock, getMetadata, getMetadataSources } = services;
@@ -81,7 +82,7 @@ export function createSeriesEpisodeCache(services: SeriesEpisodeServices) {
 
   function save(): void {
     isSaveDue = false;
-    const newest = [...readEntries()].sort(([, a], [, b]) => b.ts - a.ts).slice(0, MOST_STORED);
+    const newest = [...readEntries()].sort(([, a], [, b]) => b.ts - a.ts).slice(0, MAX_STORED);
     storage.setJSON(CACHE_KEY, Object.fromEntries(newest));
   }
 
@@ -102,14 +103,14 @@ export function createSeriesEpisodeCache(services: SeriesEpisodeServices) {
     for (const [imdbId, { videos }] of readEntries()) if (videos.length === 0) readEntries().delete(imdbId);
   }
 
-  /** Fails when nobody could be asked. */
+  /** Rejects if no add-on could be reached. */
   const loadAnew = (imdbId: string) => share(imdbId, () => ask(imdbId));
 
   return {
     peek: (imdbId: string): SeriesEpisodeEntry | undefined => readEntries().get(imdbId),
     loadAnew,
 
-    /** Of what is loaded in the background, a day-old list will do. */
+    /** With `background`, accepts lists that are up to a day old. */
     load(imdbId: string, { background = false } = {}): Promise<readonly EpisodeDate[]> {
       if (sources !== getMetadataSources()) forgetEmptyLists();
       sources = getMetadataSources();
@@ -129,7 +130,7 @@ export const seriesEpisodeCache = createSeriesEpisodeCache({
 
 export const loadSeriesEpisodes = seriesEpisodeCache.load;
 
-/** Null for what nobody knows yet. Asks nobody. */
+/** Reads only the cache. Null for unknown values. */
 export function getCachedSeriesFacts(
   imdbId: string,
   now = new Date(),

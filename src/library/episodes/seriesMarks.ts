@@ -15,8 +15,8 @@ interface SeenEpisodes {
 }
 
 /**
- * Which episodes a mark on a whole series is about: all that was seen, or all that is out. Specials are left to be marked one
- * by one, unless there is nothing else.
+ * The episodes to change when a whole series is marked: all released ones, or all seen ones when it is unmarked.
+ * Specials are only marked if the series has no other episodes.
  */
 export function ofWholeSeries<Episode extends { season: number; episode: number; released?: string | undefined }>(
   listed: readonly Episode[],
@@ -29,7 +29,7 @@ export function ofWholeSeries<Episode extends { season: number; episode: number;
   return regular.length > 0 ? regular : out;
 }
 
-/** The marks of a series that is known by its list of episodes alone. */
+/** The episodes to mark or unmark, from a plain list of a series' episodes. */
 export function seriesMarks(
   imdbId: string,
   watched: boolean,

@@ -10,47 +10,47 @@ import { compareIds } from '../titles/libraryOrder';
 import { buildEpisodeAvailabilitySummary, type EpisodeAvailabilitySummary } from './episodeAvailability';
 import { loadSeriesEpisodes, seriesEpisodeCache } from './seriesEpisodeCache';
 
-/** Looked at again every half hour. */
-const MOST_CLOSELY_FOLLOWED = 60;
+/** So many series are refreshed every half hour, others once a day. */
+const MAX_CLOSELY_FOLLOWED = 60;
 
-/** What a screen shows besides the series watched last. */
+/** Saved series that a screen shows besides those watched last. */
 interface SavedSeries {
   seriesIds: readonly string[];
-  /** By IMDb id, in ISO form. */
+  /** ISO times by `imdbId`. */
   addedAt: Dates;
 }
 
-/** The series watched last, and for a screen with the whole library all others after them. */
+/** The series watched last. With `savedIds`, all series, followed by the saved ones. */
 export function followedSeries(history: readonly HistoryItem[], savedIds?: readonly string[]): string[] {
   const watchedAt = new Map<string, number>();
   for (const { type, imdbId, watchedAt: text } of history) {
     if (type === 'series' && imdbId) watchedAt.set(imdbId, Math.max(watchedAt.get(imdbId) ?? 0, timeOf(text) ?? 0));
   }
   const watched = [...watchedAt].sort(([a, aAt], [b, bAt]) => bAt - aAt || compareIds(a, b)).map(([imdbId]) => imdbId);
-  return savedIds ? [...new Set([...watched, ...savedIds])].filter(Boolean) : watched.slice(0, MOST_CLOSELY_FOLLOWED);
+  return savedIds ? [...new Set([...watched, ...savedIds])].filter(Boolean) : watched.slice(0, MAX_CLOSELY_FOLLOWED);
 }
 
 type EpisodeLists = ReadonlyMap<string, readonly AddonVideo[]>;
 
 const idsIn = (followed: string) => (followed ? followed.split('|') : []);
 
-/** Whatever is known of them, however old. */
+/** Cached lists of any age. */
 function heldLists(ids: readonly string[]): EpisodeLists {
   const lists = ids.map((id) => [id, seriesEpisodeCache.peek(id)?.videos] as const);
   return new Map(lists.filter((entry): entry is [string, readonly AddonVideo[]] => entry[1] !== undefined));
 }
 
-/** The summaries of a whole library are worked out anew for other lists. An empty one tells nothing of what has changed. */
+/** Keeps the old object if no list has changed, since a new one recomputes the summaries of a whole library. */
 const keepSame = (last: EpisodeLists, next: EpisodeLists): EpisodeLists =>
   last.size === next.size && [...next].every(([id, videos]) => videos.length > 0 && last.get(id) === videos)
     ? last
     : next;
 
-/** Tells when the closely followed ones are there, and then after every further sixty, which may be a day old. */
+/** Calls `onMore` after each batch of MAX_CLOSELY_FOLLOWED series. From the second batch on, lists may be a day old. */
 async function loadLists(ids: readonly string[], isWanted: () => boolean, onMore: () => void): Promise<void> {
-  for (let at = 0; at < ids.length; at += MOST_CLOSELY_FOLLOWED) {
+  for (let at = 0; at < ids.length; at += MAX_CLOSELY_FOLLOWED) {
     const load = (id: string) => loadSeriesEpisodes(id, { background: at > 0 });
-    const some = ids.slice(at, at + MOST_CLOSELY_FOLLOWED);
+    const some = ids.slice(at, at + MAX_CLOSELY_FOLLOWED);
     if (!(await inGroups(some, isWanted, (group) => Promise.allSettled(group.map(load))))) return;
     onMore();
   }
@@ -59,7 +59,7 @@ async function loadLists(ids: readonly string[], isWanted: () => boolean, onMore
 type Dates = Readonly<Record<string, string>>;
 type Summaries = Readonly<Record<string, EpisodeAvailabilitySummary>>;
 
-/** The history changes every few seconds while something plays, so it is gone through once for all series. */
+/** Reads the history once for all series, since it changes every few seconds during playback. */
 function summariesOf(lists: EpisodeLists, history: readonly HistoryItem[], libraryAddedAt: Dates): Summaries {
   const rows = new Map([...lists.keys()].map((id) => [id, [] as HistoryItem[]]));
   for (const row of history) rows.get(row.imdbId)?.push(row);
@@ -72,13 +72,13 @@ function summariesOf(lists: EpisodeLists, history: readonly HistoryItem[], libra
 
 const NO_DATES: Dates = {};
 
-/** By IMDb id: what has happened in each series since it was last watched. */
+/** Summaries of new and upcoming episodes, by `imdbId`. */
 export function useEpisodeSignals(history: readonly HistoryItem[], saved?: SavedSeries): Summaries {
   const followed = followedSeries(history, saved?.seriesIds).join('|');
   const [lists, setLists] = useState(() => heldLists(idsIn(followed)));
   const addons = useAddons(({ activeAddons }) => activeAddons);
   const [looks, lookAgain] = useReducer((last: number) => last + 1, 0);
-  // What was not out yet may be by now, and somebody may tell of more.
+  // When the user returns, further episodes may have been released, and the lists may be outdated.
   useEffect(
     () =>
       watchReturns(() => {
@@ -103,6 +103,6 @@ export function useEpisodeSignals(history: readonly HistoryItem[], saved?: Saved
   }, [followed, addons, looks]);
 
   const addedAt = saved?.addedAt ?? NO_DATES;
-  // The rows of a whole library are worked out anew for another answer.
+  // Memoized, since a new object recomputes the rows of a whole library.
   return useMemo(() => summariesOf(lists, history, addedAt), [lists, history, addedAt]);
 }

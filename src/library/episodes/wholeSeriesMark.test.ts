@@ -3,8 +3,8 @@ import { withoutSeriesMark } from './wholeSeriesMark';
 
 test.each([
   ['another title of the series', { tt1: '', tt2: '1:1-2' }, 0],
-  ['nothing, as all had been seen', { tt1: '' }, 2],
-])('taking back a mark that covered %s leaves what was begun since', (_what, episodes, count) => {
+  ['no episode, as all were watched', { tt1: '' }, 2],
+])('undoing a mark that covered %s keeps later progress', (_what, episodes, count) => {
   const watchedAt = '2026-01-01T20:00:00.000Z';
   const seen = [1, 2].map((episode) => ({ season: 1, episode }));
   const row = { imdbId: 'tt1', type: 'series' as const, title: '', progress: 100, duration: 1500, currentTime: 1500 };

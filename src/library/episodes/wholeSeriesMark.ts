@@ -12,16 +12,16 @@ import {
 } from './markedHistoryRows';
 
 /**
- * What a mark on a whole series changed. It stands in the title's row, so that every device can take the mark back: it is
- * easily pressed by mistake.
+ * What marking a whole series as watched has changed. Stored in the title's library row, so that any device can undo
+ * the mark, which is easily set by mistake.
  */
 export interface SeriesMark {
-  /** ISO: the first and the last row that it made. */
+  /** ISO times of the first and the last row that the mark created. */
   from: string;
   until: string;
-  /** By IMDb title, the episodes that were not seen before, such as "1:2-8 2:1-10". */
+  /** By `imdbId`, the episodes that were unwatched before, such as "1:2-8 2:1-10". */
   episodes: Readonly<Record<string, string>>;
-  /** Where some of them were left. */
+  /** Earlier progress in some of these episodes. */
   places: readonly HistoryItem[];
 }
 
@@ -30,9 +30,9 @@ interface SeenEpisodes {
   watchedIndex: WatchedIndex;
 }
 
-/** Nobody goes on in more episodes of one series than this. */
-const MOST_PLACES = 20;
-/** Some accounts date marks by their own clock, in whole seconds. */
+/** Limits the size of the mark. Users rarely have more unfinished episodes of one series. */
+const MAX_PLACES = 20;
+/** Some backends date marks by their own clock, in whole seconds. */
 const TIME_ERROR_MS = 5000;
 
 function writeRuns(episodes: readonly MarkedEpisode[]): string {
@@ -57,7 +57,7 @@ function readRuns(text = '') {
 const rowsOf = ({ history }: SeenEpisodes, imdbId: string) =>
   new Map(history.filter((row) => row.imdbId === imdbId).map((row) => [historyItemKey(row), row]));
 
-/** What marking these episodes is about to change. */
+/** What marking the requested episodes will change. */
 export function seriesMarkOf(
   requests: readonly MarkEpisodesRequest[],
   seen: SeenEpisodes,
@@ -74,11 +74,11 @@ export function seriesMarkOf(
     });
     return [imdbId, writeRuns(changed)];
   });
-  const newest = newestFirst(places, ({ watchedAt }) => watchedAt).slice(0, MOST_PLACES);
+  const newest = newestFirst(places, ({ watchedAt }) => watchedAt).slice(0, MAX_PLACES);
   return { episodes: Object.fromEntries(episodes), places: newest };
 }
 
-/** Whether an episode that counts as watched does so by this mark, or was seen to its end before or after it. */
+/** Whether a watched episode was watched by this mark, or was played to its end before or after it. */
 function originOf({ from, until }: SeriesMark, row: HistoryItem | undefined): 'mark' | 'before' | 'after' {
   const at = timeOf(row?.watchedAt);
   if (!row || row.isMark || at === undefined || resumeSecondsFor(row) !== undefined) return 'mark';
@@ -88,9 +88,8 @@ function originOf({ from, until }: SeriesMark, row: HistoryItem | undefined): 'm
 }
 
 /**
- * What taking the mark back changes, of all that was seen of a series: only what the mark did. The places to go on are there
- * again, also in episodes that were begun since. When all of them were really seen since, the mark says nothing any more, and
- * all that was seen is unwatched.
+ * Limits the unmarking of a series to the episodes that the mark has changed, and restores their progress. If all of
+ * these were played to their end since, the mark is ignored and every watched episode is unmarked.
  */
 export function withoutSeriesMark(
   mark: SeriesMark | undefined,
@@ -120,12 +119,13 @@ export function withoutSeriesMark(
     });
     return { ...request, episodes, places };
   });
-  // A mark on a series that was seen in full says nothing from the start. One of the series' titles may say nothing alone.
+  // The mark of a series that had been watched in full has no episodes. A single IMDb title of the series may have none
+  // too.
   const coversNothing = Object.values(mark.episodes).every((runs) => runs === '');
   if (!coversNothing && (marked === 0 || seenAfter < marked)) return ofMark;
   return requests.map((request) => {
     const rows = rowsOf(seen, request.imdbId);
-    // An episode that came out since may have been left half-way.
+    // Unfinished episodes keep their progress.
     const episodes = request.episodes.filter(({ season, episode }) => {
       const row = rows.get(historyItemKey({ imdbId: request.imdbId, season, episode }));
       return isEpisodeWatched(row, index, request.imdbId, season, episode);

@@ -4,11 +4,11 @@ import type { LibraryItem } from '../items/libraryItem';
 import type { HistoryItem } from './historyItem';
 import { watchedState } from './watchedRule';
 
-/** A title that someone took off "continue watching". It stays away until something of it is watched again. */
+/** A title that was removed from Continue Watching. It stays hidden until the user watches it again. */
 export interface CwDismissal {
   imdbId: string;
   dismissedAt: string;
-  /** It left the list together with the library, and comes back when it is saved again. */
+  /** The title was removed from the library, and returns to the list when it is saved again. */
   isRemoval?: true | undefined;
 }
 
@@ -25,7 +25,7 @@ export function parseDismissal(value: unknown): CwDismissal | null {
 const keyOf = ({ imdbId, isRemoval }: CwDismissal) => `${imdbId} ${isRemoval ?? ''}`;
 const timeOfDismissal = ({ dismissedAt }: CwDismissal) => timeOf(dismissedAt) ?? 0;
 
-/** One of each kind for each title, the newest. */
+/** Keeps the newest dismissal of each title and kind. */
 export function upsertDismissal(list: Dismissals, dismissal: CwDismissal): Dismissals {
   const earlier = list.find((other) => keyOf(other) === keyOf(dismissal));
   if (earlier && timeOfDismissal(earlier) >= timeOfDismissal(dismissal)) return list;
@@ -33,9 +33,8 @@ export function upsertDismissal(list: Dismissals, dismissal: CwDismissal): Dismi
 }
 
 /**
- * Someone takes a title off the list, or out of the library, and then plays or saves it again, before the account has heard
- * of that. It is never sent, so the title is back on the list. If an earlier one had reached the account, its next answer
- * brings that one back.
+ * Deletes the dismissal that belongs to `waited`, a removal that was cancelled before it was sent. An earlier dismissal
+ * that the backend has returns with the next sync.
  */
 export const takeBackDismissal = (
   list: Dismissals,
@@ -50,8 +49,8 @@ export const takeBackDismissal = (
   );
 
 /**
- * Whether it still holds, by the title's row in the library. Not every account tells of a removal. But where the history
- * still has a place, only a removal can have hidden the title: taking it off the list deletes its places.
+ * Whether a dismissal still hides its title (`title` is the library row). Not all backends store `isRemoval`, but
+ * unfinished rows reveal it: dismissing a title from the list deletes them, a removal from the library doesn't.
  */
 export function isDismissalInForce(
   { imdbId, isRemoval, dismissedAt }: CwDismissal,
@@ -64,7 +63,7 @@ export function isDismissalInForce(
   return !isSavedSince || removeUnfinishedRowsOf(history, imdbId) === history;
 }
 
-/** Whether its title was taken off the list after it was left there, which deletes also the places that marks cover. */
+/** Whether the row's title was dismissed after the row was saved. This also deletes a `placeBefore`. */
 export const isTakenOffSince = (list: Dismissals, { imdbId, watchedAt }: HistoryItem): boolean =>
   list.some(
     (other) => other.imdbId === imdbId && !other.isRemoval && timeOfDismissal(other) >= (timeOf(watchedAt) ?? 0),
@@ -84,7 +83,7 @@ function mapOfNewest(all: Dismissals): CwDismissal[] {
   return [...newest.values()];
 }
 
-/** Newest first, without those that have had their time. */
+/** Newest first, without expired ones. */
 export function mergeDismissals(a: Dismissals, b: Dismissals, now: number): Dismissals {
   const current = mapOfNewest([...a, ...b]).filter(
     ({ dismissedAt }) => now - (timeOf(dismissedAt) ?? Number.NEGATIVE_INFINITY) <= CW_DISMISSAL_MAX_AGE_MS,
@@ -101,7 +100,7 @@ export function newestActivityByTitle(history: readonly HistoryItem[]): Map<stri
   return newest;
 }
 
-/** Only what was begun and can be gone on with is unfinished: taking a title off the list leaves all else alone. */
+/** Whether a row stays when its title is dismissed. Rows without a known duration or progress stay too. */
 export function isFinishedForCwRemove(row: HistoryItem): boolean {
   const duration = numberOf(row.durationSeconds ?? row.duration) ?? 0;
   return duration <= 0 || watchedState(row) !== false;

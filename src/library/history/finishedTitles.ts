@@ -11,7 +11,7 @@ interface TitleProgress {
   durationSeconds?: number | undefined;
 }
 
-/** A series is finished only when it is marked so: one watched episode says nothing about the rest. */
+/** A series is finished only if it is marked as watched: a watched episode says nothing about the rest. */
 function isTitleFinished({ type, watched, progress, progressSeconds, durationSeconds }: TitleProgress): boolean {
   return watched === true || (type === 'movie' && isWatchedRow({ progress, progressSeconds, durationSeconds }));
 }

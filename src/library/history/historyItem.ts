@@ -1,27 +1,27 @@
-/** How a save came about. All but "autosave" are the user's doing, and their position is exact. */
+/** What triggered a save. All but "autosave" are user actions with an exact position. */
 export type HistoryUpdateSource = 'autosave' | 'seek' | 'pause' | 'exit';
 
 /**
- * A film or an episode as someone left it. A film's row has no season and no episode. Stored rows may hold numbers as
- * text: read them through the progress rules.
+ * The progress in a film or an episode. Rows of films have no season and episode. Stored rows may hold numbers as text,
+ * so read them with the functions in historyProgressRules.ts.
  */
 export interface HistoryItem {
   imdbId: string;
   type?: 'movie' | 'series' | undefined;
   season?: number | undefined;
   episode?: number | undefined;
-  /** Percent; 100 for what was marked as watched. */
+  /** Percent; 100 if marked as watched. */
   progress?: number | undefined;
   /** Seconds. */
   duration?: number | undefined;
-  /** Seconds. Where to go on; in something watched before and begun again it lies before the watched position. */
+  /** Seconds: the resume position. If a watched title is played again, this is the new position. */
   currentTime?: number | undefined;
-  /** ISO: the last save. */
+  /** ISO time of the last save. */
   watchedAt: string;
   title?: string | null | undefined;
   episodeTitle?: string | null | undefined;
   poster?: string | null | undefined;
-  /** The episode after this one: null for none, absent while nobody knows. */
+  /** The next episode: null if there is none, absent if unknown. */
   nextEp?: number | null | undefined;
   nextSeas?: number | null | undefined;
   isSeriesFinale?: boolean | undefined;
@@ -30,14 +30,14 @@ export interface HistoryItem {
   subtitleOffset?: number | undefined;
   audioTrackId?: string | undefined;
   preferredEngine?: 'exo' | 'mpv' | undefined;
-  /** Marked as watched without any playing. What was really seen elsewhere says more than that. */
+  /** Marked as watched without being played. Real progress from another device takes precedence. */
   isMark?: boolean | undefined;
-  /** What the mark covers: where it was left, and comes back to. */
+  /** The progress before the mark, which returns when the mark is removed. */
   placeBefore?: HistoryItem | undefined;
-  /** The episode as an anime catalogue numbers it, as "namespace:id:episode". */
+  /** The episode's number in an anime catalogue, as "namespace:id:episode". */
   animeRef?: string | undefined;
 
-  /** What was played, for going on with the same source. These never leave the device. */
+  /** The last source, to resume with the same one. These fields never leave the device. */
   streamUrl?: string | undefined;
   torrentInfoHash?: string | undefined;
   torrentFileIdx?: number | undefined;
@@ -48,13 +48,13 @@ export interface HistoryItem {
   fileIdx?: number | undefined;
   streamTitle?: string | undefined;
 
-  /** Only the account sets these: the position and length it judges by, its last change, and the tracker it came from. */
+  /** Set only by the backend: its position and duration, the last change, and the tracker that the row comes from. */
   progressSeconds?: number | undefined;
   durationSeconds?: number | undefined;
   updatedAt?: string | undefined;
   externalSource?: string | undefined;
 }
 
-/** Tells a profile's rows apart. A film's ends in two colons. */
+/** Unique within a profile. Keys of films end in "::". */
 export const historyItemKey = ({ imdbId, season, episode }: Pick<HistoryItem, 'imdbId' | 'season' | 'episode'>) =>
   `${imdbId}:${season ?? ''}:${episode ?? ''}`;

@@ -4,7 +4,7 @@ import { isFartherEpisode, resumeSecondsFor } from './historyProgressRules';
 import { idsOfIndex, rowOfWatchedKey, type WatchedIndex, watchedKey, watchedKeyForRow } from './watchedIndexRules';
 import { isWatchedRow } from './watchedRule';
 
-/** When a title was last watched, and its name: what stays known of rows that the history no longer holds. */
+/** Kept of each title whose rows were cut from the history. */
 export type LastSeen = Pick<HistoryItem, 'imdbId' | 'watchedAt' | 'title' | 'poster'>;
 
 interface WatchedLists {
@@ -13,10 +13,10 @@ interface WatchedLists {
   lastSeen: readonly LastSeen[];
 }
 
-/** For something watched of which nobody knows how long it is. */
+/** The duration of a marked title if the real one is unknown. */
 export const DEFAULT_MARK_RUNTIME_SECONDS = 2700;
 
-/** Of each title the farthest episode, or the film, by the title's id. */
+/** By `imdbId`, each title's farthest episode, or the film. */
 function lastOfEach<Row extends Pick<HistoryItem, 'imdbId' | 'season' | 'episode'>>(rows: readonly Row[]) {
   const last = new Map<string, Row>();
   for (const row of rows) {
@@ -27,8 +27,8 @@ function lastOfEach<Row extends Pick<HistoryItem, 'imdbId' | 'season' | 'episode
 }
 
 /**
- * The rows that a profile keeps. Those with a place to go on from, also under a mark, are cut last, and before them the last episode
- * watched of each series, which knows what comes next.
+ * Cuts the history to `limit` rows. Rows with a resume position, even one covered by a mark, are kept first. Then the
+ * last watched episode of each series, which determines the next one.
  */
 export function limitHistory(rows: readonly HistoryItem[], limit: number): readonly HistoryItem[] {
   if (rows.length <= limit) return rows;
@@ -42,7 +42,7 @@ export function limitHistory(rows: readonly HistoryItem[], limit: number): reado
   return rows.filter((row) => kept.has(row));
 }
 
-/** Once `rows` were cut to the history of these lists. A title of which nothing counts as watched any more is forgotten. */
+/** Updates `lastSeen` after `rows` were cut to `history`. Titles without a key in the watched index are removed. */
 export function lastSeenAfter(
   { history, watchedIndex, lastSeen }: WatchedLists,
   rows: readonly HistoryItem[],
@@ -60,7 +60,9 @@ export function lastSeenAfter(
   return [...titles.values()].filter(({ imdbId }) => watched.has(imdbId));
 }
 
-/** Rows for what only the watched index still knows. What nobody knows the time of was watched before all else. */
+/**
+ * Rows for keys that only the watched index has. Without a known time they are dated before the rest of the history.
+ */
 export function rowsOnlyInIndex({ history, watchedIndex, lastSeen }: WatchedLists): HistoryItem[] {
   const held = new Set(history.map(watchedKeyForRow));
   const cut = watchedIndex.filter((key) => !held.has(key));
@@ -80,7 +82,7 @@ export function rowsOnlyInIndex({ history, watchedIndex, lastSeen }: WatchedList
 
 const lastKeys = new WeakMap<WatchedIndex, WatchedIndex>();
 
-/** Kept, as a long life of watching has many times more episodes than titles. */
+/** Cached, since a long index holds many more episodes than titles. */
 function lastKeysOf(index: WatchedIndex): WatchedIndex {
   const keys =
     lastKeys.get(index) ??
@@ -91,7 +93,7 @@ function lastKeysOf(index: WatchedIndex): WatchedIndex {
   return keys;
 }
 
-/** The history with the last that was watched of every title, however much was watched since. */
+/** The history, with the last watched row of each title that was cut from it. */
 export function historyOfAllTitles(lists: WatchedLists): readonly HistoryItem[] {
   const cut = rowsOnlyInIndex({ ...lists, watchedIndex: lastKeysOf(lists.watchedIndex) });
   return cut.length > 0 ? [...lists.history, ...cut] : lists.history;

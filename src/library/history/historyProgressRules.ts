@@ -4,10 +4,10 @@ import { isWatchedRow, WATCHED_RATIO } from './watchedRule';
 
 const MIN_HISTORY_SAVE_SECONDS = 1;
 export const MIN_HISTORY_DURATION_SECONDS = 60;
-/** From here on a title is finished, and its position is no longer worth going back to. */
+/** A title counts as finished from here on, and its position is no longer saved. */
 export const WATCHED_PROGRESS_PERCENT = 95;
 export const STARTED_RATIO = 0.02;
-/** A source that plays for less than this part of the title's length shows a placeholder in its stead. */
+/** A source that is shorter than this part of the title's length only shows a placeholder. */
 const PLACEHOLDER_RATIO = 0.2;
 const PLACEHOLDER_MIN_REFERENCE_SECONDS = 600;
 
@@ -28,20 +28,20 @@ export function calculateProgressPercent(position: number, duration: number): nu
   return clamp((position / duration) * 100, 0, 100);
 }
 
-/** What is not known counts as started. */
+/** An unknown progress counts as started. */
 export function isStartedPercent(percent: unknown): boolean {
   const number = numberOf(percent);
   return number === undefined || number / 100 >= STARTED_RATIO;
 }
 
-/** Where a row was left, as a part of its length; nothing when it was left nowhere. */
+/** The row's position as a part of its duration. */
 function positionShare(row: HistoryItem): number | undefined {
   const duration = historyDurationSeconds(row);
   const position = numberOf(row.currentTime);
   return duration > 0 && position !== undefined && position > 0 ? position / duration : undefined;
 }
 
-/** Within something watched before: far enough in to be begun again, and not yet at its end. */
+/** Whether a title that was watched before is being watched again. */
 const isWithin = (share: number | undefined) => share !== undefined && share >= STARTED_RATIO && share < WATCHED_RATIO;
 
 export function isStartedHistoryItem(row: HistoryItem): boolean {
@@ -60,19 +60,19 @@ export function isSaveablePlaybackProgress(position: number, duration: number): 
   );
 }
 
-/** What the account gets to know of: finished rows too, but nothing that was barely there. */
+/** Whether the row is sent to the backend: not if it is very short or without progress. */
 export const isPushableHistoryItem = (row: HistoryItem): boolean =>
   historyDurationSeconds(row) >= MIN_HISTORY_DURATION_SECONDS && historyProgressSeconds(row) > 0;
 
 /**
- * Playing something again does not make it unwatched: the row keeps its watched progress and takes the new position. Of two
- * lengths the longer one counts, since that of a mark is a guess, and the new position must lie within it.
+ * Keeps the watched progress of a row that is played again, with the new position. The longer duration counts: that of
+ * a mark is a guess, and the position must lie within it.
  */
 export function applyLocalRewatchSave(previous: HistoryItem | undefined, next: HistoryItem): HistoryItem {
   if (!isWatchedRow(previous) || !previous || isWatchedRow(next)) return next;
   const { progress, progressSeconds, durationSeconds } = previous;
   const before = numberOf(previous.duration) ?? 0;
-  // Seconds of a length that no longer counts say nothing.
+  // The old `progressSeconds` don't fit the longer duration.
   if ((numberOf(next.duration) ?? 0) > before) return { ...next, progress: 100 };
   return {
     ...next,
@@ -90,13 +90,13 @@ export function isMovieRewatchResume(row: HistoryItem): boolean {
 
 type Place = Pick<HistoryItem, 'season' | 'episode'>;
 
-/** Of two episodes of one series. */
+/** For two episodes of the same series. */
 export function isFartherEpisode(a: Place, b: Place): boolean {
   const seasons = (numberOf(a.season) ?? -1) - (numberOf(b.season) ?? -1);
   return seasons > 0 || (seasons === 0 && (numberOf(a.episode) ?? -1) > (numberOf(b.episode) ?? -1));
 }
 
-/** Seconds; nothing to begin at the start. */
+/** Undefined to play from the start. */
 export function resumeSecondsFor(row: HistoryItem | null | undefined): number | undefined {
   if (!row || !isWatchedRow(row)) return row?.currentTime;
   return isWithin(positionShare(row)) ? row.currentTime : undefined;
@@ -109,7 +109,7 @@ export function isPlaceholderLength(duration: number, reference: number | undefi
   return Number.isFinite(duration) && duration > 0 && duration < reference * PLACEHOLDER_RATIO;
 }
 
-/** Of a catalogue's text, such as "1h 30m", "45 min" or "90". */
+/** Parses a catalogue's runtime, such as "1h 30m", "45 min" or "90". */
 export function runtimeSeconds(text: unknown): number | undefined {
   if (typeof text !== 'string') return undefined;
   const plain = text.trim().toLowerCase();
@@ -119,7 +119,7 @@ export function runtimeSeconds(text: unknown): number | undefined {
   return hours * 3600 + minutes * 60 || undefined;
 }
 
-/** The least that a title must last, going by where it was left and what the catalogue says of a film. */
+/** The minimum length of a title in seconds, from its last position and, for films, the listed runtime. */
 export function titleLengthFloor(position: unknown, type: string, runtimeText: unknown): number | undefined {
   const left = typeof position === 'number' && Number.isFinite(position) && position > 0 ? position : undefined;
   const listed = type === 'movie' ? runtimeSeconds(runtimeText) : undefined;

@@ -27,7 +27,7 @@ const episode = (more: Partial<HistoryItem> = {}): HistoryItem =>
   film({ type: 'series', season: 1, episode: 2, ...more });
 
 test.each([
-  // What the row says; watched; started; shown in continue watching; where it goes on
+  // Case; row; watched; started; shown in Continue Watching; resume position
   ['seconds at the limit', { progressSeconds: 945, durationSeconds: 1000 }, true, true, false, undefined],
   ['seconds just below', { progressSeconds: 944, duration: 1000, currentTime: 944 }, false, true, true, 944],
   ['seconds beat a percentage', { progressSeconds: 0, duration: 1000, progress: 100 }, false, true, true, undefined],
@@ -35,10 +35,10 @@ test.each([
   ['a percentage just below', { progress: 94.9, duration: 1000 }, false, true, true, undefined],
   ['barely begun', { progress: 1.9, duration: 1000, currentTime: 19 }, false, false, false, 19],
   ['numbers stored as text', { progress: '50', duration: '1000', currentTime: '500' }, false, true, true, '500'],
-  ['no length', { progress: 50, currentTime: 500 }, false, true, false, 500],
+  ['no duration', { progress: 50, currentTime: 500 }, false, true, false, 500],
   ['nothing at all', {}, null, true, false, undefined],
-  ['a film begun again', { progress: 100, duration: 1000, currentTime: 20 }, true, true, true, 20],
-  ['a film at its end again', { progress: 100, duration: 1000, currentTime: 945 }, true, true, false, undefined],
+  ['a film that is watched again', { progress: 100, duration: 1000, currentTime: 20 }, true, true, true, 20],
+  ['a film that was finished again', { progress: 100, duration: 1000, currentTime: 945 }, true, true, false, undefined],
 ])('a row with %s', (_, info, isWatched, isStarted, isShown, resumeAt) => {
   const row = film(info as Partial<HistoryItem>);
   expect([watchedState(row), isStartedHistoryItem(row), shownOf(row).length > 0, resumeSecondsFor(row)]).toEqual([
@@ -49,7 +49,7 @@ test.each([
   ]);
 });
 
-test('something watched stays watched when it is begun again, and goes on where it was left', () => {
+test('a watched title that is played again stays watched, with the new resume position', () => {
   const watched = episode({ progress: 100, duration: 1000, currentTime: 1000 });
   const again = applyLocalRewatchSave(watched, episode({ progress: 10, duration: 990, currentTime: 99 }));
   expect(again).toMatchObject({ progress: 100, duration: 1000, currentTime: 99 });
@@ -60,7 +60,7 @@ test('something watched stays watched when it is begun again, and goes on where 
   expect(filmAgain?.progress).toBeCloseTo(9.9);
 });
 
-test('lengths that tell a placeholder from the title', () => {
+test('a source that is much too short counts as a placeholder', () => {
   expect([
     isSaveablePlaybackProgress(1, 60),
     isSaveablePlaybackProgress(1, 59.9),
@@ -81,7 +81,7 @@ test('lengths that tell a placeholder from the title', () => {
   ]);
 });
 
-test('the watched index follows single rows, removals and the account', () => {
+test('the watched index is updated by rows and removals', () => {
   expect(watchedKeyForRow(film({ type: 'series', progress: 100 }))).toBeUndefined();
   const index = ['tt1', 'tt1:1:2', 'tt1:10:1', 'tt1:2:1', 'tt10:1:2'];
   expect(applyRowToIndex(index, episode({ progress: 100 }))).toBe(index);
@@ -95,7 +95,7 @@ test('the watched index follows single rows, removals and the account', () => {
   expect(isEpisodeWatched(undefined, new Set(index), 'tt1', 1, 2)).toBe(true);
 });
 
-test('a series is finished only when it is marked so', () => {
+test('a series is finished only if it is marked as watched', () => {
   const library = [{ imdbId: 'tt5', type: 'series', watched: true }] as LibraryItem[];
   const rows = [
     film({ progress: 95 }),
@@ -105,7 +105,7 @@ test('a series is finished only when it is marked so', () => {
   expect([...finishedTitleIds(library, rows, ['tt4', 'tt6:1:1'])].sort()).toEqual(['tt1', 'tt4', 'tt5']);
 });
 
-test('where something was played from never leaves the device', () => {
+test('the source of a row is never sent', () => {
   const sources = { streamUrl: 'https://host/secret', torrentInfoHash: 'a'.repeat(40), infoHash: 'b', fileIdx: 1 };
   const row = episode({
     ...sources,
@@ -132,7 +132,7 @@ test('where something was played from never leaves the device', () => {
   expect(nowPlayingBody(row, 'p1', -3, true)).toMatchObject({ progressSeconds: 0, rewatch: true });
 });
 
-test("a copy from the account takes over this device's source, but not another torrent's address", () => {
+test("a row from the backend keeps this device's source, but not another torrent's URL", () => {
   const own = film({ streamUrl: `https://host/${'a'.repeat(40)}/0`, torrentFileIdx: 2, nextEp: 4, nextSeas: 1 });
   const account = film({ isSeriesFinale: false });
   expect(mergeHistoryItemWithLocalPlaybackCache(account, own)).toMatchObject({

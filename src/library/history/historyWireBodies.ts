@@ -22,7 +22,7 @@ function identityOnWire({ imdbId, type, season, episode, title }: HistoryItem, p
 const animeRefOnWire = ({ season, episode, animeRef }: HistoryItem): AnimeRef | undefined =>
   season != null && episode != null ? parseAnimeRef(animeRef) : undefined;
 
-/** A save as the account takes it. Where the title was played from stays on the device. */
+/** The request body of a save, without the source that was played. */
 export function historyWriteBody(row: HistoryItem, profileId: string, updateSource: HistoryUpdateSource | null) {
   const { nextEp, nextSeas, isSeriesFinale } = row;
   const animeRef = animeRefOnWire(row);
@@ -56,12 +56,12 @@ export function nowPlayingBody(row: HistoryItem, profileId: string, positionSeco
   };
 }
 
-/** Whether a row says what comes after it. */
+/** Whether the row has its next episode, or is the series' last. */
 function hasKnownNextMetadata(row: HistoryItem | null | undefined): boolean {
   return !!row && (row.isSeriesFinale === true || typeof row.nextEp === 'number' || typeof row.nextSeas === 'number');
 }
 
-/** The row, with what it does not know of the next episode taken from another copy of it. */
+/** Takes the next episode from `other`, another version of the row, if `row` lacks it. */
 export function withNextMetadataOf(row: HistoryItem, other: HistoryItem | undefined): HistoryItem {
   if (!other || hasKnownNextMetadata(row) || !hasKnownNextMetadata(other)) return row;
   const { nextEp, nextSeas, isSeriesFinale } = other;
@@ -79,8 +79,8 @@ const TORRENT_HINTS = [
 const infoHashOf = (row: HistoryItem) => extractInfoHash(row.torrentInfoHash) ?? extractInfoHash(row.streamUrl);
 
 /**
- * The row to keep, with what only the other copy knows of its source: the account never hears of that. A stream's
- * address does not go over to a row that names another torrent.
+ * Adds the source from `other`, the local version of the row, since sources are never sent to the backend. `streamUrl`
+ * is not copied to a row with another torrent.
  */
 export function mergeHistoryItemWithLocalPlaybackCache(row: HistoryItem, other: HistoryItem | undefined): HistoryItem {
   if (!other) return row;

@@ -3,13 +3,13 @@ import type { LibraryItem } from '../items/libraryItem';
 import type { HistoryItem } from './historyItem';
 import { isWatchedRow } from './watchedRule';
 
-/** When a film was marked as watched; nothing for one that is not, and for a series. */
+/** When a film was marked as watched; undefined for unmarked films and for series. */
 export const filmMarkedAt = (title: LibraryItem | undefined): string | undefined =>
   title?.type === 'movie' && title.watched ? (title.watchedAt ?? title.updatedAt) : undefined;
 
 /**
- * The row as it counts: a film that was marked as watched half-way was seen to its end then, unless it was played since. Its
- * place stays in the history itself, for whoever takes the mark back.
+ * Treats a half-watched film as finished if it was marked as watched since. The stored row keeps the position, which
+ * counts again once the mark is removed.
  */
 export function withFilmMark(row: HistoryItem, title: LibraryItem | undefined): HistoryItem {
   const watchedAt = filmMarkedAt(title);
@@ -19,7 +19,7 @@ export function withFilmMark(row: HistoryItem, title: LibraryItem | undefined): 
   return { ...rest, progress: 100, currentTime: row.duration, watchedAt };
 }
 
-/** The same list when no mark changes it. */
+/** Returns the same list if no mark changes it. */
 export function withMarkedFilms(
   history: readonly HistoryItem[],
   library: readonly LibraryItem[],

@@ -5,8 +5,7 @@ import { isWatchedRow } from './watchedRule';
 export type WatchedKey = string;
 
 /**
- * What a profile has watched: keys in plain character order, each once. It outlives the history, which keeps only the
- * latest rows.
+ * The keys of everything that a profile has watched, sorted and unique. Unlike the history it is never cut.
  */
 export type WatchedIndex = readonly WatchedKey[];
 
@@ -18,7 +17,7 @@ export function watchedKeyForRow(row: HistoryItem | null | undefined): WatchedKe
   if (!row?.imdbId || !isWatchedRow(row)) return undefined;
   const { imdbId, type, season, episode } = row;
   if (season != null && episode != null) return watchedKey(imdbId, season, episode);
-  // A series as a whole has no key, nor has a row that names only half of an episode.
+  // A whole series has no key, and neither has a row with only a season or only an episode.
   return season == null && episode == null && type === 'movie' ? imdbId : undefined;
 }
 
@@ -31,7 +30,7 @@ export function rowOfWatchedKey(key: WatchedKey): WatchedId {
 
 const idsByIndex = new WeakMap<WatchedIndex, readonly WatchedId[]>();
 
-/** Kept, as a long life of watching is looked through at every save while something plays. */
+/** Cached, since each save during playback reads the whole index. */
 export function idsOfIndex(index: WatchedIndex): readonly WatchedId[] {
   const ids = idsByIndex.get(index) ?? index.map(rowOfWatchedKey);
   idsByIndex.set(index, ids);
@@ -40,7 +39,7 @@ export function idsOfIndex(index: WatchedIndex): readonly WatchedId[] {
 
 export const isFinishedRow = isWatchedRow;
 
-/** Each row adds its key when it is watched, and takes it away when it is not. */
+/** Adds the keys of watched rows, and removes those of the others. */
 export function applyRowsToKeys(keys: Set<WatchedKey>, rows: readonly HistoryItem[]): void {
   for (const row of rows) {
     if (!row.imdbId) continue;
@@ -64,7 +63,7 @@ export function applyRowToIndex(index: WatchedIndex, row: HistoryItem): WatchedI
   return key ? [...index, key].sort() : index.filter((other) => other !== ownKey);
 }
 
-/** Without a title, one of its seasons or one of its episodes. An episode alone is that number in every season. */
+/** Removes a title, a season or an episode. Without `season`, removes that `episode` of every season. */
 export function removeFromIndex(
   index: WatchedIndex,
   imdbId: string,
@@ -82,7 +81,7 @@ export function removeFromIndex(
 
 export const finishedMoviesFromIndex = (index: WatchedIndex): WatchedKey[] => index.filter((key) => !key.includes(':'));
 
-/** The episode's own row decides when there is one. */
+/** The episode's own `row` takes precedence over the index. */
 export function isEpisodeWatched(
   row: HistoryItem | null | undefined,
   index: ReadonlySet<WatchedKey>,

@@ -1,16 +1,16 @@
 import { numberOf } from '#/core/values/numbers';
 import type { HistoryItem } from './historyItem';
 
-/** Of the length, measured in seconds. */
+/** The part of the duration from which a title counts as watched. */
 export const WATCHED_RATIO = 0.945;
-/** For rows that know their progress only in percent. */
+/** For rows without a position in seconds. */
 const WATCHED_PERCENT = 95;
 
 type Watching = Pick<HistoryItem, 'progress' | 'duration' | 'progressSeconds' | 'durationSeconds'>;
 
 const lengthOf = (row: Watching) => numberOf(row.durationSeconds) ?? numberOf(row.duration);
 
-/** Null when the row does not tell. */
+/** Null if the row has no progress. */
 export function watchedState(row: Watching | null | undefined): boolean | null {
   if (!row) return null;
   const seconds = numberOf(row.progressSeconds);
@@ -22,7 +22,7 @@ export function watchedState(row: Watching | null | undefined): boolean | null {
 
 export const isWatchedRow = (row: Watching | null | undefined): boolean => watchedState(row) === true;
 
-/** The whole seconds to report of a watched row. */
+/** The position in whole seconds to send for a watched row. */
 export function watchedSecondsOf(row: Watching): number {
   const seconds = numberOf(row.progressSeconds);
   const length = lengthOf(row) ?? 0;

@@ -1,11 +1,11 @@
 import type { SeriesMark } from '../episodes/wholeSeriesMark';
 
 /**
- * A title of a profile's library. A list holds at most one row for each id. Fields that are not listed here travel with
- * the row to the account and back.
+ * A title of a profile's library. A library holds at most one row for each id. Unknown fields are kept, and sent to the
+ * backend.
  */
 export interface LibraryItem {
-  /** An IMDb id as a rule. */
+  /** Usually an IMDb id. */
   imdbId: string;
   /** "movie" or "series"; a row of any other type stays on the device. */
   type: string;
@@ -15,23 +15,23 @@ export interface LibraryItem {
   runtime?: number | undefined;
   poster?: string | null | undefined;
   backdrop?: string | null | undefined;
-  /** The public one, 0 to 10. */
+  /** The public rating, 0 to 10. */
   rating?: number | undefined;
   genres?: string[] | undefined;
-  /** ISO, like all times here: when the row was first made, on any device. */
+  /** ISO, like all times here: when the row was first created, on any device. */
   addedAt: string;
   updatedAt?: string | undefined;
-  /** False for a title that is known only for its other marks. */
+  /** False for a title that is stored only for its other marks. */
   isInLibrary?: boolean | undefined;
   savedAt?: string | null | undefined;
   watchlist?: boolean | undefined;
   watchlistedAt?: string | null | undefined;
   isFavorite?: boolean | undefined;
-  /** Written by the account alone, like `watchedAt`. */
+  /** Set only by the backend. */
   favoritedAt?: string | undefined;
   watched?: boolean | undefined;
   watchedAt?: string | undefined;
-  /** Of a series that was marked as a whole. Not every account keeps it. */
+  /** Set if the whole series was marked as watched. Not all backends store it. */
   seriesMark?: SeriesMark | undefined;
   /** 1 to 10. */
   userRating?: number | null | undefined;

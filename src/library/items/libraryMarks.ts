@@ -1,6 +1,6 @@
 import type { LibraryItem } from './libraryItem';
 
-/** What people say of a title, each with the time that goes with it. Two devices may change one of them each. */
+/** The fields of each mark. Marks are synced separately, so that two devices can change different ones. */
 const FIELDS = {
   isInLibrary: ['isInLibrary', 'savedAt'],
   watchlist: ['watchlist', 'watchlistedAt'],
@@ -11,24 +11,24 @@ const FIELDS = {
 export type LibraryMark = keyof typeof FIELDS;
 export const LIBRARY_MARKS = Object.keys(FIELDS) as LibraryMark[];
 
-/** When each of them was changed, as ISO times. */
+/** By mark, the ISO time of its change. */
 export type ChangedMarks = Readonly<Partial<Record<LibraryMark, string>>>;
 
-/** A title as it is sent. */
+/** A title to send. Without `changed`, all marks count as edited. */
 export type EditedTitle = LibraryItem & { changed?: ChangedMarks | undefined };
 
-/** Some accounts keep whole seconds. */
+/** Some backends store whole seconds. */
 const STEP_MS = 1000;
 
-/** The row with these marks as they are in the other one. */
+/** Copies the `marks` of `other` to `row`. */
 export function withMarksOf<Row extends object>(row: Row, other: object, marks: readonly LibraryMark[]): Row {
   const fields = marks.flatMap((mark) => FIELDS[mark]);
   return { ...row, ...Object.fromEntries(fields.map((field) => [field, (other as LibraryItem)[field]])) };
 }
 
 /**
- * Joins two versions of a title: the named marks as `row` has them, the others as `other` does, and all else, such as
- * the name, from whichever was changed last. The result is dated no earlier than either.
+ * Merges two versions of a title: takes `marks` from `row`, the other marks from `other`, and all else, such as the
+ * name, from the later version. The result is dated no earlier than either.
  */
 export function withMarksChanged<Row extends object>(
   row: Row,

@@ -2,7 +2,7 @@ import type { LibraryItem } from './libraryItem';
 
 const ENDED_STATUSES = ['ended', 'canceled', 'cancelled'];
 
-/** Whether a title has anything to keep once it is no longer in the library. */
+/** Whether the row has marks or notes to keep after the title leaves the library. */
 function hasStateBeyondLibraryMembership(row: LibraryItem): boolean {
   return (
     row.isFavorite === true ||
@@ -19,7 +19,7 @@ interface LibraryRemoval {
   physicallyDeleted: boolean;
 }
 
-/** A title with other marks stays known for them, and any title as long as it `isNeeded`. */
+/** Removes a title. Its row stays if it has other marks or notes, or if `isNeeded` is set. */
 export function applyLibraryRemoval(library: readonly LibraryItem[], imdbId: string, isNeeded = false): LibraryRemoval {
   const row = library.find((item) => item.imdbId === imdbId);
   if (!row) return { library, physicallyDeleted: false };
@@ -30,7 +30,6 @@ export function applyLibraryRemoval(library: readonly LibraryItem[], imdbId: str
   return { library: library.map((item) => (item === row ? kept : item)), physicallyDeleted: false };
 }
 
-/** No more episodes will come. */
 export const hasSeriesEnded = (status: unknown): boolean =>
   typeof status === 'string' && ENDED_STATUSES.includes(status.trim().toLowerCase());
 

@@ -1,10 +1,10 @@
 import { isoTime, timeOf } from '#/core/values/times';
 import type { LibraryItem } from './libraryItem';
 
-/** The last change of a row that must not be sent any more and loses to whatever the account has. */
+/** The `updatedAt` of a row that must not be sent any more and that any version of the backend replaces. */
 export const STALE_LIBRARY_ROW_AT = '1970-01-01T00:00:00.000Z';
 
-/** Every change that someone makes on this device goes through here. */
+/** Dates a row that was edited on this device. */
 export function touchLibraryRow(row: LibraryItem, at = isoTime(Date.now())): LibraryItem {
   return { ...row, updatedAt: at };
 }
@@ -20,8 +20,8 @@ export interface LibraryRename {
 }
 
 /**
- * The account keeps some titles under another id than they were sent with. A row whose new id it names as stale is
- * older than the account's own and must not go there again.
+ * Renames rows that the backend stores under another id. A row whose new id is in `staleRewrites` is older than the
+ * backend's own, and must not be sent again.
  */
 export function applyLibraryRenames(
   items: readonly LibraryItem[],

@@ -15,7 +15,7 @@ const title = (imdbId: string, more: Partial<LibraryItem> = {}): LibraryItem => 
   ...more,
 });
 
-test('years and running times as catalogues write them', () => {
+test('years and runtimes are parsed in the formats of catalogues', () => {
   expect([1899, 2000.5, 2024, '99', '2024-05-01', '12345 (2019)', null].map(parseYear)).toEqual([
     undefined,
     undefined,
@@ -30,7 +30,7 @@ test('years and running times as catalogues write them', () => {
   expect(times.map(parseRuntimeMinutes)).toEqual(minutes);
 });
 
-test('ids that the account changed are taken over in order, and a row that is there already stays', () => {
+test('rows are renamed in order, unless the new id exists already', () => {
   const rows = [title('a'), title('b', { notes: 'own' }), title('c'), title('d')];
   const renamed = [
     { from: 'a', to: 'x' },
@@ -45,7 +45,7 @@ test('ids that the account changed are taken over in order, and a row that is th
   expect(applyLibraryRenames(rows, [])).toBe(rows);
 });
 
-test('the account gets rows within its bounds, and nothing empty that would clear what it has', () => {
+test('sent rows stay within the limits of the backend, and omit empty fields', () => {
   const row = title('tt1', {
     title: `  ${'x'.repeat(600)}`,
     year: '2019–2021' as unknown as number,
@@ -73,7 +73,7 @@ test('the account gets rows within its bounds, and nothing empty that would clea
   expect(syncableLibraryItems(rows)).toEqual([rows[2]]);
 });
 
-test('a title leaves altogether unless someone said something about it', () => {
+test('a removed title is deleted unless it has marks or notes', () => {
   const noted = applyLibraryRemoval([title('tt1', { notes: 'good', savedAt: at(0) })], 'tt1');
   expect(noted).toMatchObject({ library: [{ isInLibrary: false, savedAt: null }], physicallyDeleted: false });
   expect(applyLibraryRemoval([title('tt1', { notes: '  ' })], 'tt1')).toEqual({ library: [], physicallyDeleted: true });

@@ -15,7 +15,7 @@ const numberWithin = (value: unknown, low: number, high: number) =>
 const textsOf = (value: unknown, count: number, length: number) =>
   Array.isArray(value) ? value.slice(0, count).map((text) => String(text).slice(0, length)) : undefined;
 
-/** An empty field would clear what another device wrote. */
+/** Empty fields would clear another device's values. */
 function omitEmptyUserFields<Row extends { userRating?: unknown; notes?: unknown; tags?: unknown }>(row: Row): Row {
   const { userRating, notes, tags, ...rest } = row;
   return {
@@ -26,7 +26,7 @@ function omitEmptyUserFields<Row extends { userRating?: unknown; notes?: unknown
   } as Row;
 }
 
-/** A library row within the bounds that the account sets. What is absent or null is not sent. */
+/** The row to send, within the limits of the backend and without null fields. */
 export function libraryWireRow(item: LibraryItem): Record<string, unknown> {
   const row = {
     ...item,

@@ -7,6 +7,6 @@ const isSyncableLibraryId = (id: unknown): boolean =>
 
 export const isSyncableLibraryType = (type: unknown): boolean => type === 'movie' || type === 'series';
 
-/** The account takes no other rows: they stay on the device. */
+/** The rows that the backend accepts. Others stay on the device. */
 export const syncableLibraryItems = (items: readonly LibraryItem[]): LibraryItem[] =>
   items.filter(({ imdbId, type }) => isSyncableLibraryId(imdbId) && isSyncableLibraryType(type));

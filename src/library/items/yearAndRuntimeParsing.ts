@@ -1,12 +1,12 @@
 const within = (value: number, low: number, high: number) => (value >= low && value <= high ? value : undefined);
 
-/** The first four digits of a text decide, whatever follows. */
+/** Uses the first four digits of a text such as "1999-2004". */
 export function parseYear(value: unknown): number | undefined {
   const year = typeof value === 'string' ? Number(/\d{4}/.exec(value)?.[0]) : value;
   return typeof year === 'number' && Number.isInteger(year) ? within(year, 1900, 2100) : undefined;
 }
 
-/** Many add-ons give only the span of years that a series ran for. */
+/** Many add-ons send only `releaseInfo`, the years in which a series ran. */
 export const titleYear = (meta: { year?: unknown; releaseInfo?: unknown } | null | undefined): number | undefined =>
   parseYear(meta?.year) ?? parseYear(meta?.releaseInfo);
 

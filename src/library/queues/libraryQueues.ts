@@ -19,14 +19,14 @@ import {
 import { type LibraryDelete, parseLibraryDeletes, settlePendingDelete } from './pendingLibraryDeletes';
 import { parseSimklQueue, SIMKL_WRITES_KEY, type SimklWriteQueue } from './simklWriteQueue';
 
-/** The last save of a row that the account has not accepted yet. */
+/** A row's latest save, which the backend has not accepted yet. */
 export type PendingHistoryEntry = HistoryItem & { updateSource?: HistoryUpdateSource };
 
 const isSameSave = (a: HistoryItem, b: HistoryItem) => a.watchedAt === b.watchedAt && a.currentTime === b.currentTime;
 
-/** A value of the store for each profile. An empty one is not kept. */
+/** A stored queue for each profile. */
 function createQueue<Queue extends object>(storage: KeyValueStorage, prefix: string, parse: (value: unknown) => Queue) {
-  /** The last one that was read: a save while watching looks at it every few seconds. */
+  /** Caches the last parsed queue, since playback reads it every few seconds. */
   let last: { text: string | null; queue: Queue } = { text: null, queue: parse(null) };
 
   function read(profileId: string): Queue {
@@ -52,31 +52,30 @@ function createQueue<Queue extends object>(storage: KeyValueStorage, prefix: str
 type PendingHistory = Readonly<Record<string, PendingHistoryEntry>>;
 const parseEntries = (value: unknown) => asRecord(value) as PendingHistory;
 
-/** A film that is no longer watched loses its mark too. */
+/** The records that a deletion changes. Unmarking a film also changes its library row. */
 const recordsOf = (entry: HistoryDelete) => [historyItemKey(entry), ...(entry.isUnwatched ? [entry.imdbId] : [])];
 
-/** Stands for all titles: earlier versions of the app did not note which ones were edited. */
+/** Means all titles: earlier versions did not store which ones were edited. */
 const EVERY_TITLE = '*';
-/** By title, which marks were changed; null for one of which that is not known. */
+/** The edited marks by `imdbId`; null if they are unknown. */
 type Edits = Readonly<Record<string, ChangedMarks | null>>;
 const parseEdits = (value: unknown): Edits =>
   isRecord(value)
     ? (value as Edits)
     : Object.fromEntries((value === 1 ? [EVERY_TITLE] : textsIn(value)).map((id) => [id, null]));
 
-/** The writes that the account has not accepted yet, for each profile. They outlive the app's run. */
+/** Each profile's writes that the backend has not accepted yet, kept across restarts. */
 export function createLibraryQueues(storage: KeyValueStorage, clock: Clock) {
   const history = createQueue(storage, 'pending_history_', parseEntries);
   const historyDeletes = createQueue(storage, 'pending_history_deletes_', parseHistoryDeletes);
   const libraryDeletes = createQueue(storage, 'pending_library_deletes_', parseLibraryDeletes);
-  /** The titles that do not stand on the account as they do here. */
+  /** Titles with edits that the backend has not accepted yet. */
   const edits = createQueue(storage, 'pending_library_dirty_', parseEdits);
   /**
-   * By record, when the account answered its last write of this run. An answer to anything that was asked before that
-   * may still lack the write.
+   * By record, when the backend last responded to a write of it. Responses to earlier requests may lack that write.
    */
   const answeredAt = new Map<string, number>();
-  /** The time of the last save of each row that it answered. */
+  /** By row, the `watchedAt` of the last save that the backend responded to. */
   const answeredSaves = new Map<string, string>();
   /** By profile and record. */
   const refusals = createRefusals(clock);
@@ -99,8 +98,8 @@ export function createLibraryQueues(storage: KeyValueStorage, clock: Clock) {
     history,
 
     /**
-     * Keeps the saves of what is worth sending until the account has them. A position that the user chose stays one, also
-     * when the next save of the row only follows the clock.
+     * Queues the rows that are worth sending. After a seek or pause, a later autosave keeps that `updateSource`, so
+     * that the position still counts as the user's choice.
      */
     queueSaves(profileId: string, rows: readonly HistoryItem[], source: HistoryUpdateSource | undefined): void {
       history.change(profileId, (entries) => {
@@ -115,7 +114,7 @@ export function createLibraryQueues(storage: KeyValueStorage, clock: Clock) {
       });
     },
 
-    /** Only the answers to these very saves settle them: a later one of a row still has to be sent. */
+    /** Removes saves that the backend has responded to. A later save of the same row stays queued. */
     settleSaves(profileId: string, rows: readonly HistoryItem[]): void {
       historyDeletes.change(profileId, (deletes) => withoutOvertaken(deletes, rows));
       history.change(profileId, (entries) => {
@@ -130,7 +129,7 @@ export function createLibraryQueues(storage: KeyValueStorage, clock: Clock) {
       });
     },
 
-    /** Whether there was any. */
+    /** Returns whether any save was dropped. */
     dropSaves(profileId: string, isDropped: (entry: PendingHistoryEntry) => boolean): boolean {
       const before = Object.entries(history.read(profileId));
       const kept = before.filter(([, entry]) => !isDropped(entry));
@@ -139,8 +138,8 @@ export function createLibraryQueues(storage: KeyValueStorage, clock: Clock) {
     },
 
     /**
-     * For marks that the account has refused (`made`): the saves that they replaced wait again. A row that was saved
-     * once more since keeps that save.
+     * Undoes refused marks (`made`): restores the queued saves that they had replaced (`before`). Rows that were saved
+     * since keep their new save.
      */
     restoreSaves(profileId: string, rowKeys: Iterable<string>, made: readonly HistoryItem[], before: PendingHistory) {
       const madeOf = new Map(made.map((row) => [historyItemKey(row), row]));
@@ -162,8 +161,8 @@ export function createLibraryQueues(storage: KeyValueStorage, clock: Clock) {
     },
 
     /**
-     * For a row that is played again: an account may know nothing of when its title was taken off the list. Answers what
-     * waited, if it did.
+     * Cancels the deletion of the row's title, since the row is played again and some backends ignore when a deletion
+     * was made. Returns the cancelled deletion.
      */
     cancelTitleDelete(profileId: string, row: HistoryItem): HistoryDelete | undefined {
       const waiting = titleDeleteOf(historyDeletes.read(profileId), row);
@@ -171,7 +170,7 @@ export function createLibraryQueues(storage: KeyValueStorage, clock: Clock) {
       return waiting;
     },
 
-    /** For a title that is saved again. Answers what waited, if it did. */
+    /** For a title that is saved again. Returns the cancelled removal. */
     cancelRemoval(profileId: string, imdbId: string): LibraryDelete | undefined {
       const waiting = libraryDeletes.read(profileId).find((entry) => entry.imdbId === imdbId);
       if (waiting) libraryDeletes.change(profileId, (deletes) => settlePendingDelete(deletes, waiting));
@@ -183,7 +182,7 @@ export function createLibraryQueues(storage: KeyValueStorage, clock: Clock) {
       libraryDeletes.change(profileId, (deletes) => settlePendingDelete(deletes, removal));
     },
 
-    /** By title. */
+    /** `changes` is keyed by `imdbId`. */
     noteEdits(profileId: string, changes: Readonly<Record<string, ChangedMarks>>): void {
       edits.change(profileId, (titles) => {
         const noted = { ...titles };
@@ -197,7 +196,7 @@ export function createLibraryQueues(storage: KeyValueStorage, clock: Clock) {
       const titles = edits.read(profileId);
       return imdbId in titles || EVERY_TITLE in titles;
     },
-    /** The titles that have to be sent, as they stand. */
+    /** The titles with unsent edits, in their current state. */
     editedTitles(profileId: string, library: readonly LibraryItem[]): readonly EditedTitle[] {
       const titles = edits.read(profileId);
       if (EVERY_TITLE in titles) return library;
@@ -212,7 +211,7 @@ export function createLibraryQueues(storage: KeyValueStorage, clock: Clock) {
       );
     },
 
-    /** Which records the account knew as they stand here when it was asked. */
+    /** Which of the local records the backend knew in their current state at `askedAt`. */
     known(profileId: string, askedAt: number): KnownRecords {
       const prefix = `${profileId} `;
       const late = [...answeredAt].filter(([record, at]) => at >= askedAt && record.startsWith(prefix));
@@ -228,24 +227,24 @@ export function createLibraryQueues(storage: KeyValueStorage, clock: Clock) {
         isRefused: (record) => refused.size > 0 && keysCovering(record).some((key) => refused.has(key)),
         hasTitle: (imdbId) => !unknown.has(imdbId) && edited[imdbId] !== null && !(EVERY_TITLE in edited),
         changedMarks: (imdbId) => edited[imdbId] ?? undefined,
-        // A deletion may be that of a whole season or title.
+        // A queued deletion may cover the row's whole season or title.
         hasRow: (rowKey) => !keysCovering(rowKey).some((key) => unknown.has(key)),
         isReplacing: (rowKey, watchedAt) =>
           rowKey in history.read(profileId) && answeredSaves.get(prefix + rowKey) === watchedAt,
       };
     },
 
-    /** `version` is the time of what was done to the record. */
+    /** `version` is the time of the refused edit. */
     noteRefusal: (profileId: string, record: string, version?: string) =>
       refusals.note(`${profileId} ${record}`, version),
-    /** Whether the account has refused that time and again, and not long ago. */
+    /** Whether the backend has refused this edit repeatedly, and it is too early for another try. */
     isHeldBack: (profileId: string, record: string, version?: string) =>
       refusals.isTooEarly(`${profileId} ${record}`, version),
 
-    /** Whether the account has not heard of all yet. Trackers do not count. */
+    /** Whether anything is queued for the backend. Writes to Simkl don't count. */
     hasUnsent: (profileId: string) => waiting(profileId).length > 0,
     hasRefused: (profileId: string) => waiting(profileId).some((record) => refusals.has(`${profileId} ${record}`)),
-    /** Whether it is about to hear of something. */
+    /** Whether anything is queued that the backend has not refused. */
     isSending: (profileId: string) => waiting(profileId).some((record) => !refusals.has(`${profileId} ${record}`)),
   };
 }

@@ -9,18 +9,18 @@ interface EpisodeId {
   episode: number;
 }
 
-/** Rows taken out of the history that the account does not know about yet: a title's, a season's or one episode's. */
+/** A queued deletion of a title's, a season's or an episode's history rows. */
 export interface HistoryDelete {
   imdbId: string;
   season?: number;
   episode?: number;
-  /** A film that is no longer watched. Without this only an unfinished one is taken out. */
+  /** Deletes a finished film. Without this only unfinished rows are deleted. */
   isUnwatched?: true;
-  /** An episode that is no longer marked as watched. What the account knows to have been played stays. */
+  /** Deletes only the episode's mark. Progress that the backend has of it stays. */
   isMark?: true;
-  /** Of a whole series, the episodes that were taken out here. */
+  /** The deleted episodes, if the deletion is that of a whole series. */
   episodes?: readonly EpisodeId[];
-  /** ISO: when they were taken out. What was watched later stays. */
+  /** ISO time of the deletion. Rows that were watched later stay. */
   at?: string;
 }
 
@@ -32,8 +32,8 @@ const keyOf = (entry: HistoryDelete) => `${historyItemKey(entry)} ${kindOf(entry
 const newerOf = (a?: string, b?: string) => ((timeOf(a) ?? 0) > (timeOf(b) ?? 0) ? a : b);
 
 /**
- * What is taken out a second time is one deletion with the later time. That of a series names the episodes of both
- * times, as those of the first were no longer there at the second.
+ * Adds deletions. A repeated one replaces the first, with the later time. For a series it lists the episodes of both,
+ * since those of the first were already gone at the second.
  */
 export function queueHistoryDeletes(deletes: Deletes, entries: Deletes): Deletes {
   const queued = new Map<string, HistoryDelete>();
@@ -48,8 +48,8 @@ export function queueHistoryDeletes(deletes: Deletes, entries: Deletes): Deletes
 }
 
 /**
- * Without those that the account has taken. One of a whole title may have become several meanwhile, since an episode
- * was played again (`cancelTitleDelete`): these go too. The same deletion with another time stays.
+ * Removes deletions that the backend has accepted. If `cancelTitleDelete` has meanwhile split a title's deletion into
+ * those of its episodes, these are removed too. The same deletion with another time stays.
  */
 export function settleHistoryDeletes(deletes: Deletes, entries: Deletes): Deletes {
   const settled = new Set(entries.map((entry) => `${keyOf(entry)} ${entry.at}`));
@@ -59,8 +59,8 @@ export function settleHistoryDeletes(deletes: Deletes, entries: Deletes): Delete
 }
 
 /**
- * Those of `entries` that must still be sent when their turn comes. An episode may have been marked again since, or its
- * deletion may have reached the account already.
+ * The `entries` that still have to be sent. An episode may have been marked again since, or its deletion may have
+ * reached the backend already.
  */
 export function stillDue(deletes: Deletes, entries: Deletes): Deletes {
   const queued = new Set(deletes.map((entry) => `${keyOf(entry)} ${entry.at}`));
@@ -68,11 +68,11 @@ export function stillDue(deletes: Deletes, entries: Deletes): Deletes {
   return entries.filter((entry) => !isOfMark(entry) || queued.has(`${keyOf(entry)} ${entry.at}`));
 }
 
-/** The deletion of the title that the row belongs to. */
+/** The queued deletion of the row's whole title. */
 export const titleDeleteOf = (deletes: Deletes, { imdbId }: HistoryItem): HistoryDelete | undefined =>
   deletes.find((entry) => keyOf(entry) === keyOf({ imdbId }));
 
-/** Once the row is played again. Other episodes that went with the title stay deleted. */
+/** Cancels a title's deletion, since the row is played again. The title's other episodes stay deleted. */
 export function cancelTitleDelete(deletes: Deletes, entry: HistoryDelete, row: HistoryItem): Deletes {
   const { imdbId, at, episodes = [] } = entry;
   const others = episodes.filter(({ season, episode }) => season !== row.season || episode !== row.episode);
@@ -83,8 +83,8 @@ export function cancelTitleDelete(deletes: Deletes, entry: HistoryDelete, row: H
 }
 
 /**
- * Without deletions of episodes that were played again, once the account has taken the save of that. One that knows
- * nothing of times would delete the episode all the same.
+ * Removes deletions of episodes whose later save (`saved`) the backend has accepted. Backends that ignore times would
+ * still delete the episode.
  */
 export const withoutOvertaken = (deletes: Deletes, saved: readonly HistoryItem[]): Deletes => {
   const savedAt = new Map(saved.map((row) => [historyItemKey(row), timeOf(row.watchedAt) ?? 0]));
@@ -102,8 +102,8 @@ export function keysCovering(rowKey: string): string[] {
 }
 
 /**
- * Whether an account that knows nothing of times would delete the row too, though it was played here later. One that came
- * from the account is the account's matter, but for marks: those are taken back after a later save too.
+ * Whether the row was played after the deletion, but a backend that ignores times has deleted it too. Rows from the
+ * backend don't count, unless only a mark was deleted: unmarking may also hit a row that was saved later.
  */
 export function isPlayedSince(row: HistoryItem, entry: HistoryDelete): boolean {
   const isCovered = keysCovering(historyItemKey(row)).includes(historyItemKey(entry));

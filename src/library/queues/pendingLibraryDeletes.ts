@@ -2,12 +2,15 @@ import { timeOf } from '#/core/values/times';
 import { settledBy } from '../failureStatus';
 import type { EditedTitle } from '../items/libraryMarks';
 
-/** A title taken out of the library that the account does not know about yet. */
+/** A queued removal of a title from the library. */
 export interface LibraryDelete {
   imdbId: string;
-  /** ISO: when it was taken out. */
+  /** ISO time of the removal. */
   at: string;
-  /** Queued by an earlier version: the title with marks that were taken back. For them the account would keep it. */
+  /**
+   * The title with its cleared marks, queued by earlier versions. Has to be sent first, or the backend would keep the
+   * title for those marks.
+   */
   unsent?: EditedTitle;
 }
 
@@ -18,11 +21,11 @@ export const queuePendingDelete = (deletes: Deletes, entry: LibraryDelete): Dele
   entry,
 ];
 
-/** The title may have gone again meanwhile. */
+/** Keeps a removal with another time: the title may have been saved and removed again meanwhile. */
 export const settlePendingDelete = (deletes: Deletes, { imdbId, at }: LibraryDelete): Deletes =>
   deletes.filter((entry) => entry.imdbId !== imdbId || entry.at !== at);
 
-/** The account may not have had the title at all. */
+/** 404: the backend doesn't have the title. */
 export const isLibraryDeleteSettled = settledBy(404);
 
 export const parseLibraryDeletes = (value: unknown): Deletes =>

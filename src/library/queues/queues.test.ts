@@ -33,7 +33,7 @@ function failed(status?: number): RequestFailure {
   return failure;
 }
 
-test('which answers leave nothing to do', () => {
+test('statuses that settle a queued write', () => {
   const settled = (isSettled: (error?: unknown) => boolean) =>
     [undefined, 400, 401, 403, 404, 422, 500].filter((status) => isSettled(failed(status)));
   expect(settled(isLibraryDeleteSettled)).toEqual([404]);
@@ -42,7 +42,7 @@ test('which answers leave nothing to do', () => {
   expect(isLibraryDeleteSettled()).toBe(true);
 });
 
-test('what the account does not know when it is asked', async () => {
+test('records with queued writes, or writes that were sent later, count as unknown to the backend', async () => {
   let now = 0;
   const storage = createStorage(createMemoryStore());
   storage.setItem('pending_library_dirty_old', '1');
@@ -78,7 +78,7 @@ test('what the account does not know when it is asked', async () => {
   expect([queues.known('old', 11).hasTitle('tt3'), queues.known('p', 11).hasTitle('tt3')]).toEqual([false, true]);
 });
 
-test('Simkl hears of the last change only', () => {
+test('only the last change of a title is sent to Simkl', () => {
   const write = { kind: 'watched', imdbId: 'tt1', type: 'movie', watched: true } as const;
   const later = { ...write, watched: false };
   const queue = queueSimklWrite(queueSimklWrite({}, write), later);
@@ -89,7 +89,7 @@ test('Simkl hears of the last change only', () => {
   expect(parseSimklQueue(foreign)).toEqual({ 'watched:tt1': write });
 });
 
-test('a title is dismissed for a year, and its places to go on from go with it', () => {
+test('a dismissal lasts a year, and deletes the unfinished rows of its title', () => {
   const now = Date.parse(at(0));
   const entry = (imdbId: string, age: number) => ({ imdbId, dismissedAt: isoTime(now - age) });
   const list = [entry('tt1', 60_000)];
@@ -107,7 +107,7 @@ test('a title is dismissed for a year, and its places to go on from go with it',
   expect(removeUnfinishedRowsOf(rows, 'tt2')).toBe(rows);
 });
 
-test('a save waits until this very save was accepted, and a position that someone chose stays one', () => {
+test('a later save of a row stays queued, and keeps the source of a position that the user chose', () => {
   const storage = createStorage(createMemoryStore());
   const queues = createLibraryQueues(storage, { now: () => 0, after: () => () => {} });
   const first = row(1, 10, 1);
@@ -121,7 +121,7 @@ test('a save waits until this very save was accepted, and a position that someon
   expect(storage.getAllKeys()).toEqual([]);
 });
 
-test('an episode that was forgotten after its series had left the list stays so from then on when another is played', () => {
+test('cancelling the deletion of a series keeps a later deletion of one episode', () => {
   const left = { imdbId: 'tt1', at: at(0), episodes: [1, 2].map((episode) => ({ season: 1, episode })) };
   const forgotten = { imdbId: 'tt1', season: 1, episode: 1, at: at(10) };
   expect(cancelTitleDelete([left, forgotten], left, row(2, 10, 20))).toEqual([forgotten]);

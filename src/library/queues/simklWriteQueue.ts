@@ -6,14 +6,14 @@ interface SimklTitle {
   type: 'movie' | 'series';
 }
 
-/** A change of this profile that Simkl is to hear of. "watchlist" is its list of what to watch. */
+/** A change to send to Simkl. "watchlist" is Simkl's plan-to-watch list. */
 export type SimklWrite =
   (SimklTitle & { kind: 'watched'; watched: boolean }) | (SimklTitle & { kind: 'watchlist'; remove: boolean });
 
-/** Where the store keeps them, followed by the profile's id. */
+/** Prefix of the storage key, followed by the profile's id. */
 export const SIMKL_WRITES_KEY = 'pending_simkl_writes_';
 
-/** One write for each kind and title: a later one takes the place of the one before. */
+/** One write for each kind and title; a later one replaces it. */
 export type SimklWriteQueue = Readonly<Record<string, SimklWrite>>;
 
 const simklWriteKey = ({ kind, imdbId }: SimklWrite): string => `${kind}:${imdbId}`;
@@ -28,13 +28,13 @@ const stateOf = (write: SimklWrite) => (write.kind === 'watched' ? write.watched
 const sameSimklWrite = (a: SimklWrite, b: SimklWrite): boolean =>
   simklWriteKey(a) === simklWriteKey(b) && a.type === b.type && stateOf(a) === stateOf(b);
 
-/** A newer write that took its place meanwhile stays. */
+/** Removes the write, unless a newer one has replaced it meanwhile. */
 export function settleSimklWrite(queue: SimklWriteQueue, write: SimklWrite): SimklWriteQueue {
   const { [simklWriteKey(write)]: queued, ...others } = queue;
   return queued && sameSimklWrite(queued, write) ? others : queue;
 }
 
-/** Whether another device has done the contrary since. `row` is the title's in the library, joined with the account's. */
+/** Whether another device has undone the change since. `row` is the title's library row after a sync. */
 export function isSimklWriteOutdated(write: SimklWrite, row: LibraryItem | undefined): boolean {
   if (write.kind === 'watched') return row !== undefined && (row.watched === true) !== write.watched;
   const isSaved = row !== undefined && row.isInLibrary !== false;

@@ -6,11 +6,11 @@ import { historyProgressSeconds } from '../history/historyProgressRules';
 const NOT_APPLIED = 'history_not_applied';
 export const HISTORY_NO_SUCCESS_MESSAGE = 'History update failed';
 export const HISTORY_MISMATCH_MESSAGE = 'does not match requested position';
-/** The account ignores a save for this reason when its row was deleted after it: that is as it should be. */
+/** Why the backend ignores a save whose row was deleted later. This is no failure. */
 const DELETED_SINCE = 'stale_delete_tombstone';
 const POSITION_TOLERANCE_SECONDS = 2;
 
-/** The account took the request and left its own row as it was. */
+/** The backend accepted the request but kept its own row. */
 class HistoryNotAppliedError extends Error {
   override name = 'HistoryNotAppliedError';
   readonly code = NOT_APPLIED;
@@ -24,8 +24,8 @@ export const isHistoryNotAppliedError = (error: unknown): boolean =>
   (error as { code?: unknown } | null | undefined)?.code === NOT_APPLIED;
 
 /**
- * Whether the account keeps the save: false when it was deleted since. A position that the user chose must have arrived
- * as it was sent.
+ * Returns false if the row was deleted after the save. Throws if the save was not applied, or if a position that the
+ * user chose was stored differently.
  */
 export function checkHistoryWrite(
   response: ApiEnvelope,

@@ -1,11 +1,11 @@
 import type { LibraryRename } from '../items/libraryRowRules';
 
-/** What the account did to the rows it was sent. */
+/** The backend's response to pushed library rows. */
 export interface LibraryPushReply {
   renamed?: LibraryRename[];
-  /** Ids whose renamed rows are older than the account's own. */
+  /** Ids whose renamed rows are older than the backend's own. */
   staleRewrites?: string[];
-  /** Ids of the titles that it does not take. */
+  /** Ids of titles that the backend does not accept. */
   refused?: string[];
 }
 

@@ -7,20 +7,20 @@ import type { OpenSyncSocket, SocketListeners, SyncSocket } from './syncSocket';
 export interface SyncSocketServices {
   clock: Clock;
   openSocket: OpenSyncSocket;
-  /** A token that the account takes, or null while none can be had. It may have refused the one before. */
+  /** Resolves to null while no valid token is available. `wasRefused`: the backend has refused the last one. */
   getToken(wasRefused: boolean): Promise<string | null>;
 }
 
 interface SyncSocketOptions extends SyncSocketServices {
   deviceId: string;
-  /** What each handshake says besides the token. */
+  /** Sent with each handshake, besides the token. */
   auth: Record<string, unknown>;
   listeners: SocketListeners & { connect(): void };
 }
 
 /**
- * The live line to the account, opened anew whenever it ends. Each attempt brings a token that is still good, and the
- * delay grows until a line stands for longer than that.
+ * A socket to the backend that reconnects whenever it closes, each time with a valid token. The delay doubles until a
+ * connection lasts longer than the delay.
  */
 export function createSyncSocket({ clock, openSocket, getToken, deviceId, auth, listeners }: SyncSocketOptions) {
   const timer = createTimer(clock);
@@ -32,7 +32,7 @@ export function createSyncSocket({ clock, openSocket, getToken, deviceId, auth, 
   function openLater(wasRefused: boolean): void {
     if (clock.now() - connectedAt > delay) delay = SOCKET_FIRST_DELAY_MS;
     connectedAt = Number.POSITIVE_INFINITY;
-    // Not all devices at once when the backend is back.
+    // Each device adds its own delay, so that not all reconnect at once after an outage.
     timer.start(delay + (deviceDelay(deviceId) % delay), () => void open(wasRefused));
     delay = Math.min(delay * 2, SOCKET_LONGEST_DELAY_MS);
   }
@@ -53,7 +53,7 @@ export function createSyncSocket({ clock, openSocket, getToken, deviceId, auth, 
 
   return {
     isConnected: () => socket?.isConnected() ?? false,
-    /** Whether it has told all that happened since. */
+    /** Whether the socket has been connected since `at`, so that no later change was missed. */
     isLiveSince: (at: number) => connectedAt <= at,
     send: (event: string) => socket?.send(event),
     open(): void {

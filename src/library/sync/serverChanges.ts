@@ -11,28 +11,28 @@ import { isSyncableLibraryType } from '../items/syncableLibraryItems';
 import type { ProfileLists } from '../store/libraryLists';
 import type { SnapshotData, SyncRevision } from './syncRecords';
 
-/** How records stand on the account; null for one that is not there. */
+/** Records as the backend has them, by key; null for one that it doesn't have. */
 export interface ServerChanges {
   titles: ReadonlyMap<string, LibraryItem | null>;
   rows: ReadonlyMap<string, HistoryItem | null>;
 }
 
-/** What the account knew of this device's doings when it was asked. */
+/** Which of this device's edits the backend knew when the request was sent. */
 export interface KnownRecords {
-  /** Whether the account does not take what was done to it here. Until it does, the record stays as it is. */
+  /** Whether the backend refuses an edit of the record. Until it accepts the edit, the local record stays. */
   isRefused(record: string): boolean;
   hasTitle(imdbId: string): boolean;
-  /** What of a title that it knows was changed here since. */
+  /** The title's marks with unsent edits. */
   changedMarks(imdbId: string): ChangedMarks | undefined;
   hasRow(rowKey: string): boolean;
   /**
-   * While something plays, its row is saved every few seconds. Whether the account tells of the last of these saves
-   * that it got from here, while the next one waits already.
+   * Whether the change is only this device's own last save of the row, with the next save already queued. This is usual
+   * during playback, which saves every few seconds.
    */
   isReplacing(rowKey: string, watchedAt: string): boolean;
 }
 
-/** The account may write null for the season and episode of a film; here they are absent. */
+/** The backend may send null for a film's season and episode. Local rows omit them. */
 function withoutNullEpisode(row: HistoryItem): HistoryItem {
   if (row.season !== null && row.episode !== null) return row;
   const { season, episode, ...rest } = row;
@@ -43,7 +43,7 @@ const byKey = (rows: readonly HistoryItem[]) =>
   rows.map(withoutNullEpisode).map((row): [string, HistoryItem] => [historyItemKey(row), row]);
 const byId = (titles: readonly LibraryItem[]) => titles.map((row): [string, LibraryItem] => [row.imdbId, row]);
 
-/** Of several changes of a record the last one counts. */
+/** If a record has several changes, the last one counts. */
 export function changesOfRevisions(changes: readonly SyncRevision[]): ServerChanges {
   const titles = new Map<string, LibraryItem | null>();
   const rows = new Map<string, HistoryItem | null>();
@@ -55,13 +55,13 @@ export function changesOfRevisions(changes: readonly SyncRevision[]): ServerChan
   return { titles, rows };
 }
 
-/** A film's row has a key that ends in two colons. */
+/** Row keys of films end in "::", which their watched keys lack. */
 const watchedKeyOf = (rowKey: string) => rowKey.replace(/::$/, '');
 
-/** Too short, or barely begun: the account never hears of it. */
+/** Whether the row was never sent, as it is too short or barely begun. */
 const isOnlyHere = (row: HistoryItem) => row.updatedAt === undefined && !isPushableHistoryItem(row);
 
-/** All that a profile has there. What the device has beyond it is gone. */
+/** Local records that the snapshot lacks count as deleted. */
 export function changesOfSnapshot(own: ProfileLists, { library = [], history = [] }: SnapshotData): ServerChanges {
   const onlyHere = new Set(own.history.filter(isOnlyHere).map(historyItemKey));
   const ownKeys = [...idsOfIndex(own.watchedIndex), ...own.history].map(historyItemKey);
@@ -72,37 +72,42 @@ export function changesOfSnapshot(own: ProfileLists, { library = [], history = [
   };
 }
 
-/** The account may keep a title of another catalogue under a new id, and takes none of other kinds. */
+/**
+ * Whether a title that the backend lacks was deleted. Titles from other catalogues may have a new id there, and other
+ * types are never stored.
+ */
 const mayBeGone = ({ imdbId, type }: LibraryItem) => isImdbTitleId(imdbId) && isSyncableLibraryType(type);
 
 const isSameTitle = (a: LibraryItem, b: LibraryItem): boolean =>
   libraryRowTime(a) === libraryRowTime(b) && LIBRARY_MARKS.every((mark) => a[mark] === b[mark]);
 
-/** Not every account keeps when a title was marked as watched, and what that changed in a series. */
+/** Keeps the local `watchedAt` and `seriesMark`, which not all backends store. */
 const withOwnMark = (title: LibraryItem, own: LibraryItem): LibraryItem =>
   title.watched && own.watched
     ? { ...title, watchedAt: title.watchedAt ?? own.watchedAt, seriesMark: title.seriesMark ?? own.seriesMark }
     : title;
 
-/** An account may date a mark by when it hears of it. */
+/** Some backends date a mark by its arrival. */
 const MARK_TIME_ERROR_MS = 300_000;
 
-/** Not every account keeps that an episode was only marked, and none has heard of a place that was marked before it was sent. */
+/** Keeps the local `isMark`, which not all backends store, and a `placeBefore` that was never sent. */
 function withOwnPlace(row: HistoryItem, own: HistoryItem | undefined): HistoryItem {
   const apart = Math.abs((timeOf(row.watchedAt) ?? 0) - (timeOf(own?.watchedAt) ?? 0));
   const isMark = row.isMark ?? (isWatchedRow(row) && apart <= MARK_TIME_ERROR_MS);
   return own?.isMark && isMark ? { ...row, isMark, placeBefore: row.placeBefore ?? own.placeBefore } : row;
 }
 
-/** Whether the account has what was changed here already, though its answer to that is still on its way. */
+/** Whether the backend has the local edits already, though it has not responded to them yet. */
 const hasEdits = (title: LibraryItem, own: LibraryItem, marks: readonly LibraryMark[]): boolean =>
   title.title === own.title && marks.every((mark) => (title[mark] ?? false) === (own[mark] ?? false));
 
 /**
- * The profile's lists once the account has been heard. Each record is as the account has it, whatever its time, unless
- * something was done to it here that the account did not know of: then it stays, and the account decides when it knows.
- * `hasSkippedEdited` tells that it said something else of such a record, which has to be asked for again; `hasSkippedRefused`
- * the same of a record that it refuses.
+ * Returns the profile's lists with the backend's changes. The backend's version replaces a record whatever its time,
+ * unless the record has edits that the backend didn't know. Then the local version stays until the backend has those
+ * edits.
+ *
+ * `hasSkippedEdited` is true if a change of such a record was skipped and has to be fetched again. `hasSkippedRefused`
+ * is true if the backend refuses the skipped record's edits.
  */
 export function applyServerChanges(own: ProfileLists, { titles, rows }: ServerChanges, knownToServer: KnownRecords) {
   const library = new Map(byId(own.library));
@@ -124,11 +129,11 @@ export function applyServerChanges(own: ProfileLists, { titles, rows }: ServerCh
     if (!isSame && (!knownToServer.hasTitle(imdbId) || (changed && !title))) hasSkippedEdited = true;
     else if (title && before && changed && !hasEdits(title, before, marks)) {
       library.set(imdbId, withMarksChanged(before, marks, title, libraryRowTime));
-      // It may have heard of the change and know a later one.
+      // The backend may already have this edit and a later one, so the title has to be fetched again.
       hasSkippedEdited = true;
     } else if (title) {
-      // The account has what was changed here, with an earlier date. The row keeps the later one, since the next edit
-      // here is dated after it.
+      // The backend may have dated the edits earlier. The row keeps the later date, since the next edit is dated after
+      // it.
       const changedAt = Object.values(changed ?? {})
         .sort()
         .at(-1);
@@ -145,7 +150,7 @@ export function applyServerChanges(own: ProfileLists, { titles, rows }: ServerCh
       continue;
     }
     if (!isSame && !knownToServer.hasRow(key)) {
-      // While something plays, this happens again and again.
+      // During playback this would require a snapshot every few seconds.
       if (!row || !knownToServer.isReplacing(key, row.watchedAt)) hasSkippedEdited = true;
       continue;
     }

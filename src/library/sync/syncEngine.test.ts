@@ -10,7 +10,7 @@ import type { SocketListeners } from './syncSocket';
 const NOTHING = { library: [], history: [] };
 const CURSOR = 'kinzo.sync.revisionCursor.anna';
 
-/** An engine over answers that the test gives by hand. */
+/** An engine with a fake backend, whose responses the test sets. */
 function createWorld(cursor?: string) {
   const time = createSimulatedTime(0);
   const storage = createStorage(createMemoryStore());
@@ -80,7 +80,7 @@ const change = (revision: number, resource: string, more: Partial<SyncRevision> 
 });
 const page = (nextRevision: number, data: SyncRevision[], hasMore = false) => ({ data, nextRevision, hasMore });
 
-test('what one page says of the whole account comes once for each kind, and once for each deletion', async () => {
+test('a page of revisions emits one account event for each kind, and one for each deletion', async () => {
   const { engine, events, answer: respond } = createWorld('1');
   respond(
     page(8, [
@@ -102,7 +102,7 @@ test('what one page says of the whole account comes once for each kind, and once
   ]);
 });
 
-test('a page that could not be applied comes again', async () => {
+test('a page that was not applied is fetched again', async () => {
   const { engine, asked, answer: respond, cursor } = createWorld('1');
   let isBroken = true;
   const pages = [page(2, [change(2, 'library')], true), page(3, [change(3, 'library')])];
@@ -119,21 +119,16 @@ test('a page that could not be applied comes again', async () => {
 });
 
 test.each([
-  ['never asked before', undefined, [], ['snapshot']],
-  ['holds no number', 'x', [], ['snapshot']],
+  ['has no cursor', undefined, [], ['snapshot']],
+  ['has an invalid cursor', 'x', [], ['snapshot']],
+  ['receives no next cursor', '1', [{ data: [change(2, 'library')], hasMore: true }], ['revisions 1', 'snapshot']],
   [
-    'hears no number to go on from',
-    '1',
-    [{ data: [change(2, 'library')], hasMore: true }],
-    ['revisions 1', 'snapshot'],
-  ],
-  [
-    'lost count',
+    'has a cursor that is too old',
     '1',
     [page(2, [change(2, 'library')], true), { code: 'full_snapshot_required' }],
     ['revisions 1', 'revisions 2', 'snapshot'],
   ],
-])('a device that %s takes everything anew', async (_, start, pages, expected) => {
+])('a device that %s fetches a snapshot', async (_, start, pages, expected) => {
   const { engine, asked, answer: respond, events, cursor } = createWorld(start);
   respond(...pages);
   await engine.pullRevisions();
@@ -143,8 +138,8 @@ test.each([
 test.each<[string, object]>([
   ['nothing', {}],
   ['a record without lists', { data: {}, highWaterRevision: 51 }],
-  ['the words of a proxy', { success: false, error: 'login' }],
-])('%s in place of what the account has is not believed', async (_, result) => {
+  ["a proxy's response", { success: false, error: 'login' }],
+])('%s in place of the records is rejected', async (_, result) => {
   const { engine, events, cursor, ...account } = createWorld('1');
   account.answer(result);
   account.answerSnapshot(result);
@@ -153,7 +148,7 @@ test.each<[string, object]>([
   expect([events, cursor()]).toEqual([[], '1']);
 });
 
-test('a run ends after twenty pages, and whoever asks during one shares the next', async () => {
+test('a request fetches at most twenty pages, and calls made meanwhile share the next one', async () => {
   const { engine, asked, answer: respond } = createWorld('0');
   respond(...Array.from({ length: 21 }, (_, at) => page(at + 1, [change(at + 1, 'library')], true)));
   await engine.pullRevisions();
@@ -164,7 +159,7 @@ test('a run ends after twenty pages, and whoever asks during one shares the next
   expect(asked.slice(20)).toEqual(['revisions 20', 'revisions 21', 'revisions 21']);
 });
 
-test('a snapshot that is slow is not overtaken by the changes after it, and nobody hears it once the session is over', async () => {
+test('revisions wait for a slow snapshot, and no event follows the disconnect', async () => {
   const { engine, asked, events, time, delay } = createWorld('1');
   delay(1000);
   void engine.bootstrap();
@@ -181,7 +176,7 @@ test('a snapshot that is slow is not overtaken by the changes after it, and nobo
   expect(events).toHaveLength(1);
 });
 
-test("the live line brings others' changes, not this device's own, and asks again while it stands", async () => {
+test("the socket emits other devices' changes, and revisions are polled while it is connected", async () => {
   const { engine, time, sent, events, notices, hear, asked } = createWorld('1');
   engine.connect();
   await time.pass(0);

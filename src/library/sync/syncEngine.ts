@@ -10,28 +10,28 @@ import type { Unsubscribe } from '#/platform/subscription';
 import { createSyncSocket, type SyncSocketServices } from './reconnectingSocket';
 import type { SyncEvent, SyncRevision, SyncSnapshot } from './syncRecords';
 
-/** One that fails has not applied the event. */
+/** Throws or rejects if the event was not applied. */
 type SyncHandler = (event: SyncEvent) => void | Promise<void>;
 
-/** A device that asks to sign in to a media server, or changes of such a request. */
+/** Another device's request to be signed in to a media server, or a change of its status. */
 export type HandoffNotice =
   { kind: 'request'; requestId: string } | { kind: 'update'; requestId: string; status: unknown };
 
 interface SyncEngineServices extends Pick<SyncSocketServices, 'openSocket' | 'getToken'> {
   api: ApiClient;
   storage: KeyValueStorage;
-  /** Steady: what was asked and answered is ordered by it. */
+  /** Monotonic, since it orders requests and responses. */
   clock: Clock;
   getUserId(): string | null;
-  /** The active profile as the account knows it. */
+  /** The active profile's id on the backend. */
   getProfileId(): string | null;
   emitHandoff(notice: HandoffNotice): void;
-  /** Told each time that the live line stands. */
+  /** Called each time the socket has connected. */
   noteConnected(): void;
   appVersion?: string | undefined;
 }
 
-/** What is to be asked of the account once it is its turn. */
+/** A queued request for changes or a snapshot. */
 interface Read {
   isSnapshot: boolean;
   done: Promise<void>;
@@ -39,7 +39,7 @@ interface Read {
 
 interface RevisionPage {
   data: SyncRevision[];
-  /** What to ask after next. Without it everything is taken anew. */
+  /** The next page's `afterRevision`. Without it a snapshot is fetched. */
   nextRevision?: number;
   hasMore?: boolean;
 }
@@ -59,7 +59,7 @@ const LIST_RESOURCES = ['library', 'history', 'collection'];
 const cursorKey = (profileId: string) => `kinzo.sync.revisionCursor.${profileId}`;
 const lastSyncKey = (profileId: string) => `kinzo.sync.lastSyncAt.${profileId}`;
 
-/** What a snapshot does not name is taken for deleted, so one without its lists is none. */
+/** Rejects a snapshot without its lists, since records that a snapshot lacks count as deleted. */
 function readSnapshot(response: ApiEnvelope): SyncSnapshot {
   const { library, history } = asRecord(response.data);
   requireField(Array.isArray(library) && Array.isArray(history), 'the lists of a profile');
@@ -71,7 +71,7 @@ function readRevisions(response: ApiEnvelope): RevisionPage {
   return response as unknown as RevisionPage;
 }
 
-/** What belongs to the whole account, or to a profile's settings, is told record by record. */
+/** The event for a change of an add-on, a profile or settings; undefined for others, which are sent as a list. */
 function accountEvent(profileId: string, revision: SyncRevision): SyncEvent | undefined {
   const { resource, resourceId, operation, data } = revision;
   const isDeleted = operation === 'delete' || !data;
@@ -85,7 +85,7 @@ function accountEvent(profileId: string, revision: SyncRevision): SyncEvent | un
   };
 }
 
-/** Of several changes of one kind the last is enough; each deletion counts by itself. */
+/** One event for each kind of change, with the last data, and one for each deletion. */
 function accountEvents(profileId: string, revisions: readonly SyncRevision[]): SyncEvent[] {
   const events = new Map<string, SyncEvent>();
   for (const revision of revisions) {
@@ -98,18 +98,17 @@ function accountEvents(profileId: string, revisions: readonly SyncRevision[]): S
 }
 
 /**
- * Keeps the device up to date with the account: changes over a socket, and the numbered list of changes after the last one
- * that was applied here. That number only moves on once everybody who follows has applied a page; until then the same
- * page comes again.
+ * Receives changes of the account: live ones over a socket, and pages of numbered revisions after the last one applied
+ * (the cursor). The cursor moves on once all handlers have applied a page; until then the same page is fetched again.
  *
- * It asks for one thing at a time, since an answer that overtakes another would take back what that one brought. Those
- * who ask meanwhile share the next question, as long as they ask for the same user and profile.
+ * Requests run one at a time, since a late response would undo the changes of a newer one. Calls made during a request
+ * share the next one, if they are for the same user and profile.
  */
 export function createSyncEngine(services: SyncEngineServices) {
   const { api, storage, clock, getUserId, getProfileId, emitHandoff, appVersion } = services;
   const deviceId = getOrCreateSyncDeviceId(storage);
   const handlers = new Set<SyncHandler>();
-  /** By user and profile: when the last one is over, and the one that has not begun. */
+  /** By user and profile: `last` resolves when the last request has ended, `next` has not begun yet. */
   const reads = new Map<string, { last: Promise<void>; next: Read | null }>();
   const gapPoll = createTimer(clock);
   const keepAlive = createTimer(clock);
@@ -126,14 +125,13 @@ export function createSyncEngine(services: SyncEngineServices) {
     await Promise.all(events.flatMap((event) => [...handlers].map((handler) => handler(event))));
   }
 
-  /** For changes that nobody waits for: what fails to apply comes again with the next page. */
+  /** Doesn't wait for the handlers. An event that was not applied arrives again with the next page of revisions. */
   function emit(event: SyncEvent): void {
     for (const handler of handlers) void (async () => handler(event))().catch(() => {});
   }
 
   const isCurrent = (profileId: string) => !isOver && getProfileId() === profileId;
 
-  /** All that the account has of the profile. */
   async function takeSnapshot(): Promise<void> {
     const profileId = getProfileId();
     if (!profileId) return;
@@ -186,7 +184,7 @@ export function createSyncEngine(services: SyncEngineServices) {
     return own.done;
   }
 
-  /** Tells which kinds of things changed, for a profile of which nothing has been applied yet. */
+  /** Emits which resources have changed, for a profile without a cursor. */
   async function pullChanges(): Promise<void> {
     const profileId = getProfileId();
     if (!profileId) return;
@@ -208,30 +206,30 @@ export function createSyncEngine(services: SyncEngineServices) {
     }
   }
 
-  /** What fails is asked for again in a moment, or when the socket is back. */
-  const later = () => {};
+  /** Failed requests are repeated by the next poll, or when the socket reconnects. */
+  const ignoreFailure = () => {};
 
   function receiveHandoff(payload: unknown) {
     const { requestId, status } = (payload ?? {}) as Record<string, unknown>;
     return typeof requestId === 'string' ? { requestId, status } : undefined;
   }
 
-  const line = createSyncSocket({
+  const socket = createSyncSocket({
     ...services,
     deviceId,
     auth: { platform: 'mobile', deviceId, ...(appVersion && { appVersion }) },
     listeners: {
       connect() {
-        keepAlive.repeat(SOCKET_KEEP_ALIVE_MS, () => line.send('keepalive'));
+        keepAlive.repeat(SOCKET_KEEP_ALIVE_MS, () => socket.send('keepalive'));
         services.noteConnected();
       },
       'sync:event'(payload) {
         const event = payload as SyncEvent;
-        // This device's own change comes back to it.
+        // The backend also sends back this device's own changes.
         if (event?.senderDeviceId && event.senderDeviceId === deviceId) return;
         if (event?.resource !== 'settings') emit(event);
-        // The values in it may be older than those that were read meanwhile.
-        else if (event.profileId == null || event.profileId === getProfileId()) read(false).catch(later);
+        // The event's values may be older than those that were fetched meanwhile.
+        else if (event.profileId == null || event.profileId === getProfileId()) read(false).catch(ignoreFailure);
       },
       media_server_signin_request(payload) {
         const notice = receiveHandoff(payload);
@@ -245,30 +243,30 @@ export function createSyncEngine(services: SyncEngineServices) {
   });
 
   function closeGap(): void {
-    if (!line.isConnected()) return;
-    if (!hasStoredCursor()) pullChanges().catch(later);
-    read(false).catch(later);
+    if (!socket.isConnected()) return;
+    if (!hasStoredCursor()) pullChanges().catch(ignoreFailure);
+    read(false).catch(ignoreFailure);
   }
 
   return {
     connect(): void {
-      line.open();
+      socket.open();
       gapPoll.repeat(CHANGES_POLL_MS, closeGap);
     },
     disconnect(): void {
       isOver = true;
       gapPoll.cancel();
       keepAlive.cancel();
-      line.close();
+      socket.close();
     },
     subscribe(handler: SyncHandler): Unsubscribe {
       handlers.add(handler);
       return () => handlers.delete(handler);
     },
-    isLiveSince: line.isLiveSince,
-    /** All that the account has of the profile. */
+    isLiveSince: socket.isLiveSince,
+    /** Fetches a full snapshot of the profile. */
     bootstrap: () => read(true),
-    /** What changed since. */
+    /** Fetches the changes since the last one applied. */
     pullRevisions: () => read(false),
   };
 }

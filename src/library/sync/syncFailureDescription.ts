@@ -3,7 +3,7 @@ import { RequestFailure } from '#/core/requests/requestClient';
 import { failureStatus } from '../failureStatus';
 import { HISTORY_MISMATCH_MESSAGE, HISTORY_NO_SUCCESS_MESSAGE, isHistoryNotAppliedError } from './historyWriteCheck';
 
-/** The fields that the account named as wrong, each once. */
+/** The invalid fields that the backend's error response names. */
 function rejectedFields(body: unknown): string {
   const { details } = (body ?? {}) as { details?: unknown };
   const fields = (Array.isArray(details) ? details : []).map((detail) => (detail as { field?: unknown } | null)?.field);
@@ -11,7 +11,7 @@ function rejectedFields(body: unknown): string {
   return [...new Set(texts)].join(',');
 }
 
-/** A few words that say what kind of failure it was, and nothing about the user. */
+/** A short category of the failure, without user data. */
 export function describeSyncFailure(error: unknown): string {
   const status = failureStatus(error) ?? 0;
   if (status > 0) return `http ${status} ${rejectedFields((error as RequestFailure).response?.data)}`.trim();
@@ -30,7 +30,7 @@ interface SyncPullFailureReport {
   message: string;
 }
 
-/** Null for what is no fault of the app: no network, no session, no such profile any more. */
+/** Null for failures that are not the app's fault: no network, no session or a deleted profile. */
 export function syncPullFailureReport(error: unknown): SyncPullFailureReport | null {
   const words = describeSyncFailure(error);
   const { response } = error instanceof RequestFailure ? error : { response: undefined };

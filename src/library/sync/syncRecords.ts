@@ -1,24 +1,24 @@
 import type { HistoryItem } from '../history/historyItem';
 import type { LibraryItem } from '../items/libraryItem';
 
-/** Something that changed on the account: heard live, or found out by asking. */
+/** A change on the account, received over the socket or fetched. */
 export interface SyncEvent {
   resource: string;
-  /** Null for what belongs to the whole account. */
+  /** Null for changes of the whole account. */
   profileId: string | null;
-  /** The record, a mark of its deletion, or null when only the fact is known. */
+  /** The record, `{ id, deleted: true }`, or null if only the resource is known. */
   data: Record<string, unknown> | null;
   senderDeviceId?: string | null;
-  /** When this device asked, by its steady clock: it may have made changes since that the account had not heard of. */
+  /** When the request was sent, by the monotonic clock. The backend did not know edits that were made here later. */
   askedAt?: number;
 }
 
-/** One change of the account's numbered list of changes. */
+/** One of the backend's numbered changes. */
 export interface SyncRevision {
   revision: number;
   resource: string;
   resourceId: string;
-  /** "delete", or anything else for a record that was written. */
+  /** "delete", or any other value for a record that was written. */
   operation: string;
   data: unknown;
 }
@@ -26,11 +26,10 @@ export interface SyncRevision {
 export interface SyncSnapshot {
   data: SnapshotData;
   serverTime: string;
-  /** The last change that is in it. */
+  /** The last revision that the snapshot includes. */
   highWaterRevision: number;
 }
 
-/** All that the account has of a profile. */
 export interface SnapshotData {
   library?: LibraryItem[];
   history?: HistoryItem[];

@@ -47,7 +47,7 @@ const row: HistoryItem = { imdbId: 'tt1', type: 'movie', duration: 3600, current
 const titles = (count: number) =>
   Array.from({ length: count }, (_, at) => ({ imdbId: `tt${at}`, type: 'movie', title: 't', addedAt: '' }));
 
-test('a large library goes out in parts, and the answers come back as one', async () => {
+test('a large library is sent in batches, and their responses are merged', async () => {
   let part = 0;
   const { service, backend } = await createService({
     'POST /sync/library': () => {
@@ -65,10 +65,10 @@ test('a large library goes out in parts, and the answers come back as one', asyn
 });
 
 test.each([
-  ['its own patience', [undefined, undefined, undefined], [1500, 3000], 429],
-  ['what the account asks for, within bounds', ['2', '60'], [2000, 8000], 200],
-  ['a date', ['Thu, 01 Jan 1970 00:00:05 GMT', '0'], [5000, 0], 200],
-])('an account that has too much to do is asked again after %s', async (_, headers, expectedWaits, status) => {
+  ['the default delays', [undefined, undefined, undefined], [1500, 3000], 429],
+  ['the seconds in Retry-After, up to a limit', ['2', '60'], [2000, 8000], 200],
+  ['the date in Retry-After', ['Thu, 01 Jan 1970 00:00:05 GMT', '0'], [5000, 0], 200],
+])('after a 429 response, the request is repeated after %s', async (_, headers, expectedWaits, status) => {
   const responses: FakeResponse[] = headers.map((value) => ({
     status: 429,
     ...(value && { headers: { 'retry-after': value } }),
@@ -85,12 +85,12 @@ test.each([
 
 test.each([
   ['kept', 'pause', { success: true, data: { currentTime: 602 } }, true],
-  ['kept elsewhere', 'pause', { success: true, data: { currentTime: 603 } }, 'position_mismatch'],
+  ['kept at another position', 'pause', { success: true, data: { currentTime: 603 } }, 'position_mismatch'],
   ['kept roughly', 'autosave', { success: true, data: { progressSeconds: 900 } }, true],
   ['deleted since', 'exit', { success: true, ignored: true, ignoredReason: 'stale_delete_tombstone' }, false],
   ['ignored', 'exit', { success: true, applied: false }, 'not_applied'],
   ['refused', 'exit', {}, 'no_success'],
-] as const)('a save that the account has %s', async (_, source, body, expected) => {
+] as const)('a save that the backend has %s', async (_, source, body, expected) => {
   const { service } = await createService({ 'POST /user/history': () => ({ body }) });
   const outcome = await service.pushHistoryItem(row, 'p', source).catch((error) => {
     expect(isHistoryNotAppliedError(error)).toBe(expected === 'not_applied');
@@ -99,7 +99,7 @@ test.each([
   expect(outcome).toBe(expected);
 });
 
-test('deletions name no more than they mean, and without a title there is none', async () => {
+test('a deletion sends only the given season and episode, and needs an id', async () => {
   const { service, backend } = await createService({ 'DELETE /user/history/tt1': () => ({ body: {} }) });
   await service.deleteHistoryItem('tt1', null, undefined, 'p');
   await service.deleteHistoryItem('tt1', 0, 3, 'p');
@@ -107,7 +107,7 @@ test('deletions name no more than they mean, and without a title there is none',
   expect(backend.requests.map(({ query }) => String(query))).toEqual(['profileId=p', 'profileId=p&season=0&episode=3']);
 });
 
-test('the account’s list of add-ons: an empty one removes it, and an answer without one says nothing', async () => {
+test('an empty list of add-ons deletes the stored one, and a response without a list is rejected', async () => {
   let body: object = { addons: [{ id: 'a', manifestUrl: '' }], removedDefaultAddonIds: ['b', 1] };
   const { service, backend } = await createService({
     'GET /sync/addons': () => ({ body }),
@@ -130,7 +130,7 @@ test('the account’s list of add-ons: an empty one removes it, and an answer wi
   expect(ids).toEqual(['x', 'addon-375fut', 'addon-45h']);
 });
 
-test('failures are told apart without a word about the user', async () => {
+test('failures are described without user data', async () => {
   const failureFor = async (status: number, body: object) => {
     const { service } = await createService({ 'DELETE /user/history': () => ({ status, body }) });
     return service.clearHistory('p').catch((error: unknown) => error);

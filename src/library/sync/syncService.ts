@@ -16,7 +16,7 @@ import { checkHistoryWrite } from './historyWriteCheck';
 import { type LibraryPushReply, libraryPushBatches, mergeLibraryPushReplies } from './libraryPushReplies';
 
 const RATE_LIMIT_RETRIES = 2;
-const MOST_REFUSED_ALONE = 5;
+const MAX_SINGLE_REFUSALS = 5;
 
 interface EpisodeMarkBody {
   imdbId: string;
@@ -28,7 +28,7 @@ interface EpisodeMarkBody {
   clientUpdatedAt?: string | undefined;
 }
 
-/** Milliseconds; nothing for a value that names no time. */
+/** Parses a Retry-After header, which holds seconds or a date. */
 function retryAfterMs(value: string | undefined, now: number): number | undefined {
   if (!value) return undefined;
   const seconds = Number(value);
@@ -40,14 +40,13 @@ function retryAfterMs(value: string | undefined, now: number): number | undefine
 const pathOf = (...parts: string[]) => `/${parts.map(encodeURIComponent).join('/')}`;
 
 /**
- * Reads and writes of what a profile has on the account. Each call names its profile. Failures are the caller's, who
- * keeps what was not accepted.
+ * Requests for a profile's data on the backend. Failures are thrown to the caller, which keeps the write queued.
  *
- * Writes that may arrive late, or again, say when they were made: what happened after them stands.
+ * Writes carry the time of the edit, so that a late or repeated one doesn't undo later edits.
  */
 export function createSyncService(api: ApiClient, clock: Clock = systemClock) {
-  /** The account asks a device that sends too much to wait. */
-  async function patientPost(path: string, body: unknown, options?: ApiRequestOptions): Promise<ApiEnvelope> {
+  /** Waits and retries if the backend responds with 429. */
+  async function postWithRetry(path: string, body: unknown, options?: ApiRequestOptions): Promise<ApiEnvelope> {
     for (let attempt = 0; ; attempt++) {
       try {
         return (await api.post(path, body, options)).data;
@@ -65,19 +64,19 @@ export function createSyncService(api: ApiClient, clock: Clock = systemClock) {
   }
 
   /**
-   * One title that the account refuses must not keep away the others of its batch: they are sent in ever smaller parts.
-   * Where it refuses several one by one and has taken none, it takes none at all.
+   * If the backend refuses a batch, sends it in halves, down to the single refused titles. Gives up on the rest if
+   * MAX_SINGLE_REFUSALS titles were refused and none was accepted.
    */
   async function pushTitles(titles: readonly LibraryItem[], profileId: string): Promise<LibraryPushReply[]> {
     const replies: LibraryPushReply[] = [];
     const refused: string[] = [];
     async function push(part: readonly LibraryItem[]): Promise<void> {
       try {
-        const response = await patientPost('/sync/library', { library: part.map(libraryWireRow), profileId });
+        const response = await postWithRetry('/sync/library', { library: part.map(libraryWireRow), profileId });
         replies.push(response as LibraryPushReply);
       } catch (error) {
         if (!isRefusal(error)) throw error;
-        if (part.length === 1 || (replies.length === 0 && refused.length >= MOST_REFUSED_ALONE)) {
+        if (part.length === 1 || (replies.length === 0 && refused.length >= MAX_SINGLE_REFUSALS)) {
           refused.push(...part.map(({ imdbId }) => imdbId));
           return;
         }
@@ -93,7 +92,7 @@ export function createSyncService(api: ApiClient, clock: Clock = systemClock) {
   const ofProfile = (profileId: string): ApiRequestOptions => ({ headers: { 'X-Profile-Id': profileId } });
 
   return {
-    /** Null when there was nothing to send. What the account refuses is named in the answer. */
+    /** Resolves to null if there was nothing to send. */
     async pushLibrary(items: readonly LibraryItem[], profileId: string | null): Promise<LibraryPushReply | null> {
       const rows = syncableLibraryItems(items).filter(isPushableLibraryRow);
       if (!profileId) return null;
@@ -113,7 +112,7 @@ export function createSyncService(api: ApiClient, clock: Clock = systemClock) {
       await api.patch(path, { value: false, clientUpdatedAt }, { params: { profileId } });
     },
 
-    /** Whether the account keeps the save: false when its row was deleted since. */
+    /** Resolves to false if the row was deleted after the save. */
     async pushHistoryItem(
       row: HistoryItem,
       profileId: string | null,
@@ -121,15 +120,15 @@ export function createSyncService(api: ApiClient, clock: Clock = systemClock) {
     ): Promise<boolean> {
       if (!profileId || !isPushableHistoryItem(row)) return true;
       const body = historyWriteBody(row, profileId, updateSource ?? null);
-      // The film may have been left by closing the tab.
-      const response = await patientPost('/user/history', body, { outlivesPage: updateSource === 'exit' });
+      // The user may have left the film by closing the tab.
+      const response = await postWithRetry('/user/history', body, { outlivesPage: updateSource === 'exit' });
       return checkHistoryWrite(response, row, updateSource);
     },
 
     reportNowPlaying(row: HistoryItem, profileId: string, positionSeconds: number, rewatch = false): Promise<void> {
       const body = nowPlayingBody(row, profileId, positionSeconds, rewatch);
       const ignore = () => {};
-      // The next report comes in a moment.
+      // Failures don't matter, since the next report follows soon.
       return api.post('/user/history/playing', body, ofProfile(profileId)).then(ignore, ignore);
     },
 
@@ -150,7 +149,7 @@ export function createSyncService(api: ApiClient, clock: Clock = systemClock) {
       if (profileId) await api.delete('/user/history', { params: { profileId }, data: { clientUpdatedAt } });
     },
 
-    /** Without season and episode all of the title that is not finished. */
+    /** Without `season` and `episode`, deletes all unfinished rows of the title. */
     async deleteHistoryItem(
       imdbId: string,
       season: number | null | undefined,
@@ -159,7 +158,7 @@ export function createSyncService(api: ApiClient, clock: Clock = systemClock) {
       clientUpdatedAt?: string,
       isMark?: true,
     ): Promise<void> {
-      // Without an id the address would be that of the whole history.
+      // Without an id the URL would be that of the whole history.
       if (!profileId || !imdbId) return;
       await api.delete(pathOf('user', 'history', imdbId), {
         params: { profileId, season, episode },
@@ -174,7 +173,7 @@ export function createSyncService(api: ApiClient, clock: Clock = systemClock) {
       return response.data.data?.dismissals;
     },
 
-    /** The titles that the user took off the calendar. */
+    /** Ids of titles that the user has hidden from the calendar. */
     async pullCalendarHidden(profileId: string): Promise<string[]> {
       const { data } = await api.get('/user/library/calendar-hidden', { params: { profileId } });
       const { imdbIds } = asRecord(data.data);

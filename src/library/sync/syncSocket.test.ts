@@ -5,7 +5,7 @@ import type { Sessions } from '../../../backend/accounts/sessions';
 import { createLiveSockets } from '../../../backend/sync/liveSockets';
 import { syncSocketTo } from './syncSocket';
 
-/** The backend's own sockets, which take one token. */
+/** The real backend's sockets, which accept one token. */
 async function startAccount() {
   const http = createServer();
   const sockets = createLiveSockets(() => true);
@@ -19,7 +19,7 @@ async function startAccount() {
   return { sockets, address: `http://127.0.0.1:${(http.address() as AddressInfo).port}` };
 }
 
-test('a socket tells once how it ended: refused, lost, or not to be had', async () => {
+test('a socket calls onEnd once: when it is refused, lost, or cannot connect', async () => {
   const { sockets, address } = await startAccount();
   const ends: boolean[] = [];
   const received: unknown[] = [];

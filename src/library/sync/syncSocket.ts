@@ -3,7 +3,7 @@ import { API_BASE_URL } from '#/core/constants';
 
 export type SocketListeners = Readonly<Record<string, (payload: unknown) => void>>;
 
-/** One connection to the account, over which it tells changes at once. */
+/** A connection on which the backend sends changes as they happen. */
 export interface SyncSocket {
   isConnected(): boolean;
   send(event: string): void;
@@ -11,8 +11,8 @@ export interface SyncSocket {
 }
 
 /**
- * `onEnd` is told once when the connection is lost or can't be had, and whether the account hung up on the handshake, as
- * it does on a token that ran out.
+ * `onEnd` is called once, when the connection is lost or can't be opened. `wasRefused` is true if the backend closed it
+ * during the handshake, as it does for an expired token.
  */
 export type OpenSyncSocket = (
   auth: Record<string, unknown>,
@@ -35,7 +35,7 @@ export const syncSocketTo =
 
     function connect({ io }: typeof import('socket.io-client')): void {
       if (isOver) return;
-      // A path in the address would be taken for a namespace.
+      // socket.io would take a path in the URL for a namespace.
       const options = { forceNew: true, reconnection: false, transports: ['polling', 'websocket'], auth };
       socket = io(new URL(address).origin, options);
       let isWaiting = false;
@@ -50,7 +50,7 @@ export const syncSocketTo =
       socket.on('connect_error', () => end(isWaiting));
     }
 
-    // Loaded when it is first needed: the first screen does without it.
+    // Loaded on demand, since the first screen doesn't need it.
     import('socket.io-client').then(connect, () => end(false));
     return {
       isConnected: () => socket?.connected ?? false,
