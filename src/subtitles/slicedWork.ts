@@ -1,10 +1,10 @@
 import { type Clock, systemClock, wait } from '#/core/clock';
 
-/** A long computation. It yields wherever the rest of the app may have a turn. */
+/** A long computation, which yields where the app may run other code. */
 export type Work<Result> = Generator<void, Result, void>;
 
 interface WorkStats {
-  /** From start to end. */
+  /** Total duration, including the time between slices. */
   ms: number;
   busyMs: number;
   slices: number;
@@ -14,11 +14,11 @@ interface WorkStats {
 interface SliceOptions {
   sliceMs?: number;
   clock?: Clock;
-  /** Asked before each slice. */
+  /** Checked before each slice. */
   isCancelled?: () => boolean;
 }
 
-/** Runs the work a few milliseconds at a time, the first of them at once. The result is null only when cancelled. */
+/** Runs the work in slices of a few milliseconds, the first one at once. `result` is null only if cancelled. */
 export async function runInSlices<Result>(
   work: Work<Result>,
   { sliceMs = 8, clock = systemClock, isCancelled }: SliceOptions = {},

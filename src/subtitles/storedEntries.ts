@@ -3,7 +3,7 @@ import { asRecord } from '#/core/values/records';
 
 const CAPACITY = 300;
 
-/** Entries that are kept on this device under one key of its storage, with the time of their writing. The oldest go. */
+/** Entries with their time of writing, stored under one key. The oldest are removed beyond `CAPACITY`. */
 export function createStoredEntries(
   storage: Pick<KeyValueStorage, 'getJSON' | 'setJSON'>,
   storageKey: string,
@@ -19,7 +19,7 @@ export function createStoredEntries(
       try {
         storage.setJSON(storageKey, Object.fromEntries(newest));
       } catch {
-        // What was chosen holds for this playback all the same.
+        // A choice that can't be stored still applies to this playback.
       }
     },
   };

@@ -43,8 +43,9 @@ import type {
 } from './trackTypes';
 
 /**
- * Every event, command and late answer changes its own record and then calls `update`. That takes the stages in their
- * order, from the search to the text on screen, and publishes once, so that nobody sees a state between two of them.
+ * Each event, command and late response changes its own part of the state, then calls `update`. That runs all stages
+ * in order, from the search to the displayed text, and publishes once, so that subscribers never see an intermediate
+ * state.
  */
 export function createTrackSession(firstInput: TrackInput, services: TrackServices = trackServices): TrackSession {
   const { clock } = services;
@@ -53,7 +54,7 @@ export function createTrackSession(firstInput: TrackInput, services: TrackServic
   let playback: ClockedPlayback = { time: 0, duration: 0, paused: true, rate: 1, at: 0, ran: 0 };
   let audioTracks: readonly PlayerAudioTrack[] = [];
   let audio = audioStartState(input.initialAudioTrackId);
-  /** Where the timing memory keeps the offset of a video's own tracks, which share one. */
+  /** Keys of the offset in the timing memory. All embedded tracks of a video share one. */
   const embeddedKeys = ({ stream }: TrackInput) => [subtitleTimingFileKey(stream.url), 'embedded'] as const;
   const startStateOf = (from: TrackInput) =>
     subtitleStartState(from, services.timingMemory.correction(...embeddedKeys(from)).ms / 1000);
@@ -62,7 +63,7 @@ export function createTrackSession(firstInput: TrackInput, services: TrackServic
   const search = createOnlineSearch(services, update);
   const embedded = createEmbeddedTracks(services, update);
   const automaticChoice = createAutomaticChoice(services, update);
-  const file = createActiveFile(services, { searchInfo: search.factsOf, onLoaded, onUnusable });
+  const file = createActiveFile(services, { searchInfo: search.searchInfo, onLoaded, onUnusable });
   const sync = createAutomaticSync(services, update);
   const cueClock = createCueClock(clock, update);
   const embeddedText = createEmbeddedText(clock, update);
@@ -90,7 +91,7 @@ export function createTrackSession(firstInput: TrackInput, services: TrackServic
     offset: () => (choice.toRestore === input.initialSubtitleId && input.initialSubtitleOffset) || 0,
   };
 
-  /** The saved choices name a language alone. */
+  /** Remembers the titles of the chosen tracks too, since the saved choices only contain a language. */
   function rememberTracks(): void {
     const { subtitleId, audioTrackId } = savedChoices();
     const { selection } = choice;
@@ -116,8 +117,8 @@ export function createTrackSession(firstInput: TrackInput, services: TrackServic
   }
 
   /**
-   * A subtitle of the last time that is not on offer now, as without a network, is looked for again the next time. The offset
-   * of the one that shows in its place is not its own.
+   * Keeps a saved subtitle that isn't available now, for example offline, so that the next playback can restore it.
+   * Its own offset is kept too, not that of its replacement.
    */
   function choicesForHistory(): SavedTrackChoices {
     const { toRestore } = choice;
@@ -155,7 +156,7 @@ export function createTrackSession(firstInput: TrackInput, services: TrackServic
     if (Object.keys(changed).length > 0) store.setState(changed);
   }
 
-  /** What the viewer has chosen just now stays, and can be seen to show nothing. */
+  /** A subtitle that the user has just chosen stays selected, even though it shows nothing. */
   function onUnusable(entry: OnlineSubtitle): void {
     if (choice.origin === 'user') return;
     search.drop(entry);
@@ -237,7 +238,7 @@ export function createTrackSession(firstInput: TrackInput, services: TrackServic
     setPlayback({ time, duration, paused, rate }) {
       const { at, ran } = playback;
       if (shallow({ time, duration, paused, rate, at, ran }, playback)) return;
-      // A pause often comes without a new position: the film stands where it had got to, not where it last said it was.
+      // A pause often reports the previous position again, although playback has advanced since.
       const now = clock.now();
       const past = time === playback.time ? secondsSinceReport(playback, now) : 0;
       playback = { time, duration, paused, rate, at: now, ran: past };

@@ -9,7 +9,7 @@ export interface PlayerAudioTrack {
   /** The index as text. */
   id: string;
   index: number;
-  /** Empty when the file names none. */
+  /** Empty if the file names none. */
   language: string;
   title: string;
   selected: boolean;
@@ -22,10 +22,10 @@ export interface PlayerAudioTrack {
 /** A subtitle track inside the video. */
 export interface PlayerSubtitleTrack extends PlayerAudioTrack {
   isBitmap: boolean;
-  /** From the file's statistics: how many lines the track has, and how long it lasts. */
+  /** From the file's statistics: the number of lines, and when the last one ends. */
   frames: number | null;
   lastCueSec: number | null;
-  /** As counted by the view or from the file's index. */
+  /** Counted by the view or read from the file's index. */
   cues: number | null;
 }
 
@@ -34,11 +34,11 @@ export interface OnlineSubtitle {
   id: string;
   /** For display. */
   language: string;
-  /** As its source gave it, in lower case. */
+  /** As its source sent it, in lower case. */
   languageCode: string;
   downloadUrl: string;
   hearing_impaired: boolean;
-  /** Only what is said in a foreign language. */
+  /** Only translates foreign-language dialogue. */
   isForced?: boolean;
   sourceAddonId: string;
   sourceAddonName: string;
@@ -61,7 +61,7 @@ export type TrackSettings = Pick<
 
 type Maybe<Value> = Value | null | undefined;
 
-/** What plays. The session finds out by itself what has changed: the stream, the engine, the title or a setting. */
+/** What is playing. The session itself detects changes of the stream, engine, title and settings. */
 export interface TrackInput {
   stream: { url: string; headers?: Maybe<Record<string, string>>; infoHash?: Maybe<string>; fileIdx?: Maybe<number> };
   engine: 'exo' | 'mpv';
@@ -74,61 +74,61 @@ export interface TrackInput {
   type?: Maybe<string>;
   season?: Maybe<number>;
   episode?: Maybe<number>;
-  /** What `savedChoices` gave when this title played last. */
+  /** The result of `savedChoices` from the title's last playback. */
   initialSubtitleId?: Maybe<string>;
   initialSubtitleOffset?: Maybe<number>;
   initialAudioTrackId?: Maybe<string>;
-  /** This source takes over from another one of the same playback, and these are the choices that were in force. */
+  /** This source replaces another one during playback, whose choices are the initial ones here. */
   sourceSwitchSave?: Maybe<boolean>;
 }
 
-/** Where playback stands, in seconds. */
+/** Times are in seconds. */
 export interface TrackPlayback {
   time: number;
   /** 0 while unknown. */
   duration: number;
-  /** True also while it waits for data: the subtitles must not run ahead of a picture that stands. */
+  /** Also true while buffering, since subtitles mustn't run ahead of the picture. */
   paused: boolean;
   rate: number;
 }
 
 export type TrackCommand =
   | { type: 'selectAudioTrack'; id: string }
-  /** Null is off. */
+  /** Null turns subtitles off. */
   | { type: 'selectSubtitle'; id: string | null }
   | { type: 'selectOnlineSubtitle'; idx: number }
   | { type: 'setSubtitleOffset'; offsetSeconds: number }
   | { type: 'undoSubtitleSync' };
 
-/** A member is another object only when it has changed. */
+/** Fields keep their identity unless their value changes. */
 export interface TrackState {
   audioTracks: readonly PlayerAudioTrack[];
   selectedAudioTrackId: string | null;
   audioChosenByViewer: boolean;
   subtitleTracks: readonly PlayerSubtitleTrack[];
-  /** "off", the id of an embedded track, or null while nothing is chosen or an online subtitle is. */
+  /** "off", the id of an embedded track, or null without a choice and for an online subtitle. */
   selectedSubtitleId: string | null;
   subtitleAutoPicked: boolean;
-  /** The media server's first, then the add-ons'. */
+  /** The media server's subtitles come before those of add-ons. */
   onlineSubtitles: readonly OnlineSubtitle[];
   activeOnlineSubIdx: number | null;
-  /** Seconds; positive shows the text later. */
+  /** In seconds. Positive values show the text later. */
   subtitleOffset: number;
   subtitleTimingSupport: SubtitleTimingSupport;
   appliedSubtitleOffset: number;
   activeCue: CueText;
   subtitleSyncActive: boolean;
-  /** Grows by one with each newly applied automatic sync. */
+  /** Increases with each newly applied automatic sync. */
   subtitleSyncNoticeId: number;
   /** For failure reports. */
   subtitleKind: 'none' | 'text' | 'image';
-  /** These three are props of the video view. */
+  /** Props of the video view, like the next two. */
   selectedAudioTrack: SelectedTrack;
   selectedTextTrack: SelectedTrack;
   subtitleDelayMs: number;
 }
 
-/** What is stored with the progress. */
+/** Stored with the watch progress. */
 export interface SavedTrackChoices {
   subtitleId?: string;
   subtitleOffset?: number;
@@ -137,14 +137,14 @@ export interface SavedTrackChoices {
 
 type TrackEventName = 'onAudioTracks' | 'onTextTracks' | 'onTimedText' | 'onSubtitleCueTimes';
 
-/** The tracks of one player screen: their lists, the choice among them, and the subtitle text of the moment. */
+/** The audio and subtitle tracks of a player screen: the lists, the choices and the current subtitle text. */
 export interface TrackSession {
   store: Pick<StoreApi<TrackState>, 'getState' | 'getInitialState' | 'subscribe'>;
-  /** Starts searching and loading; nothing happens before. Its answer ends all of it. */
+  /** Starts searching and loading. Returns a function that stops everything. */
   open(): () => void;
   setInput(input: TrackInput): void;
   setPlayback(playback: TrackPlayback): void;
-  /** To be spread onto the video view. */
+  /** Event props of the video view. */
   handlers: { [Name in TrackEventName]: (event: { nativeEvent: VideoEvents[Name] }) => void };
   send(command: TrackCommand): void;
   savedChoices(): SavedTrackChoices;

@@ -6,10 +6,10 @@ import { isCommentary } from './embeddedTrackKind';
 export interface AudioChoice {
   /** Null leaves the choice to the video view. */
   id: string | null;
-  /** Chosen now, or the last time that the title played. */
+  /** Chosen by the user, now or in the title's last playback. */
   byViewer: boolean;
   saved: string | null;
-  /** What the next list of tracks is searched for. */
+  /** What to look for in the next list of tracks. */
   pending: 'restore' | 'language' | null;
 }
 
@@ -20,7 +20,7 @@ export const audioStartState = (saved: string | null | undefined): AudioChoice =
   pending: saved ? 'restore' : 'language',
 });
 
-/** A track without a tag may name its language in its title: "English 5.1". */
+/** A track without a language tag may name its language in its title, such as "English 5.1". */
 function languageOf({ language, title }: PlayerAudioTrack): string | undefined {
   const tagged = normLangCode(language);
   if (tagged && tagged !== 'und') return tagged;
@@ -28,8 +28,8 @@ function languageOf({ language, title }: PlayerAudioTrack): string | undefined {
 }
 
 /**
- * Null when what plays is right already, or nothing is better. In a foreign film the makers' commentary is often all that
- * there is in the viewer's language. The view takes it then, as it knows languages alone, and the film's own sound is better.
+ * Returns null if the current track is right or no better one exists. The view only compares languages, so in a
+ * foreign film it may select the makers' commentary. The film's own audio is better then.
  */
 function autoSelectAudioTrack(tracks: readonly PlayerAudioTrack[], audioLanguage: string): string | null {
   const wanted = normLangCode(audioLanguage);
@@ -49,7 +49,7 @@ export function audioForTracks(
 ): AudioChoice {
   if (!choice.pending || tracks.length === 0) return choice;
   const saved = (choice.pending === 'restore' && choice.saved) || '';
-  // Who chose the audio description does not want the makers' commentary in its place.
+  // A saved audio description mustn't be replaced by the makers' commentary.
   const isWanted = ({ title }: PlayerAudioTrack) => !isCommentary(title) || title === recall(saved).title;
   const restored = findSavedTrack(tracks, saved.replace(/^audio:/, ''), () => recall(saved), isWanted);
   if (restored) return audioByViewer(choice, restored.id);
@@ -63,11 +63,11 @@ export const audioByViewer = (choice: AudioChoice, id: string): AudioChoice => (
   pending: null,
 });
 
-/** The other engine may play tracks that the first could not. The viewer's own choice stands. */
+/** Another engine may play tracks that the first one couldn't. The user's own choice stays. */
 export const audioForOtherEngine = (choice: AudioChoice): AudioChoice =>
   choice.byViewer || choice.pending ? choice : { ...choice, pending: 'language' };
 
-/** By language rather than by place, which differs between two releases of a title. */
+/** Saves the language, since the order of tracks differs between releases. */
 export function audioValueToSave({ id, byViewer, saved }: AudioChoice, tracks: readonly PlayerAudioTrack[]) {
   if (!byViewer) return saved ?? undefined;
   const track = tracks.find((one) => one.id === id);

@@ -4,22 +4,22 @@ import type { StoredEntries } from '../storedEntries';
 import type { OnlineSubtitle, PlayerAudioTrack } from '../trackTypes';
 import { trackMatchesSavedIdOrLanguage } from './playerTracks';
 
-/** What tells a chosen track from the others of its language. */
+/** Distinguishes a chosen track from others in its language. */
 interface ChosenTrack {
   title: string;
-  /** It carries all of the dialogue, as every sound track does. */
+  /** Whether the track contains all dialogue, as every audio track does. */
   isFull: boolean;
 }
 
-/** One language for all its codes: the next release may say "ja" or "pt-BR" where this one says "jpn" or "por". */
+/** Maps all codes of a language to one, since releases differ: "ja" or "pt-BR", "jpn" or "por". */
 function withPlainLanguage(saved: string): string {
   const [, kind = '', name = ''] = /^(\w+:)?(.*)$/s.exec(saved) ?? [];
   return kind + (canonicalSubtitleLanguage(subtitleLanguageIso1(name)) ?? name);
 }
 
 /**
- * The tracks that were chosen on this device, by the film or the series and the saved choice. That names only a language,
- * by which a track is found on other devices and in other releases.
+ * Tracks that were chosen on this device, by title and saved choice. The saved choice only contains a language, so
+ * that it also fits other devices and releases.
  */
 export const createChosenTracks = (entries: StoredEntries) => {
   const keyOf = (titleId: string, saved: string) => sha256Hex(`${titleId}|${withPlainLanguage(saved)}`).slice(0, 16);
@@ -37,8 +37,8 @@ export const createChosenTracks = (entries: StoredEntries) => {
 export type ChosenTracks = ReturnType<typeof createChosenTracks>;
 
 /**
- * Among those that the saved choice fits, full dialogue comes first unless it was not chosen, then the same title, and then
- * the language itself before a related one.
+ * Finds the best track for a saved choice. Tracks that are as complete as the chosen one come first, then those with
+ * its title, then the exact language before related ones.
  */
 export function findSavedTrack<Track extends PlayerAudioTrack>(
   tracks: readonly Track[],
@@ -57,11 +57,11 @@ export function findSavedTrack<Track extends PlayerAudioTrack>(
   return best.find(({ language }) => canonicalSubtitleLanguage(language) === code) ?? best[0];
 }
 
-/** What two episodes' files share when they come from one place. */
+/** The same for subtitles of one kind from one source, even for different episodes. */
 export const fileKindOf = ({ sourceAddonId, hearing_impaired }: OnlineSubtitle): string =>
   hearing_impaired ? `${sourceAddonId} HI` : sourceAddonId;
 
-/** Another episode has other files. The one like the chosen file comes first, and the language itself before a related one. */
+/** For another episode, which has other files. The exact language comes first, then a file like the chosen one. */
 export function findSavedLanguage(
   files: readonly OnlineSubtitle[],
   language: string,

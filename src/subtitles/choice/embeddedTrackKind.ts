@@ -1,7 +1,7 @@
 import { normLangCode } from '../languages/languageLookup';
 import type { PlayerSubtitleTrack } from '../trackTypes';
 
-/** Only a "full" track carries all of the dialogue. */
+/** Only a "full" track contains all dialogue. */
 export type EmbeddedSubtitleKind = 'empty' | 'sparse' | 'forced' | 'signs' | 'commentary' | 'full';
 
 interface EmbeddedSubtitleClass {
@@ -9,7 +9,7 @@ interface EmbeddedSubtitleClass {
   evidence: 'stats' | 'cues' | 'words' | 'flags' | 'none';
 }
 
-/** Finds any of the words standing alone. Letters of scripts without case set no blanks, so they don't join a word. */
+/** Matches whole words. Letters without case don't join a word, since their scripts have no spaces. */
 function wordPattern(words: string): RegExp {
   const wordCharacter = '[\\d_\\p{Changes_When_Casemapped}]';
   return new RegExp(`(?<!${wordCharacter})(?:${words.split(/,\s*/).join('|')})(?!${wordCharacter})`, 'iu');
@@ -24,7 +24,7 @@ const COMMENTARY_WORDS = wordPattern(`commentary, kommentar, commentaire, coment
   audio-description, audiodescription, audiodescrição`);
 export const FULL_DIALOG_WORDS = wordPattern('full, dialog, dialogue');
 
-/** Speaks over the film: its makers, or somebody who says what is seen. */
+/** Commentary by the film's makers, or an audio description. */
 export const isCommentary = (title: string): boolean => COMMENTARY_WORDS.test(title);
 
 function subtitleTitleWordKind(text: string): EmbeddedSubtitleKind | undefined {
@@ -33,7 +33,10 @@ function subtitleTitleWordKind(text: string): EmbeddedSubtitleKind | undefined {
   return SIGNS_WORDS.test(text) && !FULL_DIALOG_WORDS.test(text) ? 'signs' : undefined;
 }
 
-/** Sparse is under a quarter of the lines of another track in the language, or under a line a minute of a long film. */
+/**
+ * Sparse tracks have under a quarter of the lines of another one in the language, or under one per minute of a long
+ * film.
+ */
 function lineCountVerdict(
   track: PlayerSubtitleTrack,
   all: readonly PlayerSubtitleTrack[],
@@ -50,7 +53,7 @@ function lineCountVerdict(
   return isSparse ? 'sparse' : undefined;
 }
 
-/** Numbers are believed before words, and words before flags. */
+/** Line counts take precedence over words in the title, and those over flags. */
 export function classifyEmbeddedSubtitleTrack(
   track: PlayerSubtitleTrack,
   all: readonly PlayerSubtitleTrack[],
@@ -58,7 +61,7 @@ export function classifyEmbeddedSubtitleTrack(
 ): EmbeddedSubtitleClass {
   if (track.lastCueSec === 0) return { kind: 'empty', evidence: 'stats' };
   const hasStats = track.frames !== null;
-  // An index that lists no subtitle at all says nothing about any of them.
+  // An index that lists no subtitles at all says nothing about any track.
   if (hasStats || [track, ...all].some(({ cues }) => (cues ?? 0) > 0)) {
     const kind = lineCountVerdict(track, all, durationSec ?? 0, hasStats ? 'frames' : 'cues');
     if (kind) return { kind, evidence: hasStats ? 'stats' : 'cues' };
@@ -68,6 +71,6 @@ export function classifyEmbeddedSubtitleTrack(
   return track.isForced ? { kind: 'forced', evidence: 'flags' } : { kind: 'full', evidence: 'none' };
 }
 
-/** "HI" counts in capitals only: in small letters it is the code of Hindi. */
+/** "HI" only counts in capitals, since "hi" is the code of Hindi. */
 export const isHearingImpairedTrack = ({ isHearingImpaired, title }: PlayerSubtitleTrack): boolean =>
   isHearingImpaired || /\bHI\b/.test(title) || /\b(?:sdh|cc)\b|hearing[\s-]?impaired|closed[\s-]?caption/i.test(title);

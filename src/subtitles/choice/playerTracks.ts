@@ -19,7 +19,7 @@ function playerTrack(track: VideoTrack, unnamed: string): PlayerAudioTrack {
 export const playerAudioTrack = (track: VideoTrack): PlayerAudioTrack =>
   playerTrack(track, t('Track {value}', { value: String(track.index + 1) }));
 
-/** `cueCounts` are those of the file's index, by track number. */
+/** `cueCounts` come from the file's index, keyed by track number. */
 export function playerSubtitleTrack(
   track: VideoTextTrack,
   cueCounts: ReadonlyMap<number, number> | null,

@@ -4,16 +4,16 @@ import type { OnlineSubtitle, PlayerSubtitleTrack, TrackInput } from '../trackTy
 export type SubtitleSelection =
   { kind: 'none' } | { kind: 'off' } | { kind: 'embedded'; id: string } | { kind: 'online'; entry: OnlineSubtitle };
 
-/** Which subtitle is in use, who said so, and its offset: one record, so that no half of a change is ever seen. */
+/** The selected subtitle, its origin and its offset. One object, so that a change is never seen half done. */
 export interface SubtitleChoice {
   selection: SubtitleSelection;
   origin: 'none' | 'auto' | 'user' | 'restored' | 'off-by-default';
-  /** The choice of the last time, until it is found or the viewer makes another. */
+  /** The saved choice, until it is found or the user makes another one. */
   toRestore: string | null;
   offset: SubtitleOffsetState;
 }
 
-/** `embeddedOffset` is remembered for this video's own tracks, and applies when no choice was saved. */
+/** `embeddedOffset` was remembered for this video's embedded tracks. It applies if no choice was saved. */
 export function subtitleStartState(input: TrackInput, embeddedOffset: number): SubtitleChoice {
   const { initialSubtitleId, initialSubtitleOffset, settings, sourceSwitchSave } = input;
   const offset = initialSubtitleId
@@ -46,21 +46,24 @@ export const chosenByViewer = (choice: SubtitleChoice, selection: SubtitleSelect
   toRestore: null,
 });
 
-/** The subtitles from outside the file, as far as the add-ons have answered. */
+/** The online subtitles found so far. */
 export interface OnlineOffer {
   entries: readonly OnlineSubtitle[];
-  /** Those that the app may choose from by itself: one that is being read must not give way to what comes later. */
+  /**
+   * Entries for the automatic choice. Late results are excluded while a subtitle is in use, so that it isn't
+   * replaced.
+   */
   choosable: readonly OnlineSubtitle[];
-  /** All have answered, or those that are slower than the first had their time. */
+  /** All add-ons have responded, or the slower ones have had their time. */
   isSettled: boolean;
   isFinished: boolean;
 }
 
-/** How a saved choice is found again in another file or episode. */
+/** Finds a saved choice in another file or episode. */
 interface SavedLookup {
   track(saved: string): PlayerSubtitleTrack | undefined;
   file(files: readonly OnlineSubtitle[], language: string): OnlineSubtitle | undefined;
-  /** The offset that was saved with it. */
+  /** The offset that was saved with the choice. */
   offset(): number;
 }
 
@@ -74,23 +77,23 @@ function findSaved(
     if (track) return { kind: 'embedded', id: track.id };
     if (/^\d+$/.test(saved)) return undefined;
   }
-  // Of another episode's file only the language is handed on. Older versions stored it bare.
+  // Another episode only gets the language. Older versions stored it without the prefix.
   const key = saved.replace(/^addon:/, '');
   const entry = entries.find(({ id }) => id === saved || id === key) ?? lookup.file(choosable, key);
   return entry && { kind: 'online', entry };
 }
 
-/** Takes up the choice of the last time once it is on offer, also in the place of an automatic one. */
+/** Restores the saved choice once it is available, even in place of an automatic one. */
 export function withRestored(choice: SubtitleChoice, lookup: SavedLookup, offer: OnlineOffer): SubtitleChoice {
   const { toRestore, offset } = choice;
   const selection = toRestore && findSaved(toRestore, lookup, offer);
   if (!selection) return choice;
-  // The one that showed in its place may have brought an offset of its own.
+  // The subtitle shown until now may have brought an offset of its own.
   const own = offset.owner === savedSubtitleOffsetKey(toRestore) ? offset.value : lookup.offset();
   return withOffset({ ...choice, selection, origin: 'restored', toRestore: null }, own);
 }
 
-/** A saved file that is gone gives way to another one of its language, which is not timed like it. */
+/** If a saved file is unusable, another one in its language is restored, without the saved offset. */
 export const withoutRestored = ({ languageCode }: OnlineSubtitle): SubtitleChoice => ({
   selection: { kind: 'none' },
   origin: 'none',
@@ -98,7 +101,9 @@ export const withoutRestored = ({ languageCode }: OnlineSubtitle): SubtitleChoic
   offset: { value: 0, owner: null },
 });
 
-/** A saved online subtitle is waited for, so that no other one flashes up before it. Its add-on may be the slowest. */
+/**
+ * The automatic choice waits for a saved online subtitle, so that no other one appears first. Its add-on may be slow.
+ */
 function maySavedStillCome(saved: string, { entries, isSettled, isFinished }: OnlineOffer): boolean {
   if (!saved.startsWith('addon:') || isFinished) return false;
   const namesFile = saved.indexOf(':') < saved.lastIndexOf(':');
@@ -111,7 +116,7 @@ export const autoSubtitleMayChoose = ({ origin, toRestore }: SubtitleChoice, off
 
 export const isAutoPicked = ({ origin }: SubtitleChoice): boolean => origin === 'auto' || origin === 'off-by-default';
 
-/** What the app chose is not remembered: next time it chooses anew, by the settings of then. */
+/** Automatic choices aren't saved, so that the next playback chooses by its own settings. */
 export function subtitleValueToSave(choice: SubtitleChoice, tracks: readonly PlayerSubtitleTrack[]): string | null {
   const { selection } = choice;
   if (isAutoPicked(choice)) return null;
@@ -120,7 +125,7 @@ export function subtitleValueToSave(choice: SubtitleChoice, tracks: readonly Pla
   return `embedded:${track?.language || track?.title || selection.id}`;
 }
 
-/** When the list is searched anew for the same stream, the subtitle in use is taken up again once it is back in it. */
+/** After a new search for the same stream, the subtitle in use is restored once it is found again. */
 export function withOnlineList(choice: SubtitleChoice, online: readonly OnlineSubtitle[]): SubtitleChoice {
   const { selection, origin } = choice;
   if (selection.kind !== 'online' || online.includes(selection.entry)) return choice;

@@ -41,7 +41,7 @@ type AddonPick = { kind: 'addon'; index: number; entry: OnlineSubtitle; tier: nu
 
 type SubtitleDecision = (EmbeddedPick | AddonPick | { kind: 'none' }) & {
   rule: string;
-  /** What kept embedded tracks out of the choice. */
+  /** What ruled out embedded tracks. */
   evidence?: string;
 };
 
@@ -49,7 +49,7 @@ export function effectiveSecondarySubtitleLanguage(preferred: LanguageValue, sec
   return subtitleLanguageMatches(preferred, secondary) ? '' : (secondary?.trim() ?? '');
 }
 
-/** The preferred language, the secondary one, and English as the last resort. A language's place is its tier. */
+/** The preferred language, the secondary one, then English. A language's index is its tier. */
 function wantedSubtitleLanguages(preferred: LanguageValue, secondary: LanguageValue): string[] {
   const wanted = [preferred ?? '', effectiveSecondarySubtitleLanguage(preferred, secondary), 'en'];
   const codes = wanted.map(normLangCode);
@@ -59,7 +59,7 @@ function wantedSubtitleLanguages(preferred: LanguageValue, secondary: LanguageVa
 export const subtitleLanguageOrder = (preferred: LanguageValue, secondary: LanguageValue): string[] =>
   wantedSubtitleLanguages(preferred, secondary).map(normLangCode);
 
-/** -1 for a track that nobody wants. One without a tag may name its language in its title. */
+/** Returns -1 for an unwanted language. A track without a language tag may name its language in its title. */
 function tierOf({ language, title, isDefault }: PlayerSubtitleTrack, order: readonly string[]): number {
   if (!/^(?:und|undefined|unknown)?$/i.test(language.trim())) return order.indexOf(normLangCode(language));
   const isInTitle = (name: string) => name.length >= 3 && title.toLowerCase().includes(name.toLowerCase());
@@ -85,7 +85,7 @@ function bestEmbedded(offer: SubtitleOffer): EmbeddedPick | undefined {
     .sort((a, b) => cost(a) - cost(b))[0];
 }
 
-/** A related language serves only where the wanted one itself is missing. */
+/** A related language is only used if no subtitle has the exact one. */
 function bestAddon({ addons, preferHearingImpaired, ...offer }: SubtitleOffer): AddonPick | undefined {
   const full = addons.filter(({ isForced }) => !isForced);
   for (const [tier, wanted] of wantedSubtitleLanguages(offer.preferredLanguage, offer.secondaryLanguage).entries()) {
@@ -106,7 +106,7 @@ function exclusionEvidence({ embedded, fileDurationSec }: SubtitleOffer): string
   return ['stats', 'cues', 'words', 'flags'].filter((word) => found.includes(word)).join('+') || 'unknown';
 }
 
-/** The better language wins. In the same one the file's own track does, as it is in step with the picture. */
+/** The better language wins. For the same one, the embedded track does, since it is in sync with the picture. */
 export function decideStartSubtitle(offer: SubtitleOffer): SubtitleDecision {
   if (offer.offByDefault) return { kind: 'none', rule: 'subtitles off by default' };
   const own = bestEmbedded(offer);

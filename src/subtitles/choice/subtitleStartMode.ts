@@ -3,7 +3,7 @@ import { t } from '#/i18n/messages';
 import { subtitleLanguageIso1 } from '../languages/languageLookup';
 import type { TrackSettings } from '../trackTypes';
 
-/** What shows when a video starts. It is stored as two flags. */
+/** Which subtitles show when a video starts. Stored as two flags. */
 type SubtitleStartMode = 'off' | 'builtin' | 'best';
 
 type StartSettings = Pick<TrackSettings, 'subtitlesOffByDefault' | 'subtitles'>;

@@ -10,14 +10,14 @@ export interface PlayResolution {
 
 const DEFAULT_RESOLUTION: PlayResolution = { x: 384, y: 288 };
 
-/** The older numbering counts 1 to 3 at the bottom, 5 to 7 at the top and 9 to 11 in the middle. */
+/** Converts the older numbering: 1 to 3 are at the bottom, 5 to 7 at the top and 9 to 11 in the middle. */
 export function legacyAlignment(value: number): number | undefined {
   if (value >= 1 && value <= 3) return value;
   if (value >= 5 && value <= 7) return value + 2;
   return value >= 9 && value <= 11 ? value - 5 : undefined;
 }
 
-/** Alignments lie like the keys of a number pad. */
+/** Alignments are numbered like the keys of a number pad. */
 function regionForAlignment(alignment: number | undefined): Placement {
   if (alignment === undefined || alignment <= 3) return 'bottom';
   return alignment >= 7 ? 'top' : 'hidden';
@@ -29,8 +29,8 @@ function isBottomCentre(x: number, y: number, resolution: PlayResolution): boole
 }
 
 /**
- * Where an event's override blocks put it. Only dialogue is drawn: what moves, is a drawing or stands anywhere but at
- * the top or the bottom is a sign, and would cover the picture as plain text.
+ * Where an event's override blocks place it. Events that move, are drawings or are placed anywhere but at the top or
+ * the bottom are signs, not dialogue. They are hidden, since their plain text would cover the picture.
  */
 export function classifyAssEvent(text: string, base: number | undefined, resolution: PlayResolution | null): Placement {
   let alignment = base;

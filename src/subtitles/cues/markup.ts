@@ -1,6 +1,6 @@
 /**
- * Each stretch from an opening mark to the next closing one. Not a pattern, which would search to the end again from
- * every mark that is never closed: minutes, for a file full of them.
+ * Yields each span from an opening mark to the next closing one. A regular expression would search to the end of the
+ * text from every unclosed mark, which takes minutes for a file full of them.
  */
 function* spans(text: string, open: string, close: string): Generator<[from: number, to: number]> {
   for (let from = text.indexOf(open); from !== -1; ) {
@@ -15,7 +15,7 @@ export function* blocksOf(text: string, open: string, close: string): Generator<
   for (const [from, to] of spans(text, open, close)) yield text.slice(from, to);
 }
 
-/** Blocks shorter than `shortest`, marks included, stay. */
+/** Keeps blocks shorter than `shortest`, including their marks. */
 export function withoutBlocks(text: string, open: string, close: string, shortest = 0): string {
   let kept = '';
   let at = 0;
@@ -27,7 +27,7 @@ export function withoutBlocks(text: string, open: string, close: string, shortes
   return kept + text.slice(at);
 }
 
-/** Like `split`, but a piece at a time: a large file split at once would hold up the picture. The pattern is global. */
+/** Like `split`, but lazy, since splitting a large file at once would block rendering. `separator` must be global. */
 export function* piecesOf(text: string, separator: RegExp): Generator<string> {
   let at = 0;
   for (const { 0: found, index } of text.matchAll(separator)) {

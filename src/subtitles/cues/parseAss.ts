@@ -5,12 +5,12 @@ import { type CueText, joinCues, type SubtitleCue } from './subtitleCues';
 
 interface AssHeader {
   playRes: PlayResolution | null;
-  /** The alignment of each style, by its name in lower case. */
+  /** Alignments by style name, in lower case. */
   styles: Map<string, number>;
   eventFormat: Columns;
 }
 
-/** The place of each named column among so many. */
+/** The number of columns, and the index of each by its name. */
 interface Columns {
   count: number;
   places: Map<string, number>;
@@ -63,7 +63,7 @@ function parseAssHeader(lines: readonly string[]): AssHeader {
   return { ...header, playRes: resolution.x > 0 && resolution.y > 0 ? resolution : null };
 }
 
-/** NaN for a field that holds no time. */
+/** NaN if the field contains no time. */
 function assTime(field: string): number {
   const [, hours, minutes, seconds, fraction = ''] = /(?<!\d)(\d+):(\d\d?):(\d\d?)(?:[.,](\d+))?/.exec(field) ?? [];
   return Number(hours) * 3600 + Number(minutes) * 60 + Number(`${seconds}.${fraction}`);
@@ -76,14 +76,14 @@ const assTextToPlain = (text: string): string =>
       .replaceAll('\\h', '\u00A0'),
   );
 
-/** Nothing for a line that is no dialogue, is hidden or has no text. Its times may be NaN. */
+/** Undefined for a line that isn't dialogue, is hidden or has no text. The times may be NaN. */
 function parseEventLine(line: string, { eventFormat, styles, playRes }: AssHeader): SubtitleCue | undefined {
   const lead = DIALOGUE.exec(line)?.[0];
   if (!lead) return undefined;
   const pieces = line.slice(lead.length).split(',');
   const field = (name: string) => {
     const place = eventFormat.places.get(name) ?? -1;
-    // The last column keeps its commas.
+    // The last column may contain commas.
     return place === eventFormat.count - 1 ? pieces.slice(place).join(',') : (pieces[place] ?? '');
   };
   const style = folded(field('style'));
@@ -105,7 +105,7 @@ export function* parseAssCues(text: string): Work<SubtitleCue[]> {
     if (line.startsWith('[')) inEvents = line.toLowerCase() === '[events]';
     (inEvents && DIALOGUE.test(line) ? events : others).push(line);
   }
-  // Styles may stand behind the events that use them.
+  // Styles may come after the events that use them.
   const header = parseAssHeader(others);
   const cues: SubtitleCue[] = [];
   for (const [index, line] of events.entries()) {
@@ -116,7 +116,7 @@ export function* parseAssCues(text: string): Work<SubtitleCue[]> {
   return cues.sort((a, b) => a.start - b.start);
 }
 
-/** The text of the event lines that an embedded track shows now; null when they are no events at all. */
+/** The text of an embedded track's current events. Null if `events` contains none. */
 export function assEventsToCueText(events: string, headerText: string): CueText | null {
   if (!/dialogue\s*:/i.test(events)) return null;
   const header = parseAssHeader(linesOf(headerText));

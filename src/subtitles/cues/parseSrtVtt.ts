@@ -17,10 +17,10 @@ const ENTITIES: Readonly<Record<string, string>> = {
 
 const BREAK = String.raw`(?:\r\n|\r(?!\n)|\n)`;
 const NEXT_CUE = String.raw`(?:\d+[ \t]*${BREAK})?[\d:.,]+[ \t]*-->`;
-/** Empty lines end a block. So does the next cue without one before it, or its timing would be shown as text. */
+/** A block ends at an empty line, or else at the next cue, whose timing would otherwise be shown as text. */
 const BLOCK_END = new RegExp(String.raw`${BREAK}(?:[\r\n]+|(?:[ \t]+${BREAK})?(?=${NEXT_CUE}))`, 'g');
 
-/** NaN for a piece that holds no time. */
+/** NaN if the text contains no time. */
 function timestamp(piece: string): number {
   const [, hours = 0, minutes, seconds, fraction = ''] =
     /(?:(?<!\d)(\d+):)?(\d\d?):(\d\d?)[.,](\d{1,3})/.exec(piece) ?? [];
@@ -35,7 +35,7 @@ function plainCue(marked: string) {
   };
 }
 
-/** A line is counted from the top when it is not negative. */
+/** Line numbers count from the top, negative ones from the bottom. */
 function regionOfSettings(settings: string): CueRegion | undefined {
   const [, value, percent] = /(?:^| )line:(-?[\d.]+)(%?)/.exec(settings) ?? [];
   if (value === undefined) return undefined;
@@ -54,7 +54,7 @@ function readBlock(block: string, format: 'srt' | 'vtt'): SubtitleCue | undefine
   return text && region !== 'hidden' ? { start, end, text, region } : undefined;
 }
 
-/** The two formats differ only in what may follow a cue's end time. The cues stay in the file's order. */
+/** The formats only differ in what may follow a cue's end time. The cues keep the file's order. */
 export function* parseSrtOrVttCues(text: string, format: 'srt' | 'vtt'): Work<SubtitleCue[]> {
   const cues: SubtitleCue[] = [];
   let read = 0;

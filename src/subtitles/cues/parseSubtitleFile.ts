@@ -5,7 +5,7 @@ import type { SubtitleCue } from './subtitleCues';
 
 const SNIFFED_CHARACTERS = 2000;
 
-/** The text itself says its format; file names lie. What can't be read is skipped, so no text makes this fail. */
+/** Detects the format from the text, since file names may be wrong. Skips invalid parts, and never throws. */
 export function parseSubtitleFile(whole: string): Work<SubtitleCue[]> {
   const text = whole.replace(/^\uFEFF/, '');
   const head = text.slice(0, SNIFFED_CHARACTERS);

@@ -1,15 +1,15 @@
 export type CueRegion = 'bottom' | 'top';
 
 export interface SubtitleCue {
-  /** Seconds. A cue that ends before it starts never shows. */
+  /** In seconds. A cue that ends before its start never shows. */
   start: number;
   end: number;
-  /** Plain lines; never empty. */
+  /** Plain lines, never empty. */
   text: string;
   region: CueRegion;
 }
 
-/** What is on screen at one moment. */
+/** The text on screen at one moment. */
 export interface CueText {
   bottom: string | null;
   top: string | null;
@@ -24,7 +24,7 @@ export function joinCues(cues: readonly Pick<SubtitleCue, 'text' | 'region'>[]):
   return { bottom: block('bottom') || null, top: block('top') || null };
 }
 
-/** A cue still shows at the very moment of its end. */
+/** A cue still shows at the exact time of its end. */
 export const cueTextAt = (cues: readonly SubtitleCue[], time: number): CueText =>
   joinCues(cues.filter(({ start, end }) => start <= time && time <= end));
 

@@ -10,7 +10,7 @@ export function joinBytes(pieces: readonly Uint8Array[]): Uint8Array {
   return joined;
 }
 
-/** The first bytes of an answer, whatever length it declares. The caller closes it. */
+/** Reads the first bytes of a response, whatever length it declares. The caller closes the response. */
 export async function readAtMost(response: OpenHttpResponse, count: number): Promise<Uint8Array> {
   const pieces: Uint8Array[] = [];
   let missing = count;

@@ -16,9 +16,9 @@ const MARKS: readonly [charset: string, mark: number[]][] = [
 
 interface LanguageGroup {
   languages: readonly string[];
-  /** The most usual first. */
+  /** Code pages, the most common first. */
   pages: readonly string[];
-  /** In nearly every line. Read with another page of the group, a text has far fewer of them. */
+  /** Letters in nearly every line. Decoding with another code page gives far fewer of them. */
   frequent?: RegExp;
 }
 
@@ -60,11 +60,11 @@ function* decodeAs(charset: string, bytes: Uint8Array): Work<DecodedSubtitle> {
 }
 
 const count = (text: string, pattern: RegExp) => text.match(pattern)?.length ?? 0;
-/** No text has control characters. Where one table has them, another has quotes and letters. */
+/** Replacement and control characters, which only appear if the code page is wrong. */
 const NO_TEXT = /[\uFFFD\u0080-\u009F]/g;
 const unreadable = ({ text }: DecodedSubtitle) => count(text, /\uFFFD/g);
 
-/** Every other byte of Latin text is zero there, as it is nowhere else. */
+/** Detects UTF-16 without a byte-order mark: every other byte of Latin text is zero. */
 function utf16Without(bytes: Uint8Array): string | undefined {
   const sample = bytes.subarray(0, 512);
   const zeros = [0, 0];
@@ -74,12 +74,12 @@ function utf16Without(bytes: Uint8Array): string | undefined {
   return isMost(zeros[0]) && !isMost(zeros[1]) ? 'utf-16be' : undefined;
 }
 
-/** In a long text a few bytes that are no UTF-8 are damage; in another code page most of them are none. */
+/** A few invalid bytes are damage. In another code page, most bytes outside ASCII would be invalid. */
 const isUtf8 = (decoded: DecodedSubtitle) => unreadable(decoded) * 10 <= count(decoded.text, /[\u0080-\uFFFC]+/g);
 
 /**
- * A byte-order mark decides; else what reads as UTF-16 or UTF-8, but for a few stray bytes, is that; else the file is in
- * one of its language's usual code pages.
+ * A byte-order mark decides. Otherwise, text that reads as UTF-16 or UTF-8 is that, apart from a few stray bytes.
+ * Anything else is in one of the language's common code pages.
  */
 export function* decodeSubtitleBytes(bytes: Uint8Array, language = ''): Work<DecodedSubtitle> {
   const marked = MARKS.find(([, mark]) => mark.every((byte, at) => bytes[at] === byte))?.[0] ?? utf16Without(bytes);

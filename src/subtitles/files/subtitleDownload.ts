@@ -12,7 +12,7 @@ import { SUBTITLE_ARCHIVE_CAP, unpackSubtitleBytes } from './subtitleUnpack';
 
 export interface SubtitleFile {
   cues: readonly SubtitleCue[];
-  /** The same for the same text, whoever delivered it. */
+  /** The same for the same text, whatever its source. */
   textKey: string;
 }
 
@@ -22,15 +22,15 @@ export interface ByteSource {
 }
 
 interface SubtitleSource extends ByteSource {
-  /** Whether the network lets nobody through, as one does that wants a login first. */
+  /** Whether a captive portal blocks the network. */
   isNetworkClosed(): Promise<boolean>;
 }
 
 const RESPONSE_TIMEOUT_MS = 15_000;
-/** Long enough for a slow host, but an answer that drips for ever is given up. */
+/** Long enough for a slow host, but ends a response that never finishes. */
 const READ_TIMEOUT_MS = 120_000;
 
-/** Null for what does not unpack. */
+/** Returns null if the file can't be unpacked. */
 export function* readSubtitleFile(bytes: Uint8Array, language: string): Work<SubtitleFile | null> {
   const unpacked = yield* unpackSubtitleBytes(bytes);
   if (!unpacked.ok) return null;
@@ -39,7 +39,7 @@ export function* readSubtitleFile(bytes: Uint8Array, language: string): Work<Sub
   return { cues: yield* parseSubtitleFile(text), textKey: yield* subtitleTimingSubKey(text) };
 }
 
-/** "unusable" is a file that will never show anything, and null one that could not be had now. */
+/** "unusable" if the file will never show anything, null if it can't be loaded now. */
 export type LoadedSubtitle = SubtitleFile | 'unusable' | null;
 
 async function download(entry: OnlineSubtitle, signal: AbortSignal, { openHttp, clock }: ByteSource) {
@@ -50,7 +50,7 @@ async function download(entry: OnlineSubtitle, signal: AbortSignal, { openHttp, 
     if (response.status === 404 || response.status === 410) return 'unusable';
     if (response.status < 200 || response.status > 299) return null;
     if (Number(response.headers['content-length']) > SUBTITLE_ARCHIVE_CAP) return 'unusable';
-    // The one byte over the cap is what makes unpacking refuse it.
+    // One byte over the limit makes unpacking reject the file.
     return await readAtMost(response, SUBTITLE_ARCHIVE_CAP + 1);
   } finally {
     endTimer();
@@ -58,7 +58,7 @@ async function download(entry: OnlineSubtitle, signal: AbortSignal, { openHttp, 
   }
 }
 
-/** Never fails: the film plays on without the text. */
+/** Never throws, since the film also plays without subtitles. */
 export async function loadSubtitleFile(
   entry: OnlineSubtitle,
   signal: AbortSignal,
@@ -69,8 +69,8 @@ export async function loadSubtitleFile(
   const slicing = { clock: source.clock, isCancelled: () => signal.aborted };
   const { result } = await runInSlices(readSubtitleFile(bytes, entry.languageCode), slicing);
   if (result?.cues.length) return result;
-  // The network's login page may have come in the file's place. Any other bytes are the host's own, also where only the
-  // outside can't be reached.
+  // A captive portal may have sent its login page instead of the file. Any other content comes from the host itself,
+  // even if only the local network is reachable.
   const isPage = isWebPage({ headers: {}, text: () => new TextDecoder().decode(bytes.subarray(0, 512)) });
   return isPage && (await source.isNetworkClosed()) ? null : 'unusable';
 }

@@ -2,7 +2,7 @@ import { Inflate } from 'fflate';
 import type { Work } from '../slicedWork';
 import { joinBytes } from './bytes';
 
-/** For what comes in and for what comes out. */
+/** Limits both packed and unpacked files. */
 export const SUBTITLE_ARCHIVE_CAP = 5_242_880;
 
 type UnpackReason = 'too-large' | 'corrupt' | 'unsupported' | 'no-subtitle-entry';
@@ -17,9 +17,9 @@ class UnpackError extends Error {
   }
 }
 
-/** A byte inflates to about a thousand at most, so a step of this size oversteps the cap by a megabyte at most. */
+/** Data expands about a thousandfold at most, so a step of this size exceeds the cap by a megabyte at most. */
 const INFLATE_STEP = 1024;
-/** Twice the longest stored block. After so much input without output the stream has ended, or it never will. */
+/** Twice the longest stored block. After so much input without output, the stream has ended or never will. */
 const LONGEST_SILENCE = 131_072;
 
 function* inflateRaw(input: Uint8Array): Work<Uint8Array> {
@@ -41,7 +41,7 @@ function* inflateRaw(input: Uint8Array): Work<Uint8Array> {
   return joinBytes(pieces);
 }
 
-/** Reading past the end throws, which makes the archive corrupt. */
+/** Reading past the end throws, which marks the archive as corrupt. */
 function littleEndian(bytes: Uint8Array) {
   const view = new DataView(bytes.buffer, bytes.byteOffset, bytes.length);
   return { u16: (at: number) => view.getUint16(at, true), u32: (at: number) => view.getUint32(at, true) };
@@ -53,7 +53,7 @@ function demand(holds: boolean, reason: UnpackReason = 'corrupt'): void {
 
 const GZIP_FLAGS = { headerCheck: 2, extra: 4, name: 8, comment: 16 };
 
-/** The first member alone, and without the check sum and size behind it: a file with wrong ones is still worth showing. */
+/** Reads only the first member and ignores its checksum and size, since a damaged subtitle is still worth showing. */
 function* gunzip(bytes: Uint8Array): Work<Uint8Array> {
   demand(bytes.length >= 18 && bytes[2] === 8);
   const flags = bytes[3]!;
@@ -70,7 +70,7 @@ function* gunzip(bytes: Uint8Array): Work<Uint8Array> {
 const ZIP = { local: 0x04034b50, entry: 0x02014b50, end: 0x06054b50 };
 const LONGEST_ZIP_COMMENT = 65_535;
 
-/** Where the directory lists the first subtitle file. */
+/** The offset of the first subtitle file's entry in the directory. */
 function firstSubtitleEntry(bytes: Uint8Array): number {
   const { u16, u32 } = littleEndian(bytes);
   let end = bytes.length - 22;
@@ -82,7 +82,7 @@ function firstSubtitleEntry(bytes: Uint8Array): number {
     demand(at + 46 <= bytes.length && u32(at) === ZIP.entry);
     const nameEnd = at + 46 + u16(at + 28);
     const name = String.fromCharCode(...bytes.subarray(at + 46, nameEnd));
-    // A Mac adds a file of its own for each, under the same name.
+    // Archives from a Mac contain a second file for each one, whose name starts with "._".
     if (/\.(?:srt|ass|ssa|vtt)$/i.test(name) && !/(?:^|\/)\._/.test(name)) return at;
     at = nameEnd + u16(at + 30) + u16(at + 32);
   }
@@ -107,7 +107,7 @@ function* unzipFirstSubtitle(bytes: Uint8Array): Work<Uint8Array> {
   return text;
 }
 
-/** Takes the subtitle file out of whatever it came in, known by its first bytes. Never fails. */
+/** Extracts the subtitle from a gzip, zip or plain file, detected by its first bytes. Never throws. */
 export function* unpackSubtitleBytes(bytes: Uint8Array): Work<SubtitleUnpackResult> {
   const startsWith = (...mark: number[]) => mark.every((byte, at) => bytes[at] === byte);
   try {

@@ -1,12 +1,14 @@
 import { formatLocale } from '#/i18n/localeState';
 import { SUBTITLE_LANGUAGES, type SubtitleLanguage } from './subtitleLanguages';
 
-/** A code, a tag or a name, as a setting, an add-on, a server or a file gives it. */
+/** A language's code, tag or name, from a setting, an add-on, a server or a file. */
 export type LanguageValue = string | null | undefined;
 
 const BY_CODE = new Map(SUBTITLE_LANGUAGES.map((row) => [row.code, row]));
 
-/** Codes and aliases win over names. A regional form leaves the two-letter code to its family. */
+/**
+ * Codes and aliases take precedence over names. The two-letter code of a regional form belongs to its main language.
+ */
 const INDEX = new Map<string, string>();
 for (const { code, iso1, family, aliases = [] } of SUBTITLE_LANGUAGES) {
   for (const key of [code, ...(family ? [] : [iso1]), ...aliases]) INDEX.set(key, code);
@@ -15,7 +17,7 @@ for (const { code, name, nativeName } of SUBTITLE_LANGUAGES) {
   for (const key of [name.toLowerCase(), nativeName.toLowerCase()]) if (!INDEX.has(key)) INDEX.set(key, code);
 }
 
-/** The table's code for a value. A language outside the table keeps its first subtag. */
+/** The language's code in `SUBTITLE_LANGUAGES`. Languages that are missing there keep their first subtag. */
 export function canonicalSubtitleLanguage(value: LanguageValue): string | undefined {
   const whole = (value ?? '').trim().toLowerCase().replaceAll('_', '-');
   const [first = ''] = whole.split('-');
@@ -25,7 +27,10 @@ export function canonicalSubtitleLanguage(value: LanguageValue): string | undefi
 export const subtitleLanguageRow = (value: LanguageValue): SubtitleLanguage | undefined =>
   BY_CODE.get(canonicalSubtitleLanguage(value) ?? '');
 
-/** Regional forms match their family, and members their macrolanguage, but not each other: Bosnian is not Croatian. */
+/**
+ * Regional forms match their main language. Members match their macrolanguage but not each other: Bosnian isn't
+ * Croatian.
+ */
 export function subtitleLanguageMatches(a: LanguageValue, b: LanguageValue): boolean {
   const [first, second] = [canonicalSubtitleLanguage(a), canonicalSubtitleLanguage(b)];
   if (!first || !second) return false;
@@ -37,7 +42,7 @@ export function subtitleLanguageMatches(a: LanguageValue, b: LanguageValue): boo
   );
 }
 
-/** The place of the first preferred language that matches; the length of the list when none does. */
+/** Index of the first preferred language that matches, or the length of the list. */
 export function subtitleLanguagePreferenceRank(value: LanguageValue, preferred: readonly LanguageValue[]): number {
   const rank = preferred.findIndex((wanted) => subtitleLanguageMatches(value, wanted));
   return rank === -1 ? preferred.length : rank;
@@ -45,7 +50,7 @@ export function subtitleLanguagePreferenceRank(value: LanguageValue, preferred: 
 
 export const subtitleLanguageIso1 = (value: LanguageValue): string | undefined => subtitleLanguageRow(value)?.iso1;
 
-/** The two-letter code where the table knows one; empty for no value. */
+/** The two-letter code, if there is one. Empty without a value. */
 export const normLangCode = (value: LanguageValue): string =>
   subtitleLanguageIso1(value) ?? canonicalSubtitleLanguage(value) ?? '';
 
@@ -57,7 +62,7 @@ export function uiLanguageName({ iso1, name }: SubtitleLanguage): string {
     if (!local || local === iso1) return name;
     return local.replace(/^./u, (first) => first.toLocaleUpperCase(locale));
   } catch {
-    // A platform without this language's names.
+    // The platform lacks language names in this locale.
     return name;
   }
 }

@@ -1,20 +1,20 @@
 export interface SubtitleLanguage {
   /** ISO 639-2 in its bibliographic form ("ger", "fre"); "pob" is Brazilian Portuguese. */
   code: string;
-  /** ISO 639-1, or the code again for a language that has none. The language settings hold these. */
+  /** ISO 639-1, or `code` for a language without one. The language settings store these. */
   iso1: string;
   /** In English. */
   name: string;
   nativeName: string;
-  /** Other codes, tags and words that stand for it, in lower case. */
+  /** Other codes, tags and names of the language, in lower case. */
   aliases?: readonly string[];
-  /** The code of the macrolanguage that it belongs to. */
+  /** `code` of its macrolanguage. */
   macro?: string;
-  /** The code of the language that it is a regional form of. */
+  /** `code` of its main language, for a regional form. */
   family?: string;
 }
 
-/** Where two rows share a name, the earlier one has it. */
+/** If two rows share a name, the earlier one gets it. */
 export const SUBTITLE_LANGUAGES: readonly SubtitleLanguage[] = [
   { code: 'abk', iso1: 'ab', name: 'Abkhazian', nativeName: 'Аҧсуа' },
   { code: 'afr', iso1: 'af', name: 'Afrikaans', nativeName: 'Afrikaans' },

@@ -10,7 +10,7 @@ export interface LanguageInfo {
 }
 
 interface TrackLanguage {
-  /** The table's code, "und", or "name:" and what the table doesn't know. */
+  /** A code in `SUBTITLE_LANGUAGES`, "und", or "name:" with an unlisted language. */
   key: string;
   name: string;
   code: string | undefined;
@@ -26,7 +26,7 @@ export const isNoLanguage = (code: string): boolean => /^(?:und|unknown|zxx|mis|
 
 const fold = (text: string) => text.normalize('NFD').replace(/\p{M}/gu, '').toLowerCase().trim();
 
-/** Marks belong to their letters: the vowel signs of Indian scripts are marks. */
+/** Words may contain combining marks, such as the vowel signs of Indian scripts. */
 const titleWords = (text: string): Word[] =>
   [...text.matchAll(/[\p{L}\p{N}][\p{L}\p{N}\p{M}]*/gu)].map(({ 0: word, index }) => ({
     folded: fold(word),
@@ -67,10 +67,10 @@ function firstNamedLanguage(title: string): SubtitleLanguage | undefined {
 }
 
 const MOST_REMEMBERED_TITLES = 500;
-/** Sorting, counting and drawing a list each ask about the same titles. */
+/** Cached, since sorting, counting and rendering a list all look up the same titles. */
 const languagesByTitle = new Map<string, SubtitleLanguage | undefined>();
 
-/** The first language that a title names in words. Codes don't count: too many of them are words themselves. */
+/** The first language that a title names. Codes are ignored, since many of them are also words. */
 export function languageFromTitle(title: string | null | undefined): SubtitleLanguage | undefined {
   const key = title?.trim();
   if (!key) return undefined;
@@ -97,7 +97,7 @@ export function trackLanguage({ languageCode, language, title }: LanguageInfo): 
 
 export const collapsed = (text: string | null | undefined): string => (text ?? '').replace(/\s+/g, ' ').trim();
 
-/** What is left when the language's name or code is cut from the title's start or end, with the marks around it. */
+/** Removes the language's name or code from the start or end of a title, with the punctuation around it. */
 export function titleWithoutLanguage(title: string, code: string | undefined): string {
   const row = subtitleLanguageRow(code);
   if (!row) return title;

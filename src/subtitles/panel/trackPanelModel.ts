@@ -15,17 +15,17 @@ export const OFF_KEY = 'off';
 const AUDIO_LANGUAGE_CHIPS_ABOVE = 6;
 
 export interface SubtitlePanelEntry extends LanguageInfo {
-  /** "embedded:", "server-sub:" or "online:", and the track's id. */
+  /** "embedded:", "server-sub:" or "online:" with the track's id. */
   key: string;
   source: 'embedded' | 'online';
   addonName?: string | null;
-  /** "pgs" for subtitles that are pictures. */
+  /** "pgs" for image subtitles. */
   format?: string | null;
   forced: boolean;
   hearingImpaired: boolean;
   default: boolean;
   tag?: string | null;
-  /** Its place in its own list. */
+  /** Index in its original list. */
   order: number;
 }
 
@@ -59,7 +59,7 @@ type Key = string | null | undefined;
 
 const isImage = ({ format }: SubtitlePanelEntry) => /pgs|vobsub|dvd_?sub|dvb_?sub|xsub/i.test(format ?? '');
 
-/** Lowest first, by the first number that differs. */
+/** Sorts in ascending order, by the first number that differs. */
 function sortedBy<Item>(items: readonly Item[], numbersOf: (item: Item) => number[]): Item[] {
   return items
     .map((item) => ({ item, numbers: numbersOf(item) }))
@@ -113,7 +113,7 @@ const sortSubtitleEntries = (entries: readonly SubtitlePanelEntry[], preferred: 
 export const sortAudioEntries = <Entry extends AudioPanelEntry>(entries: readonly Entry[], preferred: Languages) =>
   sortedBy(entries, (entry) => [subtitleLanguagePreferenceRank(audioLanguage(entry), preferred), entry.order]);
 
-/** None for a single language. The preferred ones come first, then the larger groups, and the unknown last. */
+/** Empty for a single language. Preferred languages come first, then those with more tracks. Unknown ones are last. */
 export function languageChips(entries: readonly LanguageInfo[], preferred: Languages): PanelChip[] {
   const groups = new Map<string, Required<PanelChip>>();
   for (const { key, name } of entries.map(trackLanguage)) {
@@ -146,7 +146,7 @@ export const resolveChip = (chips: readonly PanelChip[], id: Key): string =>
 export const filterByLanguage = <Entry extends LanguageInfo>(entries: readonly Entry[], chipId: string): Entry[] =>
   entries.filter((entry) => chipId === ALL_CHIP || trackLanguage(entry).key === chipId);
 
-/** The pinned row, the one in use when the panel opened, stays on top while the viewer tries others. */
+/** `pinnedKey` is the subtitle in use when the panel opened. It stays on top while the user tries others. */
 export function subtitlePanelView(request: {
   entries: readonly SubtitlePanelEntry[];
   preferred: Languages;
@@ -168,7 +168,7 @@ export function subtitlePanelView(request: {
   return { sourceChips, source, languageChips: chips, language, rows };
 }
 
-/** The wanted one where it is still listed; else one with all of the dialogue comes before others of its language. */
+/** Prefers the wanted subtitle if it is still listed, then the best language, then subtitles with all dialogue. */
 export const subtitleToTurnOn = (entries: readonly SubtitlePanelEntry[], preferred: Languages, wantedKey: Key) =>
   sortedBy(sortSubtitleEntries(entries, preferred), (entry) => [
     Number(entry.key !== wantedKey),

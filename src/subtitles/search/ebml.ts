@@ -1,10 +1,10 @@
 export interface EbmlElement {
-  /** With its length marker, as the standard writes ids. */
+  /** Includes the length marker, as in the standard's list of ids. */
   id: number;
-  /** Where the element begins, and where its payload does. */
+  /** Offsets of the element and of its payload. */
   start: number;
   data: number;
-  /** Of the payload, which may run past the buffer; -1 when unknown. */
+  /** Length of the payload, which may exceed the buffer. -1 if unknown. */
   size: number;
 }
 
@@ -12,7 +12,7 @@ class MalformedEbml extends Error {
   override name = 'MalformedEbml';
 }
 
-/** NaN when it runs past the buffer. */
+/** NaN if the number exceeds the buffer. */
 function readUint(bytes: Uint8Array, from: number, length: number): number {
   if (from + length > bytes.length) return Number.NaN;
   let value = 0;
@@ -23,7 +23,7 @@ function readUint(bytes: Uint8Array, from: number, length: number): number {
 const uintOf = (bytes: Uint8Array, { data, size }: EbmlElement): number =>
   size > 8 ? Number.NaN : readUint(bytes, data, size);
 
-/** Ids and sizes say their own length by their leading zero bits. */
+/** The leading zero bits of an id or size give its length in bytes. */
 const lengthAt = (bytes: Uint8Array, at: number) => Math.clz32(bytes[at] ?? 0) - 23;
 
 export function readHeader(bytes: Uint8Array, start: number): EbmlElement | null {
@@ -42,7 +42,7 @@ export function readHeader(bytes: Uint8Array, start: number): EbmlElement | null
   return { id: readUint(bytes, start, idLength), start, data, size: isUnknown ? -1 : size };
 }
 
-/** As far as the buffer holds them. Fails at one that can't be read or whose end is unknown. */
+/** Yields the children inside the buffer. Throws if one is unreadable or has no known size. */
 export function* childrenOf(bytes: Uint8Array, parent: EbmlElement): Generator<EbmlElement> {
   const end = parent.size < 0 ? bytes.length : Math.min(bytes.length, parent.data + parent.size);
   for (let at = parent.data; at < end; ) {
@@ -53,7 +53,7 @@ export function* childrenOf(bytes: Uint8Array, parent: EbmlElement): Generator<E
   }
 }
 
-/** The number in the last child of that id; NaN without one. */
+/** The number in the last child with this id, or NaN without one. */
 export function childUint(bytes: Uint8Array, parent: EbmlElement, id: number): number {
   let value = Number.NaN;
   for (const child of childrenOf(bytes, parent)) if (child.id === id) value = uintOf(bytes, child);

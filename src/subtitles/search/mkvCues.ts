@@ -8,13 +8,13 @@ const MKV_CUES_CAP = 4_194_304;
 const MKV_CUE_TIMES_CAP = 20_000;
 const POINTS_PER_TURN = 128;
 
-/** Milliseconds, ascending. */
+/** In milliseconds, ascending. */
 export interface CueTimes {
   starts: readonly number[];
   durations: readonly number[] | null;
 }
 
-/** By the track's number in the file. */
+/** Keyed by the track's number in the file. */
 export interface MkvCueIndex {
   counts: Map<number, number>;
   times: Map<number, CueTimes>;
@@ -53,7 +53,7 @@ function* parseMkvCues(bytes: Uint8Array, cues: EbmlElement, scale: number): Wor
   return { counts, times };
 }
 
-/** Reads a Matroska file's index with two range reads at most. Null for any other file, and for every failure. */
+/** Reads a Matroska file's index with at most two range requests. Null for other files and after any failure. */
 export async function probeMkvCues(
   read: (first: number, last: number) => Promise<Uint8Array>,
   fileSize: number | null,
@@ -73,7 +73,7 @@ export async function probeMkvCues(
     if (length > bytes.length) return null;
     return (await runInSlices(parseMkvCues(bytes, cues, findMkvTimecodeScale(head, segment)))).result;
   } catch {
-    // The film plays all the same; its subtitles are only not aligned.
+    // Only the alignment of subtitles needs the index.
     return null;
   }
 }

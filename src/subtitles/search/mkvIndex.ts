@@ -1,8 +1,8 @@
 import { childrenOf, childUint, type EbmlElement } from './ebml';
 
-// Where a Matroska file says when each track's cues are. The companion reads it too, so nothing here needs the app.
+// Reads cue times from a Matroska file. The companion process uses this too, so don't import app code here.
 
-/** Nanoseconds a tick. */
+/** Nanoseconds per tick. */
 const USUAL_SCALE = 1_000_000;
 
 export const MKV_ID = {
@@ -23,7 +23,7 @@ export const MKV_ID = {
   cueDuration: 0xb2,
 };
 
-/** The index stands before the pictures, or a table of contents before them says where it is. */
+/** The offset of the index, which precedes the first cluster or is listed in a seek head there. */
 export function findMkvCues(head: Uint8Array, segment: EbmlElement): number | null {
   for (const element of childrenOf(head, segment)) {
     if (element.id === MKV_ID.cluster) break;
@@ -45,19 +45,19 @@ export function findMkvTimecodeScale(head: Uint8Array, segment: EbmlElement): nu
       if (element.id === MKV_ID.info) return childUint(head, element, MKV_ID.timecodeScale) || USUAL_SCALE;
     }
   } catch {
-    // The head ends in the middle of an element. Nearly every file has the usual scale.
+    // The head ends within an element. Nearly every file has the default scale.
   }
   return USUAL_SCALE;
 }
 
-/** In milliseconds; NaN for what the index does not say. */
+/** In milliseconds. NaN for values that the index lacks. */
 interface MkvCue {
   track: number;
   start: number;
   duration: number;
 }
 
-/** The cues that begin at one point of the index, at most one for each track. */
+/** The cues that begin at one point of the index, at most one per track. */
 export function* cuesOfPoint(bytes: Uint8Array, point: EbmlElement, scale: number): Generator<MkvCue> {
   if (point.id !== MKV_ID.cuePoint) return;
   const msPerTick = scale / 1_000_000;

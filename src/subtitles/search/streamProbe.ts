@@ -6,11 +6,11 @@ import { HASH_BLOCK_BYTES, openSubtitlesHash } from './subtitleRequest';
 
 interface RangeRead {
   bytes: Uint8Array;
-  /** The whole file's length, when the answer says it. */
+  /** Size of the whole file, if the response contains it. */
   total: number | null;
 }
 
-/** What can be known of a stream without downloading it. Each fact is read once; a failure gives null, and stays. */
+/** Information about a stream that needs no full download. Each value is read once, and stays null after a failure. */
 interface StreamInfo {
   size: Promise<number | null>;
   hash(knownSize?: number | null): Promise<string | null>;
@@ -22,7 +22,7 @@ export type StreamProbe = (url: string, headers: Record<string, string>) => Stre
 const RANGE_TIMEOUT_MS = 8000;
 const REMEMBERED_STREAMS = 16;
 
-/** Asking for an address starts the read of its head. */
+/** Probing a URL starts reading the beginning of the file. */
 export function createStreamProbe({ openHttp, clock }: ByteSource): StreamProbe {
   const probed = new Map<string, StreamInfo>();
 

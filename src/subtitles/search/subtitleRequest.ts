@@ -4,7 +4,7 @@ import { isPositive } from '#/core/values/numbers';
 import { asRecord } from '#/core/values/records';
 import type { StreamFileHints } from '#/ui/navigation/streamFileHints';
 
-/** What lets an add-on find the subtitles that were made for this very file. */
+/** Lets add-ons find subtitles that were made for this exact file. */
 export interface SubtitleExtras {
   videoHash?: string;
   videoSize?: string;
@@ -14,7 +14,7 @@ export interface SubtitleExtras {
 export const HASH_BLOCK_BYTES = 65_536;
 const VIDEO_FILE = /\.(?:mkv|mp4|m4v|avi|mov|webm|ts|m2ts|wmv|flv|mpg|mpeg)$/i;
 
-/** Reads a stream's `behaviorHints`; nothing when they say nothing usable about the file. */
+/** Reads the file's details from a stream's `behaviorHints`. Undefined if there are none. */
 export function streamFileHints(behaviorHints: unknown): StreamFileHints | undefined {
   const { filename, videoSize, videoHash } = asRecord(behaviorHints);
   const hints: StreamFileHints = {};
@@ -27,12 +27,12 @@ export function streamFileHints(behaviorHints: unknown): StreamFileHints | undef
 function videoFileName(url: string): string | undefined {
   const path = /^[a-z][a-z\d+.-]*:\/\/[^/?#]*(\/[^?#]*)/i.exec(url.trim())?.[1] ?? '';
   const written = path.slice(path.lastIndexOf('/') + 1);
-  // A percent sign that escapes nothing belongs to the name.
+  // A percent sign that isn't part of an escape belongs to the name.
   const name = percentDecoded(written) ?? written;
   return name.length <= 255 && VIDEO_FILE.test(name) ? name : undefined;
 }
 
-/** The stream's own hints come before what was found out by reading it. */
+/** The stream's own hints take precedence over values read from the file. */
 export function subtitleExtras(file: {
   url: string;
   hints: StreamFileHints | null | undefined;
@@ -51,7 +51,7 @@ export function subtitleExtras(file: {
 
 const escaped = (byte: number) => `%${byte.toString(16).toUpperCase().padStart(2, '0')}`;
 
-/** Stricter than the usual escaping: only letters, digits, "-", "_" and "." stay. */
+/** Escapes everything except letters, digits, "-", "_" and ".". */
 function encodeExtraComponent(text: string): string {
   return text.replace(/[^\w.-]/gu, (character) => {
     const point = character.codePointAt(0)!;
@@ -61,7 +61,7 @@ function encodeExtraComponent(text: string): string {
   });
 }
 
-/** Fails for a type or an id that would lead elsewhere on the add-on's host. */
+/** Throws if the type or id would lead to another path on the add-on's host. */
 export function subtitlesRequestUrl(baseUrl: string, type: string, id: string, extras: SubtitleExtras = {}): string {
   const named = (['videoHash', 'videoSize', 'filename'] as const)
     .flatMap((name) => (extras[name] ? `${name}=${encodeExtraComponent(extras[name])}` : []))
@@ -71,7 +71,7 @@ export function subtitlesRequestUrl(baseUrl: string, type: string, id: string, e
   return addonAddress(baseUrl, `subtitles/${pathStep(type)}/${last}.json`);
 }
 
-/** The size plus the 64-bit words of the file's first and last 64 KiB. */
+/** The sum of the size and of all 64-bit words in the file's first and last 64 KiB. */
 export function openSubtitlesHash(head: Uint8Array, tail: Uint8Array, size: number): string {
   let sum = BigInt(size);
   for (const block of [head, tail]) {

@@ -7,8 +7,8 @@ import { type Clock, systemClock } from '#/core/clock';
 import type { ServerPlayRef } from '#/core/servers/mediaServerTypes';
 import { asRecord } from '#/core/values/records';
 import { t } from '#/i18n/messages';
-import { askAgain } from '../askAgain';
 import { getLanguageName, subtitleLanguagePreferenceRank } from '../languages/languageLookup';
+import { retryWithBackoff } from '../retryWithBackoff';
 import type { OnlineSubtitle } from '../trackTypes';
 import { type SubtitleExtras, subtitlesRequestUrl } from './subtitleRequest';
 
@@ -18,16 +18,16 @@ export interface SubtitleQuery {
   episode?: number | null;
   /** The add-on's own id of an episode. */
   videoId?: string | null;
-  /** The most wanted first. */
+  /** In order of preference. */
   languages: readonly string[];
   extras?: SubtitleExtras;
   signal?: AbortSignal;
-  /** Gets all that has come so far, whenever one add-on has answered while others have not, or after it was down. */
+  /** Called with all results so far: when an add-on responds before others, and after a successful retry. */
   onFound?: (found: readonly OnlineSubtitle[]) => void;
 }
 
 const MOST_PER_LANGUAGE = 5;
-/** Some fail for every title that they do not know, and a paused film may stay open all night. */
+/** Retries become this rare, since some add-ons fail for every unknown title and a film may stay paused all night. */
 const LONGEST_GAP_MS = 600_000;
 
 function titleOf({ id, season, episode, videoId }: SubtitleQuery): { type: string; id: string } {
@@ -51,7 +51,7 @@ function readResponse(body: unknown, addon: InstalledAddon): OnlineSubtitle[] {
     counts.set(languageCode, count + 1);
     const ownId = typeof id === 'string' || typeof id === 'number' ? String(id) : '';
     const ownLabel = typeof label === 'string' ? label.trim() : '';
-    // Some give all of them one id.
+    // Some add-ons use one id for all their subtitles.
     const isNamed = ownId && !ids.has(ownId);
     ids.add(ownId);
     taken.push({
@@ -69,8 +69,8 @@ function readResponse(body: unknown, addon: InstalledAddon): OnlineSubtitle[] {
 }
 
 /**
- * Asks all subtitle add-ons at once. The list keeps their order, and within each the wanted languages come first. One
- * that is down is not waited for, but asked again until the signal ends it.
+ * Queries all subtitle add-ons at once. Results are sorted by add-on, then by preferred language. An add-on that is
+ * down doesn't hold up the others, and is retried until `signal` aborts.
  */
 export async function searchSubtitles(
   query: SubtitleQuery,
@@ -82,7 +82,7 @@ export async function searchSubtitles(
   const { languages, extras, signal, onFound } = query;
   const rank = (entry: OnlineSubtitle) => subtitleLanguagePreferenceRank(entry.languageCode, languages);
 
-  /** Null from one that is down. */
+  /** Null if the add-on is down. */
   async function ask(addon: InstalledAddon): Promise<OnlineSubtitle[] | null> {
     try {
       const url = subtitlesRequestUrl(addon.manifestUrl, type, id, extras);
@@ -95,8 +95,8 @@ export async function searchSubtitles(
     }
   }
 
-  async function hearLater(addon: InstalledAddon, place: number): Promise<void> {
-    results[place] = (await askAgain(() => ask(addon), clock, signal, LONGEST_GAP_MS)) ?? [];
+  async function retryLater(addon: InstalledAddon, place: number): Promise<void> {
+    results[place] = (await retryWithBackoff(() => ask(addon), clock, signal, LONGEST_GAP_MS)) ?? [];
     onFound?.(results.flat());
   }
 
@@ -111,13 +111,13 @@ export async function searchSubtitles(
     results[place] = result ?? [];
     waiting -= 1;
     if (waiting > 0) onFound?.(results.flat());
-    if (!result) void hearLater(addon, place);
+    if (!result) void retryLater(addon, place);
   });
   await Promise.all(all);
   return results.flat();
 }
 
-/** Of the stream's headers only those that sign in go with the files. */
+/** Requests for the files only contain the stream's authorization headers. */
 export function mediaServerSubtitles(
   server: ServerPlayRef | null | undefined,
   streamHeaders: Record<string, string>,

@@ -1,5 +1,5 @@
-import { askAgain } from '../askAgain';
 import type { SubtitleFile } from '../files/subtitleDownload';
+import { retryWithBackoff } from '../retryWithBackoff';
 import { type SubtitleCorrection, subtitleTimingFileKey } from '../timing/subtitleTimingMemory';
 import { type SubtitleTimingReport, timingContextLine } from '../timing/subtitleTimingReport';
 import type { OnlineSubtitle } from '../trackTypes';
@@ -9,11 +9,11 @@ import type { TrackServices } from './trackServices';
 interface Owner {
   searchInfo(entry: OnlineSubtitle): Pick<SubtitleTimingReport, 'hash' | 'files' | 'rank'>;
   onUnusable(entry: OnlineSubtitle): void;
-  /** The file has come, with the viewer's last correction for it on this video, in seconds. */
+  /** `rememberedOffset` is the user's last correction of this subtitle for this video, in seconds. */
   onLoaded(rememberedOffset: number): void;
 }
 
-/** The file of the online subtitle in use, and what is remembered and reported of its timing. */
+/** Loads the selected online subtitle. Remembers and reports corrections of its timing. */
 export function createActiveFile({ clock, load, timingMemory, reportTiming }: TrackServices, owner: Owner) {
   const task = createKeyedTask();
   let active: {
@@ -25,7 +25,7 @@ export function createActiveFile({ clock, load, timingMemory, reportTiming }: Tr
 
   async function start(entry: OnlineSubtitle, streamUrl: string, signal: AbortSignal) {
     const ask = () => load(entry, signal);
-    const file = (await ask()) ?? (await askAgain(ask, clock, signal));
+    const file = (await ask()) ?? (await retryWithBackoff(ask, clock, signal));
     if (!file || signal.aborted) return;
     if (file === 'unusable') return owner.onUnusable(entry);
     const videoKey = subtitleTimingFileKey(streamUrl);
@@ -45,12 +45,12 @@ export function createActiveFile({ clock, load, timingMemory, reportTiming }: Tr
     follow(entry: OnlineSubtitle | undefined, streamUrl: string): void {
       task.run([entry, streamUrl], (signal) => entry && start(entry, streamUrl, signal));
     },
-    /** Whether an offset was set on the lines as they came, and not on top of an alignment. Undefined where this device did not see it. */
+    /** Whether `offset` was set for the unaligned subtitle. Undefined if this device doesn't know. */
     isTimedByHand(offset: number): boolean | undefined {
       if (offset === 0) return false;
       return active?.correction.ms === Math.round(offset * 1000) ? active.correction.byHand : undefined;
     },
-    /** Only the viewer's own command comes here: a change of subtitle is no correction to 0. */
+    /** Only for corrections by the user: another subtitle's offset of 0 isn't one. */
     noteCorrection(seconds: number, isAligned: boolean): void {
       if (!active) return;
       const ms = Math.round(seconds * 1000);

@@ -20,10 +20,10 @@ interface Situation extends Pick<SubtitleOffer, 'embedded'> {
   duration: number;
 }
 
-/** The video's own tracks get this long to be listed before an add-on's subtitle is taken without them. */
+/** If no embedded tracks are listed within this time, an add-on's subtitle may be chosen. */
 const TRACKS_WAIT_MS = 3000;
 
-/** Picks a subtitle while the viewer has not, and again when something better comes on offer. */
+/** Chooses a subtitle unless the user has, and chooses again when a better one becomes available. */
 export function createAutomaticChoice({ clock, breadcrumb, log }: TrackServices, onChange: () => void) {
   const task = createKeyedTask();
   const tracksWait = createKeyedTask();
@@ -63,7 +63,7 @@ export function createAutomaticChoice({ clock, breadcrumb, log }: TrackServices,
       tracksWait.stop();
       lastBreadcrumb = '';
     },
-    /** The choice as it is to be now. */
+    /** Returns the updated choice. */
     follow(choice: SubtitleChoice, situation: Situation): SubtitleChoice {
       const { embedded, online, settings } = situation;
       const mayChoose = autoSubtitleMayChoose(choice, online);

@@ -10,14 +10,14 @@ import { createKeyedTask } from './keyedTask';
 import type { TrackServices } from './trackServices';
 
 interface SyncRequest {
-  /** Names the title and the subtitle. */
+  /** Identifies the title and the subtitle. */
   subtitleKey: string;
   cues: readonly SubtitleCue[] | undefined;
   reference: SyncReference;
   isOn: boolean;
-  /** The viewer's correction in force, in seconds. */
+  /** The user's current correction, in seconds. */
   offset: number;
-  /** It was set on the lines as they came: together with an alignment it would be wrong. Undefined where nobody knows. */
+  /** Whether `offset` was set for the unaligned subtitle, which then isn't aligned. Undefined if unknown. */
   isTimedByHand: boolean | undefined;
   engine: string;
 }
@@ -28,13 +28,13 @@ const UNDONE = 'sub_sync:undone';
 const referenceKey = (reference: SyncReference) =>
   typeof reference === 'string' ? reference : `${reference.starts.length}@${reference.starts[0]}`;
 
-/** Whether a correction moves the lines about as the alignment does, and so stands in its place. */
+/** Whether `offset` corrects about the same error as the alignment. Using both would correct it twice. */
 function standsInFor(aligned: readonly SubtitleCue[], cues: readonly SubtitleCue[], offset: number): boolean {
   const left = cues.reduce((sum, { start }, index) => sum + Math.abs(aligned[index]!.start - start - offset), 0);
   return left < Math.abs(offset) * cues.length;
 }
 
-/** Brings the online subtitle into step with the video's own track. What the viewer corrects then comes on top. */
+/** Aligns the online subtitle with the video's own track. The user's corrections are added to the alignment. */
 export function createAutomaticSync({ clock, syncMemory, breadcrumb, log }: TrackServices, onChange: () => void) {
   const task = createKeyedTask();
   const dropped = new Set<string>();

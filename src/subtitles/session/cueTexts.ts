@@ -12,16 +12,16 @@ import {
 } from '../cues/subtitleCues';
 import type { TrackPlayback } from '../trackTypes';
 
-/** A change further away than this is left to the next report of the position. */
+/** Later text changes need no timer, since the position is reported again before them. */
 const TIMER_REACH_MS = 1000;
 const TIMER_SLACK_MS = 5;
-/** A view that has just changed its track reports no text for a moment. */
+/** For this long after a change of track, the view may report empty text. */
 const TRACK_CHANGE_MS = 2000;
 const CLEAR_DELAY_MS = 500;
 
 /**
- * What the view reported at `at`. A pause may come with the position of the report before, though the film had played
- * on since: by `ran` seconds.
+ * A playback report with its time of arrival. A pause may repeat the previous position, although playback has
+ * advanced by `ran` seconds since.
  */
 export interface ClockedPlayback extends TrackPlayback {
   at: number;
@@ -33,7 +33,7 @@ const rateOf = ({ paused, rate }: TrackPlayback) => (paused ? 0 : rate > 0 ? rat
 export const secondsSinceReport = (playback: ClockedPlayback, now: number): number =>
   playback.ran + ((now - playback.at) / 1000) * rateOf(playback);
 
-/** The text of a cue list at the playing time. Between two reports of the position it keeps time by itself. */
+/** The text of a cue list at the current position. A timer bridges the time between two position reports. */
 export function createCueClock(clock: Clock, onChange: () => void) {
   let endTimer = () => {};
   return {
@@ -50,7 +50,7 @@ export function createCueClock(clock: Clock, onChange: () => void) {
   };
 }
 
-/** The text that the video view reports for its own track. */
+/** The text of the video's own track, as reported by the view. */
 export function createEmbeddedText(clock: Clock, onChange: () => void) {
   let shown = NO_CUE_TEXT;
   let trackChangedAt = clock.now();

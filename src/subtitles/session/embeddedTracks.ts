@@ -8,24 +8,24 @@ import { createKeyedTask, onAbort } from './keyedTask';
 import { streamKeyOf } from './onlineSearch';
 import type { TrackServices } from './trackServices';
 
-/** Cue times to align a subtitle with; "pending" while they may still come. */
+/** Cue times to align a subtitle with. "pending" while they may still arrive. */
 export type SyncReference = CueTimes | 'pending' | 'none';
 
-/** How long after its list of tracks the platform's engine may take to tell their times. */
+/** How long the platform's engine may take to report cue times after its list of tracks. */
 const CUE_TIMES_WAIT_MS = 1500;
 
 const nothingKnown = () => ({
   reported: [] as readonly VideoTextTrack[],
   tracks: [] as readonly PlayerSubtitleTrack[],
-  /** As the view tells them, by a track's index. */
+  /** Reported by the view, keyed by track index. */
   viewTimes: new Map<number, CueTimes>(),
   index: null as MkvCueIndex | null,
   isSettled: false,
 });
 
 /**
- * The video's own subtitle tracks on the engine that plays, and when their cues come. The platform's engine tells
- * those times; for the other one they are read from the file's index.
+ * The video's embedded subtitle tracks and their cue times. The platform's engine reports those times. For mpv, they
+ * are read from the file's index.
  */
 export function createEmbeddedTracks({ clock, probe }: TrackServices, onChange: () => void) {
   const reading = createKeyedTask();
@@ -66,7 +66,7 @@ export function createEmbeddedTracks({ clock, probe }: TrackServices, onChange: 
       reading.stop();
       waiting.stop();
     },
-    /** Counts that come after the first list are not used: the choice made from that list would jump. */
+    /** Ignores cue counts that arrive after the first list, since they could change the automatic choice. */
     takeTracks(reported: readonly VideoTextTrack[]): void {
       const isCounted = learned.tracks.length === 0 || learned.tracks.some(({ cues }) => cues !== null);
       const counts = (isCounted && learned.index?.counts) || null;

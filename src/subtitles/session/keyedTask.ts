@@ -1,4 +1,4 @@
-/** Work that belongs to certain inputs: when one of them is another, it is aborted and started again. */
+/** A task that depends on inputs. When one of them changes, the task is aborted and started again. */
 export function createKeyedTask() {
   let current: { inputs: readonly unknown[]; control: AbortController } | undefined;
 

@@ -9,7 +9,7 @@ import { createKeyedTask, onAbort } from './keyedTask';
 import type { TrackServices } from './trackServices';
 
 interface OnlineList extends OnlineOffer {
-  /** The add-ons' share of them; null until one has answered. */
+  /** Results of the add-ons. Null until one has responded. */
   found: readonly OnlineSubtitle[] | null;
   hadHash: boolean | null;
 }
@@ -23,10 +23,10 @@ const listOf = (own: readonly OnlineSubtitle[], isFinished: boolean): OnlineList
   hadHash: null,
 });
 
-/** How long the search waits for the file's size and hash. */
+/** Maximum wait for the file's size and hash. */
 const PROBE_BUDGET_MS = 3000;
 
-/** How long after the first add-on with subtitles the others can still bring a better one. */
+/** After the first results, other add-ons get this long to find a better subtitle. */
 const SLOWER_ADDONS_MS = 3000;
 
 export const streamKeyOf = ({ stream }: TrackInput): string => [stream.url, stream.infoHash, stream.fileIdx].join('|');
@@ -34,12 +34,14 @@ export const streamKeyOf = ({ stream }: TrackInput): string => [stream.url, stre
 export const titleKeyOf = ({ catalogId, imdbId, season, episode }: TrackInput): string =>
   [catalogId || imdbId, season, episode].join(':');
 
-/** The subtitle files on offer for what plays. Another stream is searched for anew: it has another hash and name. */
+/**
+ * Searches subtitle files for the current stream. Another stream needs a new search, since its hash and name differ.
+ */
 export function createOnlineSearch({ clock, probe, search }: TrackServices, onChange: () => void) {
   const task = createKeyedTask();
   const unusable = new WeakSet<OnlineSubtitle>();
   let list = listOf([], false);
-  /** As far as they were looked at for `choosable`. */
+  /** The entries from which `choosable` was made. */
   let considered = list.entries;
 
   function settle(): void {
@@ -53,7 +55,7 @@ export function createOnlineSearch({ clock, probe, search }: TrackServices, onCh
     const own = mediaServerSubtitles(input.mediaServer, stream.headers ?? {});
     list = listOf(own, !id);
     if (!id) return;
-    // A channel has neither size nor hash, and its host may allow no connection beside the player's.
+    // A live channel has no size or hash, and its host may allow no connection besides the player's.
     const info = isLiveTvType(input.type) ? null : probe(stream.url, stream.headers ?? {});
     const [knownSize, computedHash] = await Promise.all([
       info && withinBudget(info.size, PROBE_BUDGET_MS, clock),
@@ -95,12 +97,12 @@ export function createOnlineSearch({ clock, probe, search }: TrackServices, onCh
 
   return {
     entries: () => list.entries,
-    /** While no subtitle is in use, what comes late may be chosen too. */
+    /** Late results become choosable only while no subtitle is in use. */
     offer(isInUse: boolean): OnlineOffer {
       if (list.isSettled && !isInUse && considered !== list.entries) settle();
       return list;
     },
-    /** The app takes another one in its place. */
+    /** Excludes an entry from the automatic choice. */
     drop(entry: OnlineSubtitle): void {
       unusable.add(entry);
       list = { ...list, choosable: list.choosable.filter((other) => other !== entry) };
@@ -111,8 +113,8 @@ export function createOnlineSearch({ clock, probe, search }: TrackServices, onCh
       const inputs = [streamKeyOf(input), titleKeyOf(input), videoId, mediaServer?.entryId, mediaServer?.mediaSourceId];
       task.run(inputs, (signal) => start(input, signal));
     },
-    /** What the timing report says of the search that found an entry. */
-    factsOf(entry: OnlineSubtitle) {
+    /** Details of the search, for the timing report. */
+    searchInfo(entry: OnlineSubtitle) {
       const rivals = list.found?.filter(({ languageCode }) => languageCode === entry.languageCode) ?? [];
       return { hash: list.hadHash, files: list.found?.length ?? null, rank: rivals.indexOf(entry) + 1 || null };
     },

@@ -14,13 +14,13 @@ import type { SubtitleSyncResult } from '../sync/syncTypes';
 import { createSubtitleTimingMemory, type SubtitleTimingMemory } from '../timing/subtitleTimingMemory';
 import type { OnlineSubtitle } from '../trackTypes';
 
-/** None of them fails. */
+/** None of these functions throws. */
 export interface TrackServices {
   clock: Clock;
   probe: StreamProbe;
   search(query: SubtitleQuery): Promise<OnlineSubtitle[]>;
   load(entry: OnlineSubtitle, signal: AbortSignal): Promise<LoadedSubtitle>;
-  /** Every alignment of this run of the app, so that none is made twice and an undone one stays undone. */
+  /** All alignments since the app started. None is computed twice, and an undone one stays undone. */
   syncMemory: Map<string, { result: SubtitleSyncResult; undone: boolean }>;
   timingMemory: SubtitleTimingMemory;
   chosenTracks: ChosenTracks;

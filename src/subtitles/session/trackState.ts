@@ -9,7 +9,7 @@ type Given = Pick<
   'audioTracks' | 'subtitleTracks' | 'onlineSubtitles' | 'activeCue' | 'subtitleSyncActive' | 'subtitleSyncNoticeId'
 >;
 
-/** All that the screen and the video view are told about the two choices follows from their records. */
+/** Derives the published state from the two choices. */
 export function trackStateOf(input: TrackInput, audio: AudioChoice, choice: SubtitleChoice, given: Given): TrackState {
   const { selection } = choice;
   const isOnline = selection.kind === 'online';
@@ -42,12 +42,12 @@ export function trackStateOf(input: TrackInput, audio: AudioChoice, choice: Subt
         : { type: 'index', value: Number(audio.id) },
     selectedTextTrack:
       selection.kind === 'embedded' ? { type: 'index', value: Number(selection.id) } : { type: 'disabled' },
-    // The app shifts an online subtitle itself.
+    // The app itself shifts online subtitles.
     subtitleDelayMs: isOnline ? 0 : Math.round(appliedSubtitleOffset * 1000),
   };
 }
 
-/** The members that differ. One that only looks new stays the object it was, so that nothing redraws for it. */
+/** The fields that differ. Equal values keep their identity, so that nothing renders again. */
 export const changedMembers = (before: TrackState, after: TrackState): Partial<TrackState> =>
   Object.fromEntries(
     Object.entries(after).filter(([name, value]) => !shallow(value, before[name as keyof TrackState])),

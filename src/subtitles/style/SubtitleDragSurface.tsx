@@ -14,9 +14,9 @@ import { EMPTY_SUBTITLE_DRAFT, type SubtitleDraftStore, useSubtitleDraft } from 
 
 interface SubtitleDragSurfaceProps {
   store: SubtitleDraftStore;
-  /** The stored one. */
+  /** The stored layout. */
   layout: SubtitleLayout;
-  /** Of the subtitle layer. */
+  /** Height of the subtitle layer. */
   height: number;
   onCommit: (layout: SubtitleLayout) => void;
   onTap?: () => void;
@@ -27,7 +27,7 @@ interface SubtitleDragSurfaceProps {
 
 const DRAG_DISTANCE = 8;
 
-/** Lies over the picture, where a finger moves the subtitles up and down. It names whatever is being changed. */
+/** Covers the picture, so that a drag moves the subtitles up and down. Shows the value that is being changed. */
 export function SubtitleDragSurface(props: SubtitleDragSurfaceProps) {
   const { store, layout, height, onCommit, onTap, style, labelTop = 16, children } = props;
   const draft = useSubtitleDraft(store);

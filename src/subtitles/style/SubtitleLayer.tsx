@@ -11,25 +11,25 @@ interface LiveSubtitleLayerProps {
   store: SubtitleDraftStore;
   cue: CueText;
   style: SubtitleStyle;
-  /** The stored one; the draft's is drawn while there is one. */
+  /** The stored layout. A draft in `store` overrides it. */
   layout: SubtitleLayout;
   safeBottom?: number;
   safeTop?: number;
-  /** What a side panel covers. */
+  /** Width that a side panel covers. */
   rightInset?: number;
   onHeight?: (height: number) => void;
-  /** Shrinks the bottom text until none of its lines wraps. */
+  /** Shrinks the bottom text until no line wraps. */
   fitLines?: boolean;
-  /** The bottom text stands above controls of this height. */
+  /** The bottom text stays above controls of this height. */
   controlsHeight?: number;
 }
 
-/** No picture has room for more, and a file can put its whole text into one cue. */
+/** Limits the text, since a file can put all of it into one cue. */
 const MOST_LINES = 24;
 const MOST_CHARACTERS = 2000;
 const drawable = (text: string) => text.slice(0, MOST_CHARACTERS).split('\n', MOST_LINES).join('\n');
 
-/** Covers the picture and draws the text of the moment at its bottom and top, sized by its own height. */
+/** Covers the picture, and shows the current subtitles at its bottom and top. Its height determines the font size. */
 export function LiveSubtitleLayer(props: LiveSubtitleLayerProps) {
   const { store, cue, style, safeBottom = 0, safeTop = 0, rightInset = 0, controlsHeight = 0, onHeight } = props;
   const layout = useSubtitleDraft(store).layout ?? props.layout;
@@ -83,7 +83,7 @@ interface FittedTextProps {
   rowWidth: number;
 }
 
-/** Shows nothing until an unseen copy has been measured, so that the text never shows at a wrong size. */
+/** Renders nothing until a hidden copy has been measured, so that the text never appears at a wrong size. */
 function FittedText({ text, style, fontPx, rowWidth }: FittedTextProps) {
   const [width, setWidth] = useState(0);
   return (

@@ -11,7 +11,7 @@ import { EMPTY_SUBTITLE_DRAFT, type SubtitleDraftStore, useSubtitleDraft } from 
 
 interface SubtitleLayoutSlidersProps {
   store: SubtitleDraftStore;
-  /** The stored one. */
+  /** The stored layout. */
   layout: SubtitleLayout;
   onSave: (layout: SubtitleLayout) => void;
   dense?: boolean;
@@ -35,7 +35,7 @@ export function SubtitleLayoutSliders({ store, layout, onSave, dense }: Subtitle
     <>
       <SubtitleSlider
         label={t('Size')}
-        // By the stored size, or the scale would shift under the finger.
+        // Based on the stored size, since the scale would otherwise shift during a drag.
         range={{ ...SUBTITLE_SIZE_RANGE, min: subtitleSizeSliderMin(layout.sizePercent) }}
         {...slider('sizePercent', 'size')}
       />

@@ -36,10 +36,10 @@ import { usePhoneSubtitle } from './usePhoneSubtitle';
 
 const WIDEST_COLUMN = 760;
 const BACK_SIZE = 40;
-/** Of the window's height. The preview stays in sight while the rest scrolls. */
+/** Share of the window's height. The preview stays visible while the rest scrolls. */
 const HIGHEST_PREVIEW = 0.4;
 
-/** Where the whole look of subtitles is chosen, over a picture in the shape of the player. */
+/** Settings for the look of subtitles, with a preview in the shape of the player. */
 export function SubtitleSettingsScreen() {
   const styles = useThemedStyles(themedStyles);
   const insets = useSafeAreaInsets();
@@ -82,7 +82,7 @@ export function SubtitleSettingsScreen() {
       <ScrollView
         showsVerticalScrollIndicator={false}
         stickyHeaderIndices={[0]}
-        // What the Shift and Tab keys reach comes to stand below the preview, and not behind it.
+        // Elements that get the keyboard focus scroll to below the preview, not behind it.
         style={focusInsets({ top: previewHeight + 3 * spacing.sm })}
         contentContainerStyle={[column, { paddingBottom: insets.bottom + 40 }]}
       >

@@ -9,11 +9,11 @@ import { themed, useThemedStyles } from '#/ui/theme/useThemedStyles';
 
 interface SubtitleSliderProps {
   label: string;
-  /** The owner hands back what `onChange` tells it. */
+  /** Must follow the values passed to `onChange`. */
   value: number;
   range: ValueRange;
   format: (value: number) => string;
-  /** Each new value of a drag, which ends in one of the two others. */
+  /** Called for each new value of a drag, which ends with `onCommit` or `onCancel`. */
   onChange: (value: number) => void;
   onCommit: (value: number) => void;
   onCancel: () => void;
@@ -23,7 +23,7 @@ interface SubtitleSliderProps {
 const THUMB = 22;
 const DRAG_DISTANCE = 6;
 
-/** A tap jumps, a sideways drag follows the finger, and an upright one is left to the list around it. */
+/** A tap jumps to a value, and a horizontal drag follows the finger. A vertical drag scrolls the list around it. */
 export function SubtitleSlider({
   label,
   value,
@@ -113,7 +113,7 @@ const themedStyles = themed((colors) => ({
     borderRadius: radius.md,
     direction: 'ltr',
     cursor: 'pointer',
-    // The label stands right above.
+    // Keeps the focus outline off the label above.
     outlineOffset: -4,
   },
   rail: { height: 4, marginHorizontal: THUMB / 2, borderRadius: 2, backgroundColor: 'rgba(255, 255, 255, 0.14)' },

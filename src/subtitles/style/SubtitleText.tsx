@@ -21,7 +21,7 @@ interface SubtitleTextProps {
   fontPx: number;
 }
 
-/** One block of lines. Each is a text of its own, and so runs in the direction of its own script. */
+/** One block of lines. Each line is a text of its own, so that it follows the direction of its script. */
 export function SubtitleText({ text, style, fontPx }: SubtitleTextProps) {
   const { shadow, copies } = subtitleEdgeRecipe(style, fontPx);
   const lineHeight = fontPx * style.lineHeight;

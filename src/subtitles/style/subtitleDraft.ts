@@ -2,7 +2,7 @@ import { useStore } from 'zustand';
 import { createStore, type StoreApi } from 'zustand/vanilla';
 import type { SubtitleLayout } from '#/core/settings/values/subtitleStyle';
 
-/** Size and height while a gesture changes them. The settings are written once, when it ends. */
+/** Size and position during a gesture. The settings are saved once it ends. */
 interface SubtitleDraft {
   layout: SubtitleLayout | null;
   active: 'size' | 'position' | null;

@@ -7,18 +7,18 @@ interface Shift {
 
 interface SubtitleEdgeRecipe {
   shadow?: Shift & { color: string; blur: number };
-  /** Of the text, drawn under it. */
+  /** Copies of the text, drawn below it. */
   copies: (Shift & { color: string })[];
 }
 
 export const BOX_PADDING = { across: 12, down: 4 };
 export const ROW_PADDING = 24;
-/** The size at which a text's width is measured. */
+/** Font size at which a text's width is measured. */
 export const MEASURED_FONT_PX = 100;
 
 const THICKNESS_SCALE: Readonly<Record<SubtitleEdgeThickness, number>> = { thin: 0.5, normal: 1, thick: 2 };
 
-/** Eight directions; a thick outline would show notches between them, and gets eight more. */
+/** Copies in eight directions. A thick outline would show notches between them, so it gets eight more. */
 function phoneOutlineOffsets(fontPx: number, thickness: SubtitleEdgeThickness): Shift[] {
   const scale = THICKNESS_SCALE[thickness];
   const reach = Math.max(scale, 0.05 * fontPx * scale);
@@ -63,13 +63,13 @@ export function subtitleEdgeRecipe(style: SubtitleStyle, fontPx: number): Subtit
   }
 }
 
-/** Above the player's controls while they show. */
+/** Keeps the text above the player's controls while they are visible. */
 export function styleExampleBottomPx(viewHeight: number, userBottomPx: number, controlsHeightPx: number): number {
   if (controlsHeightPx <= 0) return userBottomPx;
   return Math.max(userBottomPx, Math.round(controlsHeightPx) + Math.max(8, Math.round(viewHeight * 0.02)));
 }
 
-/** The size at which no line wraps in a row of that width; never larger than asked. */
+/** The font size at which no line wraps in a row of this width, at most `fontPx`. */
 export function fittedFontPx(fontPx: number, rowWidth: number, measuredWidth: number): number {
   const room = rowWidth - 2 * ROW_PADDING - 2 * BOX_PADDING.across;
   if (room <= 0) return fontPx;

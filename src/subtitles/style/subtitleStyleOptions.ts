@@ -11,14 +11,14 @@ export interface StyleOption<Value extends string = string> {
   label: string;
 }
 
-// Functions, so that the labels follow the app's language.
+// These are functions, so that the labels follow the app's language.
 
 export const SUBTITLE_SAMPLE_CUE = (): CueText => ({
   bottom: `${t('This is how your subtitles will look.')}\n${t('A second line, as in a real film.')}`,
   top: null,
 });
 
-/** A family chosen on another device is offered beside the usual ones. */
+/** Adds the current font if it was chosen on another device. */
 export function subtitleFontOptions(current: string): StyleOption[] {
   const usual = [
     { value: 'sans-serif', label: t('Sans serif') },

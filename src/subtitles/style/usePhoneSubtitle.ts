@@ -9,7 +9,7 @@ import {
 import { landscapePlayerHeightDp } from '#/core/settings/values/playerHeight';
 import type { SubtitleLayout, SubtitleStyle } from '#/core/settings/values/subtitleStyle';
 
-/** The profile's look of subtitles. Each change is one update of the settings as they are at that moment. */
+/** The profile's subtitle style and layout. Each setter updates the latest settings once. */
 export function usePhoneSubtitle() {
   const store = useSettingsStore();
   const appearance = useSettings(({ settings }) => settings.subtitleAppearance);

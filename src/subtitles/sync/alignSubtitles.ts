@@ -9,7 +9,7 @@ function* align(lists: SyncLists, mayFit: boolean): Work<SubtitleSyncResult> {
   const isInStep = best.a === 1 && Math.abs(best.b) < SYNC_P.NOOP_MS;
   const reason = failed.join(',') || (isInStep ? 'already-in-sync' : 'ok');
   const whole: SubtitleSyncResult = { apply: reason === 'ok', a: best.a, b: best.b, segments: null, reason };
-  // Lists of such different lengths are not the same dialogue, in one piece or in several.
+  // Lists of such different lengths can't be the same dialogue, not even in pieces.
   if (reason === 'already-in-sync' || failed.includes('count-ratio')) return whole;
 
   const a = fitted && fitted.score > best.score ? fitted.a : best.a;
@@ -22,8 +22,9 @@ function* align(lists: SyncLists, mayFit: boolean): Work<SubtitleSyncResult> {
 }
 
 /**
- * Finds how a subtitle's times map onto those of a track of the video, by how much of their time coincides. In doubt
- * the subtitle is left alone: a wrong correction is worse than none. Both lists are sorted and hold no empty interval.
+ * Finds how a subtitle's times map to those of a track in the video, by how much their intervals overlap. In doubt
+ * the subtitle isn't changed, since a wrong correction is worse than none. Both lists are sorted and contain no empty
+ * intervals.
  */
 export function* alignSubtitles(ref: readonly SyncInterval[], tgt: readonly SyncInterval[]): Work<SubtitleSyncResult> {
   const fewer = Math.min(ref.length, tgt.length);
@@ -32,7 +33,7 @@ export function* alignSubtitles(ref: readonly SyncInterval[], tgt: readonly Sync
   const lists = { ref: unionOf(ref), tgt: unionOf(tgt), intervals: tgt, countRatio };
   const first = yield* align(lists, true);
   if (!first.segments || SYNC_P.RATIOS.some((ratio) => Math.abs(ratio - first.a) <= 1e-9)) return first;
-  // A free scale and several offsets together can fit almost anything.
+  // A fitted scale with several offsets can match almost anything, so the pieces must also match at a known scale.
   const second = yield* align(lists, false);
   return second.apply ? second : { ...second, reason: 'offlist-split-unconfirmed' };
 }

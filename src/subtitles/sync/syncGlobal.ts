@@ -2,24 +2,27 @@ import type { Work } from '../slicedWork';
 import { type IntervalUnion, type OffsetSearchResult, scanOffsets, searchOffset, unionOf } from './syncOverlap';
 import { SYNC_P, type SyncInterval } from './syncTypes';
 
-/** The two lists, each with at least one interval. */
+/** The two lists to align, each with at least one interval. */
 export interface SyncLists {
   ref: IntervalUnion;
   tgt: IntervalUnion;
   intervals: readonly SyncInterval[];
-  /** The shorter list's length by the longer one's. */
+  /** Length of the shorter list divided by that of the longer one. */
   countRatio: number;
 }
 
 interface GlobalAlignment {
   best: OffsetSearchResult;
-  /** Why it is not to be trusted; empty when it is. */
+  /** The failed checks. Empty if the alignment can be trusted. */
   failed: string[];
-  /** The search at a fitted scale, when there was one that was not taken. */
+  /** The search at a fitted scale, if one was tried but not used. */
   fitted?: OffsetSearchResult;
 }
 
-/** Bounds of the drift fit: a slope that counts as none, a scale that is news and still credible, the gain asked. */
+/**
+ * Limits of the drift fit: the slope that counts as flat, the smallest change of scale, the largest deviation from
+ * scale 1, and the required gain in score.
+ */
 const FLAT_SLOPE = 0.00005;
 const LEAST_SCALE_CHANGE = 0.0005;
 const MOST_DRIFT = 0.08;
@@ -36,7 +39,9 @@ function* bestKnownScale({ ref, tgt }: SyncLists): Work<OffsetSearchResult> {
   return scaled.score > plain.score && scaled.score >= SYNC_P.RATIO_GAIN * plain.score ? scaled : plain;
 }
 
-/** A true offset stands out alone, and each half of the subtitle finds it by itself. */
+/**
+ * Returns the failed checks. A correct offset has one clear peak, and each half of the subtitle also finds it alone.
+ */
 function* gate({ ref, intervals, countRatio }: SyncLists, found: OffsetSearchResult): Work<string[]> {
   const middle = (intervals[0]!.s + intervals.at(-1)!.s) / 2;
   let halvesAgree = true;
@@ -63,11 +68,11 @@ function leastSquares(points: readonly { x: number; y: number }[]) {
   return { slope, intercept: meanY - slope * meanX };
 }
 
-/** For a scale of no known frame rate: lays a line through the offsets that the subtitle's parts find on their own. */
+/** For unusual frame rates: fits a line through the offsets that the subtitle's parts find separately. */
 function* fitDrift({ ref, intervals }: SyncLists, { a, b }: OffsetSearchResult): Work<{ a: number; b: number }> {
   const span = intervals.at(-1)!.e - intervals[0]!.s;
   const wanted = Math.max(SYNC_P.FIT_MIN_PARTS, Math.round(span / SYNC_P.FIT_PART_MS));
-  // One absurd time in a file must not ask for more parts than there are cues.
+  // Limited by the number of cues, since a single absurd time would ask for too many parts.
   const count = Math.min(wanted, intervals.length);
   const bound = (part: number) => Math.floor((intervals.length * part) / count);
   const parts = Array.from({ length: count }, (_, part) => intervals.slice(bound(part), bound(part + 1)))

@@ -1,7 +1,7 @@
 import type { Work } from '../slicedWork';
 import { SYNC_P, type SyncInterval } from './syncTypes';
 
-/** The time that a sorted list covers, as intervals that don't touch. */
+/** The time that a sorted list covers, as separate intervals. */
 export interface IntervalUnion {
   s: Float64Array;
   e: Float64Array;
@@ -12,10 +12,10 @@ export interface OffsetSearchResult {
   a: number;
   b: number;
   score: number;
-  /** How far the score stands above the usual one, and above the best rival's, each from 0 to 1. */
+  /** How far `score` is above the median, and above the next peak. Both are 1 at most. */
   lift: number;
   margin: number;
-  /** The scores of the coarse scan, from the lowest offset on. */
+  /** Scores of the coarse scan, by ascending offset. */
   curve: Float64Array;
 }
 
@@ -40,7 +40,7 @@ export function unionOf(intervals: readonly SyncInterval[]): IntervalUnion {
 export const normaliser = (ref: IntervalUnion, tgt: IntervalUnion, a: number): number =>
   Math.min(ref.total, a * tgt.total) || 1;
 
-/** The share of the shorter one's time that both cover once the subtitle is mapped. */
+/** The overlap after mapping the subtitle, as a share of the shorter list's total time. */
 export function scoreAt(ref: IntervalUnion, tgt: IntervalUnion, a: number, b: number): number {
   let covered = 0;
   for (let i = 0, j = 0; i < ref.s.length && j < tgt.s.length; ) {
@@ -65,7 +65,7 @@ export function windowOverlap({ s, e }: IntervalUnion, from: number, to: number)
   return covered;
 }
 
-/** The scores at every step within the range around a centre, and the first of the best. */
+/** Scores every step within `range` around `centre`. `b` is the first of the best offsets. */
 export function* scanOffsets(
   ref: IntervalUnion,
   tgt: IntervalUnion,
@@ -114,7 +114,7 @@ export function* searchOffset(
   return { a, b, score, lift, margin, curve };
 }
 
-/** The offsets of the highest separate peaks of a search around 0. */
+/** Offsets of the highest separate peaks, for a search around 0. */
 export function topPeaks(curve: Float64Array): number[] {
   const isPeak = (index: number) =>
     index > 0 && index < curve.length - 1 && curve[index]! >= curve[index - 1]! && curve[index]! > curve[index + 1]!;

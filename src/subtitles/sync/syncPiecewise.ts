@@ -3,7 +3,7 @@ import type { SyncLists } from './syncGlobal';
 import { normaliser, refineAt, searchOffset, topPeaks, unionOf, windowOverlap } from './syncOverlap';
 import { SYNC_P, type SyncInterval, type SyncSegment } from './syncTypes';
 
-/** Neighbouring intervals that share an offset. */
+/** Consecutive intervals with the same offset. */
 interface Run {
   b: number;
   intervals: SyncInterval[];
@@ -13,14 +13,14 @@ interface Run {
 interface PiecewiseAlignment {
   segments: SyncSegment[];
   score: number;
-  /** Every segment is long enough and finds its offset by itself. */
+  /** Whether every segment is long enough and finds its offset alone. */
   isStrong: boolean;
 }
 
 const INTERVALS_PER_TURN = 64;
 const WINDOW_MIN_CUES = 20;
 
-/** The peaks of the whole subtitle, and the best offset of each of its thirds and quarters. */
+/** The peaks of the whole subtitle, and the best offset of each third and quarter. */
 function* candidateOffsets({ ref, tgt, intervals }: SyncLists, a: number): Work<number[]> {
   const whole = yield* searchOffset(ref, tgt, a);
   const offsets = new Set<number>();
@@ -39,8 +39,9 @@ function* candidateOffsets({ ref, tgt, intervals }: SyncLists, a: number): Work<
 }
 
 /**
- * Gives each interval one of the offsets so that the most time is covered, where each change of offset has its price
- * and only so many are allowed. A state is an offset and the number of changes so far. Ties go to staying.
+ * Assigns an offset to each interval, so that the most time is covered. Each change of offset has a penalty, and
+ * their number is limited. This is dynamic programming, where a state is an offset with the number of changes so far.
+ * On a tie, the offset stays.
  */
 function* bestRuns({ ref, tgt, intervals }: SyncLists, a: number, offsets: readonly number[]): Work<Run[]> {
   const levels = SYNC_P.SPLIT_MAX + 1;
@@ -91,7 +92,7 @@ function* isStrongRun({ ref, intervals: all }: SyncLists, a: number, { b, interv
   );
 }
 
-/** Several offsets at one scale, as a subtitle made for another cut needs. Null when a single one does best. */
+/** Finds several offsets at one scale, for a subtitle made for another cut. Null if a single offset is best. */
 export function* alignPiecewise(lists: SyncLists, a: number): Work<PiecewiseAlignment | null> {
   const runs = yield* bestRuns(lists, a, yield* candidateOffsets(lists, a));
   if (runs.length === 1) return null;

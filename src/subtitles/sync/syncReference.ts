@@ -5,7 +5,7 @@ import { type SubtitleSyncResult, SYNC_P, type SyncInterval } from './syncTypes'
 interface SyncInputs {
   ref: SyncInterval[];
   tgt: SyncInterval[];
-  /** Only the starts were compared. */
+  /** Whether only the start times were compared. */
   pulses: boolean;
 }
 
@@ -26,7 +26,7 @@ function normalizeSyncCues(list: readonly SyncInterval[]): SyncInterval[] {
     .filter(({ s, e }, index, all) => s !== all[index - 1]?.s || e !== all[index - 1]?.e);
 }
 
-/** Where the reference doesn't say how long its cues last, every cue of both sides counts as equally long. */
+/** If the reference has no durations, all cues of both lists get the same length. */
 export function buildSyncInputs({ starts, durations }: CueTimes, cues: readonly SubtitleCue[]): SyncInputs {
   const pulses = durations?.length !== starts.length || !durations.every((duration) => duration > 0);
   const intervals = (list: SyncInterval[]) =>
@@ -38,7 +38,7 @@ export function buildSyncInputs({ starts, durations }: CueTimes, cues: readonly 
   };
 }
 
-/** A cue moves whole, by the offset of the segment that it starts in. */
+/** A cue moves as a whole, by the offset of the segment in which it starts. */
 export function applySyncToCues(cues: readonly SubtitleCue[], { a, b, segments }: SubtitleSyncResult): SubtitleCue[] {
   return cues.map((cue) => {
     const offset = segments?.find(({ to }) => cue.start * 1000 < to)?.b ?? b ?? 0;

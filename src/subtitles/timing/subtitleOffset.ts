@@ -1,12 +1,12 @@
 import type { SubtitleTimingSupport } from '../trackTypes';
 
-/** Seconds, either way. */
+/** In seconds, in both directions. */
 export const SUBTITLE_OFFSET_LIMIT = 300;
 
-/** One offset is held at a time, and counts only for the subtitle that it was set for. */
+/** The offset only applies to the subtitle that it was set for. */
 export interface SubtitleOffsetState {
   value: number;
-  /** "addon:" and an online subtitle's id, "embedded" for any track of the video, "off", or null. */
+  /** "addon:" with an online subtitle's id, "embedded" for any embedded track, "off", or null. */
   owner: string | null;
 }
 
@@ -19,7 +19,7 @@ export function savedSubtitleOffsetKey(savedChoice: string | null | undefined): 
 export const offsetForSelection = ({ value, owner }: SubtitleOffsetState, key: string | null): number =>
   key === null || key === owner ? value : 0;
 
-/** The platform's engine hands its text over when it is due, which can be held back but not fetched earlier. */
+/** The platform's engine delivers text when it is due. That text can be delayed, but not shown earlier. */
 export function subtitleTimingSupport(subtitle: {
   source: 'off' | 'addon' | 'embedded';
   engine: 'exo' | 'mpv';

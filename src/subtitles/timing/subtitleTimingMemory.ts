@@ -7,7 +7,7 @@ import type { StoredEntries } from '../storedEntries';
 const KEY_DIGITS = 16;
 const CHARACTERS_PER_TURN = 16_384;
 
-/** Without the query, where a host's ever-changing tokens stand. */
+/** Leaves out the query, which may contain changing tokens. */
 export const subtitleTimingFileKey = (streamUrl: string): string =>
   sha256Hex(streamUrl.split(/[#?]/, 1)[0]!).slice(0, KEY_DIGITS);
 
@@ -16,7 +16,7 @@ export function* subtitleTimingSubKey(text: string): Work<string> {
   for (let at = 0; at < text.length; ) {
     yield;
     let end = at + CHARACTERS_PER_TURN;
-    // The two halves of one character stay together.
+    // Keeps surrogate pairs together.
     if ((text.codePointAt(end - 1) ?? 0) > 0xffff) end += 1;
     digest.update(utf8ToBytes(text.slice(at, end)));
     at = end;
@@ -26,11 +26,11 @@ export function* subtitleTimingSubKey(text: string): Work<string> {
 
 export interface SubtitleCorrection {
   ms: number;
-  /** It was made on the subtitle as it came, in the place of an automatic alignment. Older versions did not keep that. */
+  /** Whether the correction was made on the unaligned subtitle. Undefined in data of older versions. */
   byHand: boolean | undefined;
 }
 
-/** The viewer's corrections on this device, by video file and subtitle text. */
+/** The user's timing corrections on this device, by video file and subtitle text. */
 export const createSubtitleTimingMemory = (entries: StoredEntries) => ({
   correction(fileKey: string, textKey: string): SubtitleCorrection {
     const { man, hand } = entries.read(`${fileKey}|${textKey}`);

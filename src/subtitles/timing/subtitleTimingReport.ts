@@ -1,12 +1,12 @@
-/** How the timing of one subtitle on one file was handled. */
+/** How the timing of a subtitle was corrected. */
 export interface SubtitleTimingReport {
-  /** Whether the search carried the file's hash, and how many subtitles it found. */
+  /** Whether the search included the file's hash, and how many subtitles it found. */
   hash: boolean | null;
   files: number | null;
-  /** The subtitle's place among the add-ons' of its language, from 1. */
+  /** The subtitle's position among the add-ons' results in its language, from 1. */
   rank: number | null;
   wasSynced: boolean;
-  /** The viewer's last correction other than 0; 0 without one. */
+  /** The user's last correction other than 0, or else 0. */
   correctedMs: number;
 }
 

@@ -2,8 +2,8 @@ import { type Clock, wait } from '#/core/clock';
 
 const FIRST_GAP_MS = 5000;
 
-/** Asks a host that could not be reached, or had an error, until it answers: longer from one try to the next. */
-export async function askAgain<Result>(
+/** Calls `ask` with growing delays until it returns a result. Returns null once `signal` aborts. */
+export async function retryWithBackoff<Result>(
   ask: () => Promise<Result | null>,
   clock: Clock,
   signal: AbortSignal | undefined,
