@@ -6,7 +6,7 @@ import { createHintedCache, type Loaded } from '../hintedCache';
 import { cachePolicy } from '../protocol/addonProtocolHelpers';
 import { buildAddonCatalogEntries } from '../protocol/catalogRequest';
 import { type CatalogService, catalogService } from '../titles/catalogService';
-import { isKidSafeMeta, kidGenresOf, saysItsGenres } from '../titles/kidSafe';
+import { hasKnownGenres, isKidSafeMeta, kidGenresOf } from '../titles/kidSafe';
 import { isBroadcastType, isMovieOrSeriesType } from '../titles/titleTypes';
 import { genresOf } from './catalogChoices';
 import { type CatalogPage, type CatalogPosition, NOTHING_READ, readCatalogOn } from './catalogPaging';
@@ -88,7 +88,7 @@ export function createCatalogRowService({ addons, profiles, titles, isSendingCat
   async function forAudience(items: CatalogItem[], isKid: boolean): Promise<AllowedTitles> {
     if (!isKid) return { items, isUnsure: false };
     const safe = items.filter(isKidSafeMeta);
-    const isClear = (item: CatalogItem) => isBroadcastType(item.type) || saysItsGenres(item);
+    const isClear = (item: CatalogItem) => isBroadcastType(item.type) || hasKnownGenres(item);
     const allowed = new Set(safe.filter(isClear));
     let isUnsure = false;
     let isOver = false;

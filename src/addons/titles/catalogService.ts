@@ -13,24 +13,23 @@ import { pathStep, UnaddressableError } from '../protocol/addonAddress';
 import { type CachePolicy, cachePolicy } from '../protocol/addonProtocolHelpers';
 import { readItems, readMeta } from '../protocol/addonResponses';
 import { type ResolveOutcome, resolveWithRetry } from '../protocol/resolveWithRetry';
-import { isKidSafeMeta, kidBlockOf, saysItsGenres } from './kidSafe';
+import { hasKnownGenres, isKidSafeMeta, kidBlockOf } from './kidSafe';
 import { normalizeMetaLists } from './metaLists';
 import { isBroadcastType, isMovieOrSeriesType, metaTypeCandidates } from './titleTypes';
 
 const MOST_METAS = 150;
 const DEFAULT_TTL = 300;
-/** A series without episodes may be an add-on's slip. Those who ask together share it; whoever comes back asks anew. */
-const HOLLOW_POLICY = { ttl: 5, staleRevalidate: 0, staleError: DEFAULT_TTL };
+/** For series without episodes, which may be an add-on's error. Only simultaneous requests share the response. */
+const NO_EPISODES_POLICY = { ttl: 5, staleRevalidate: 0, staleError: DEFAULT_TTL };
 const MOST_ENRICHED = 50;
 const KID_BLOCKS_KEY = 'kinzo.kidBlocks.v2';
-/** Titles that nobody knew were noted there as safe. */
+/** Deleted, since it stored unknown titles as safe. */
 const OLDER_KID_BLOCKS_KEY = 'kinzo.kidBlocks.v1';
 const MOST_KID_BLOCKS = 5000;
 
 /**
- * Whether a title is kept from kids. Null when nobody knows the title, or names its genres in English. Undefined when
- * nobody could be asked, and nothing was ever found out. What was found out once holds meanwhile, and while the add-on
- * that knew it is switched off.
+ * Whether a title is blocked for kids. Null if no add-on has the title, or if its genres aren't in English. Undefined
+ * if the look-up failed. In these cases an earlier result is used, if there is one.
  */
 export type KidBlock = boolean | null | undefined;
 
@@ -61,7 +60,7 @@ export interface PersonDetails {
   credits?: PersonCredit[] | null;
 }
 
-/** Which IMDb episodes the numbers of an anime catalogue stand for: [number, season, episode]. */
+/** Maps an anime's episode numbers to seasons and episodes on IMDb. */
 export interface ServerEpisodeMap {
   imdbId: string;
   episodes: [number: number, season: number, episode: number][];
@@ -79,7 +78,7 @@ interface CatalogServiceServices {
 }
 
 const policyOf = (type: string, { videos }: AddonMeta, hints?: CacheHints): CachePolicy =>
-  type === 'series' && !videos?.length ? HOLLOW_POLICY : cachePolicy(hints, DEFAULT_TTL);
+  type === 'series' && !videos?.length ? NO_EPISODES_POLICY : cachePolicy(hints, DEFAULT_TTL);
 
 const isImdbId = (id: string) => /^tt\d+$/.test(id);
 
@@ -95,10 +94,10 @@ const PERSON_FIELDS = {
   credits: recordsOf({ type: text, title: text, poster: textAlone, year: number, rating: recordOf({ value: number }) }),
 };
 
-/** What is known about titles: by the add-ons, by the public metadata add-on, and by the account's backend. */
+/** Details of titles from the add-ons, the public metadata add-on and the backend. */
 export function createCatalogService({ addons, publicMeta, api, profiles, storage }: CatalogServiceServices) {
   const metas = createHintedCache<AddonMeta>(MOST_METAS);
-  /** An answer of "none" is an answer too. */
+  /** Null if the title has no IMDb id. */
   const trackingIds = new Map<string, string | null>();
   let kidBlocks: Map<string, unknown> | undefined;
 
@@ -128,7 +127,8 @@ export function createCatalogService({ addons, publicMeta, api, profiles, storag
       return { value: normalizeMetaLists(meta), policy: policyOf(type, meta, addons.metaCacheHints(meta)) };
     }
     const meta = isUsual ? await askPublicAddon(type, id).catch(noteFailure) : null;
-    // Whoever asks right after a change of the list shares this load, and means the add-ons that are there now.
+    // The list of add-ons changed during the request. Later callers share this request, so it is repeated with the new
+    // list.
     if (!meta && asked !== addons.getInstalledAddons()) return loadMeta(type, id);
     if (!meta && failures.length > 0) throw failures[0];
     return meta && { value: normalizeMetaLists(meta), policy: policyOf(type, meta) };
@@ -137,7 +137,7 @@ export function createCatalogService({ addons, publicMeta, api, profiles, storag
   const keyOf = (type: string, id: string) => `${type}:${id}`;
   const metaFor = (type: string, id: string) => metas.get(keyOf(type, id), () => loadMeta(type, id));
 
-  /** Null when nobody knows the title, and on a kid's profile when it is not for kids. */
+  /** Returns null if no add-on has the title, and on a kid's profile if it isn't for kids. */
   async function getMetadataOrThrow(type: string, id: string): Promise<AddonMeta | null> {
     const meta = await metaFor(type, id);
     return meta && profiles.getActiveProfileIsKid() && !isKidSafeMeta(meta) ? null : meta;
@@ -156,11 +156,11 @@ export function createCatalogService({ addons, publicMeta, api, profiles, storag
     return typeof found === 'boolean' ? found : undefined;
   }
 
-  /** Where an add-on names no genres, or others than English ones, the public add-on may tell more. */
+  /** Adds the public add-on's record if the first one has no genres in English. */
   async function recordsFor(type: string, id: string): Promise<AddonMeta[] | null> {
     const meta = await metaFor(type, id);
     if (!meta) return null;
-    if (saysItsGenres(meta) || !isMovieOrSeriesType(type) || !isImdbId(id)) return [meta];
+    if (hasKnownGenres(meta) || !isMovieOrSeriesType(type) || !isImdbId(id)) return [meta];
     const other = await askPublicAddon(type, id);
     return other ? [meta, normalizeMetaLists(other)] : [meta];
   }
@@ -182,12 +182,11 @@ export function createCatalogService({ addons, publicMeta, api, profiles, storag
   const findKidBlock = async (type: string, id: string): Promise<KidBlock> =>
     profiles.getActiveProfileIsKid() ? lookUpKidBlock(type, id) : false;
 
-  /** The answer's payload, or nothing on any failure. */
+  /** Returns undefined on any failure, since these requests only load optional details. */
   async function payload(request: Promise<{ data: { data?: unknown } }>): Promise<unknown> {
     try {
       return (await request).data.data;
     } catch {
-      // What these look-ups add is welcome, and never waited for.
       return undefined;
     }
   }
@@ -216,36 +215,37 @@ export function createCatalogService({ addons, publicMeta, api, profiles, storag
   return {
     getMetadataOrThrow,
 
-    /** Changes when a title that nobody knew may be found: with other add-ons, or on a profile that isn't a kid's. */
+    /** A key that changes when an unknown title may be found: with other add-ons, or after leaving a kid's profile. */
     getMetadataSources: (): string =>
       [profiles.getActiveProfileIsKid(), ...addons.getMetaAddons().map(({ manifestUrl }) => manifestUrl)].join(' '),
 
-    /** Null also when the title could not be looked up. */
+    /** Returns null on failures too. */
     getMetadata: (type: string, id: string): Promise<AddonMeta | null> =>
       getMetadataOrThrow(type, id).catch(() => null),
 
-    /** For the active profile: nothing is kept from a grown-up's. */
+    /** Always false unless the active profile is a kid's. */
     findKidBlock,
 
     /**
-     * For any profile, and for long lists: what was found out once is not asked for again. A title's own page looks
-     * it up anew.
+     * For any profile, and for long lists: earlier results are reused, while `findKidBlock` always looks the title up.
      */
     findKidBlockOnce: async (type: string, id: string): Promise<KidBlock> =>
       foundBlock(type, id) ?? lookUpKidBlock(type, id),
 
-    /** A title that nothing can be found out about is not blocked. */
+    /** Titles without any information aren't blocked. */
     isKidBlocked: async (type: string, id: string): Promise<boolean> => (await findKidBlock(type, id)) ?? false,
 
-    /** On a kid's profile, for what somebody else has named: it may come from an add-on that this device does not have. */
+    /**
+     * For titles that another user sent, on a kid's profile. Stricter than `isKidBlocked`, since the title may come
+     * from an add-on that isn't installed here.
+     */
     isFoundForKids: async (type: string, id: string): Promise<boolean> =>
       (await getMetadataOrThrow(type, id).catch(() => null)) !== null && (await findKidBlock(type, id)) === false,
 
     peekCachedMeta: (type: string, id: string): AddonMeta | undefined => metas.peek(keyOf(type, id)),
 
-    /** By IMDb id. */
-    async enrichMetadata(ids: readonly string[]): Promise<Record<string, unknown>> {
-      const asked = [...new Set(ids.filter((id) => /^tt\d/.test(id)))].slice(0, MOST_ENRICHED);
+    async enrichMetadata(imdbIds: readonly string[]): Promise<Record<string, unknown>> {
+      const asked = [...new Set(imdbIds.filter((id) => /^tt\d/.test(id)))].slice(0, MOST_ENRICHED);
       if (asked.length === 0) return {};
       const found = await payload(api.post('/metadata/enrich', { ids: asked }, { idempotentRetry: true }));
       return isRecord(found) ? found : {};
@@ -305,5 +305,5 @@ export const catalogService = createCatalogService({
   storage,
 });
 
-/** The title as it was last loaded, however old, also one that is not for kids. */
+/** The cached title, even if it is stale or not for kids. */
 export const { peekCachedMeta } = catalogService;

@@ -2,14 +2,14 @@ import type { CatalogRow, TitleLink } from '../addonTypes';
 import { isYearGenreCatalog } from '../catalogs/catalogChoices';
 import { isMovieOrSeriesType } from './titleTypes';
 
-/** What catalogues are asked for on a kid's profile, by type. */
+/** Genres that are requested from catalogues on a kid's profile, by type. */
 const KID_SAFE_CATALOG_GENRES: Readonly<Record<string, readonly string[] | undefined>> = {
   movie: ['Family', 'Animation'],
   series: ['Kids', 'Family', 'Animation'],
 };
 
 const KID_SAFE_GENRES = ['animation', 'family', 'kids', 'children'];
-/** "Young Adult" is for the young. */
+/** "Young Adult" is allowed. */
 const KID_UNSAFE_GENRES = ['horror', 'thriller', 'crime', 'war', '(?<!young\\W)adult', 'erotica'];
 const KID_UNSAFE_TERMS = [
   'serial killer',
@@ -29,17 +29,17 @@ const KID_UNSAFE_TERMS = [
   'murder',
 ];
 
-/** Whole words and phrases: "sex" is no part of Essex. */
+/** Matches whole words and phrases: "Essex" doesn't match "sex". */
 const wordsOf = (terms: readonly string[]) => new RegExp(`(?<!\\w)(?:${terms.join('|')})(?!\\w)`, 'i');
 
 const UNSAFE_WORDS = wordsOf(KID_UNSAFE_TERMS);
-// Add-ons and servers join genres and qualify them, as in "War & Politics" or "Psychological Horror".
+// Genres may be combined or qualified, as in "War & Politics" or "Psychological Horror".
 const UNSAFE_GENRE = wordsOf(KID_UNSAFE_GENRES);
 const SAFE_GENRE = wordsOf(KID_SAFE_GENRES);
 
 export const isKidGenre = (genre: string): boolean => SAFE_GENRE.test(genre) && !UNSAFE_GENRE.test(genre);
 
-/** All that genres are called in English, word by word, besides those above. */
+/** All other words in English genre names. */
 const PLAIN_WORDS = new Set(
   `action adventure and anime arts biography biopic christmas comedy documentary drama fantasy fi fiction film game
   historical history holiday life magic martial mecha movie music musical mystery news of power reality romance romantic
@@ -47,7 +47,10 @@ const PLAIN_WORDS = new Set(
   adult`.split(/\s+/),
 );
 
-/** Whether the whole name is understood, and harmless. It may be in any language: a "Krimi" is no more for kids than crime. */
+/**
+ * Whether all words of the name are known and harmless. Genres in other languages fail, since they can't be checked:
+ * "Krimi" means "Crime".
+ */
 function isHarmlessGenre(genre: string): boolean {
   const words = genre.toLowerCase().match(/\p{L}+/gu) ?? [];
   const isUnderstood = words.length > 0 && words.every((word) => PLAIN_WORDS.has(word) || SAFE_GENRE.test(word));
@@ -56,13 +59,13 @@ function isHarmlessGenre(genre: string): boolean {
 
 type GenreChoice = Pick<CatalogRow, 'type' | 'genreOptions'>;
 
-/** What a catalogue calls genres may be years, or it names none. Then it can only be read whole, and filtered. */
+/** Whether the catalogue has real genres. Some have none, or use years. These are loaded completely, then filtered. */
 const namesGenres = ({ type, genreOptions }: GenreChoice): boolean =>
   isMovieOrSeriesType(type) && genreOptions.length > 0 && !isYearGenreCatalog({ genreOptions });
 
 /**
- * Those of a catalogue's own genres that are for kids: it is asked for nothing else. Null for one that has to be read
- * whole. Of several names for the same the shortest is the plainest.
+ * The catalogue's genres that are for kids. Only these are requested. Null if the catalogue has to be loaded
+ * completely. Among similar genres, the one with the shortest name is taken.
  */
 export function kidGenresOf({ type, genreOptions }: GenreChoice): string[] | null {
   if (!namesGenres({ type, genreOptions })) return null;
@@ -74,8 +77,8 @@ export function kidGenresOf({ type, genreOptions }: GenreChoice): string[] | nul
 }
 
 /**
- * Without the genres that are not for kids or not understood, and without catalogues that have no others. One without a
- * genre for kids shows nothing until another is picked.
+ * Removes genres that aren't for kids or aren't understood, and catalogues that have no others. A catalogue without a
+ * genre for kids stays empty until the user selects another genre.
  */
 export const kidSafeRows = (rows: readonly CatalogRow[]): CatalogRow[] =>
   rows.flatMap((row) => {
@@ -83,17 +86,17 @@ export const kidSafeRows = (rows: readonly CatalogRow[]): CatalogRow[] =>
     const isOffered = (option: string) =>
       isChecked ? isKidGenre(option) || isHarmlessGenre(option) : !UNSAFE_GENRE.test(option);
     const genreOptions = row.genreOptions.filter(isOffered);
-    const hasLostAll = genreOptions.length === 0 && row.genreOptions.length > 0;
+    const hasNoneLeft = genreOptions.length === 0 && row.genreOptions.length > 0;
     const requiredExtras =
       isChecked && !genreOptions.some(isKidGenre) ? [...row.requiredExtras, 'genre'] : row.requiredExtras;
-    return hasLostAll && requiredExtras.includes('genre') ? [] : [{ ...row, genreOptions, requiredExtras }];
+    return hasNoneLeft && requiredExtras.includes('genre') ? [] : [{ ...row, genreOptions, requiredExtras }];
   });
 
 interface KidSafeInfo {
   genres?: readonly string[] | null | undefined;
-  /** An older form of them. */
+  /** Older form of `genres`. */
   genre?: readonly string[] | undefined;
-  /** Some add-ons name the genres only as links to their lists. */
+  /** Some add-ons list the genres only here. */
   links?: readonly TitleLink[] | undefined;
   name?: string | null | undefined;
   description?: string | null | undefined;
@@ -104,21 +107,24 @@ function genresIn({ genres, genre, links = [] }: KidSafeInfo): string[] {
   return [...(genres ?? []), ...(genre ?? []), ...linked].filter((name) => name.trim());
 }
 
-/** A title that says nothing bad about itself is safe, also one without genres. */
+/** Whether genres, name and description have nothing unsuitable for kids. Titles without genres pass. */
 export function isKidSafeMeta(info: KidSafeInfo): boolean {
   if (genresIn(info).some((genre) => UNSAFE_GENRE.test(genre))) return false;
   return !UNSAFE_WORDS.test(`${info.name ?? ''} ${info.description ?? ''}`);
 }
 
-/** Whether a list tells enough of a title: many name no genres, or name them in another language. */
-export function saysItsGenres(item: KidSafeInfo): boolean {
+/** Whether all genres of the title are understood. Many lists have no genres, or have them in another language. */
+export function hasKnownGenres(item: KidSafeInfo): boolean {
   const genres = genresIn(item);
   return genres.length > 0 && genres.every((genre) => isKidGenre(genre) || isHarmlessGenre(genre));
 }
 
-/** Whether its records keep a title from kids. Null where they name genres that tell nothing, as those of other languages. */
+/**
+ * Whether a title is blocked for kids, judged by all `records` of it. Null if its genres aren't understood, for
+ * instance in another language.
+ */
 export function kidBlockOf(records: readonly KidSafeInfo[]): boolean | null {
   if (!records.every(isKidSafeMeta)) return true;
   const genres = records.flatMap(genresIn);
-  return genres.length === 0 || genres.some(isKidGenre) || records.some(saysItsGenres) ? false : null;
+  return genres.length === 0 || genres.some(isKidGenre) || records.some(hasKnownGenres) ? false : null;
 }

@@ -3,20 +3,20 @@ import type { AddonMeta } from '../addonTypes';
 
 export const isMovieOrSeriesType = (type: string | null | undefined): boolean => type === 'movie' || type === 'series';
 
-/** The types under which to ask for a title. `isDeclared`: some add-on says that it knows the type. */
+/** The types to request a title with. `isDeclared`: an add-on lists the type explicitly. */
 export function metaTypeCandidates(type: string | null | undefined, isDeclared: boolean): string[] {
   if (!type) return ['series', 'movie'];
   return isMovieOrSeriesType(type) || isDeclared ? [type] : [type, 'series', 'movie'];
 }
 
-/** A title without episodes that isn't a film: something that is simply switched on. */
+/** Whether the title's page looks like a channel's: it is neither film nor series, and has no episodes. */
 export const usesChannelLayout = (type: string, meta: Pick<AddonMeta, 'videos'> | null | undefined): boolean =>
   !isMovieOrSeriesType(type) && !meta?.videos?.length;
 
-/** Add-ons give their live channels this type. */
+/** Add-ons use "tv" for live channels. */
 export const isLiveTvType = (type: string | null | undefined): boolean => type?.trim().toLowerCase() === 'tv';
 
-/** What is tuned in to rather than chosen for its story: few add-ons can tell anything about it. */
+/** Live channels and radio, which few add-ons have details of. */
 export const isBroadcastType = (type: string | null | undefined): boolean =>
   isLiveTvType(type) || type === 'channel' || type === 'radio';
 

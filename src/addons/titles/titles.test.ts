@@ -9,7 +9,7 @@ import { detailsTypeLabel, metaTypeCandidates, usesChannelLayout } from './title
 
 const meta = (id: string, more: object = {}): AddonMeta => ({ id, name: id, ...more });
 
-/** Add-ons, the public one and the account's backend, as the test lets them answer. */
+/** A service whose add-ons and backend respond as set in `world`. */
 function start(storage = createStorage(createMemoryStore())) {
   const asked: string[] = [];
   const world = {
@@ -52,7 +52,7 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-test('other add-ons may know a title that nobody knew, and so may the same ones on a profile that is not a kid’s', () => {
+test('the metadata sources change with the add-ons, and on a kid’s profile', () => {
   const { getMetadataSources, world } = start();
   const before = getMetadataSources();
   world.isKid = true;
@@ -61,7 +61,7 @@ test('other add-ons may know a title that nobody knew, and so may the same ones 
   expect(new Set([before, forKid, getMetadataSources()]).size).toBe(3);
 });
 
-test('a title is looked for under the types that it may have, and a film at the public add-on last', async () => {
+test('a title is requested with every type that it may have, and a film from the public add-on last', async () => {
   const { getMetadata, asked, world } = start();
   world.publicAddon = () => ({ meta: meta('tt1', { genres: 'Drama, War ' }) });
   expect((await getMetadata('movie', 'tt1'))?.genres).toEqual(['Drama', 'War']);
@@ -83,7 +83,7 @@ test('a title is looked for under the types that it may have, and a film at the 
   ]);
 });
 
-test('a title that nobody has is told from one that somebody could not be asked about', async () => {
+test('an unknown title returns null, and a failed request throws', async () => {
   const { getMetadata, getMetadataOrThrow, isKidBlocked, world } = start();
   expect(await getMetadataOrThrow('movie', 'tt1')).toBeNull();
   world.addons = () => {
@@ -100,7 +100,7 @@ test('a title that nobody has is told from one that somebody could not be asked 
   await expect(getMetadataOrThrow('movie', 'tt2')).rejects.toThrow('did not answer');
 });
 
-test('whoever asks while the list of add-ons changes hears of the new ones', async () => {
+test('add-ons that are installed during a request are asked too', async () => {
   const { getMetadata, world } = start();
   world.publicAddon = () => {
     world.list = [];
@@ -110,7 +110,7 @@ test('whoever asks while the list of add-ons changes hears of the new ones', asy
   expect((await getMetadata('series', 'tt1'))?.id).toBe('tt1');
 });
 
-test('a title is kept for its time, and for longer while nobody knows better', async () => {
+test('a title is cached for its time, and served stale while no add-on has it', async () => {
   const { getMetadata, peekCachedMeta, asked, world } = start();
   const hints = { cacheMaxAge: 600, staleError: 1000 };
   world.addons = (_, id) => (id === 'gone' ? meta(id) : meta(id, { hints }));
@@ -128,7 +128,7 @@ test('a title is kept for its time, and for longer while nobody knows better', a
   expect([peekCachedMeta('movie', 'tt0'), peekCachedMeta('movie', 'tt1')?.id]).toEqual([undefined, 'tt1']);
 });
 
-test('a series without episodes is asked for again in seconds, however long its add-on says that this holds', async () => {
+test('a series without episodes is cached for seconds only, whatever its add-on allows', async () => {
   const { getMetadata, world } = start();
   const hints = { cacheMaxAge: 86_400 };
   world.addons = (_, id) => meta(id, { hints, videos: [] });
@@ -138,7 +138,7 @@ test('a series without episodes is asked for again in seconds, however long its 
   expect((await getMetadata('series', 'tt1'))?.videos).toHaveLength(1);
 });
 
-test('a kid sees no title that is not for kids, also one that an adult has just looked at', async () => {
+test('a kid sees no title that is not for kids, even if an adult has just opened it', async () => {
   const { getMetadata, isKidBlocked, world } = start();
   world.addons = (_, id) => (id === 'unknown' ? null : meta(id, { genres: id === 'crime' ? 'Drama, Crime ' : [] }));
   expect([await isKidBlocked('movie', 'crime'), (await getMetadata('movie', 'crime'))?.id]).toEqual([false, 'crime']);
@@ -152,7 +152,7 @@ test('a kid sees no title that is not for kids, also one that an adult has just 
   ]);
 });
 
-test('whether a title is for kids is told by the public add-on where another names no genres, or not in English', async () => {
+test('without genres in English, the public add-on decides whether a title is for kids', async () => {
   const { findKidBlock, findKidBlockOnce, asked, world } = start();
   world.isKid = true;
   world.addons = (_, id) => meta(id, { genres: { tt1: 'Terror', tt2: 'Animación', tt4: 'Comedy' }[id] });
@@ -160,7 +160,7 @@ test('whether a title is for kids is told by the public add-on where another nam
   const ids = ['tt1', 'tt2', 'tt3', 'tt4'];
   expect(await Promise.all(ids.map((id) => findKidBlock('movie', id)))).toEqual([true, false, true, false]);
   expect(asked.filter((path) => path.startsWith('/'))).toHaveLength(3);
-  // In long lists nobody is asked again.
+  // `findKidBlockOnce` reuses the results.
   asked.length = 0;
   expect(await Promise.all(ids.map((id) => findKidBlockOnce('movie', id)))).toEqual([true, false, true, false]);
   expect(asked).toEqual([]);
@@ -170,7 +170,7 @@ test('whether a title is for kids is told by the public add-on where another nam
   expect(await findKidBlock('movie', 'tt5')).toBeUndefined();
 });
 
-test('genres that nobody names in English speak for no title', async () => {
+test('genres in other languages do not make a title suitable for kids', async () => {
   const { findKidBlock, isFoundForKids, world } = start();
   world.isKid = true;
   const genres: Record<string, string[]> = {
@@ -187,7 +187,7 @@ test('genres that nobody names in English speak for no title', async () => {
   expect(await Promise.all(ids.map((id) => isFoundForKids('movie', id)))).toEqual([false, false, true, true, false]);
 });
 
-test('what was found out for a kid holds offline, after a restart and without the add-on that knew it', async () => {
+test('kid blocks persist offline, after a restart and without the add-on that had the title', async () => {
   const storage = createStorage(createMemoryStore());
   const online = start(storage);
   online.world.isKid = true;
@@ -198,7 +198,7 @@ test('what was found out for a kid holds offline, after a restart and without th
   const later = start(storage);
   later.world.isKid = true;
   const found = () => Promise.all([...ids, 'new'].map((id) => later.findKidBlock('movie', id)));
-  // A title that nobody has ever known is not called safe.
+  // An unknown title doesn't count as safe.
   expect(await found()).toEqual([true, false, null, null]);
   later.world.addons = () => {
     throw new Error('away');
@@ -223,7 +223,7 @@ test.each([
   expect(isKidSafeMeta(info)).toBe(isSafe);
 });
 
-test('a catalogue is asked for what is for kids in its own words', () => {
+test('a catalogue is asked for its own names of genres for kids', () => {
   const options = ['Adult Animation', 'Crime', 'Family Drama', 'Kids & Family', 'FAMILY', 'animation'];
   expect(kidGenresOf({ type: 'series', genreOptions: options })).toEqual(['Kids & Family', 'FAMILY', 'animation']);
   expect(kidGenresOf({ type: 'movie', genreOptions: ['Comedy', 'For Children'] })).toEqual(['For Children']);
@@ -236,7 +236,7 @@ test('a catalogue is asked for what is for kids in its own words', () => {
   expect(readWhole.map(kidGenresOf)).toEqual([null, null, null]);
 });
 
-test('a kid is offered no genre of which nothing would be shown, or that is not understood', () => {
+test('a kid is offered no genre that would be empty or is not understood', () => {
   const offered = (type: string, genreOptions: string[], ...requiredExtras: string[]) =>
     kidSafeRows([{ type, genreOptions, requiredExtras } as unknown as CatalogRow]).map((row) => [
       row.genreOptions.join(),
@@ -245,7 +245,7 @@ test('a kid is offered no genre of which nothing would be shown, or that is not 
   expect(offered('movie', ['Comedy', 'War & Politics', 'Young Adult', 'Family'])).toEqual([
     ['Comedy,Young Adult,Family', ''],
   ]);
-  // Without a genre for kids there is nothing to show until another is picked.
+  // Without a genre for kids, the catalogue is empty until the user selects another one.
   expect(offered('movie', ['Abenteuer', 'Sci-Fi & Fantasy', 'Krimi', 'ホラー'])).toEqual([
     ['Sci-Fi & Fantasy', 'genre'],
   ]);
@@ -256,7 +256,7 @@ test('a kid is offered no genre of which nothing would be shown, or that is not 
   expect(offered('tv', ['Adult'], 'genre')).toEqual([]);
 });
 
-test('the account backend is asked only what makes sense, and its silence is no answer', async () => {
+test('the backend only gets valid ids, and an unsuccessful response throws', async () => {
   const { asked, world, ...service } = start();
   world.api = (_, body) => ({ success: true, data: (body as { ids: string[] } | undefined)?.ids ?? null });
   const ids = Array.from({ length: 60 }, (_, at) => `tt${at}`);

@@ -7,8 +7,8 @@ import { useRootNavigation } from '#/ui/navigation/routes';
 import { catalogService } from './catalogService';
 
 /**
- * For screens that show one title: on a kid's profile they close again, with a word why, when the title is not for
- * kids. A title that nothing can be found out about stays open, unless it is `withheld` from kids anyway.
+ * On a kid's profile, closes a title's screen with a message if the title isn't for kids. Titles without any
+ * information stay open, unless `withheld` is set.
  */
 export function useKidContentGuard(id: string, type: string, withheld = false): { blocked: boolean } {
   const isKid = useProfiles((state) => state.activeProfile?.isKid ?? false);
