@@ -8,22 +8,21 @@ import type { AddonSeeding } from './addonSeeding';
 import type { AddonStoreServices, ShownList } from './addonStoreTypes';
 
 /**
- * Keeps the device's list of add-ons and the account's the same. The account's list is read first, what was done here and
- * has not reached the account is done to it, and if that changes anything it is sent back. So an edit never brings
- * along the rest of this device's list, however old that is.
+ * Syncs the list of add-ons with the account: loads the account's list, applies the unsent edits, and sends the result
+ * if it differs. An edit therefore never overwrites the account's list with an outdated one.
  */
 export function createAddonAccountSync(services: AddonStoreServices, shown: ShownList, seeding: AddonSeeding) {
   const { service, sync } = services;
   const { accountId, watchAccount, show } = shown;
 
-  /** A new account begins with what a guest had gathered, or with the defaults. Later an empty list is the user's wish. */
+  /** A new account starts with the guest's add-ons, or with the defaults. Later, an empty list is the user's choice. */
   function listOf({ addonsSeededAt }: PulledAddons, received: InstalledAddon[], id: string): InstalledAddon[] {
     if (received.length > 0 || addonsSeededAt !== null) return collapseDuplicateAddons(received);
     const own = service.getInstalledAddons();
     return own.length > 0 || service.hasSeededDefaults(id) ? own : service.buildDefaultAddons();
   }
 
-  async function bringTogether(): Promise<void> {
+  async function syncLists(): Promise<void> {
     const id = accountId();
     if (!id) return;
     const isSameAccount = watchAccount();
@@ -35,27 +34,27 @@ export function createAddonAccountSync(services: AddonStoreServices, shown: Show
     service.saveInstalledAddons(list);
     service.markDefaultsSeeded(id);
     show({ listSource: 'account' });
-    // Several may cancel each other out, while a list with the first of them is still on its way.
+    // Several edits may cancel each other out, while a request with the first of them is still pending.
     if (edits.length > 1 || JSON.stringify(list) !== JSON.stringify(received)) {
       await sync.pushAddons(list, pulled.readAt);
       if (!isSameAccount()) return;
     }
     service.forgetUnsentEdits(edits.length);
     const removed = edits.flatMap((edit) => (edit.kind === 'remove' ? edit.id : []));
-    if (pulled.removedDefaultAddonIds) void seeding.heal([...pulled.removedDefaultAddonIds, ...removed]);
+    if (pulled.removedDefaultAddonIds) void seeding.reinstallMissing([...pulled.removedDefaultAddonIds, ...removed]);
   }
 
   const task = createAccountTask(services, {
     name: 'Addon',
     unsent: { name: 'addons', isThere: () => accountId() !== null && service.getUnsentEdits().length > 0 },
-    work: bringTogether,
+    work: syncLists,
     onEnd: (hasSucceeded) => show({ pullFailed: !hasSucceeded }),
   });
 
   return {
     sendSoon: task.runSoon,
-    /** Whether the two are the same now. */
-    bringTogether: task.run,
+    /** Returns whether the sync succeeded. */
+    syncLists: task.run,
 
     beginAccount(): void {
       task.reset();

@@ -3,12 +3,12 @@ import { addonUrlKey, renumbered } from './addonListOps';
 import { seedOf } from './defaultAddonSeeds';
 
 /**
- * What was done to the list of add-ons here. The account may hold another list by the time it hears of it, so an edit
- * says what was done and not what came of it.
+ * A change to the list of add-ons. Edits describe the operation and not its result, since the account's list may differ
+ * by the time they are applied.
  */
 export type AddonEdit =
   | {
-      /** "update" leaves alone what is no longer installed, and "restore" what is. */
+      /** "update" skips add-ons that aren't installed, and "restore" those that are. */
       kind: 'install' | 'update' | 'restore';
       manifestUrl: string;
       manifest: AddonManifest;
@@ -23,8 +23,8 @@ export type AddonEdit =
 type PutEdit = Extract<AddonEdit, { manifestUrl: string }>;
 
 /**
- * One with the same address, else one with the same id, is replaced in its place and keeps its switches; it takes over the
- * manifest's id unless another add-on has that already.
+ * Replaces the add-on with the same URL, or else the same id, and keeps its position and switches. The add-on gets the
+ * manifest's id unless another one has it.
  */
 function put(list: readonly InstalledAddon[], { kind, manifestUrl, manifest: given, at }: PutEdit): InstalledAddon[] {
   const key = addonUrlKey(manifestUrl);
@@ -71,7 +71,7 @@ function applyEdit(list: readonly InstalledAddon[], edit: AddonEdit): InstalledA
       });
     case 'order': {
       const named = edit.ids.flatMap((id) => list.find((addon) => addon.id === id) ?? []);
-      // Installed elsewhere meanwhile.
+      // Installed on another device meanwhile.
       const others = list.filter(({ id }) => !edit.ids.includes(id));
       return renumbered([...named, ...others]);
     }

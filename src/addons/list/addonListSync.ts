@@ -3,7 +3,7 @@ import { type ApiClient, type ApiEnvelope, apiClient } from '#/core/requests/api
 import { requireField } from '#/core/requests/backendResponse';
 import { isoTime, timeOf } from '#/core/values/times';
 
-/** What the account keeps of an installed add-on. */
+/** An installed add-on as the account stores it. */
 interface SyncedAddon {
   id?: string | undefined;
   manifestUrl: string;
@@ -16,10 +16,10 @@ interface SyncedAddon {
 
 export interface PulledAddons {
   addons: SyncedAddon[];
-  /** ISO: when the account first had a list, so that an empty one later is the user's wish. */
+  /** ISO date of the account's first list. If it is set, an empty list is the user's choice. */
   addonsSeededAt: string | null;
   removedDefaultAddonIds: string[] | null;
-  /** ISO, by the account's clock: when it gave this answer. */
+  /** ISO date of the response, by the backend's clock. */
   readAt: string;
 }
 
@@ -31,7 +31,7 @@ function hashOf(address: string): string {
   return hash.toString(36);
 }
 
-/** The add-on's name in the account's list. */
+/** The add-on's id in the account's list. */
 export function addonSyncId({ id, manifest, manifestUrl }: Partial<SyncedAddon>): string {
   const manifestId = typeof manifest === 'object' ? textOf((manifest as { id?: unknown } | null)?.id) : undefined;
   return textOf(id) ?? manifestId?.slice(0, 255) ?? `addon-${hashOf(manifestUrl ?? '')}`;
@@ -41,12 +41,11 @@ function checkApplied({ data }: { data: ApiEnvelope<{ applied?: boolean }> }): v
   if (data.data?.applied === false) throw new Error('The list of add-ons was changed meanwhile');
 }
 
-/** The account's list of add-ons. */
 export function createAddonListSync(api: ApiClient, clock: Clock = systemClock) {
   return {
-    /** Fails when the account's list was changed after `readAt`, when it was read. */
+    /** Throws if the account's list changed after `readAt`. */
     async pushAddons(addons: readonly SyncedAddon[], readAt: string): Promise<void> {
-      // When the list was changed here. By this alone an account can't tell what the device knew.
+      // `readAt` tells the backend which changes this device knew of, since `clientUpdatedAt` alone can't.
       const times = { clientUpdatedAt: isoTime(clock.now()), readAt };
       if (addons.length === 0) {
         checkApplied(await api.delete('/sync/addons', { data: times }));
@@ -67,7 +66,7 @@ export function createAddonListSync(api: ApiClient, clock: Clock = systemClock) 
       const { data, headers } = await api.get('/sync/addons');
       const { addons, addonsSeededAt, removedDefaultAddonIds, serverTime } = data;
       requireField(Array.isArray(addons), 'a list of add-ons');
-      // The header, for an account that does not say it itself, has no fractions of a second.
+      // Backends without `serverTime` send the `date` header, which has no fractions of a second.
       const answeredAt = timeOf(serverTime) ?? Date.parse(headers.date ?? '') + 1000;
       return {
         addons: addons.map((addon: SyncedAddon) => ({

@@ -4,12 +4,12 @@ import type { AddonEdit } from './addonEdits';
 import { AccountChangedError, type ShownList } from './addonStoreTypes';
 import type { AddonSeed } from './defaultAddonSeeds';
 
-/** Gives a new guest the default add-ons, once, and brings back those that were lost. */
+/** Installs the default add-ons for new guests, and reinstalls missing ones. */
 export function createAddonSeeding(service: AddonService, list: ShownList, edit: (edit: AddonEdit) => void) {
   const { show, fetchManifest } = list;
   const missingSeeds = () => service.getMissingDefaultSeeds(service.getInstalledAddons());
 
-  /** Each with a manifest of its own day. One that fails leaves the others alone. */
+  /** Installs each add-on with its current manifest, and skips those that fail. */
   async function installSeeds(seeds: readonly AddonSeed[], what: string): Promise<void> {
     for (const { id, manifestUrl } of seeds) {
       try {
@@ -25,14 +25,14 @@ export function createAddonSeeding(service: AddonService, list: ShownList, edit:
   return {
     restore: () => installSeeds(missingSeeds(), 'Restore'),
 
-    /** Without those that the user removed. */
-    async heal(removedIds: readonly string[]): Promise<void> {
+    /** Reinstalls missing default add-ons, except those that the user removed. */
+    async reinstallMissing(removedIds: readonly string[]): Promise<void> {
       const lost = missingSeeds().filter(({ id }) => !removedIds.includes(id));
-      // The account that lacked them is no longer shown.
+      // The account has changed, so nothing is left to do.
       await installSeeds(lost, 'Self-heal').catch(() => {});
     },
 
-    /** One who removed everything has an empty list. */
+    /** Guests who removed all add-ons have a list too: an empty one. */
     seedGuest(): void {
       if (service.hasList()) return;
       service.saveInstalledAddons(service.buildDefaultAddons());

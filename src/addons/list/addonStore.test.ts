@@ -32,18 +32,18 @@ interface Start {
   user?: typeof anna | null;
   isGuest?: boolean;
   stored?: Record<string, unknown>;
-  /** What the account holds. */
+  /** The account's data. */
   account?: { addons?: InstalledAddon[]; addonsSeededAt?: string | null; removedDefaultAddonIds?: string[] | null };
 }
 
-/** The holder between a stored list, an account and add-ons that all take their time. */
+/** A store with a stored list, an account and add-ons, which all respond with a delay. */
 function start({ user = anna, isGuest = false, stored = {}, account = {} }: Start = {}) {
   const storage = createStorage(createMemoryStore());
   for (const [key, value] of Object.entries(stored)) storage.setJSON(key, value);
   const changed = createListeners('test');
   const settingsChanged = createListeners('test');
   let listener: (event: AddonSyncEvent) => unknown = () => {};
-  /** The account keeps the list that a device changed last. */
+  /** The account ignores lists that are older than this. */
   let newest = '';
   const world = {
     session: { user: user as typeof anna | null, isGuest },
@@ -85,7 +85,7 @@ function start({ user = anna, isGuest = false, stored = {}, account = {} }: Star
     sync: {
       async pullAddons() {
         world.pulls.push(Date.now());
-        // The list is that of the moment in which the account reads it.
+        // The backend reads the list halfway through the request.
         await pause(world.latency());
         if (world.isAccountAway) throw new Error('away');
         const result = { ...structuredClone(world.account), readAt: new Date().toISOString() };
@@ -121,7 +121,7 @@ function start({ user = anna, isGuest = false, stored = {}, account = {} }: Star
     ids: () => store.getState().addons.map(({ id }) => id),
     storedIds: () => service.getInstalledAddons().map(({ id }) => id),
     network,
-    tell: (event: AddonSyncEvent) => listener(event),
+    emit: (event: AddonSyncEvent) => listener(event),
     signIn(next: typeof anna | null, asGuest = false, keepsGuestData = false) {
       clearUserScopedStorage(storage, keepsGuestData);
       world.session = { user: next, isGuest: asGuest };
@@ -168,7 +168,7 @@ test.each<[string, Start, shown: unknown[], pushed: unknown[][]]>([
     [['a', subtitles]],
   ],
   [
-    'an account that tells nothing of removals',
+    'an account without a list of removed defaults',
     { account: { addons: [addon('a')], removedDefaultAddonIds: null } },
     ['a'],
     [],
@@ -195,7 +195,7 @@ test.each<[string, Start, shown: unknown[], pushed: unknown[][]]>([
   end();
 });
 
-test('an edit made while the account is read stays, here and there', async () => {
+test('an edit during a sync is kept, on the device and in the account', async () => {
   const { state, ids, world, end } = start({ account: { addons: [addon('a'), addon('b')] } });
   await settle();
   void state().pullAddons();
@@ -204,7 +204,7 @@ test('an edit made while the account is read stays, here and there', async () =>
   expect(ids()).toEqual(['b']);
   await settle();
   world.latency = () => 3000;
-  // Asked before the edit, answered after the edit has reached the account.
+  // Requested before the edit, with a response after the edit was synced.
   void state().pullAddons();
   await vi.advanceTimersByTimeAsync(100);
   world.latency = () => 10;
@@ -222,7 +222,7 @@ test.each<[string, (state: AddonsState) => unknown, string[]]>([
   ['an add-on is installed', (state) => state.installAddon(addressOf('c')), ['a', 'b', 'c']],
   ['an add-on of an earlier list is removed', (state) => state.removeAddon('a'), ['b']],
   ['an earlier list is put in order', (state) => state.reorderAddons(['b', 'gone', 'a']), ['b', 'a']],
-])('before the account has answered %s: that is done to its list', async (_, edit, expected) => {
+])('before the first sync %s: the edit is applied to the account’s list', async (_, edit, expected) => {
   const account = { addons: [addon('a'), addon('b')], removedDefaultAddonIds: [cinemeta!, subtitles!] };
   const { state, ids, world, end } = start({ account, stored: { installedAddons: [addon('a')] } });
   world.isAccountAway = true;
@@ -235,7 +235,7 @@ test.each<[string, (state: AddonsState) => unknown, string[]]>([
   end();
 });
 
-test('an edit that did not arrive is done at the next start to the list that stands by then', async () => {
+test('an unsent edit is applied to the account’s new list at the next start', async () => {
   const account = { addons: [addon('a'), addon('b')] };
   const before = start({ account });
   await settle();
@@ -259,7 +259,7 @@ test('an edit that did not arrive is done at the next start to the list that sta
   end();
 });
 
-test('edits that cancel each other out are sent: a list with the first of them may still be on its way', async () => {
+test('edits that cancel each other out are sent, since a request with the first one may be pending', async () => {
   const { state, world, end } = start({ account: { addons: [addon('a')] } });
   await settle();
   for (const isOn of [false, true]) state().toggleAddon('a', isOn);
@@ -268,8 +268,8 @@ test('edits that cancel each other out are sent: a list with the first of them m
   end();
 });
 
-test('what was asked for under one account never reaches the next one', async () => {
-  const { state, ids, world, signIn, tell: emit, end } = start({ account: { addons: [addon('a')] } });
+test('pending requests of one account do not affect the next one', async () => {
+  const { state, ids, world, signIn, emit, end } = start({ account: { addons: [addon('a')] } });
   await vi.advanceTimersByTimeAsync(150);
   const install = state()
     .installAddon(addressOf('late'))
@@ -288,7 +288,7 @@ test('what was asked for under one account never reaches the next one', async ()
   end();
 });
 
-test('an account whose address is not confirmed yet is told nothing', async () => {
+test('an account with an unconfirmed email address is not synced', async () => {
   const user = { ...anna, emailVerified: false };
   const { ids, world, signIn, end } = start({ user, stored: { installedAddons: [addon('a')] } });
   await settle();
@@ -299,7 +299,7 @@ test('an account whose address is not confirmed yet is told nothing', async () =
   end();
 });
 
-test('what a guest gathered joins the list that another device has given the new account', async () => {
+test('a guest’s add-ons are added to the list that the new account has from another device', async () => {
   const user = { ...anna, emailVerified: false };
   const installedAddons = [DEFAULT_ADDON_SEEDS[0]!, addon('a'), addon('b', { enabled: false })];
   const account = { addons: [addon('c')], addonsSeededAt: 'x' };
@@ -314,7 +314,7 @@ test('what a guest gathered joins the list that another device has given the new
   end();
 });
 
-test('an update keeps the switches, and never brings back what was removed meanwhile', async () => {
+test('an update keeps the switches, and never reinstalls an add-on that was removed meanwhile', async () => {
   const { state, ids, world, end } = start({ account: { addons: [addon('a', { enabled: false }), addon('b')] } });
   await settle();
   world.manifests = { a: { id: 'a', name: 'A', version: '2', behaviorHints: { configurationRequired: true } } };
@@ -327,8 +327,8 @@ test('an update keeps the switches, and never brings back what was removed meanw
   end();
 });
 
-test('news from another device are taken over, together with what waits to be sent', async () => {
-  const { state, ids, world, tell: emit, end } = start({ account: { addons: [addon('a'), addon('b'), addon('c')] } });
+test('changes from another device are merged with unsent edits', async () => {
+  const { state, ids, world, emit, end } = start({ account: { addons: [addon('a'), addon('b'), addon('c')] } });
   await settle();
   world.changeElsewhere([addon('b'), addon('c')]);
   void emit({ type: 'deleted', id: 'a' });
@@ -347,7 +347,7 @@ test('news from another device are taken over, together with what waits to be se
   end();
 });
 
-test('an add-on that was set up anew keeps its new address, though its manifest is the same', async () => {
+test('a reconfigured add-on keeps its new URL, though its manifest is the same', async () => {
   const { state, world, end } = start({ account: { addons: [addon('a')] } });
   await settle();
   const newAddress = 'https://a.test/new-key/manifest.json';
@@ -359,7 +359,7 @@ test('an add-on that was set up anew keeps its new address, though its manifest 
   end();
 });
 
-test('a list that could not be read is asked for until the account answers', async () => {
+test('a failed sync is retried until it succeeds', async () => {
   const { state, ids, world, network, end } = start({ stored: { installedAddons: [addon('b')] } });
   world.isAccountAway = true;
   await vi.advanceTimersByTimeAsync(100_000);
@@ -372,7 +372,7 @@ test('a list that could not be read is asked for until the account answers', asy
   end();
 });
 
-test('an unreadable manifest is fetched anew, into the list as it is by then', async () => {
+test('an unreadable manifest is fetched again, and an add-on removed meanwhile stays removed', async () => {
   const broken = { manifest: null as never };
   const { state, storedIds, service, world, end } = start({
     user: null,
@@ -386,7 +386,7 @@ test('an unreadable manifest is fetched anew, into the list as it is by then', a
   end();
 });
 
-test('an update says what it changed, and an add-on that goes by another id keeps its place and switches', async () => {
+test('an update reports what changed, and an add-on with a new id keeps its position and switches', async () => {
   const { state, ids, world, end } = start({ account: { addons: [addon('a', { enabled: false }), addon('b')] } });
   await settle();
   const same = state().installAddonWithOutcome(addressOf('b'));
@@ -403,7 +403,7 @@ test('an update says what it changed, and an add-on that goes by another id keep
   end();
 });
 
-test('what a profile switched off is off for it alone, and the list stays the same one otherwise', async () => {
+test('an add-on can be off for one profile only, and the array stays the same otherwise', async () => {
   const { state, switchOff, end } = start({ account: { addons: [addon('a'), addon('b')] } });
   await settle();
   expect(state().activeAddons).toBe(state().addons);
@@ -418,16 +418,10 @@ test('what a profile switched off is off for it alone, and the list stays the sa
   end();
 });
 
-test('whatever comes in between, what the user did last stands here and with the account', async () => {
+test('with random delays and syncs, the user’s last edit always wins', async () => {
   for (let seed = 1; seed <= 200; seed++) {
     const random = createRandom(seed);
-    const {
-      state,
-      storedIds,
-      world,
-      tell: emit,
-      end,
-    } = start({ account: { addons: [addon('a'), addon('b'), addon('c')] } });
+    const { state, storedIds, world, emit, end } = start({ account: { addons: [addon('a'), addon('b'), addon('c')] } });
     await settle();
     world.latency = () => random.between(1, 4000);
     let wanted = ['a', 'b', 'c'];

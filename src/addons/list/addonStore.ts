@@ -15,21 +15,21 @@ import { fetchUnreadableManifests, isValidStoredManifest } from './manifestParsi
 
 interface ListView {
   addons: InstalledAddon[];
-  /** What the active profile switched off. */
+  /** Ids that the active profile switched off, separated by spaces. */
   ids: string;
   active: InstalledAddon[];
 }
 
 /**
- * The installed add-ons, in step with the account. The list itself is the stored one: every operation lets the service
- * change it and then shows what is stored, and whoever has waited for anything reads it anew.
+ * The installed add-ons, synced with the account. The stored list is the source of truth: every operation changes it
+ * through `service` and then updates the state. After an `await`, it must be read again.
  */
 export function createAddonStore(services: AddonStoreServices) {
   const { service, account, settings } = services;
-  /** Another object with every change of the account, also back to the same one. */
+  /** Replaced whenever the account changes, so that signing out and in again counts as a change too. */
   let owner: { accountId: string | null } = { accountId: null };
-  /** Whose address is not confirmed yet. */
-  let waitingId: string | undefined;
+  /** User id of an account whose email address isn't confirmed yet. */
+  let unconfirmedId: string | undefined;
   let loads = 0;
   let hasTriedRepair = false;
 
@@ -40,7 +40,7 @@ export function createAddonStore(services: AddonStoreServices) {
 
   const switchedOff = () => settings.getState().settings.disabledAddonIds ?? [];
 
-  /** Screens ask for sources anew when they get another list, so it is made anew only for a reason. */
+  /** Returns the same object if nothing changed, since screens reload their sources when the list changes. */
   function viewOf(addons: InstalledAddon[], before?: ListView): ListView {
     const ids = switchedOff().join(' ');
     if (before?.addons === addons && before.ids === ids) return before;
@@ -87,7 +87,7 @@ export function createAddonStore(services: AddonStoreServices) {
     });
   }
 
-  /** Once in a run: fetches anew what can't be read, and puts it into the list as it is by then. */
+  /** Fetches unreadable manifests again, once per run. */
   async function repair(): Promise<void> {
     hasTriedRepair = true;
     const isSameAccount = watchAccount();
@@ -99,11 +99,12 @@ export function createAddonStore(services: AddonStoreServices) {
 
   function followAccount(): void {
     const { user, isGuest } = account.getState();
-    // The address may be a mistyped one, and add-ons' links hold keys.
+    // Accounts with an unconfirmed email address aren't synced: it may be mistyped, and add-on URLs may contain API
+    // keys.
     const accountId = user && isConfirmed(user) ? user.id : null;
-    // Another device may have given the account a list by now.
-    if (accountId && accountId === waitingId) service.noteGathered();
-    waitingId = accountId ? undefined : user?.id;
+    // The account may have a list from another device by now, so the guest's add-ons are added to it.
+    if (accountId && accountId === unconfirmedId) service.queueGuestAddons();
+    unconfirmedId = accountId ? undefined : user?.id;
     if (accountId !== owner.accountId) {
       owner = { accountId };
       accountSync.beginAccount();
@@ -158,14 +159,13 @@ export function createAddonStore(services: AddonStoreServices) {
     restoreDefaults: () => whileLoading(seeding.restore),
 
     queryAllStreams: (...query) => service.queryAllStreams(store.getState().activeAddons, ...query),
-    pullAddons: () => whileLoading(accountSync.bringTogether),
+    pullAddons: () => whileLoading(accountSync.syncLists),
   }));
 
   const shownList: ShownList = { accountId: () => owner.accountId, watchAccount, show, fetchManifest };
   const seeding = createAddonSeeding(service, shownList, edit);
   const accountSync = createAddonAccountSync(services, shownList, seeding);
 
-  /** Follows the account until the answer is called. */
   function connect(): Unsubscribe {
     const ends = [
       account.subscribe(followAccount),
@@ -178,7 +178,7 @@ export function createAddonStore(services: AddonStoreServices) {
     followAccount();
     if (UNKNOWN_SEED) {
       service.learnSeedManifest(UNKNOWN_SEED).then(
-        (isNews) => isNews && show(),
+        (hasChanged) => hasChanged && show(),
         (error) => console.warn('[Addon] The default metadata addon did not answer:', describeAddonFailure(error)),
       );
     }

@@ -14,15 +14,15 @@ type QueryArguments = Parameters<QueryAllStreams> extends [unknown, ...infer Res
 export interface AddonsState {
   /** In the user's order, with the account's switches. */
   addons: InstalledAddon[];
-  /** The same list with what the active profile switched off. */
+  /** `addons`, without those that the active profile switched off. */
   activeAddons: InstalledAddon[];
   isLoading: boolean;
-  /** This list and the account's could not be brought together. It is being tried again. */
+  /** The last sync with the account failed. It is being retried. */
   pullFailed: boolean;
   listSource: 'cached' | 'account' | 'guest_default';
   installAddon(manifestUrl: string, manifest?: AddonManifest): Promise<InstalledAddon>;
   installAddonWithOutcome(manifestUrl: string): Promise<AddonInstallOutcome>;
-  /** The same for an add-on of the list. Nothing comes of it when the user removed that one meanwhile. */
+  /** Returns undefined if the add-on isn't installed any more. */
   updateAddon(manifestUrl: string): Promise<AddonInstallOutcome | undefined>;
   removeAddon(id: string): void;
   toggleAddon(id: string, isOn: boolean): void;
@@ -31,7 +31,7 @@ export interface AddonsState {
   reorderAddons(ids: readonly string[]): void;
   restoreDefaults(): Promise<void>;
   queryAllStreams(...query: QueryArguments): Promise<AddonStream[]>;
-  /** Brings this list and the account's together. Whether that succeeded. */
+  /** Syncs the list with the account. Returns whether that succeeded. */
   pullAddons(): Promise<boolean>;
 }
 
@@ -48,18 +48,18 @@ export interface AddonStoreServices extends AccountTaskServices {
   subscribeAddonSync(listener: (event: AddonSyncEvent) => void | Promise<void>): Unsubscribe;
 }
 
-/** What the store's operations share: whose list it is, and how it gets on the screen. */
+/** Parts of the add-on store that its modules share. */
 export interface ShownList {
   accountId(): string | null;
-  /** Call it before a wait. Its answer tells afterwards whether the account is still the same. */
+  /** Returns a function that tells whether the account is still the same. For code with an `await`. */
   watchAccount(): () => boolean;
-  /** Shows the list as it is stored. */
+  /** Updates the store's state from the stored list. */
   show(more?: Partial<AddonsState>): void;
-  /** Fails with an `AccountChangedError` when the account changed meanwhile. */
+  /** Throws `AccountChangedError` if the account changed during the request. */
   fetchManifest(manifestUrl: string): Promise<AddonManifest>;
 }
 
-/** The user signed out or in while something was fetched for them. */
+/** The user signed in or out during a request. */
 export class AccountChangedError extends Error {
   override name = 'AccountChangedError';
 }

@@ -42,7 +42,7 @@ const year = (first: number, last: number): ManifestExtra => ({
 });
 const required = (name: string): ManifestExtra => ({ name, isRequired: true });
 
-/** What the add-on offered when this was written. Its own manifest takes this list's place when it is next fetched. */
+/** The add-on's catalogues at the time of writing, used until its manifest is fetched. */
 const CATALOGS: readonly [type: string, id: string, name: string, extra: ManifestExtra[], supported: string[]][] = [
   ['movie', 'top', 'Popular', [genre(FILM_GENRES), search, skip], ['search', 'genre', 'skip']],
   ['series', 'top', 'Popular', [genre(SERIES_GENRES), search, skip], ['search', 'genre', 'skip']],
@@ -65,7 +65,7 @@ const catalogs = CATALOGS.map(
   }),
 );
 
-/** Whoever starts with Kinzo has these: titles to look at, and subtitles. */
+/** The add-ons that every new user has, for titles and subtitles. */
 export const DEFAULT_ADDON_SEEDS: readonly AddonSeed[] = [
   {
     id: 'com.linvo.cinemeta',
@@ -77,7 +77,7 @@ export const DEFAULT_ADDON_SEEDS: readonly AddonSeed[] = [
       name: 'Cinemeta',
       description: 'Metadata and discovery provider for movies and series.',
       logo: launchSetting('CINEMETA_LOGO_URL'),
-      // Another one in its place may have films as well.
+      // Another metadata add-on in the launch settings may have streams as well.
       resources: launchSetting('CINEMETA_RESOURCES')?.split(' ') ?? ['catalog', 'meta'],
       types: ['movie', 'series'],
       catalogs,
@@ -102,21 +102,27 @@ export const DEFAULT_ADDON_SEEDS: readonly AddonSeed[] = [
   },
 ];
 
-/** The metadata add-on of the setting, when it is neither the public one nor the samples': its catalogues are unknown. */
+/**
+ * The metadata add-on from the launch settings, if its catalogues are unknown. Those of the public one and of the
+ * samples are known.
+ */
 export const UNKNOWN_SEED =
   launchSetting('CINEMETA_BASE_URL') && !launchSetting('CINEMETA_RESOURCES') ? DEFAULT_ADDON_SEEDS[0] : undefined;
 
-/** Lists of earlier versions have no note. A manifest that was never fetched can only be a seed's. */
+/**
+ * Lists of earlier versions have no `seededAs`. There, the seed's description shows that the manifest was never
+ * fetched.
+ */
 export const seedOf = ({ id, manifest }: InstalledAddon): AddonSeed | undefined =>
   DEFAULT_ADDON_SEEDS.find(
     (seed) => manifest.seededAs === seed.id || (id === seed.id && manifest.description === seed.manifest.description),
   );
 
 /**
- * A default add-on is read with the address of the present setting, whichever start or computer seeded it, and with the
- * manifest that was fetched there, if any. One whose link the user chose stays as it is.
+ * Gives a default add-on the URL from the current launch settings, since it may have been installed with others, and
+ * the manifest that was fetched from there, if any. Add-ons whose URL the user chose stay unchanged.
  */
-export function atPresentAddress(addon: InstalledAddon, fetched: AddonSeed | null): InstalledAddon {
+export function withCurrentUrl(addon: InstalledAddon, fetched: AddonSeed | null): InstalledAddon {
   const seed = seedOf(addon);
   if (!seed) return addon;
   const { id, manifestUrl } = seed;

@@ -15,7 +15,7 @@ function install(manifestUrl: string, manifest: AddonManifest): InstalledAddon {
   edit({ kind: 'install', manifestUrl, manifest, at: '' });
   return list.getInstalledAddons().find((addon) => addon.manifestUrl === manifestUrl)!;
 }
-const stands = () => list.getInstalledAddons().map(({ id, manifestUrl, sortOrder }) => [id, manifestUrl, sortOrder]);
+const summary = () => list.getInstalledAddons().map(({ id, manifestUrl, sortOrder }) => [id, manifestUrl, sortOrder]);
 
 test('an install finds the add-on that it replaces by its address, else by its id', () => {
   install('https://one.test/Key/manifest.json', { id: 'one' });
@@ -24,10 +24,10 @@ test('an install finds the add-on that it replaces by its address, else by its i
   install('stremio://ONE.test/Key/manifest.json', { id: 'one', version: '2' });
   install('https://one.test/key/manifest.json', { id: 'three' });
   install('http://two.test/manifest.json', { id: 'four' });
-  // Goes by an id that another one has already.
+  // Its new id belongs to another add-on.
   install('https://two.test/manifest.json', { id: 'one' });
   install('https://moved.test/manifest.json', { id: 'three' });
-  expect(stands()).toEqual([
+  expect(summary()).toEqual([
     ['one', 'stremio://ONE.test/Key/manifest.json', 0],
     ['two', 'https://two.test/manifest.json', 1],
     ['three', 'https://moved.test/manifest.json', 2],
@@ -36,9 +36,9 @@ test('an install finds the add-on that it replaces by its address, else by its i
   expect(list.getInstalledAddons()[0]).toMatchObject({ enabled: false, manifest: { version: '2' } });
 });
 
-test('moved, removed and switched add-ons are stored as such, and one that an order does not name stays', () => {
+test('edits are stored, and an add-on that is missing in a new order stays', () => {
   edit({ kind: 'order', ids: ['three', 'gone', 'one', 'two'] });
-  expect(stands().map(([id, , order]) => [id, order])).toEqual([
+  expect(summary().map(([id, , order]) => [id, order])).toEqual([
     ['three', 0],
     ['one', 1],
     ['two', 2],
@@ -80,7 +80,7 @@ test('a profile’s switch holds when an update changes the id of the add-on', (
   storage.removeItem('activeProfileId');
 });
 
-test('a stored list that makes no sense is read as far as it does', () => {
+test('the valid parts of a damaged list are read', () => {
   storage.setItem('installedAddons', '{');
   expect(list.getInstalledAddons()).toEqual([]);
   storage.setJSON('installedAddons', [null, { id: 'text', manifest: '{"id":"text","types":5}' }, { id: 'none' }]);
@@ -90,7 +90,7 @@ test('a stored list that makes no sense is read as far as it does', () => {
   ]);
 });
 
-test('the seeds are missing unless their id or address is there', () => {
+test('a seed counts as missing unless its id or URL is installed', () => {
   const [metadata, subtitles] = list.buildDefaultAddons();
   expect(list.getMissingDefaultSeeds([]).map(({ id }) => id)).toEqual([metadata!.id, subtitles!.id]);
   const moved = { ...metadata!, manifestUrl: 'https://elsewhere.test/manifest.json' };
@@ -121,7 +121,7 @@ test('a manifest is a JSON record with an id', () => {
   expect(() => parseManifestPayload(bottomless)).toThrow('did not return a valid manifest');
 });
 
-test('a default add-on from another computer is read with this one’s address, unless the user chose its link', () => {
+test('a default add-on from another computer gets this one’s URL, unless the user chose its URL', () => {
   const seed = DEFAULT_ADDON_SEEDS[0]!;
   const elsewhere = 'http://127.0.0.1:4301/cinemeta/manifest.json';
   const addressOf = (manifest: AddonManifest) => {

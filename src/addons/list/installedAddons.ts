@@ -5,7 +5,7 @@ import type { AddonManifest, InstalledAddon } from '../addonTypes';
 import { checkedFields, number, text, texts } from '../checkedFields';
 import { type AddonEdit, applyEdits } from './addonEdits';
 import { withProfileSwitches } from './addonListOps';
-import { type AddonSeed, atPresentAddress, DEFAULT_ADDON_SEEDS, seedOf } from './defaultAddonSeeds';
+import { type AddonSeed, DEFAULT_ADDON_SEEDS, seedOf, withCurrentUrl } from './defaultAddonSeeds';
 import { readManifest } from './manifestParsing';
 
 const LIST_KEY = 'installedAddons';
@@ -16,7 +16,7 @@ const seededKey = (accountId: string) => `addonsDefaultsSeeded_v1_${accountId}`;
 
 const ENTRY_FIELDS = { id: text, manifestUrl: text, sortOrder: number, disabledCapabilities: texts };
 
-/** A manifest that can't be read is left empty, for the repair to find. */
+/** Unreadable manifests become `{ id: '' }`, and are fetched again later. */
 function readInstalledAddons(value: unknown): InstalledAddon[] {
   if (!Array.isArray(value)) return [];
   return value.filter(isRecord).map((entry) => {
@@ -30,20 +30,20 @@ function readInstalledAddons(value: unknown): InstalledAddon[] {
 const isoNow = () => new Date().toISOString();
 
 /**
- * The device's list of add-ons. Every operation reads the stored list, changes it and saves it in one go, so that
- * whatever was saved meanwhile is never lost.
+ * The device's list of add-ons. Every operation reads, changes and saves the stored list synchronously, so that no
+ * other change is lost.
  */
 export function createInstalledAddons(
   storage: KeyValueStorage,
   fetchManifest: (manifestUrl: string) => Promise<AddonManifest>,
 ) {
-  /** From the device or the account. */
+  /** Parses a list from the device or the account. */
   function readList(value: unknown): InstalledAddon[] {
     const fetched = storage.getJSON<AddonSeed>(FETCHED_SEED_KEY);
-    return readInstalledAddons(value).map((addon) => atPresentAddress(addon, fetched));
+    return readInstalledAddons(value).map((addon) => withCurrentUrl(addon, fetched));
   }
 
-  /** The list is long and asked for with every title: the same stored text is read only once. */
+  /** Caches the parsed list, since it is long and needed for every title. */
   let last: { stored: string | null; list: InstalledAddon[] } = { stored: null, list: [] };
 
   function getInstalledAddons(): InstalledAddon[] {
@@ -74,26 +74,26 @@ export function createInstalledAddons(
     getInstalledAddons,
     saveInstalledAddons,
 
-    /** With an account the edits are kept until it has them. */
+    /** With an account, the edits are also queued until they are synced. */
     edit(edits: readonly AddonEdit[], hasAccount: boolean): void {
-      // First: an end of the page between the two must not lose them.
+      // Queued first, so that they aren't lost if the page is closed in between.
       if (hasAccount) setUnsentEdits([...getUnsentEdits(), ...edits]);
       saveInstalledAddons(applyEdits(getInstalledAddons(), edits));
     },
-    /** For a list from before there was an account: the account gets what was added to the defaults. */
-    noteGathered(): void {
-      const gathered = getInstalledAddons().filter((addon) => !seedOf(addon));
-      const edits = gathered.flatMap(({ id, manifestUrl, manifest, enabled }): AddonEdit[] => [
+    /** Queues a guest's own add-ons for the new account, without the defaults. */
+    queueGuestAddons(): void {
+      const ownAddons = getInstalledAddons().filter((addon) => !seedOf(addon));
+      const edits = ownAddons.flatMap(({ id, manifestUrl, manifest, enabled }): AddonEdit[] => [
         { kind: 'restore', manifestUrl, manifest, at: isoNow() },
         ...(enabled ? [] : [{ kind: 'switch' as const, id, enabled }]),
       ]);
       setUnsentEdits([...getUnsentEdits(), ...edits]);
     },
     getUnsentEdits,
-    /** The oldest ones. */
+    /** Removes the oldest edits. */
     forgetUnsentEdits: (count: number) => setUnsentEdits(getUnsentEdits().slice(count)),
 
-    /** The list with the switches of the active profile. */
+    /** The list with the active profile's switches. */
     getActiveAddons(): InstalledAddon[] {
       const ids = readActiveSettings(storage)?.disabledAddonIds;
       return withProfileSwitches(getInstalledAddons(), Array.isArray(ids) ? ids : []);
@@ -101,7 +101,7 @@ export function createInstalledAddons(
 
     getListUpdatedAt: () => storage.getItem(UPDATED_KEY) ?? undefined,
 
-    /** False until somebody has had add-ons here. */
+    /** False until a list is first saved on this device. */
     hasList: () => storage.getItem(LIST_KEY) !== null,
 
     hasSeededDefaults: (accountId: string) => storage.getItem(seededKey(accountId)) !== null,
@@ -117,7 +117,7 @@ export function createInstalledAddons(
         (seed) => !list.some(({ id, manifestUrl }) => id === seed.id || manifestUrl === seed.manifestUrl),
       ),
 
-    /** Keeps, on this device alone, what the add-on at a seed's address says of itself. Answers whether that is news. */
+    /** Fetches a default add-on's manifest and stores it, on this device only. Returns whether it changed. */
     async learnSeedManifest(seed: AddonSeed): Promise<boolean> {
       const manifest = { ...(await fetchManifest(seed.manifestUrl)), id: seed.id, seededAs: seed.id };
       const text = JSON.stringify({ ...seed, manifest });

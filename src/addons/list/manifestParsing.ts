@@ -37,14 +37,14 @@ function parsed(body: unknown): unknown {
   }
 }
 
-/** The manifest in an answer's body or in a stored text; null when it is none. */
+/** Parses a response body or a stored manifest. Returns null if it is invalid. */
 export function readManifest(body: unknown): AddonManifest | null {
   const manifest = parsed(body);
   const isManifest = isRecord(manifest) && typeof manifest.id === 'string' && manifest.id.trim() !== '';
   return isManifest ? checkedFields(manifest, FIELDS) : null;
 }
 
-/** A manifest is stored, compared and exported whole, and all of that runs out of stack on one without a bottom. */
+/** Deeper manifests would overflow the stack when they are stored, compared or exported. */
 const MOST_LEVELS = 64;
 
 const isDeeperThan = (levels: number, value: unknown): boolean =>
@@ -60,7 +60,7 @@ export function parseManifestPayload(body: unknown): AddonManifest {
 
 export const isValidStoredManifest = (manifest: unknown): boolean => readManifest(manifest) !== null;
 
-/** Asks anew, one add-on after the other, for each manifest that can't be read. */
+/** Fetches each unreadable manifest again, one after the other. */
 export async function fetchUnreadableManifests(
   addons: readonly InstalledAddon[],
   fetchManifest: (url: string) => Promise<AddonManifest>,
@@ -71,7 +71,7 @@ export async function fetchUnreadableManifests(
     try {
       fetched.push({ manifestUrl, manifest: await fetchManifest(manifestUrl) });
     } catch {
-      // It is tried again at a later start.
+      // Tried again at the next start.
     }
   }
   return fetched;
