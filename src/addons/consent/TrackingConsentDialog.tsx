@@ -9,7 +9,7 @@ import { themed, useThemedStyles } from '#/ui/theme/useThemedStyles';
 import { CONSENT_BOX_LABEL, CONSENT_BOX_NOTE, CONSENT_NEEDS_ACCOUNT } from '../protocol/addonProtocolHelpers';
 
 export interface TrackingConsentDialogProps {
-  /** The dialog shows while there is one. */
+  /** The dialog is visible while this is set. */
   addonName: string | undefined;
   canConsent: boolean;
   busy: boolean;
@@ -17,7 +17,7 @@ export interface TrackingConsentDialogProps {
   onInstall: () => void;
 }
 
-/** Stands before the install of an add-on that is told what the user watches. */
+/** Asks for consent before installing an add-on that receives what the user watches. */
 export function TrackingConsentDialog({
   addonName,
   canConsent,
@@ -28,7 +28,7 @@ export function TrackingConsentDialog({
   const styles = useThemedStyles(themedStyles);
   const { height } = useWindowDimensions();
   const [ticked, setTicked] = useState({ addonName, is: false });
-  // Consent to one add-on is none to the next.
+  // The next add-on needs its own consent.
   if (ticked.addonName !== addonName) setTicked({ addonName, is: false });
   const isTicked = canConsent && ticked.is;
   const title = t('Install {name}', { name: addonName ?? '' });

@@ -7,7 +7,7 @@ const addon: InstalledAddon = { id: 'diary', manifestUrl: 'u', manifest: { id: '
 function start() {
   const saved: [string, boolean][] = [];
   const world = { isAway: false, installFails: false, latency: 0 };
-  const emit = vi.fn();
+  const showMessage = vi.fn();
   const consents = createConsentStore({
     consents: {
       async fetchTrackingConsents() {
@@ -24,15 +24,15 @@ function start() {
       if (world.installFails) throw new Error('away');
       return addon;
     },
-    tell: emit,
+    showMessage,
   });
   const events: string[] = [];
   const listener = { onInstalled: () => events.push('installed'), onInstallFailed: () => events.push('failed') };
-  return { ...consents, saved, world, tell: emit, events, listener, state: consents.store.getState };
+  return { ...consents, saved, world, showMessage, events, listener, state: consents.store.getState };
 }
 
-test('an add-on is installed with the consent, and stays when only that fails', async () => {
-  const { ask, install, change, listener, state, saved, world, events, tell: emit } = start();
+test('an add-on is installed with consent, and stays installed if only saving the consent fails', async () => {
+  const { ask, install, change, listener, state, saved, world, events, showMessage } = start();
   world.installFails = true;
   ask('u', addon.manifest);
   await install(listener);
@@ -51,14 +51,14 @@ test('an add-on is installed with the consent, and stays when only that fails', 
   expect([state().saving, state().known?.size]).toEqual([null, 0]);
   ask('u', addon.manifest);
   await install(listener);
-  expect([state().known?.size, events.length, emit.mock.calls.map(([title]) => title)]).toEqual([
+  expect([state().known?.size, events.length, showMessage.mock.calls.map(([title]) => title)]).toEqual([
     0,
     3,
     ['Could not save', 'Installed'],
   ]);
 });
 
-test('an answer from before the last change is asked for again, and one for a screen that has gone is dropped', async () => {
+test('an outdated response is requested again, and one for a closed screen is ignored', async () => {
   const { load, change, state, world } = start();
   load()();
   world.latency = 10;

@@ -6,11 +6,11 @@ import type { AddonManifest, InstalledAddon } from '../addonTypes';
 import type { TrackingConsentService } from './trackingConsent';
 
 interface ConsentState {
-  /** Sync ids of the add-ons that may be told; null while nobody knows. */
+  /** Sync ids of the add-ons that have consent. Null while unknown. */
   known: ReadonlySet<string> | null;
   /** The add-on whose switch is being saved. */
   saving: string | null;
-  /** Fetched, and waiting for the user's word. */
+  /** The add-on that the consent dialog is open for. */
   pending: { manifestUrl: string; manifest: AddonManifest } | null;
   isInstalling: boolean;
 }
@@ -18,7 +18,7 @@ interface ConsentState {
 interface ConsentStoreServices {
   consents: TrackingConsentService;
   installAddon(manifestUrl: string, manifest: AddonManifest): Promise<InstalledAddon>;
-  tell(title: string, message: string): void;
+  showMessage(title: string, message: string): void;
 }
 
 export interface ConsentInstallListener {
@@ -26,9 +26,9 @@ export interface ConsentInstallListener {
   onInstallFailed(error: unknown, manifestUrl: string): void;
 }
 
-/** The user's word on add-ons that want to know what is watched: before such an add-on is installed, and later on. */
+/** The user's consent to add-ons that receive what is watched, asked before the install and changeable later. */
 export function createConsentStore(services: ConsentStoreServices) {
-  const { consents, tell: emit } = services;
+  const { consents, showMessage } = services;
   const store = createStore<ConsentState>(() => ({ known: null, saving: null, pending: null, isInstalling: false }));
   let changes = 0;
 
@@ -44,14 +44,13 @@ export function createConsentStore(services: ConsentStoreServices) {
   return {
     store,
 
-    /** Until the answer to this is called. */
     load(): Unsubscribe {
       let isWanted = true;
       const ask = async (): Promise<void> => {
         const before = changes;
         const consented = await consents.fetchTrackingConsents().catch(() => null);
         if (!isWanted) return;
-        // It may have been answered before the last change got there.
+        // The response may be older than the last change.
         if (before !== changes) return ask();
         store.setState({ known: consented });
       };
@@ -67,7 +66,7 @@ export function createConsentStore(services: ConsentStoreServices) {
       try {
         await save(saving, consent);
       } catch {
-        emit(t('Could not save'), t('The setting did not change. Try again.'));
+        showMessage(t('Could not save'), t('The setting did not change. Try again.'));
       }
       store.setState({ saving: null });
     },
@@ -83,9 +82,12 @@ export function createConsentStore(services: ConsentStoreServices) {
         const addon = await services.installAddon(pending.manifestUrl, pending.manifest);
         onInstalled(addon);
         store.setState({ pending: null });
-        // The add-on stays when this fails, and its switch shows that nothing is sent.
+        // If this fails, the add-on stays installed, and its switch is off.
         await save(addonSyncId(addon), true).catch(() =>
-          emit(t('Installed'), t('Sending what you watch could not be turned on. Turn it on in the addon settings.')),
+          showMessage(
+            t('Installed'),
+            t('Sending what you watch could not be turned on. Turn it on in the addon settings.'),
+          ),
         );
       } catch (error) {
         onInstallFailed(error, pending.manifestUrl);

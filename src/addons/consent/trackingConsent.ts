@@ -4,10 +4,7 @@ import { asRecord, textsIn } from '#/core/values/records';
 
 const TIMEOUT_MS = 10_000;
 
-/**
- * Which add-ons may be told what the active profile watches, as the account's backend keeps it. Add-ons go by the ids
- * that they have in the account's list.
- */
+/** The active profile's consents, stored in the backend by `addonSyncId`. */
 function createTrackingConsent(api: ApiClient) {
   return {
     async fetchTrackingConsents(): Promise<Set<string>> {

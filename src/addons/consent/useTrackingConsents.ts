@@ -13,21 +13,21 @@ import { trackingConsent } from './trackingConsent';
 
 export interface AddonConsent {
   canConsent: boolean;
-  /** Undefined while nobody knows. */
+  /** Undefined while unknown. */
   on: boolean | undefined;
   busy: boolean;
 }
 
 interface TrackingConsents {
-  /** For the add-on's row; nothing when it doesn't want to know what is watched. */
+  /** Returns undefined for add-ons that don't receive what is watched. */
   consentOf(addon: InstalledAddon): AddonConsent | undefined;
   change(addon: InstalledAddon, consent: boolean): void;
-  /** Opens the dialog for an add-on that was fetched and is to be installed with the user's consent. */
+  /** Opens the consent dialog, which installs the add-on if the user agrees. */
   ask(manifestUrl: string, manifest: AddonManifest): void;
   dialog: TrackingConsentDialogProps;
 }
 
-/** The consents of the active profile, for the screen of the add-ons. It is told what became of the one in the dialog. */
+/** The active profile's consents, for the add-ons screen. `listener` gets the result of an install from the dialog. */
 export function useTrackingConsents(listener: ConsentInstallListener): TrackingConsents {
   const { showDialog } = useDialog();
   const installAddon = useAddons((state) => state.installAddon);
@@ -39,7 +39,7 @@ export function useTrackingConsents(listener: ConsentInstallListener): TrackingC
     createConsentStore({
       consents: trackingConsent,
       installAddon,
-      tell: (title, message) => showDialog({ title, message, icon: TriangleAlert }),
+      showMessage: (title, message) => showDialog({ title, message, icon: TriangleAlert }),
     }),
   );
   const { known, saving, pending, isInstalling } = useStore(store);

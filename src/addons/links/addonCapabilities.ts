@@ -3,7 +3,7 @@ import type { AddonCapability, AddonManifest, InstalledAddon } from '../addonTyp
 import { isCapabilityDisabled } from '../list/addonListOps';
 import { resourceName } from '../protocol/addonResources';
 
-/** What users can switch off, one by one. */
+/** Capabilities that users can switch off individually. */
 const TOGGLEABLE_CAPABILITIES: readonly AddonCapability[] = ['catalog', 'meta', 'stream', 'subtitles'];
 
 const CAPABILITY_LABELS: Readonly<Record<string, Message>> = {
@@ -16,7 +16,7 @@ const CAPABILITY_LABELS: Readonly<Record<string, Message>> = {
   library: message('Library events'),
 };
 
-/** Add-ons may name anything, also what every object has. */
+/** Uses `hasOwn`, since an add-on may send any name, such as "constructor". */
 export const capabilityLabel = (name: string): string =>
   Object.hasOwn(CAPABILITY_LABELS, name) ? t(CAPABILITY_LABELS[name]!) : name;
 
@@ -42,7 +42,7 @@ function stateOf(addon: InstalledAddon, isOffForProfile: boolean): string {
   return on.length === 0 && switchable.length > 0 ? t('Nothing on') : on.map(capabilityLabel).join(', ');
 }
 
-/** Nothing when there is no such place to move to. */
+/** Returns undefined if the item can't move in that direction. */
 export function moveInList(ids: readonly string[], id: string, step: -1 | 1): string[] | undefined {
   const from = ids.indexOf(id);
   const to = from + step;

@@ -28,7 +28,7 @@ export function addonInstallMessage(code: string): string {
   );
 }
 
-/** For the report: the status, and the link's host as a digest. */
+/** For error reports: the status and a hash of the link's host. */
 export function addonInstallContext(error: unknown, url: string): string | undefined {
   const status = error instanceof AddonRequestFailure ? error.status : undefined;
   const host = /^[a-z][a-z\d+.-]*:\/\/(?:[^/?#\s@]*@)?([^/?#:\s]+)/i.exec(url.trim())?.[1]?.toLowerCase();

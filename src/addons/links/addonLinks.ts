@@ -3,21 +3,21 @@ import { isRecord } from '#/core/values/records';
 
 const SCHEME = /^[a-z][a-z\d+.-]*:\/\//i;
 
-/** An add-on that runs at home has no certificate. */
+/** Hosts in the local network get http, since they have no certificate. */
 function withScheme(link: string): string {
   const host = /^(?:[^/?#@]*@)?(\[[^\]]*\]|[^:/?#]*)/.exec(link)?.[1] ?? '';
   return `${hostClass(host) === 'public' ? 'https' : 'http'}://${link}`;
 }
 
-/** As documents and mails put around a link. */
+/** Characters that documents and emails put around a link. */
 const QUOTES = `"'<>“”„‘’‚«»‹›`;
 const AROUND_LINK = new RegExp(`^[\\s${QUOTES}]+|(?<![\\s${QUOTES}])[\\s${QUOTES}]+$`, 'g');
 
-/** The address of an add-on's manifest from a link as people type, copy and share it; empty for nothing. */
+/** Returns the manifest's URL for any form of link to an add-on, or '' for empty input. */
 export function normalizeAddonInput(input: string | null | undefined): string {
   const link = (input ?? '').replace(AROUND_LINK, '');
   if (!link) return '';
-  // An install link opens an add-on store elsewhere; behind its own scheme stands the same address.
+  // Install links have a scheme of their own in front of the same URL.
   const address = /^https?:\/\//i.test(link)
     ? link.replace(SCHEME, (scheme) => scheme.toLowerCase())
     : withScheme(link.replace(SCHEME, ''));
@@ -36,7 +36,7 @@ function isAddonAddress(address: string): boolean {
   return /^https?:$/.test(protocol) && isReachable;
 }
 
-/** What a JSON text lists, or nothing when it is no JSON. */
+/** Returns the links in a JSON text, or undefined if it isn't JSON. */
 function jsonPieces(text: string): string[] | undefined {
   if (!/^[[{]/.test(text)) return undefined;
   let value: unknown;
@@ -54,9 +54,9 @@ function jsonPieces(text: string): string[] | undefined {
 }
 
 /**
- * White space parts links, and nothing that may stand in one: a configured link can hold another address or a ";". A
- * field of one line takes out the breaks of a pasted list, and its links then come apart where the next one begins
- * right after a letter or digit, or after the signs that follow a whole one.
+ * Links are separated by white space only, since a link may contain ";" or another URL. A single-line field removes the
+ * line breaks of a pasted list. "https://" therefore also starts a new link after a letter or digit, or after
+ * punctuation that follows "/manifest.json".
  */
 const BETWEEN_LINKS = new RegExp(`\\s+|(?=https?://)(?<=[a-z\\d]|/manifest\\.json[;,${QUOTES}]+)`, 'i');
 const AFTER_LINK = new RegExp(`(?<![;,${QUOTES}])[;,${QUOTES}]+$`);
@@ -65,13 +65,13 @@ const pastedPieces = (text: string): string[] =>
   text.split(BETWEEN_LINKS).map((piece) => piece.replace(AFTER_LINK, ''));
 
 export interface ParsedAddonList {
-  /** Manifest addresses, each once. */
+  /** Manifest URLs without duplicates. */
   urls: string[];
-  /** What is no link, as it was typed. */
+  /** Input that isn't a link, as typed. */
   invalid: string[];
 }
 
-/** Reads links in any mixture, and the two forms in which the app exports its list. */
+/** Parses pasted links, and lists in both export formats. */
 export function parseAddonList(input: string | null | undefined): ParsedAddonList {
   const text = (input ?? '').trim();
   const urls = new Map<string, string>();

@@ -4,20 +4,21 @@ import type { AddonManifest } from '../addonTypes';
 
 type AddonChange = 'added' | 'updated' | 'unchanged';
 
-/** What became of one add-on when several were installed or updated. */
+/** The result of installing or updating one add-on. */
 export interface AddonInstallOutcome {
   name: string;
   status: AddonChange | 'failed';
-  /** Versions. */
+  /** Previous version. */
   from?: string | undefined;
+  /** New version. */
   to?: string | undefined;
-  /** A short word behind the name: why it failed, or what is still to be done. */
+  /** Shown after the name: why it failed, or what the user still has to do. */
   reason?: string | undefined;
 }
 
 const MOST_NAMES = 3;
 
-/** With the members of every record in the order of their names, so that equal things are equal texts. */
+/** Sorts the keys of all objects, so that equal values have equal JSON. */
 function sorted(value: unknown): unknown {
   if (Array.isArray(value)) return value.map(sorted);
   if (!isRecord(value)) return value;
@@ -28,7 +29,7 @@ function sorted(value: unknown): unknown {
   );
 }
 
-/** What an add-on does, as a text. How it describes itself plays no part. */
+/** What an add-on does, as JSON. Ignores its name, description and logo. */
 function fingerprint({ behaviorHints, catalogs, idPrefixes, resources, types }: AddonManifest): string {
   const offered = (catalogs ?? []).map(({ extra, id, name, type }) => ({
     extra: (extra ?? []).map((one) => one.name ?? null),
@@ -68,7 +69,7 @@ const UPDATE_GROUPS: Groups = [
 function summarize(outcomes: readonly AddonInstallOutcome[], groups: Groups): string {
   const texts = groups.map(([status, text]) => {
     const group = outcomes.filter((outcome) => outcome.status === status);
-    // Only the first names are told: those with something to say about them must not be among the others.
+    // Only the first names are listed, so those with a reason come first.
     const labels = group.toSorted((a, b) => Number(!a.reason) - Number(!b.reason)).map(labelOf);
     if (labels.length === 0) return '';
     const names = labels.slice(0, MOST_NAMES).join(', ');
@@ -92,10 +93,9 @@ export function summarizeAddonUpdate(outcomes: readonly AddonInstallOutcome[]): 
 
 export const notAnAddonLinkReason = (): string => t('not an addon link');
 
-/** Stands behind an added add-on that answers nothing yet. */
 export const needsSetupReason = (): string => t('has to be set up');
 
-/** The reason behind a failed name. */
+/** The `reason` of a failed add-on. */
 export function addonFailureWord(code: string): string {
   if (code === 'timeout' || code === 'network') return t('no answer');
   return code === 'manifest_invalid' || code === 'http_404' ? t('not an addon') : t('error');

@@ -31,7 +31,7 @@ test.each<[string, string, string[], string[]]>([
   ],
   ['in quotes', ' "https://a.test/manifest.json" ', ['https://a.test/manifest.json'], []],
   ...[';', ',', '>,<', '”; “'].map((sign): [string, string, string[], string[]] => [
-    `parted by ${sign}`,
+    `separated by ${sign}`,
     `https://a.test/manifest.json${sign}https://b.test/x=1;y=2/manifest.json`,
     ['https://a.test/manifest.json', 'https://b.test/x=1;y=2/manifest.json'],
     [],
@@ -63,7 +63,7 @@ test.each<[string, string, string[], string[]]>([
   expect(parseAddonList(text)).toEqual({ urls, invalid });
 });
 
-test('an exported list is read as it was, and says nothing of who installed it', () => {
+test('an exported list can be imported again, and has no internal fields', () => {
   const links = ['https://a.test/x=1;y=http://h/1/manifest.json', 'https://b.test/http://h/manifest.json?k=1;2'];
   const addons = links.map((manifestUrl, sortOrder) => {
     const id = String(sortOrder);
@@ -83,7 +83,7 @@ const manifest: AddonManifest = {
   catalogs: [{ type: 'movie', id: 'top', name: 'Top', extra: [{ name: 'genre', options: ['War'] }] }],
 };
 
-test('an add-on has changed when it does something else', () => {
+test('an add-on counts as updated if its version or its function changed', () => {
   const catalog = manifest.catalogs![0]!;
   const change = (more: Partial<AddonManifest>) => addonChange(manifest, { ...manifest, ...more });
   expect([
@@ -97,7 +97,7 @@ test('an add-on has changed when it does something else', () => {
   expect(addonChange(hints({ a: 1, b: { c: 1, d: 2 } }), hints({ b: { d: 2, c: 1 }, a: 1 }))).toBe('unchanged');
 });
 
-test('a run over several add-ons in one text', () => {
+test('the summary of several add-ons', () => {
   const outcome = (name: string, status: AddonInstallOutcome['status'], more = {}) => ({ name, status, ...more });
   const many = ['A', 'B', 'C', 'D', 'E'].map((name) => outcome(name, 'added'));
   const failed = outcome('x.test', 'failed', { reason: 'no answer' });
@@ -118,7 +118,7 @@ test('a run over several add-ons in one text', () => {
   ]).toEqual(['', 'No addons to update.', 'Your addon is up to date.', 'All 3 addons are up to date.']);
 });
 
-test('what an add-on can do, and where it stands', () => {
+test('capabilities, subtitles and moving in the list', () => {
   const installed = (more: Partial<InstalledAddon>, info: Partial<AddonManifest> = {}): InstalledAddon => ({
     id: 'a',
     manifestUrl: '',
@@ -148,7 +148,7 @@ test('what an add-on can do, and where it stands', () => {
   ]).toEqual([['b', 'a', 'c'], undefined, undefined, undefined]);
 });
 
-test('a report about an install names the host by its digest alone', () => {
+test('an install report has only a hash of the host', () => {
   const host = `host=${sha256Hex('a.test').slice(0, 8)}`;
   expect(addonInstallContext(new AddonRequestFailure('404', 404), ' https://me:key@A.test:8080/secret')).toBe(
     `status=404 ${host}`,

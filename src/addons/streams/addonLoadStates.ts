@@ -5,13 +5,13 @@ import { ADDON_SLOW_MS } from '../protocol/requestLimits';
 export type AddonOutcome = 'answered' | 'failed';
 type LoadStateName = 'loading' | 'slow' | 'ready' | 'empty' | 'failed';
 
-/** How far one add-on is with the search for sources. */
+/** An add-on's state during the search for sources. */
 export interface AddonLoadState {
   id: string;
   name: string;
   logo: string | null;
   state: LoadStateName;
-  /** Of its listed streams; 0 unless "ready". */
+  /** Number of its listed streams. 0 unless `state` is "ready". */
   count: number;
 }
 
@@ -47,7 +47,6 @@ export const isDimmedState = (state: LoadStateName): boolean => state !== 'ready
 export const showSkeletonRows = (states: readonly Pick<AddonLoadState, 'state'>[], listed: number): boolean =>
   listed === 0 && states.some(({ state }) => isPendingState(state));
 
-/** What a screen reader says of an add-on's chip. */
 export function addonChipA11yLabel({ name, state, count }: Pick<AddonLoadState, 'name' | 'state' | 'count'>): string {
   if (state === 'ready')
     return t('{name}, {countCount, plural, one {{count} source} other {{count} sources}}', {
@@ -61,7 +60,7 @@ export function addonChipA11yLabel({ name, state, count }: Pick<AddonLoadState, 
 }
 
 export function sourceListCounts(streams: readonly Pick<AddonStream, 'addonId'>[]) {
-  // Add-ons choose their own ids, and "constructor" is one.
+  // No prototype, since an add-on's id may be "constructor".
   const byAddon: Record<string, number> = Object.create(null);
   for (const { addonId } of streams) {
     if (addonId) byAddon[addonId] = (byAddon[addonId] ?? 0) + 1;

@@ -4,7 +4,7 @@ import { PROVIDER_SUFFIX_HASHES } from './providerSuffixHashes';
 const MOST_IDS = 5;
 const LONGEST = 150;
 
-/** An add-on's id as a report may name it: users' own add-ons can carry keys in theirs. */
+/** Makes an add-on's id safe for reports, since ids of private add-ons may contain API keys. */
 export function addonIdForReport(id: unknown): string {
   if (typeof id !== 'string' || !/^[\w.-]{1,60}$/.test(id)) return 'custom';
   return id
@@ -30,7 +30,7 @@ const HOST = /^[a-z][a-z\d+.-]*:\/\/(?:[^/?#@]*@)?(?:\[([^\]]+)\]|([^:/?#]+))/i;
 const LOCAL =
   /^(?:localhost|.+\.local(?:host)?|::1|f[cd][\da-f]{0,2}:.*|fe80:.*|(?:127|10)(?:\.\d+){3}|(?:192\.168|169\.254|172\.(?:1[6-9]|2\d|3[01]))(?:\.\d+){2})$/;
 
-/** Where a stream comes from, as a code: reports never name its host. */
+/** A code for a stream's host, since reports must not contain the host itself. */
 export function providerFromUrl(url: unknown, hashes = PROVIDER_SUFFIX_HASHES): string {
   const [, literal, name] = (typeof url === 'string' && HOST.exec(url.trim())) || [];
   const host = (literal ?? name ?? '').replace(/\.$/, '').toLowerCase();

@@ -1,7 +1,7 @@
 import { videoSitePage } from '#/platform/links';
 import type { AddonStream } from '../addonTypes';
 
-/** The page outside the app for a stream that has nothing to play in it. */
+/** The web page of a stream that can't be played in the app. */
 export function externalOpenUrl({ url, externalUrl, ytId }: AddonStream): string | undefined {
   if (url) return undefined;
   const page = externalUrl?.trim();

@@ -1,13 +1,13 @@
 const BASE32 = 'abcdefghijklmnopqrstuvwxyz234567';
 
-/** 32 characters of base 32 as the 40 hexadecimal digits that everybody else uses. */
+/** Converts 32 base32 characters to 40 hexadecimal digits. */
 function base32ToHex(text: string): string {
   let bits = 0n;
   for (const character of text.toLowerCase()) bits = (bits << 5n) | BigInt(BASE32.indexOf(character));
   return bits.toString(16).padStart(40, '0');
 }
 
-/** A torrent's info hash as 40 hexadecimal digits in lower case; null for anything that is none. */
+/** Returns a torrent's info hash as 40 lower-case hexadecimal digits, or null if it is invalid. */
 export function normalizeInfoHash(text: string | null | undefined): string | null {
   const hash = (text ?? '').trim();
   if (/^[\da-f]{40}$/i.test(hash)) return hash.toLowerCase();
@@ -28,7 +28,7 @@ export function percentDecoded(text: string): string | undefined {
   }
 }
 
-/** The info hash that a magnet link, an address or another text names. */
+/** Finds the info hash in a magnet link, a URL or any other text. */
 export function extractInfoHash(text: string | null | undefined): string | undefined {
   if (!text) return undefined;
   for (const candidate of [text, percentDecoded(text)]) {

@@ -1,11 +1,11 @@
-/** A source without a length counts as live once so much of it has played. */
+/** A source without a duration counts as live after playing for this long. */
 const LIVE_UNKNOWN_DURATION_GRACE_SEC = 3;
 const GO_LIVE_THRESHOLD_SEC = 10;
 
 export type LiveVerdict = 'live' | 'finite' | 'unknown';
 
 export interface LiveObservation {
-  /** Absent while the engine can't tell. */
+  /** Undefined while the engine doesn't know. */
   engineReportsLive?: boolean | undefined;
   durationSec?: number | undefined;
   loaded: boolean;
@@ -28,6 +28,6 @@ export function liveVerdict({
 export const shouldOfferGoLive = (isLive: boolean, behindSec: number): boolean =>
   isLive && behindSec > GO_LIVE_THRESHOLD_SEC;
 
-/** Playing keeps the distance to the live edge; standing still lets it grow. */
+/** The distance to the live edge only grows while playback stands still. */
 export const nextLiveBehindSec = (behindSec: number, advancing: boolean, elapsedSec: number): number =>
   !advancing && Number.isFinite(elapsedSec) && elapsedSec > 0 ? behindSec + elapsedSec : behindSec;

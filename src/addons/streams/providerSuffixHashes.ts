@@ -1,6 +1,6 @@
 /**
- * Hosts that many streams come from, so that reports can tell that one of them fails without naming any. A key is the
- * SHA-256 of the end of a host name, and its code the beginning of the key of the provider's first host.
+ * Codes for the hosts of many streams, so that reports can tell providers apart without naming them. A key is the
+ * SHA-256 hash of a host name's end. The code is the start of the hash of the provider's first host.
  */
 export const PROVIDER_SUFFIX_HASHES: Readonly<Record<string, string>> = {
   b6231674dd12fc9365c78d627ed9046186293762b85f3ce165a5258bbb838e51: 'b6231674dd12',

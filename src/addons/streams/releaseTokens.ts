@@ -1,20 +1,23 @@
 import type { AddonStream } from '../addonTypes';
 
-// Add-ons say what a stream is in free text alone. These read one fact each out of it.
+// Add-ons describe streams only in free text. Each function here parses one property from it.
 
 const SEPARATORS = /[[\]()<>{}【】〔〕「」『』｛｝《》（）、，。：；！？·・／｜]/g;
 const INVISIBLE = /\u200b|\u200c|\u200d|\ufeff/g;
 
-/** "GB", "GiB", "ГБ" and the French "Go", which is also a word: "Ready 2 Go". */
+/** "GB", "GiB", "ГБ" and the French "Go". "Go" needs a decimal number before it, since "Ready 2 Go" isn't a size. */
 const UNIT = '(?:[TGMK]i?b|[ТГМК]и?б|(?<=\\d[.,]\\d+\\s*)[GM]o|(?<=\\d{3}\\s*)Mo)';
 const UNIT_END = '(?![a-zа-яё\\d_])';
-// A number is read from its first digit only, or a long run of digits would be tried once from each of them.
+// The lookbehind makes a match start at a number's first digit. Without it, long runs of digits take quadratic time.
 const AMOUNT = `(?<!\\d)(\\d{1,3}(?:(?:,\\d{3})+\\.|(?:\\.\\d{3})+,)\\d+|\\d+(?:[.,]\\d+)?)\\s*(${UNIT})`;
 const EVERY_SIZE = new RegExp(`${AMOUNT}${UNIT_END}(?!/[sс])`, 'gi');
-/** "5.1 MB/s" and "7.1 Mbps" are no sound. */
+/** Removed so that "5.1 MB/s" and "7.1 Mbps" aren't read as audio channels. */
 const EVERY_SIZE_OR_SPEED = new RegExp(`${AMOUNT}(?:ps|it|ит)?${UNIT_END}`, 'gi');
 
-/** How many people share, like or rate something: "3.4k" is no 4K, "2160 seeds" no picture and "7.1/10" no sound. */
+/**
+ * Numbers of seeders, likes and votes, and ratings. Removed so that "3.4K" isn't read as 4K, "2160 seeds" as a
+ * resolution and "7.1/10" as audio channels.
+ */
 const EVERY_COUNT = new RegExp(
   [
     '(?<![\\p{L}\\p{N}.,_-])\\d{1,3}[.,]\\d+K(?!\\.?[\\p{L}\\p{N}])',
@@ -26,26 +29,25 @@ const EVERY_COUNT = new RegExp(
   'gu',
 );
 
-/** In upper case and with single spaces. */
+/** Also converts the text to upper case and single spaces. */
 export const withoutCounts = (text: string): string =>
   text.toUpperCase().replace(/\s+/g, ' ').replace(EVERY_COUNT, ' ').trim();
 
-/** The form that every token test expects: upper case, brackets as spaces, single spaces, no sizes, speeds or counts. */
+/** The text as the patterns below expect it: upper case, single spaces, and no brackets, sizes, speeds or counts. */
 export const normalizeText = (text: string): string =>
   withoutCounts(text.replace(SEPARATORS, ' ').replace(INVISIBLE, '').replace(EVERY_SIZE_OR_SPEED, ' '));
 
-/** Those that are not empty, as one text with a line or more for each. */
 export const joinTexts = (...texts: (string | null | undefined)[]): string => texts.filter(Boolean).join('\n');
 
 const GAP = '[^\\p{L}\\p{N}\\n]';
-/** What a line may begin with all the same: a site, a group in brackets, a year, an episode's number, or signs. */
+/** What may precede the film's name in a line: a site, a group in brackets, a year, an episode number or symbols. */
 const BEFORE_NAME = `(?:www\\.\\S+\\s)?(?:\\[[^\\]\\n]*\\]|(?:\\d{4}|s\\d+${GAP}?e\\d+|\\d+x\\d+)(?=${GAP})|(?![[👤👥🌱💾📦])${GAP})*`;
-/** A count or a size: "9 seeds" is not about the film "9". */
+/** Counts and sizes aren't names: "9 seeds" isn't about the film "9". */
 const AFTER_COUNT = `[\\d.,]* *(?:${UNIT}|seed|peer|👤|👥|🌱)`;
 
 /**
- * Without a film's own name, where a line begins with it: "The Italian Clockmaker" tells nothing of the sound. Further on
- * the same word may well be about the release, as in "Blu-Ray".
+ * Removes the film's name at the start of lines: "The Italian Clockmaker" says nothing about the audio. Elsewhere, the
+ * same word may describe the release, as in "Blu-Ray".
  */
 function withoutName(text: string, filmName: string): string {
   const words = filmName.match(/[\p{L}\p{N}]+/gu);
@@ -54,18 +56,18 @@ function withoutName(text: string, filmName: string): string {
   return text.replace(new RegExp(`^(${BEFORE_NAME})${name}(?![\\p{L}\\p{N}]|${AFTER_COUNT})`, 'gimu'), '$1');
 }
 
-/** What a stream's text says of the release, and not of the film or the episode that it was found for. */
+/** Removes the names of the film or episode that the stream was found for. */
 export const releaseWords = (text: string | undefined, { foundFor = [] }: Pick<AddonStream, 'foundFor'>): string =>
   foundFor.reduce(withoutName, text ?? '');
 
-/** A hyphen stands for any way to part two words, or none: "WEB-DL" is also "WEBDL" and "WEB.DL". */
+/** A hyphen matches any separator or none: "WEB-DL" also matches "WEBDL" and "WEB.DL". */
 const anyOf = (names: string[]) =>
   names.map((name) => name.replaceAll('+', '\\+').replaceAll('-', '[ .:_-]?')).join('|');
 
-/** Finds any of them between characters that are neither letters nor digits. */
+/** Matches any of `names` as a whole word. */
 const tokens = (...names: string[]) => new RegExp(`(?<![A-Z0-9])(?:${anyOf(names)})(?![A-Z0-9])`);
 
-/** The same, with a channel layout allowed right after the name: "DDP5.1", or "DDP5 1" where all dots were taken out. */
+/** Like `tokens`, but a channel layout may follow the name directly, as in "DDP5.1" or "DDP5 1". */
 const audioTokens = (...names: string[]) =>
   new RegExp(`(?<![A-Z0-9])(?:${anyOf(names)})[.\\s-]?(?:\\d[. ]\\d)?(?![A-Z0-9])`);
 
@@ -74,9 +76,9 @@ type Table<Value> = readonly (readonly [Value, RegExp])[];
 const firstHit = <Value>(table: Table<Value>, text: string): Value | undefined =>
   table.find(([, pattern]) => pattern.test(text))?.[0];
 
-/** Sport is marked with its frame rate, as in "1080p50". */
+/** A frame rate may follow, as in "1080p50". */
 const lines = (height: number) => `${height}[PI](?:\\d\\d)?`;
-/** Bars above and below a wide picture are often cut off, so only the width tells. */
+/** Only the width counts, since black bars are often cropped. */
 const across = (width: number) => `${width} ?[X×] ?\\d{3,4}`;
 
 const RESOLUTIONS = [
@@ -86,13 +88,13 @@ const RESOLUTIONS = [
   ['720p', tokens(lines(720), across(1280))],
   ['576p', tokens(lines(576))],
   ['480p', tokens(lines(480))],
-  // A whole disc names no resolution. What was made from one may have a smaller picture.
+  // Full discs name no resolution. Last, since rips from them may have a lower one.
   ['2160p', tokens('UHD-BLU-RAY')],
 ] as const;
 
 const UHD = tokens('UHD');
 
-/** Too vague to be believed anywhere but in the name. */
+/** Too vague to be trusted outside the stream's name. */
 const VAGUE_RESOLUTIONS = [
   ['2160p', UHD],
   ['720p', tokens('HD')],
@@ -107,7 +109,7 @@ const SOURCES = [
   ['BluRay', tokens('BLU-RAY', 'BLURAYRIP', 'BDMV', 'BD', 'BD25', 'BD50', 'BDISO', 'HD-DVD')],
   ['DVDRip', tokens('DVD-RIP', 'DVD-R', 'DVD', 'DVD5', 'DVD9')],
   ['HDTV', tokens('HDTV', 'HDTV-RIP', 'PDTV', 'SDTV', 'DVBRIP')],
-  // How series are usually marked. Last, because an add-on's own words may hold it too.
+  // Common for series. Last, since "web" may also occur in an add-on's own text.
   ['WEB-DL', tokens('WEB')],
 ] as const;
 
@@ -121,7 +123,7 @@ const CODECS = [
 
 const ATMOS = audioTokens('ATMOS');
 
-/** The longer names come first: "DTS-HD" also holds "DTS", and "DD+" holds "DD". */
+/** Longer names come first, since "DTS-HD" also contains "DTS", and "DD+" contains "DD". */
 const AUDIO_FORMATS = [
   ['Atmos', ATMOS],
   ['Atmos', audioTokens('DDPA')],
@@ -137,7 +139,7 @@ const AUDIO_FORMATS = [
   ['Opus', audioTokens('OPUS')],
 ] as const;
 
-/** Without its dot only right after the name of a format. */
+/** The dot may only be missing right after a format's name. */
 const layout = (front: number, bass: number) =>
   new RegExp(
     `(?<!\\d)${front}\\.${bass}(?!\\d)|(?<=(?:DDPA?|DD|AC3|AAC|DTS|HD|MA|FLAC|ATMOS) ?)${front} ${bass}(?!\\d)`,
@@ -173,7 +175,7 @@ export const parseSource = (text: string): ReleaseSource => firstHit(SOURCES, te
 export const parseCodec = (text: string): VideoCodec => firstHit(CODECS, text) ?? 'unknown';
 export const parseAudio = (text: string): AudioFormat => firstHit(AUDIO_FORMATS, text) ?? 'unknown';
 export const parseChannels = (text: string): ChannelLayout => firstHit(CHANNEL_LAYOUTS, text) ?? 'unknown';
-/** What kind of recording from a cinema or an unfinished copy it is, if it is one. */
+/** The kind of cinema recording or unfinished copy. Undefined for proper releases. */
 export const parseJunkLabel = (text: string): string | undefined => firstHit(JUNK_LABELS, text);
 
 const DOLBY_VISION = tokens('DV', 'DOVI', 'DVHE', 'DVH1', 'DOLBY-VISION');
@@ -196,15 +198,15 @@ export function parseHdrFormat(text: string): HdrFormat {
   return base ?? (hasHLG(text) ? 'HLG' : 'SDR');
 }
 
-// The rest read the text as the add-on wrote it.
+// The functions below take the add-on's original text, without `normalizeText`.
 
-/** Stand right before and right after the size of everything that the file comes with. */
+/** Words before and after the size of a whole season or pack. */
 const BEFORE_PACK = /\b(?:pack|season|total)(?:\s+size)?[\s:]*$/i;
 const AFTER_PACK = /^[\s(]*(?:pack|total)\b/i;
 
 const CYRILLIC_UNITS: Record<string, string> = { Т: 'T', Г: 'G', М: 'M', К: 'K' };
 
-/** The first size that the text names for the file, with a decimal point and the unit in upper case. */
+/** The first size in the text, preferably one that isn't a pack's, with a decimal point and an upper-case unit. */
 export function writtenSize(text: string): { amount: string; unit: string } | undefined {
   const sizes = [...text.matchAll(EVERY_SIZE)];
   const ofFile = sizes.find(
@@ -215,7 +217,7 @@ export function writtenSize(text: string): { amount: string; unit: string } | un
   if (!amount || !unit) return undefined;
   const letter = unit.charAt(0).toUpperCase();
   return {
-    // Of several signs only the last one is the decimal point.
+    // If there are several separators, the last one is the decimal point.
     amount: amount.replace(/[.,](?=.*[.,])/g, '').replace(',', '.'),
     unit: `${CYRILLIC_UNITS[letter] ?? letter}B`,
   };
@@ -231,7 +233,10 @@ export function parseSizeMb(text: string): number | null {
 
 /** "1,204", "1204", "1.2k" */
 const COUNT = '(?:(\\d+(?:[.,]\\d+)?)k(?![a-z\\d])|(\\d{1,3}(?:[,.]\\d{3})+(?!\\d)|\\d+))';
-/** In "12 seeds 9 peers" and "12 seeds 4K" the count stands before the word; in "2022 seeds 12" a year does. */
+/**
+ * A number before "seeds" is the count, as in "12 seeds 9 peers" and "12 seeds 4K", unless it is a year, as in "2022
+ * seeds 12".
+ */
 const SEEDERS_AFTER_MARK = new RegExp(
   `(?:(?:👤|👥|🌱) *:?|seed(?:er)?s? *:|(?<!(?<!(?:19|20)\\d)\\d *)seed(?:er)?s?)\\s*(?!\\d[\\d.,]*\\s*${UNIT}${UNIT_END})${COUNT}`,
   'i',
@@ -246,10 +251,10 @@ export function parseSeeders(text: string): number | null {
   return Number.isFinite(seeders) ? seeders : null;
 }
 
-/** "[RD+]": a debrid service's initials with a mark. "[DD+]" and its like name formats. */
+/** A debrid service's initials with a mark, such as "[RD+]". Formats such as "[DD+]" are excluded. */
 const CACHED_TAG = /\[(?!(?:DD|DDP|DV|HD|HDR)[^A-Z])[A-Z]{2,3}\s?[+✓✔✅]\]/i;
 const CACHED_WORDS = /(?<![A-Z0-9])(?<!\b(?:NOT|NON|NO)(?: YET)?[\s-])(?:CACHED|INSTANT)(?![A-Z0-9]| ?:? ?[❌✖✗✘])/;
-/** "Cached: No", "cached=false". In "Cached - No Country" the film's name follows. */
+/** Matches "Cached: No" and "cached=false", but not "Cached - No Country", where a film's name follows. */
 const DENIED =
   /(?:cached|instant)\b["\])]*[^\S\n]*(?:[:=：]|[-–—](?![^\S\n]*no[^\S\n]+\p{L}))[^\S\n]*(?:no|false)\b/giu;
 

@@ -13,7 +13,7 @@ test.each([
   expect(streamMatchesCurrentSource(stream, 'http://a/1', HASH, 2, 'the.film.2020')).toBe(expected);
 });
 
-test('releases that are named in another script are told apart', () => {
+test('releases with names in other scripts are distinguished', () => {
   const [dubbed, subtitled] = ['Фильм Дубляж 1080p', 'فيلم مترجم 1080p'].map((title) => ({ title }));
   const plays = (stream: object) => streamMatchesCurrentSource(stream, null, null, null, 'фильм.дубляж.1080p');
   expect([dubbed, subtitled].map((stream) => plays(stream!))).toEqual([true, false]);

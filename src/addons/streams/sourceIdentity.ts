@@ -5,8 +5,8 @@ import { extractInfoHash, normalizeInfoHash } from './infoHash';
 const HASH_PLACES = [/btih:([a-z\d]{32,40})/i, /\b([\da-f]{40})\b/i, /\b([a-z2-7]{32})\b/i];
 
 /**
- * The first true info hash anywhere in a text, as 40 hexadecimal digits. Party members compare digests of it, so this
- * reads exactly as their apps do, and not as `extractInfoHash`.
+ * The first valid info hash in a text, as 40 hexadecimal digits. Members of a watch party compare hashes of it, so the
+ * patterns must match those of their apps. `extractInfoHash` differs.
  */
 export function findInfoHash(text: string | null | undefined): string | null {
   for (const place of text ? HASH_PLACES : []) {
@@ -19,30 +19,33 @@ export function findInfoHash(text: string | null | undefined): string | null {
 export const streamInfoHash = (stream: AddonStream | null | undefined): string | undefined =>
   extractInfoHash(stream?.infoHash) ?? extractInfoHash(stream?.url) ?? extractInfoHash(stream?.externalUrl);
 
-/** An address is as good as a password, and a download's record stays when its user signs out. */
+/** Hashes ids that contain a URL, since URLs may contain credentials and download records stay after signing out. */
 export const withoutAddress = (sourceId: string): string =>
   /:\/\/|magnet:/i.test(sourceId) ? sha256Hex(sourceId) : sourceId;
 
-/** Stored with a download to find its row again. Two files of one torrent share it, so it is no key for a list. */
+/** Stored with a download to find its stream again. Not unique, since files of one torrent share it. */
 export const sourceIdOf = ({ addonId, infoHash, url }: AddonStream, index: number): string =>
   withoutAddress(`${addonId}-${infoHash || url || index}`);
 
-/** What the history keeps to know the release again. */
+/** Stored in the history to find the release again. */
 export const releaseTitleOf = ({ name, title }: AddonStream): string | undefined =>
   [name, title].filter(Boolean).join('\n') || undefined;
 
-/** What tells one file from the others that an add-on lists under one name. The lines below it hold what changes. */
+/**
+ * Distinguishes files that an add-on lists under the same name. Only the first line is used, since the others contain
+ * values that change.
+ */
 export const fileLineOf = ({ title, description, behaviorHints }: AddonStream): string | undefined =>
   behaviorHints?.filename || (title || description)?.trim().split('\n', 1)[0] || undefined;
 
-/** A release's name without what addresses, file systems and add-ons do to it. */
+/** Removes differences between a release's names in URLs, file systems and add-ons. */
 export const normalizeReleaseName = (text: string | null | undefined): string =>
   (text ?? '')
     .toLowerCase()
     .replace(/(?:%20|[^\p{L}\p{M}\p{N}])+/gu, ' ')
     .trim();
 
-/** Whether a listed stream is the one that plays: by its address, its torrent or its name. */
+/** Whether a listed stream is the one that is playing, compared by URL, torrent and name. */
 export function streamMatchesCurrentSource(
   stream: AddonStream,
   currentUrl: string | null | undefined,

@@ -15,7 +15,7 @@ type Addons = readonly (InstalledAddon | null | undefined)[] | null | undefined;
 
 const present = (addons: Addons): InstalledAddon[] => (Array.isArray(addons) ? addons.filter((addon) => !!addon) : []);
 
-/** Whether it is switched on is another question. */
+/** Ignores `enabled`. */
 export const addonProvidesStreams = (addon: InstalledAddon): boolean =>
   !isCapabilityDisabled(addon, 'stream') && servesResource(addon.manifest, 'stream');
 
@@ -31,7 +31,7 @@ export const emptyResultTitle = (message: string | null | undefined): string | u
 
 interface NoStreamSourceInput {
   signedIn: boolean;
-  /** Where the list came from. */
+  /** `listSource` of the add-on store. */
   list?: string | undefined;
   guest?: boolean | undefined;
   authReady?: boolean | undefined;
@@ -40,7 +40,7 @@ interface NoStreamSourceInput {
 
 const bit = (value: boolean) => (value ? 1 : 0);
 
-/** For the report that a user has nothing to play from: counts and states, no names. */
+/** Context for `NO_STREAM_SOURCE_EVENT`: counts and states without names. */
 export function noStreamSourceContext(addons: Addons, input: NoStreamSourceInput): string {
   const { signedIn, list, guest, authReady, listAgeS } = input;
   const all = present(addons);
@@ -62,7 +62,7 @@ export function noStreamSourceContext(addons: Addons, input: NoStreamSourceInput
     .join(' ');
 }
 
-/** The same for a report that the user writes. */
+/** Summary of the add-ons for reports that the user writes. */
 export function addonSummaryCrumb(addons: Addons): string {
   const all = present(addons);
   const count = (test: (addon: InstalledAddon) => boolean) => all.filter(test).length;

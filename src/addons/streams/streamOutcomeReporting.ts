@@ -1,7 +1,7 @@
-/** An add-on that has nothing for a title says so with a 404. */
+/** Add-ons respond with 404 if they have no streams for a title. */
 export const isAddonAnsweredReason = (word: string): boolean => word === '404';
 
-/** True the first time that a kind of failure comes up in a context. */
+/** True only the first time for each `context` and `errorType`. */
 export function shouldReportStreamOutcome(seen: Set<string>, context: string, errorType: string): boolean {
   const key = `${context}|${errorType}`;
   if (seen.has(key)) return false;

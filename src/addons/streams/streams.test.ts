@@ -17,7 +17,7 @@ const addon = (resources: AddonManifest['resources'], more: Partial<InstalledAdd
   ...more,
 });
 
-test('an add-on shows how far it is', () => {
+test('the load states of add-ons', () => {
   const names = ['failed', 'running', 'empty', 'silent', 'off'];
   const addons = names.map((id) => ({ id, name: id, logo: null, enabled: id !== 'off' }));
   const at = (ms: number, startedAt: number | null = 0) =>
@@ -42,7 +42,7 @@ test('an add-on shows how far it is', () => {
   expect(Object.entries(byAddon)).toEqual(odd.map((id) => [id, 1]));
 });
 
-test('whether there is anything to play from, and how a report tells it', () => {
+test('whether any add-on provides streams, and the report about it', () => {
   const addons = [
     addon(['catalog', 'meta']),
     addon(['stream'], { disabledCapabilities: ['stream'] }),
@@ -105,7 +105,7 @@ test('reports name add-ons by cleaned ids and hosts by codes', () => {
   expect([codes.length, new Set(codes).size]).toEqual([11, 8]);
 });
 
-test('a source is live or not, and falls behind while it stands still', () => {
+test('whether a source is live, and its distance to the live edge', () => {
   const loaded = { loaded: true, durationSec: 0 };
   expect(
     [
@@ -131,7 +131,7 @@ test('a source is live or not, and falls behind while it stands still', () => {
   ]).toEqual([13.02, 12, 12]);
 });
 
-test('what has nothing to play may open a page', () => {
+test('a stream without a playable URL may open a web page', () => {
   const streams = [
     { url: 'a', externalUrl: 'https://page.test' },
     { externalUrl: ' HTTPS://page.test ' },
