@@ -8,7 +8,7 @@ import { withAlpha } from '#/ui/theme/colors';
 import { radius, spacing } from '#/ui/theme/layoutTokens';
 import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
 
-/** Until the screen has come to rest, so that a keyboard doesn't disturb its arrival. */
+/** Delays the focus until the screen's transition has ended, since the keyboard would disturb it. */
 const FOCUS_AFTER_MS = 450;
 
 interface AddBarProps {
@@ -16,7 +16,7 @@ interface AddBarProps {
   onText: (text: string) => void;
   isAdding: boolean;
   onAdd: () => void;
-  /** Whether the cursor goes into the field by itself. */
+  /** Whether the field gets the focus automatically. */
   takesFocus: boolean;
 }
 
@@ -26,8 +26,8 @@ export function AddBar({ text, onText, isAdding, onAdd, takesFocus }: AddBarProp
   const field = useRef<ComponentRef<typeof TextInput>>(null);
   useEffect(() => {
     if (!takesFocus) return;
-    const arrival = setTimeout(() => field.current?.focus(), FOCUS_AFTER_MS);
-    return () => clearTimeout(arrival);
+    const timer = setTimeout(() => field.current?.focus(), FOCUS_AFTER_MS);
+    return () => clearTimeout(timer);
   }, [takesFocus]);
   const [isFocused, setFocused] = useState(false);
   const isBlocked = isAdding || text.trim() === '';

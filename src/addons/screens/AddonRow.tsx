@@ -16,20 +16,19 @@ import { CapabilityChips } from './CapabilityChips';
 
 interface AddonRowProps {
   item: InstalledAddon;
-  /** From 0 on. */
   index: number;
   count: number;
   expanded: boolean;
   offForThisProfile: boolean;
   hasMultipleProfiles: boolean;
   updating: boolean;
-  /** Only for add-ons that want to know what is watched. */
+  /** Only set for add-ons that receive what is watched. */
   trackingConsent: AddonConsent | undefined;
   onToggleExpanded: (id: string) => void;
   onToggleEnabled: (id: string, isOn: boolean) => void;
   onToggleCapability: (id: string, capability: string) => void;
   onToggleProfile: (item: InstalledAddon, isOn: boolean) => void;
-  /** `button` is what was pressed. */
+  /** `button` is the pressed element. */
   onMove: (id: string, step: -1 | 1, button: unknown) => void;
   onConfigure: (item: InstalledAddon) => void;
   onUpdate: (item: InstalledAddon) => void;
@@ -37,7 +36,7 @@ interface AddonRowProps {
   onToggleConsent: (item: InstalledAddon, isOn: boolean) => void;
 }
 
-/** An installed add-on: who it is and whether it is on, and opened, everything that can be done with it. */
+/** An installed add-on with its switch. When expanded, it also shows all its options. */
 export function AddonRow(props: AddonRowProps) {
   const { item, index, expanded, offForThisProfile, onToggleExpanded, onToggleEnabled } = props;
   const styles = useThemedStyles(themedStyles);

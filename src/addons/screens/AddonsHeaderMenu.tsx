@@ -19,7 +19,7 @@ interface AddonsHeaderMenuProps {
   actions: readonly HeaderMenuAction[];
 }
 
-/** What can be done with the whole list. */
+/** Menu with actions for the whole list. */
 export function AddonsHeaderMenu({ visible, onOpen, onClose, actions }: AddonsHeaderMenuProps) {
   const styles = useThemedStyles(themedStyles);
   const { text } = useThemeColors();

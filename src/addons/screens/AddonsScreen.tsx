@@ -45,7 +45,6 @@ const ABOUT_THE_LIST = [
 
 const paragraphs = (texts: readonly Message[]) => texts.map((text) => t(text)).join('\n\n');
 
-/** Where the user adds add-ons, puts them in order and switches them. */
 export function AddonsScreen() {
   const styles = useThemedStyles(themedStyles);
   const { primary } = useThemeColors();
@@ -63,7 +62,7 @@ export function AddonsScreen() {
 
   const { consents } = adding;
   const isEmpty = addons.length === 0;
-  // On a new device the account's list may still be on its way, or not to be had.
+  // On a new device, the account's list may still be loading, or have failed to load.
   const isUnknown = isEmpty && (isLoading || pullFailed);
 
   return (
@@ -112,7 +111,7 @@ export function AddonsScreen() {
             {t('Could not sync your addons. Showing what is saved on this device.')}
           </Text>
         )}
-        {/* Its place is kept free, so that the list stands still while it comes and goes. */}
+        {/* Always takes up space, so that the list doesn't move when the text appears. */}
         <View role="status" style={styles.loading}>
           {isLoading && (
             <>
@@ -217,7 +216,7 @@ function ListHeader({ count, isUpdating, progress, onUpdateAll }: ListHeaderProp
 }
 
 interface NoAddonsProps {
-  /** There while there is something to restore. */
+  /** Undefined if there is nothing to restore. */
   onRestore: (() => void) | undefined;
 }
 

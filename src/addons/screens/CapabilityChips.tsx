@@ -20,10 +20,10 @@ interface CapabilityChipsProps {
   onToggle: (capability: AddonCapability) => void;
 }
 
-/** What an add-on offers. The parts that the app asks for can be switched off one by one. */
+/** An add-on's capabilities. Those that the app uses can be switched off. */
 export function CapabilityChips({ addon, onToggle }: CapabilityChipsProps) {
   const styles = useThemedStyles(themedStyles);
-  // Some add-ons name a part twice, for different kinds of titles.
+  // Some add-ons list a resource twice, for different types.
   const names = [...new Set(declaredCapabilities(addon.manifest))];
   if (names.length === 0) return null;
   return (

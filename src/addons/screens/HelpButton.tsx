@@ -11,7 +11,7 @@ interface HelpButtonProps {
   style?: StyleProp<ViewStyle>;
 }
 
-/** Stands behind a heading and explains what it is about. */
+/** Info button beside a heading, which opens an explanation. */
 export function HelpButton({ title, body, size = 13, style }: HelpButtonProps) {
   const { showDialog } = useDialog();
   return (

@@ -7,7 +7,7 @@ const reportError = vi.hoisted(() => vi.fn());
 vi.mock('#/core/reports/telemetry', () => ({ reportError }));
 beforeEach(() => void reportError.mockClear());
 
-/** Add-ons whose host says what becomes of them. */
+/** The URL's host name determines the result. */
 async function install(urls: string[], invalid: string[] = []) {
   const calls: string[] = [];
   const outcomes = await installAddonBatch({ urls, invalid }, async (url) => {
@@ -30,7 +30,7 @@ test('a list is installed one by one', async () => {
   expect(JSON.stringify(report)).not.toMatch(/gone|key/);
 });
 
-test('the rest of a list does not go to whoever signs in next', async () => {
+test('the rest of a list is not installed for the next account', async () => {
   expect(await install(['https://a', 'https://signed-out', 'https://b'])).toEqual({
     calls: ['a', 'signed-out'],
     outcomes: ['a', 'signed-out', 'b'].map((name) => `${name} failed error`),

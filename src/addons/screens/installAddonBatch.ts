@@ -4,7 +4,7 @@ import type { ParsedAddonList } from '../links/addonLinks';
 import { type AddonInstallOutcome, addonFailureWord, notAnAddonLinkReason } from '../links/addonSummaries';
 import { AccountChangedError, type AddonsState } from '../list/addonStoreTypes';
 
-/** Tells the app's makers, and answers what the user is told. */
+/** Sends an error report, and returns the message for the user. */
 export function reportInstallFailure(error: unknown, link: string): string {
   const errorCode = addonInstallFailure(error);
   reportError({
@@ -25,7 +25,7 @@ const failedLink = (link: string, error: unknown): AddonInstallOutcome => ({
   reason: addonFailureWord(addonInstallFailure(error)),
 });
 
-/** Installs links one after the other. Whatever fails is one of the outcomes. */
+/** Installs links one after the other. Failures are part of the result. */
 export async function installAddonBatch(
   { urls, invalid }: ParsedAddonList,
   installAddonWithOutcome: AddonsState['installAddonWithOutcome'],
@@ -37,7 +37,7 @@ export async function installAddonBatch(
     try {
       outcomes.push(await installAddonWithOutcome(url));
     } catch (error) {
-      // What was installed has gone with the account, and the other links may hold its user's keys.
+      // The add-ons installed so far belong to the previous account, and the other links may contain its API keys.
       if (error instanceof AccountChangedError) return urls.map((link) => failedLink(link, error));
       reportInstallFailure(error, url);
       outcomes.push(failedLink(url, error));

@@ -13,13 +13,13 @@ import { manifestTracking } from '../protocol/addonProtocolHelpers';
 import { installAddonBatch, reportInstallFailure } from './installAddonBatch';
 import { useAddonSettings } from './useAddonSettings';
 
-/** The field for new add-ons: one link, or several at once. */
+/** State of the field for new add-ons, which takes one or more links. */
 export function useAddonAdding() {
   const { showDialog } = useDialog();
   const { installAddon, installAddonWithOutcome } = useAddons();
   const { askForSetup } = useAddonSettings();
   const [text, setText] = useState('');
-  const [underWay, setUnderWay] = useState(0);
+  const [running, setRunning] = useState(0);
 
   const showFailure = (error: unknown, link: string) =>
     showDialog({ title: t('Install failed'), message: reportInstallFailure(error, link), icon: TriangleAlert });
@@ -31,7 +31,7 @@ export function useAddonAdding() {
     onInstallFailed: showFailure,
   });
 
-  /** What was typed while the add-on was being fetched stays. */
+  /** Keeps text that was typed during the request. */
   const clear = (added: string) => setText((current) => (current === added ? '' : current));
 
   async function addOne(link: string, isAddress: boolean): Promise<void> {
@@ -42,7 +42,7 @@ export function useAddonAdding() {
       clear(text);
       askForSetup(addon);
     } catch (error) {
-      // A bare word may name a computer at home. Where none answers, it was no link.
+      // A single word may be the name of a computer in the local network. If there is none, the input wasn't a link.
       const isNoLink = !isAddress && describeAddonFailure(error) === 'network';
       showFailure(isNoLink ? new InvalidManifestError() : error, link);
     }
@@ -52,14 +52,14 @@ export function useAddonAdding() {
     const list = parseAddonList(text);
     const [only = normalizeAddonInput(text)] = list.urls;
     if (!only) return;
-    setUnderWay((count) => count + 1);
+    setRunning((count) => count + 1);
     if (list.urls.length + list.invalid.length > 1) {
       const outcomes = await installAddonBatch(list, installAddonWithOutcome);
       if (outcomes.every(({ status }) => status !== 'failed')) clear(text);
       showDialog({ title: t('Addons'), message: summarizeAddonAdd(outcomes) });
     } else await addOne(only, list.urls.length > 0);
-    setUnderWay((count) => count - 1);
+    setRunning((count) => count - 1);
   }
 
-  return { text, setText, isAdding: underWay > 0, add, consents };
+  return { text, setText, isAdding: running > 0, add, consents };
 }

@@ -6,7 +6,7 @@ import type { InstalledAddon } from '../addonTypes';
 import { addonAddress, getAddonBaseUrl } from '../protocol/addonAddress';
 import { needsSetup } from '../protocol/addonProtocolHelpers';
 
-/** The settings page that an add-on has on its own host. */
+/** Opens the settings page on an add-on's own host. */
 export function useAddonSettings() {
   const { showDialog } = useDialog();
 
@@ -22,7 +22,7 @@ export function useAddonSettings() {
     }
   }
 
-  /** For one that has just been installed. */
+  /** Offers the settings page after installing an add-on that needs it. */
   function askForSetup(addon: InstalledAddon): void {
     if (!needsSetup(addon.manifest)) return;
     showDialog({

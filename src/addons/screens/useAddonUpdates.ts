@@ -7,12 +7,12 @@ import { addonInstallFailure } from '../links/addonInstallFailure';
 import { type AddonInstallOutcome, addonFailureWord, summarizeAddonUpdate } from '../links/addonSummaries';
 
 export interface UpdateProgress {
-  /** From 1 on. */
+  /** Starts at 1. */
   current: number;
   total: number;
 }
 
-/** Fetches one add-on or all of them anew, and says what came of it. */
+/** Updates one add-on or all of them, and shows the result. */
 export function useAddonUpdates() {
   const { showDialog } = useDialog();
   const { addons, updateAddon } = useAddons();

@@ -13,7 +13,7 @@ import { isSwitchedOff, switchIdsOf } from '../list/addonListOps';
 
 const isDefaultMissing = (addons: readonly InstalledAddon[]) => addonService.getMissingDefaultSeeds(addons).length > 0;
 
-/** What can be done with the add-ons that are there. */
+/** State and actions for the list of installed add-ons. */
 export function useInstalledList() {
   const { showDialog } = useDialog();
   const { addons, removeAddon, reorderAddons, restoreDefaults } = useAddons();
@@ -57,7 +57,7 @@ export function useInstalledList() {
     async restore(): Promise<void> {
       try {
         await restoreDefaults();
-        // It passes over those that don't answer.
+        // `restoreDefaults` skips add-ons that don't respond.
         if (isDefaultMissing(addonService.getInstalledAddons())) throw new Error();
       } catch (error) {
         const message = (error instanceof Error && error.message) || t('Could not restore default addons');

@@ -19,12 +19,12 @@ interface ExportAddonsDialogProps {
   onClose: () => void;
 }
 
-/** Hands the installed list out as a text. */
+/** Shows the list of add-ons as text, to be copied or shared. */
 export function ExportAddonsDialog({ visible, onClose }: ExportAddonsDialogProps) {
   const styles = useThemedStyles(themedStyles);
   const { addons } = useAddons();
   const [format, setFormat] = useState<ExportFormat>('urls');
-  /** Counts the times, so that each is shown for its full while. */
+  /** A counter rather than a flag, so that every copy restarts the timer. */
   const [copied, setCopied] = useState(0);
   useEffect(() => {
     if (copied === 0) return;
@@ -34,7 +34,7 @@ export function ExportAddonsDialog({ visible, onClose }: ExportAddonsDialogProps
   const showCopied = () => setCopied((count) => count + 1);
 
   const text = visible ? exportAddons(addons, format) : '';
-  // Where the browser refuses either, the text can still be marked and copied by hand.
+  // If the browser refuses, the user can still select and copy the text.
   const copy = () => writeClipboard(text).then(showCopied, () => {});
   const share = () =>
     shareText(text, t(format === 'urls' ? 'Kinzo Addon URLs' : 'Kinzo Addons (Addon JSON)')).then(

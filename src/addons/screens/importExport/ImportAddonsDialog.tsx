@@ -19,7 +19,9 @@ interface ImportAddonsDialogProps {
   onClose: () => void;
 }
 
-/** Takes a pasted list. An import goes on when the dialog is closed, and its result stands there when it is reopened. */
+/**
+ * Imports a pasted list. The import continues when the dialog is closed, and its result is shown when it is reopened.
+ */
 export function ImportAddonsDialog({ visible, onClose }: ImportAddonsDialogProps) {
   const styles = useThemedStyles(themedStyles);
   const { primary, textMuted } = useThemeColors();
@@ -106,7 +108,7 @@ const themedStyles = themed((colors) => ({
     lineHeight: 18,
     textAlignVertical: 'top',
   },
-  /** Takes back the distance that it keeps from the others while it is empty. */
+  /** Cancels the `gap` of the dialog while there is no result. */
   noResult: { marginTop: -14 },
   result: { maxHeight: 100 },
   resultText: { color: colors.text, fontSize: 13, lineHeight: 19 },

@@ -16,12 +16,12 @@ interface ListDialogProps {
   format: ExportFormat;
   onFormat: (format: ExportFormat) => void;
   onClose: () => void;
-  /** Above the choice of the format. */
+  /** Shown above the format options. */
   head?: ReactNode;
   children: ReactNode;
 }
 
-/** The frame of both dialogs in which the add-on list is a text. */
+/** Common layout of the import and export dialogs. */
 export function ListDialog({ visible, title, format, onFormat, onClose, head, children }: ListDialogProps) {
   const styles = useThemedStyles(themedStyles);
   const { width, height } = useWindowDimensions();

@@ -2,7 +2,7 @@ import type { InstalledAddon } from '../../addonTypes';
 
 export type ExportFormat = 'urls' | 'json';
 
-/** The list as other apps of the standard add-on format read and write it. Switches stay behind. */
+/** Exports the list in the standard format that other apps can import, without the switches. */
 export function exportAddons(addons: readonly InstalledAddon[], format: ExportFormat): string {
   if (format === 'urls') return addons.map(({ manifestUrl }) => manifestUrl).join('\n');
   const entries = addons.map(({ manifestUrl, manifest: { seededAs: _, earlierIds: __, ...manifest } }) => ({
