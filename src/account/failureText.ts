@@ -4,20 +4,20 @@ import { RequestFailure } from '#/core/requests/requestClient';
 import { asRecord } from '#/core/values/records';
 import { t } from '#/i18n/messages';
 
-/** The body of the backend's answer to a call that failed; empty when nobody answered. */
+/** The response body of a failed call; empty without a response. */
 export function responseBody(failure: unknown): Readonly<Record<string, unknown>> {
   const body = failure instanceof RequestFailure ? failure.response?.data : undefined;
   return asRecord(body);
 }
 
-/** The request went out, or tried to, and nothing came back from the backend. */
+/** Whether the backend did not respond: no connection, a timeout or a gateway's error. */
 export const hasNoResponse = (failure: unknown): boolean =>
   failure instanceof RequestFailure &&
   (failure.code === 'ERR_NETWORK' || failure.code === 'ECONNABORTED' || isAwayStatus(failure.response?.status ?? 0));
 
 /**
- * What a person reads about an account call that failed: the backend's own words, which come in the app's language;
- * else what the status means on this screen; else what the device knows; else the fallback.
+ * The text for a failed account call: the backend's own message in the app's language, else the status's text on this
+ * screen, else the cause known on the device, else the fallback.
  */
 export function accountFailureText(
   failure: unknown,
@@ -26,13 +26,12 @@ export function accountFailureText(
 ): string {
   const { error } = responseBody(failure);
   if (typeof error === 'string' && error !== '') return error;
-  // A time-out is no refusal, which the fallback would suggest.
+  // The fallback would suggest that the backend refused.
   if (hasNoResponse(failure)) return noResponseText(failure);
   const status = failure instanceof RequestFailure ? failure.response?.status : undefined;
   return (status && byStatus[status]) || apiErrorMessage(failure, fallback);
 }
 
-/** Why signing in, or making an account, failed. */
 export const authErrorMessage = (failure: unknown): string =>
   accountFailureText(failure, t('Authentication failed'), {
     401: t('Invalid email or password'),

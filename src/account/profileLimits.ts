@@ -1,3 +1,3 @@
-/** Of one account. */
+/** Per account. */
 export const MAX_PROFILES = 8;
 export const MAX_PROFILE_NAME_LENGTH = 50;

@@ -7,39 +7,38 @@ import { type KeyValueStorage, storage } from '#/core/storage';
 import { asRecord, textsIn } from '#/core/values/records';
 import { type ProfileStartMode, parseProfileStartMode } from './profileStartDecisions';
 
-/** What people choose for a profile. A field that is added here fails to compile wherever else it is needed. */
+/** The editable fields of a profile. After adding one, the compiler lists the places that need it. */
 export interface ProfileInput {
   name: string;
-  /** Names a drawing of the avatar catalogue. */
+  /** Key of the avatar catalogue. */
   avatarImage: string;
-  /** "#" and six hexadecimal digits. */
+  /** Format: "#rrggbb". */
   avatarColor: string;
   avatarIcon: string;
   isKid?: boolean;
 }
 
-/** For whoever has not chosen. */
 export const PROFILE_DEFAULTS: Omit<ProfileInput, 'name'> = STOCK_LOOK;
 
-/** One of those who watch with an account. The first of the account's list is the main profile. */
+/** A viewing profile. The first one in the account's list is the main profile. */
 export interface Profile extends Required<ProfileInput> {
   id: string;
-  /** ISO. */
+  /** ISO date. */
   createdAt: string;
 }
 
 export interface ProfileList {
   profiles: Profile[];
-  /** Of all that were ever deleted. One that is neither here nor in the list is unknown to the account, as after a restored backup. */
+  /** All profiles that were ever deleted. After a restored backup, a profile can be missing here and in `profiles`. */
   deletedIds: string[];
-  /** False when the account could not be asked and this is what the device had kept. */
+  /** False for the cached list, when the backend could not be reached. */
   isFromAccount: boolean;
 }
 
 const LIST_KEY = 'profiles';
 const ACTIVE_KEY = 'activeProfileId';
 const START_MODE_KEY = 'profileStartMode';
-/** Stays when the user signs out, as the profiles' downloads do. */
+/** Kept after sign-out, like the profiles' downloads. */
 const IDS_KEY = 'profileIdsByAccount';
 
 const textOf = (value: unknown) => (typeof value === 'string' ? value : '');
@@ -70,7 +69,7 @@ export function createProfileService(api: ApiClient, storage: KeyValueStorage) {
   const idsByAccount = () => asRecord(storage.getJSON(IDS_KEY));
 
   return {
-    /** The account's profiles that this device may still keep something for. */
+    /** The account's profiles that this device may have data of. */
     getSeenIds(accountId: string): string[] {
       const ids = idsByAccount()[accountId];
       return Array.isArray(ids) ? ids.filter((id) => typeof id === 'string') : [];
@@ -84,7 +83,7 @@ export function createProfileService(api: ApiClient, storage: KeyValueStorage) {
       const others = profiles.filter((profile) => profile.id !== id);
       if (others.length < profiles.length) cacheProfiles(others);
     },
-    /** Never fails. `isWanted` is asked before the answer is kept: by then it may be about another account, or old. */
+    /** Never rejects. The response is stored only if `isWanted` is still true, since the account may have changed. */
     async getProfiles(isWanted = () => true): Promise<ProfileList> {
       try {
         const { data } = await api.get('/profiles');
@@ -111,9 +110,9 @@ export function createProfileService(api: ApiClient, storage: KeyValueStorage) {
       await api.delete(`/profiles/${id}`, { namesProfile: true });
     },
     getActiveProfileId: () => storage.getItem(ACTIVE_KEY),
-    /** Without a kid flag the stored one stays. */
+    /** Without `isKid`, the stored flag is kept. */
     setActiveProfileId(id: string, isKid?: boolean): void {
-      // The flag first: whoever hears of the new profile already finds its filter.
+      // The flag first, since listeners on the profile's key read it.
       if (isKid !== undefined) storage.setItem(ACTIVE_IS_KID_KEY, String(isKid));
       storage.setItem(ACTIVE_KEY, id);
     },
@@ -125,7 +124,7 @@ export function createProfileService(api: ApiClient, storage: KeyValueStorage) {
       storage.removeItem(ACTIVE_KEY);
       storage.removeItem(ACTIVE_IS_KID_KEY);
     },
-    /** For a profile that is gone: what a kid may see stays filtered until somebody has chosen another one. */
+    /** For a deleted profile. The kid flag stays, so that content remains filtered until another profile is chosen. */
     forgetActiveProfile: () => storage.removeItem(ACTIVE_KEY),
   };
 }

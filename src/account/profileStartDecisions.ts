@@ -1,6 +1,6 @@
 import type { Profile } from './profileService';
 
-/** Whether the app asks who is watching at every start, or goes on with the last profile. */
+/** Whether the app shows the profile picker at startup or continues with the last profile. */
 export type ProfileStartMode = 'ask' | 'last';
 const DEFAULT_PROFILE_START_MODE: ProfileStartMode = 'last';
 
@@ -16,7 +16,7 @@ interface ProfileStart {
   mode: ProfileStartMode;
 }
 
-/** A choice of one is none, and a kid does not get to choose another profile by starting the app again. */
+/** A single profile is entered without asking, and so is a kid's, which a restart must not let the kid leave. */
 export function decideProfileStart({ profiles, rememberedId, mode }: ProfileStart): ProfileStartDecision {
   const [first, ...others] = profiles;
   if (first && others.length === 0) return { kind: 'enter', profileId: first.id };
@@ -25,7 +25,7 @@ export function decideProfileStart({ profiles, rememberedId, mode }: ProfileStar
   return { kind: 'pick' };
 }
 
-/** What the account's state asks of the profiles. */
+/** What to do with the profiles after a change of the account. */
 export type ProfileAuthStep = 'load' | 'guest' | 'wait' | 'clear';
 
 interface AccountState {
@@ -40,10 +40,10 @@ export function decideProfileAuthStep({ authLoading, signedIn, isGuest }: Accoun
   return authLoading ? 'wait' : 'clear';
 }
 
-/** On the way into the app ("auth"), to change over ("switch") or to edit ("manage"). */
+/** "auth" at startup, "switch" to change the profile, "manage" to edit profiles. */
 export type ProfileSelectMode = 'auth' | 'switch' | 'manage';
 
-/** The picker is shown, or has nothing to ask and gives way to the app. */
+/** "enter" skips the picker. */
 type StartupPickerState = 'loading' | 'show' | 'enter';
 
 export interface StartupPicker {
@@ -58,7 +58,7 @@ export function decideStartupPicker(picker: StartupPicker): StartupPickerState {
   const { mode, isLoading, profiles, activeProfileId, guestProfileId } = picker;
   if (isLoading && profiles.length === 0) return 'loading';
   if (mode !== 'auth') return 'show';
-  // Left over from a guest who has just signed in: the account's own list is on its way.
+  // A guest has just signed in, and the account's profiles are still loading.
   if (activeProfileId === guestProfileId || profiles.some(({ id }) => id === guestProfileId)) return 'loading';
   if (isLoading || !activeProfileId) return 'show';
   const decision = decideProfileStart({ profiles, rememberedId: activeProfileId, mode: 'ask' });

@@ -28,11 +28,11 @@ interface Start {
   stored?: Record<string, unknown>;
 }
 
-/** The holder as the app starts it, against a backend in memory. */
+/** The store as the app starts it, with a fake backend. */
 async function start(handlers: Parameters<typeof createFakeBackend>[0], options: Start = {}) {
   vi.resetModules();
   const { createProfileStore } = await import('./profileStore');
-  // It knows a failure by its class.
+  // Imported after `resetModules`, since the store checks the class of errors.
   const { createApiClient } = await import('#/core/requests/apiClient');
   const backend = createFakeBackend(handlers);
   const storage = createStorage(createMemoryStore());
@@ -86,7 +86,7 @@ async function start(handlers: Parameters<typeof createFakeBackend>[0], options:
     store,
     settle,
     state: store.getState,
-    /** All that the device keeps, for another start. */
+    /** The device's storage, for another start. */
     stored: () => Object.fromEntries(storage.getAllKeys().map((key) => [key, storage.getItem(key)])),
     activeId: () => store.getState().activeProfile?.id,
     signIn: (next: AccountUser | null) => account.setState({ user: next, isGuest: false }),
@@ -277,7 +277,7 @@ test('what the device keeps of a profile goes when the account says that it was 
   const handlers = { 'GET /profiles': () => ({ body: account }) };
   const app = await start(handlers, { stored: { activeProfileId: 'main' } });
   const gone = app.onProfileDeleted.mock.calls;
-  // Put back to a backup from before the second one was made.
+  // The backend is restored from a backup without the second profile.
   account.profiles = [main, kid];
   await app.profilesChanged();
   app.state().switchProfile('second');
@@ -290,7 +290,7 @@ test('what the device keeps of a profile goes when the account says that it was 
   await app.settle();
   expect(gone).toEqual([['kid']]);
 
-  // Deleted while nobody was signed in here.
+  // Deleted while this device was signed out.
   clearUserScopedStorage(app.storage);
   account.deletedIds.push('second');
   const later = await start(handlers, { stored: app.stored() });

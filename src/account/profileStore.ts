@@ -61,9 +61,9 @@ interface ProfileStoreServices extends AccountTaskServices {
   subscribeProfileSync(listener: (event: ProfileSyncEvent) => Promise<void>): Unsubscribe;
   refreshTheme(): void;
   report(event: TelemetryEvent): void;
-  /** Nobody watches with it any more. What the device keeps for it goes. */
+  /** Called when a profile was deleted, so that its local data is deleted too. */
   onProfileDeleted(profileId: string): void;
-  /** The active profile was deleted elsewhere. */
+  /** Called when another device has deleted the active profile. */
   onActiveProfileLost(): void;
 }
 
@@ -77,31 +77,31 @@ export const GUEST_PROFILE: Profile = {
   createdAt: '1970-01-01T00:00:00.000Z',
 };
 
-/** Whoever has pressed a button does not wait longer to hear whether it was done although nobody said so. */
+/** Longest wait for the list that tells whether a request without a response was carried out. */
 const RESPONSE_MS = 10_000;
 
 const isMissing = (failure: unknown): boolean =>
   failure instanceof RequestFailure && isProfileNotFound(failure.response?.status, failure.response?.data);
 
-/** "Ask who is watching" is meant for the start of the app, not for every later load of the list. */
+/** The start mode "ask" applies to the first load only. */
 let isFirstChoice = true;
 
 /**
- * Who of the account is watching. The store of the device is written before anyone hears of a change, because the
- * backend's client, the theme and the filters for kids read it from there.
+ * The account's profiles and the active one. A change is written to the device's storage before listeners are notified,
+ * because the API client, the theme and the filters for kids read it from there.
  *
- * All answers belong to the account for which they were asked and are dropped when it is no longer the current one.
+ * Responses are dropped when the account has changed since the request.
  */
 export function createProfileStore(services: ProfileStoreServices) {
   const { service, account, refreshTheme } = services;
   const reported = new ProfileGoneReportGuard();
-  /** Whose profiles these are, and what that account's state asked of them. */
+  /** The account of the current profiles, and the step that its state led to. */
   let followed: { accountId: string | null; step?: ProfileAuthStep } = { accountId: null };
-  /** Grows with every change of the account. */
+  /** Incremented with every change of the account. */
   let generation = 0;
-  /** Grows with every change of the list that was made here. */
+  /** Incremented with every change of the list on this device. */
   let edits = 0;
-  /** Of the profile that may have been made, since nobody heard whether it was. */
+  /** Name of a new profile whose request got no response, so that it may exist. */
   let unheardName: string | null = null;
 
   const isGuest = () => store.getState().activeProfile?.id === GUEST_PROFILE_ID;
@@ -119,7 +119,7 @@ export function createProfileStore(services: ProfileStoreServices) {
     });
   }
 
-  /** Takes a list that was changed here. The device knows it as well, should the next start be without a network. */
+  /** Sets a list that was changed on this device, and caches it for an offline start. */
   function holdEdited(profiles: readonly Profile[], activeId: string | undefined): void {
     edits += 1;
     service.cacheProfiles(profiles);
@@ -132,13 +132,13 @@ export function createProfileStore(services: ProfileStoreServices) {
     hold(profiles, profile.id);
   }
 
-  /** Takes the list as it is now, and with it whoever is to be active. */
+  /** Sets the list and decides which profile is active. */
   function choose(profiles: readonly Profile[]): void {
     const rememberedId = service.getActiveProfileId();
     const remembered = profiles.find(({ id }) => id === rememberedId);
     const mode = isFirstChoice ? service.getStartMode() : 'last';
     isFirstChoice = false;
-    // A kid whose profile is gone must not be let into the one that is left.
+    // After a kid's profile was deleted, the only remaining one must not be entered without asking.
     const mustAsk = !remembered && service.getActiveProfileIsKid();
     const decision = mustAsk ? { kind: 'pick' as const } : decideProfileStart({ profiles, rememberedId, mode });
     const chosen = decision.kind === 'enter' && profiles.find(({ id }) => id === decision.profileId);
@@ -149,14 +149,14 @@ export function createProfileStore(services: ProfileStoreServices) {
     }
   }
 
-  /** An answer that was on its way while the list was changed here would undo the change. */
+  /** Loads the list again if it was changed on this device during the request, since the response would undo the change. */
   async function readList(isCurrent: () => boolean): Promise<ProfileList> {
     const before = edits;
     const result = await service.getProfiles(() => isCurrent() && edits === before);
     return edits === before || !isCurrent() ? result : readList(isCurrent);
   }
 
-  /** The account's first profile; another device may have made one a moment before. */
+  /** Creates the account's first profile, unless another device has just done so. */
   async function createFirst(isCurrent: () => boolean): Promise<void> {
     const name = account.getState().user?.username || 'Main';
     let profiles: Profile[];
@@ -178,7 +178,7 @@ export function createProfileStore(services: ProfileStoreServices) {
     service.keepSeenIds(accountId, [...new Set([...service.getSeenIds(accountId), ...profiles.map(({ id }) => id)])]);
   }
 
-  /** Only for those that the account names, or that were deleted here: one may also be missing in a restored backup. */
+  /** `ids` must be known to be deleted: a profile can also be missing because the backend was restored from a backup. */
   function emitDeleted(ids: readonly string[], accountId = followed.accountId): void {
     if (!accountId) return;
     const seen = service.getSeenIds(accountId);
@@ -191,7 +191,7 @@ export function createProfileStore(services: ProfileStoreServices) {
     for (const id of deleted) services.onProfileDeleted(id);
   }
 
-  /** For a call that may have done what was asked although its answer got lost. */
+  /** Loads the list after a request without a response, to see whether it was carried out. */
   async function askForList(): Promise<readonly Profile[] | null> {
     const own = generation;
     const result = await withinBudget(
@@ -209,10 +209,10 @@ export function createProfileStore(services: ProfileStoreServices) {
     noteSeen(cached);
     const rememberedId = service.getActiveProfileId();
     const isEnough = rememberedId ? cached.some(({ id }) => id === rememberedId) : cached.length > 0;
-    // A single profile is entered without asking, and another device may have made a second one since.
+    // A single cached profile would be entered without asking, but another device may have added a second one.
     const mayHaveToAsk = isFirstChoice && cached.length === 1 && service.getStartMode() === 'ask';
     if (isEnough && !mayHaveToAsk && !store.getState().isReady) {
-      // Nobody waits for the account at the start when the device knows who may watch.
+      // Starts with the cached profiles.
       choose(cached);
       store.setState({ isReady: true });
     }
@@ -221,7 +221,7 @@ export function createProfileStore(services: ProfileStoreServices) {
     const { activeProfile } = store.getState();
     const isLost = isFromAccount && activeProfile && !profiles.some(({ id }) => id === activeProfile.id);
     if (profiles.length > 0) choose(profiles);
-    // Only the account itself can say that it has none.
+    // An empty list counts only if it comes from the backend.
     else if (isFromAccount) await createFirst(isCurrent);
     if (isLost && isCurrent()) services.onActiveProfileLost();
     if (isCurrent()) {
@@ -241,14 +241,14 @@ export function createProfileStore(services: ProfileStoreServices) {
 
   async function loadProfiles(): Promise<void> {
     if (followed.step !== 'load') return;
-    // The screen that says what went wrong stays while it is tried again.
+    // The error screen stays during a retry.
     if (!store.getState().loadFailed) store.setState({ isLoading: true });
     await task.run();
   }
 
   function followAccount(): void {
     const { user, isGuest: isGuestMode, isLoading, wasAccountDeleted } = account.getState();
-    // The account of an address that is not confirmed may be a mistyped one, and is left alone until then.
+    // An unconfirmed email address may be mistyped, so nothing is loaded or created before.
     const isWaiting = user !== null && !isConfirmed(user);
     const step = decideProfileAuthStep({
       authLoading: isLoading || isWaiting,
@@ -274,7 +274,7 @@ export function createProfileStore(services: ProfileStoreServices) {
       hold([profile], profile.id, settled);
     } else {
       service.clearActiveProfile();
-      // In one step: nobody sees a moment without an answer.
+      // One update, without a state in between.
       hold([], null, settled);
     }
     if (wasAccountDeleted && lastAccountId) emitDeleted(service.getSeenIds(lastAccountId), lastAccountId);
@@ -284,7 +284,7 @@ export function createProfileStore(services: ProfileStoreServices) {
     if (isGuest()) throw new Error(t('Profiles need a Kinzo account.'));
   }
 
-  /** The other profiles are none of a kid's business, however it got there. */
+  /** Kids can't manage profiles, however they reached the screen. */
   function requireGrownUp(): void {
     if (store.getState().isKidMode) throw new Error(t('Only a grown-up profile can manage profiles.'));
   }
@@ -301,7 +301,7 @@ export function createProfileStore(services: ProfileStoreServices) {
       const isNew = ({ id, name }: Profile) => name === input.name && !before.some((other) => other.id === id);
       const made = unheardName === input.name && (await askForList())?.find(isNew);
       if (!made) throw failure;
-      // By an earlier press, since which something else may have been chosen.
+      // An earlier request has created it, perhaps with other input.
       await service.updateProfile(made.id, input);
       return { ...made, ...input };
     });
@@ -309,7 +309,7 @@ export function createProfileStore(services: ProfileStoreServices) {
     if (own !== generation) return profile;
     const { profiles, activeProfile } = store.getState();
     if (!activeProfile) service.setActiveProfileId(profile.id, profile.isKid);
-    // A load may have brought it meanwhile.
+    // A load may have added the profile already.
     holdEdited([...withoutProfile(profiles, profile.id), profile], activeProfile?.id ?? profile.id);
     return profile;
   }
@@ -345,7 +345,7 @@ export function createProfileStore(services: ProfileStoreServices) {
     const own = generation;
     const { accountId } = followed;
     await service.deleteProfile(id).catch(async (failure) => {
-      // It was deleted all the same, now or at an earlier press.
+      // The profile may be deleted although the request failed, or by an earlier one.
       const isThere = (profile: Profile) => profile.id === id;
       const left = hasNoResponse(failure) && (await askForList());
       if (!isMissing(failure) && (!left || left.some(isThere))) throw failure;
@@ -361,7 +361,7 @@ export function createProfileStore(services: ProfileStoreServices) {
   }
 
   function switchProfile(id: string): void {
-    // It goes on while the next profile is shown already.
+    // Continues in the background.
     void services.reach.sendUnsent();
     const { profiles } = store.getState();
     const profile = profiles.find((other) => other.id === id);
@@ -396,7 +396,7 @@ export function createProfileStore(services: ProfileStoreServices) {
   }));
   hold(service.getCachedProfiles(), service.getActiveProfileId());
 
-  /** Follows the account until the answer is called. */
+  /** Follows the account until the returned function is called. */
   function connect(): Unsubscribe {
     followAccount();
     const ends = [

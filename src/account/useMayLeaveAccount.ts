@@ -11,7 +11,7 @@ const NAMES: Record<UnsentWork['name'], Message> = {
   addons: message('addons'),
 };
 
-/** Every way to sign out asks here first: a kid needs the PIN, and what the account has not got is lost. */
+/** Confirms a sign-out: a kid's profile requires the PIN, and unsent changes would be lost. */
 export function useMayLeaveAccount(): () => Promise<boolean> {
   const mayLeaveKidProfile = useMayLeaveKidProfile();
   const { showDialog } = useDialog();

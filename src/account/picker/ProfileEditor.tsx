@@ -27,7 +27,7 @@ interface ProfileEditorProps {
   onUse: (profile: Profile) => void;
 }
 
-/** Makes a profile, or changes and deletes one. */
+/** Creates, edits or deletes a profile. */
 export function ProfileEditor({ start, onClose, onUse }: ProfileEditorProps) {
   const styles = useThemedStyles(themedStyles);
   const { success, textMuted } = useThemeColors();
@@ -142,7 +142,7 @@ export function ProfileEditor({ start, onClose, onUse }: ProfileEditorProps) {
               maxLength={MAX_PROFILE_NAME_LENGTH}
               autoCorrect={false}
               autoComplete="off"
-              // A new profile comes with a name, which the first letter typed replaces.
+              // Typing replaces a new profile's suggested name.
               selectTextOnFocus={!profile && name === start.name}
               invalid={nameProblem !== undefined}
             />
@@ -213,7 +213,7 @@ export function ProfileEditor({ start, onClose, onUse }: ProfileEditorProps) {
   );
 }
 
-/** As wide as the pictures at their largest. Not in the style sheet: a tablet's would be narrower than they are. */
+/** As wide as the largest avatars. Not a themed style, which would be scaled on tablets, unlike the avatars. */
 const EDGE = 22;
 const column = { maxWidth: 400 + 2 * EDGE, paddingHorizontal: EDGE };
 

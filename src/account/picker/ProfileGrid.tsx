@@ -77,7 +77,7 @@ export function ProfileGrid({ isManaged, enteringId, onPress, onBack, children }
   );
 }
 
-/** The back button's row, also where there is none: the profiles stand in the same place in every use of the grid. */
+/** Height of the back button's row, kept without a button so that the profiles don't move between screens. */
 const HEADER_HEIGHT = 64;
 
 const themedStyles = themed((colors) => ({

@@ -25,13 +25,13 @@ import { ProfileEditor } from './ProfileEditor';
 import { ProfileGrid } from './ProfileGrid';
 import { draftOfNewProfile, draftOfProfile, type ProfileDraft } from './profileDraft';
 
-/** Makes a profile the one in use. Leaving a kid's profile takes the parental PIN. */
+/** Switches to a profile. Leaving a kid's profile requires the parental PIN. */
 function useEnterProfile(onEntered: (profile: Profile) => void) {
   const navigation = useRootNavigation();
   const { switchProfile } = useProfiles();
   const mayLeaveKidProfile = useMayLeaveKidProfile();
   const [enteringId, setEnteringId] = useState<string>();
-  // Two quick taps come before anything is drawn anew.
+  // A ref, since a second quick tap comes before the next render.
   const isEntering = useRef(false);
 
   const enter = async (profile: Profile) => {
@@ -49,7 +49,7 @@ function useEnterProfile(onEntered: (profile: Profile) => void) {
   return { enteringId, enter };
 }
 
-/** Asks who is watching: on the way into the app, to change over, and to manage the profiles. */
+/** "Who's watching?": at startup, to switch profiles, and to manage them. */
 export function ProfileSelectScreen() {
   const mode: ProfileSelectMode = useRouteParams<'ProfileSelect'>()?.mode ?? 'auth';
   const navigation = useRootNavigation();
@@ -67,7 +67,7 @@ export function ProfileSelectScreen() {
   };
   const { enteringId, enter } = useEnterProfile(({ isKid }) => {
     if (mode === 'auth') goIntoApp();
-    // The PIN that opened the manage view was not typed by the kid who gets the device now.
+    // Switching to a kid's profile closes the manage view, which an adult's PIN has opened.
     else if (!isManaged || isKid) navigation.goBack();
   });
 
@@ -94,7 +94,7 @@ export function ProfileSelectScreen() {
     return (
       <ProfileEditor
         start={edited}
-        // A save that ends late must not close the editor of the next profile.
+        // A slow save must not close the editor of the next profile.
         onClose={() => setEdited((current) => (current === edited ? null : current))}
         onUse={enter}
       />
@@ -175,7 +175,7 @@ function ManageActions({ isMainActive, onAdd, onDone }: ManageActionsProps) {
   );
 }
 
-/** The account could not be asked, and this device has never heard of its profiles. */
+/** Shown when the profiles could not be loaded and this device has no cached ones. */
 function NoProfiles() {
   const styles = useThemedStyles(themedStyles);
   const { textSecondary } = useThemeColors();
@@ -189,7 +189,7 @@ function NoProfiles() {
     setBusy(undefined);
   };
   const leave = async () => {
-    // A guest who has just made the account is one again, with all they had.
+    // A guest who has just created the account becomes a guest again, and keeps their data.
     const isGuestAgain = guestSession.isAdoptionPending();
     setBusy('leaving');
     if (isGuestAgain || (await mayLeave())) await logout();

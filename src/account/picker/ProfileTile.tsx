@@ -15,14 +15,14 @@ interface ProfileTileProps {
   width: number;
   avatarSize: number;
   isActive: boolean;
-  /** A press edits the profile and does not enter it. */
+  /** A press edits the profile instead of switching to it. */
   isManaged: boolean;
   isEntering: boolean;
   disabled: boolean;
   onPress: () => void;
 }
 
-/** Room between the picture and its ring. */
+/** Gap between the avatar and its ring. */
 const RING = 5;
 
 export function ProfileTile({ profile, width, avatarSize, isActive, isManaged, ...tile }: ProfileTileProps) {
@@ -37,7 +37,7 @@ export function ProfileTile({ profile, width, avatarSize, isActive, isManaged, .
       accessibilityHint={isKid ? t('kids profile') : undefined}
       aria-current={isActive}
       aria-busy={tile.isEntering}
-      // Not disabled, which would take the focus away: it comes back here from the question for the PIN.
+      // Not `disabled`, which would lose the focus that returns here from the PIN dialog.
       aria-disabled={tile.disabled}
       onPress={tile.onPress}
       style={[styles.tile, { width }]}

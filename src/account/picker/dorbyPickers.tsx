@@ -15,23 +15,22 @@ import { themed, useThemedStyles } from '#/ui/theme/useThemedStyles';
 import { keyOfIcon } from './profileDraft';
 
 interface DorbyPickerProps {
-  /** The avatar chosen now. Older avatars are no icon of the catalogue: then nothing is selected. */
+  /** The chosen avatar. Nothing is selected for an old avatar, which has no icon in the catalogue. */
   value: string;
   onChange: (key: string) => void;
 }
 
 interface DorbyIconsProps extends DorbyPickerProps {
-  /** The avatar that the edited profile has: going back to its icon brings back its colour. */
+  /** The saved avatar of the profile. Choosing its icon again restores its colour. */
   keepKey: string | undefined;
   width: number;
 }
 
 const IN_ROW = 5;
 const GAP = 10;
-/** The colours stand in a strip of small ones. */
 const STRIP = { option: 42, inset: 6, gap: 8 };
 
-/** Five in a row. Not in the style sheet: that would widen the gaps on a tablet and push the fifth into the next row. */
+/** Not a themed style, which would widen the gaps on tablets and wrap the fifth option. */
 const rowOfFive = (size: number, gap: number) => ({ width: IN_ROW * size + (IN_ROW - 1) * gap, gap });
 
 export function DorbyIcons({ value, onChange, keepKey, width }: DorbyIconsProps) {
@@ -74,7 +73,7 @@ export function DorbyIcons({ value, onChange, keepKey, width }: DorbyIconsProps)
   );
 }
 
-/** The colours of the icon chosen now, where it has several. */
+/** The colours of the chosen icon, if it has several. */
 export function DorbyColours({ value, onChange }: DorbyPickerProps) {
   const styles = useThemedStyles(themedStyles);
   const current = lookupDorby(value);
@@ -114,7 +113,7 @@ interface AvatarOptionProps {
   label: string;
   isSelected: boolean;
   size: number;
-  /** By how much the avatar is smaller than its option. */
+  /** Padding around the avatar. */
   inset: number;
   onPress: () => void;
 }

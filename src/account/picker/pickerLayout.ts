@@ -1,6 +1,6 @@
 const WIDE = 600;
 
-/** Sizes of the grid of profiles in a window of this width; `columns` as other grids there have them. */
+/** Sizes of the profile grid for a window width; `columns` as in other grids of that width. */
 export function pickerLayout(width: number, columns: number) {
   const isWide = width >= WIDE;
   const third = Math.max(0, Math.floor((width - 92) / 3));

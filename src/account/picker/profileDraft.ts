@@ -4,9 +4,9 @@ import { t } from '#/i18n/messages';
 import { MAX_PROFILES } from '../profileLimits';
 import { PROFILE_DEFAULTS, type Profile, type ProfileInput } from '../profileService';
 
-/** What the editor holds until it is saved. The avatar's colour and emoji follow from its image. */
+/** The editor's unsaved state. The avatar's colour and emoji are derived from its image. */
 export interface ProfileDraft extends Omit<Required<ProfileInput>, 'avatarColor' | 'avatarIcon'> {
-  /** Undefined while the profile is a new one. */
+  /** Undefined for a new profile. */
   profile: Profile | undefined;
 }
 
@@ -31,14 +31,14 @@ export const draftOfNewProfile = (isKid: boolean, profiles: readonly Profile[]):
   isKid,
 });
 
-/** What keeps a name from being saved, or nothing. */
+/** Returns why the name is invalid, or undefined. */
 export function describeNameProblem({ profile, name }: ProfileDraft, profiles: readonly Profile[]): string | undefined {
   if (name.trim() === '') return t('Profile name is required');
   const isTaken = profiles.some((other) => other.id !== profile?.id && sameName(other.name, name));
   return isTaken ? t('A profile with that name already exists') : undefined;
 }
 
-/** The avatar as the account keeps it: with a colour and an emoji for whoever can't draw it. */
+/** The avatar's fields on the backend, with a colour and an emoji for apps that can't render the image. */
 export function avatarFields(key: string): Pick<ProfileInput, 'avatarImage' | 'avatarColor' | 'avatarIcon'> {
   const [first] = STOCK_AVATARS;
   const stock = STOCK_AVATARS.find(({ id }) => id === key) ?? first!;
@@ -49,7 +49,7 @@ export function avatarFields(key: string): Pick<ProfileInput, 'avatarImage' | 'a
   };
 }
 
-/** What was edited of a profile. The rest may have changed on another device since the editor was opened. */
+/** Returns only the edited fields, since another device may have changed the others meanwhile. */
 export function editedFields(profile: Profile, input: Required<ProfileInput>): Partial<ProfileInput> {
   const hasNewAvatar = input.avatarImage !== draftOfProfile(profile).avatarImage;
   const isEdited: Record<keyof ProfileInput, boolean> = {
@@ -62,7 +62,7 @@ export function editedFields(profile: Profile, input: Required<ProfileInput>): P
   return Object.fromEntries(Object.entries(input).filter(([field]) => isEdited[field as keyof ProfileInput]));
 }
 
-/** The avatar for a newly chosen icon. The colour stays where the icon has it, and the profile's own one comes back. */
+/** Returns the avatar for a newly chosen icon: in the current colour if the icon has it, or else in its saved one. */
 export function keyOfIcon(icon: DorbyIcon, value: string, keepKey?: string): string {
   const current = lookupDorby(value);
   const kept = lookupDorby(keepKey);

@@ -20,7 +20,7 @@ const context = createStoreContext<ParentalPinState>('useParentalPin must be use
 
 export const useParentalPin = context.useStoreContext;
 
-/** Its two dialogs lie over the whole app, so that a guarded action may be asked for from anywhere in it. */
+/** Renders the two PIN dialogs above the whole app, since any screen can ask for the PIN. */
 export function ParentalPinProvider({ children }: { children: ReactNode }) {
   const account = useAuthStore();
   const profiles = useProfilesStore();

@@ -13,14 +13,14 @@ interface PinDialogProps {
   visible: boolean;
   onClose: () => void;
   icon: Icon;
-  /** The icon in red. */
+  /** Makes the icon red. */
   destructive?: boolean;
   title: string;
   subtitle: string;
   children: ReactNode;
 }
 
-/** The card of everything about the parental PIN, dark in every theme. */
+/** The card of all PIN dialogs, dark in every theme. */
 export function PinDialog({ visible, onClose, icon: TopIcon, destructive, title, subtitle, children }: PinDialogProps) {
   const styles = useThemedStyles(themedStyles);
   const { primary, error } = useThemeColors();
@@ -63,7 +63,7 @@ export function PinDialog({ visible, onClose, icon: TopIcon, destructive, title,
   );
 }
 
-/** Always takes its height, so that nothing moves when there is something to say. */
+/** Has the same height without a text, so that nothing moves. */
 export function PinStatus({ busy, error, hint = ' ' }: { busy: boolean; error?: string | undefined; hint?: string }) {
   const styles = useThemedStyles(themedStyles);
   return (

@@ -45,7 +45,7 @@ function subtitleOf({ step, mode }: PinManager): string {
     : t('Enter your 4-digit PIN.');
 }
 
-/** Sets, changes and removes the parental PIN, also with the account's password for whoever forgot it. */
+/** Sets, changes and removes the parental PIN. A forgotten PIN can be reset with the account's password. */
 export function PinManagerModal({ manager, canManagePin }: PinManagerModalProps) {
   const { manager: state, isReset } = useStore(manager.store);
   const shown = state ?? closed;
@@ -121,7 +121,7 @@ function Forgot({ manager, state: { password, call, error } }: StepProps) {
         onChangeText={manager.typePassword}
         onSubmitEditing={() => manager.goOnWithPassword('newPin')}
         label={t('Account password')}
-        // One that the browser fills in would prove nothing: a kid could press it.
+        // Not a password field, which the browser would fill in for a kid.
         style={HIDDEN_TEXT}
         autoCapitalize="none"
         autoCorrect={false}

@@ -10,20 +10,20 @@ import { themed, useThemedStyles } from '#/ui/theme/useThemedStyles';
 import { PIN_LENGTH } from './pinManagerRules';
 
 interface PinPadProps {
-  /** How many digits are entered. */
+  /** Number of entered digits. */
   length: number;
   maxLength?: number;
   onKey: (digit: string) => void;
   onDelete: () => void;
-  /** Looks it, and keeps the focus; what is pressed is the caller's to refuse. */
+  /** Only changes the look, so that the pad keeps the focus. The caller ignores the presses. */
   disabled: boolean;
-  /** The last entry was refused. */
+  /** Whether the last entry was wrong. */
   error: boolean;
 }
 
 const DIGITS = ['1', '2', '3', '4', '5', '6', '7', '8', '9'];
 
-/** A row of dots above a keypad. The number keys of a computer do as well. */
+/** A row of dots above a keypad. Number keys of a keyboard work too. */
 export function PinPad({ length, maxLength = PIN_LENGTH, onKey: onDigit, onDelete, disabled, error }: PinPadProps) {
   const styles = useThemedStyles(themedStyles);
   const still = useReducedMotion();

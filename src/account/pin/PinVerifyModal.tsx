@@ -11,7 +11,6 @@ interface PinVerifyModalProps {
   canManagePin: boolean;
 }
 
-/** Asks for the parental PIN. */
 export function PinVerifyModal({ question, canManagePin }: PinVerifyModalProps) {
   const { isAsked, reason, entry, isChecking, error } = useStore(question.store);
   return (

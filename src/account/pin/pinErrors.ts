@@ -1,14 +1,14 @@
 import { t } from '#/i18n/messages';
 import { responseBody } from '../failureText';
 
-/** The backend's refusal when a kid's profile tries to change the PIN. */
+/** Error code when a kid's profile tries to change the PIN. */
 const KID_PROFILE_PIN_LOCKED_CODE = 'KID_PROFILE_PIN_LOCKED';
 export const kidPinLockedText = (): string => t('Only a grown-up profile can set or change the parental PIN.');
 
 export const isKidPinLockedError = (failure: unknown): boolean =>
   responseBody(failure).code === KID_PROFILE_PIN_LOCKED_CODE;
 
-/** The backend's words for a PIN that is missing, which it also has for one that is wrong. */
+/** The backend's message key for a missing PIN, and also for a wrong one. */
 const PIN_REQUIRED_KEY = 'api.errors.currentPinOrAccountPasswordIs';
 
 export function pinErrorText(failure: unknown, fallback: string, sentPin?: string): string {
@@ -19,7 +19,7 @@ export function pinErrorText(failure: unknown, fallback: string, sentPin?: strin
   return isKidPinLockedError(failure) ? kidPinLockedText() : fallback;
 }
 
-/** Of the active profile; absent while there is none. */
+/** Whether the active profile may change the PIN. */
 export function mayManageParentalPin(profile?: { isKid: boolean; isMain: boolean }): boolean {
   return !profile?.isKid || profile.isMain;
 }

@@ -8,24 +8,24 @@ import type { PinProof } from './pinService';
 export const PIN_LENGTH = 4;
 
 type PinStep = 'menu' | 'current' | 'new' | 'confirm' | 'remove' | 'forgot';
-/** "forgot" proves who asks by the account's password. */
+/** "forgot" requires the account's password instead of the PIN. */
 type PinMode = 'set' | 'change' | 'remove' | 'forgot';
 
-/** What the backend is asked to do. */
+/** A request to the backend. */
 export interface PinCall extends PinProof {
-  /** Absent to remove the PIN. */
+  /** Undefined removes the PIN. */
   newPin?: string;
 }
 
 export interface PinManager {
   step: PinStep;
   mode: PinMode;
-  /** Typed on the step that shows. */
+  /** Digits entered in the current step. */
   entry: string;
   currentPin: string;
   newPin: string;
   password: string;
-  /** Under way. Until it has ended nothing else is taken. */
+  /** The pending request, which blocks all input. */
   call: PinCall | null;
   error?: string | undefined;
   success?: string | undefined;
@@ -49,7 +49,7 @@ export function chooseFromMenu(manager: PinManager, mode: keyof typeof MENU): Pi
   return { ...manager, mode, step: MENU[mode], entry: '', error: undefined, success: undefined };
 }
 
-/** The fourth digit hands the entry in at once. */
+/** The last digit submits the entry. */
 export function typeDigit(manager: PinManager, digit: string): PinManager {
   const { step, entry, call } = manager;
   if (call || entry.length >= PIN_LENGTH || step === 'menu' || step === 'forgot') return manager;
@@ -86,7 +86,7 @@ function takeEntry(manager: PinManager): PinManager {
   }
 }
 
-/** The two ways on from the account's password. A new PIN is only sent, with the password, once it is typed twice. */
+/** Continues from the account's password, which is sent at once to turn the PIN off, or later with the new PIN. */
 export function goOnWithPassword(manager: PinManager, way: 'newPin' | 'turnOff', lockedMs: number): PinManager {
   const { call, password } = manager;
   if (call) return manager;
@@ -102,19 +102,19 @@ export function goOnWithPassword(manager: PinManager, way: 'newPin' | 'turnOff',
   return { ...manager, step: 'new', mode: 'forgot', entry: '', newPin: '', error: undefined };
 }
 
-/** Null closes the manager. */
+/** Returns null to close the manager. */
 export function callSucceeded(manager: PinManager, canManagePin: boolean): PinManager | null {
   if (!manager.call?.newPin || !canManagePin) return null;
   const success = manager.mode === 'set' ? t('Parental PIN set.') : t('Parental PIN updated.');
   return { ...manager, ...emptied, call: null, step: 'menu', error: undefined, success };
 }
 
-/** Back to where the mistake was made, or to the menu for whoever may not do it at all. */
+/** Returns to the step with the mistake, or to the menu if the profile may not change the PIN. */
 export function callFailed(manager: PinManager, failure: unknown): PinManager {
   const { call, mode } = manager;
   const isLocked = isKidPinLockedError(failure);
   const stopped = { ...manager, call: null, entry: '', newPin: '' };
-  // What was typed may well be right when nobody was there to check it.
+  // Without a response, the entry may have been right.
   const orNoResponse = (text: Message) => (hasNoResponse(failure) ? noResponseText(failure) : t(text));
   if (call?.accountPassword) {
     const step = isLocked && call.newPin ? 'menu' : 'forgot';

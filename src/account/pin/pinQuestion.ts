@@ -7,7 +7,7 @@ import type { PinService } from './pinService';
 
 interface PinQuestion {
   isAsked: boolean;
-  /** What the PIN is needed for. */
+  /** Text that says why the PIN is needed. */
   reason?: string | undefined;
   entry: string;
   isChecking: boolean;
@@ -16,7 +16,7 @@ interface PinQuestion {
 
 const blank = { entry: '', isChecking: false, error: undefined };
 
-/** Asks for the PIN before something guarded goes ahead. One question waits at a time; a new one ends the last. */
+/** Asks for the PIN. A new question cancels the pending one. */
 export function createPinQuestion(verifyPin: PinService['verifyPin']) {
   const store = createStore<PinQuestion>(() => ({ ...blank, isAsked: false }));
   let settle: ((mayGoOn: boolean) => void) | null = null;
@@ -42,12 +42,12 @@ export function createPinQuestion(verifyPin: PinService['verifyPin']) {
     let error = t('Incorrect PIN. Try again.');
     try {
       if (await verifyPin(pin)) {
-        // A question that was closed meanwhile lets nobody through: a kid may have the device by now, and be asked anew.
+        // A late result must not answer a newer question: a kid may have the device by now.
         if (asked === settle) respond(true);
         return;
       }
     } catch (failure) {
-      // After too many wrong ones even the right PIN is refused, and "try again" would be bad advice.
+      // A throttled backend refuses even the right PIN, so its own message replaces "Try again".
       const isThrottled = failure instanceof RequestFailure && failure.response?.status === 429;
       error = isThrottled
         ? pinErrorText(failure, t('Could not check the PIN. Try again.'))

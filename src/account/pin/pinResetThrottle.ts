@@ -4,7 +4,7 @@ const FREE_FAILURES = 2;
 const FIRST_LOCK_MS = 30_000;
 const LONGEST_LOCK_MS = 300_000;
 
-/** Keeps anybody from trying account passwords in a row: from the third failure on each one locks, longer every time. */
+/** Limits guesses of the account's password: from the third failure on, each one locks for longer. */
 export function createPinResetThrottle(now: () => number = Date.now) {
   let failures = 0;
   let lockedUntil = 0;
@@ -24,7 +24,7 @@ export function createPinResetThrottle(now: () => number = Date.now) {
 
 export type PinResetThrottle = ReturnType<typeof createPinResetThrottle>;
 
-/** One for every profile and account that this run of the app sees. */
+/** Shared by all profiles and accounts until the app restarts. */
 export const pinResetThrottle = createPinResetThrottle();
 
 export function formatPinResetWait(ms: number): string {

@@ -2,7 +2,7 @@ import { type ApiClient, apiClient } from '#/core/requests/apiClient';
 import { requireField } from '#/core/requests/backendResponse';
 import { asRecord } from '#/core/values/records';
 
-/** What shows that someone may change the PIN: the PIN itself, or the account's password. */
+/** Changing the PIN requires the current PIN or the account's password. */
 export interface PinProof {
   currentPin?: string | undefined;
   accountPassword?: string | undefined;
@@ -13,10 +13,10 @@ const proofBody = ({ currentPin, accountPassword }: PinProof) => ({
   ...(accountPassword && { accountPassword }),
 });
 
-/** The backend lets no kid's profile change the PIN, so it must hear whose screen this is. */
+/** The backend needs the active profile, since a kid's may not change the PIN. */
 const spokenFor = (profileId: string | undefined) => (profileId ? { headers: { 'X-Profile-Id': profileId } } : {});
 
-/** The account's one parental PIN, four digits for all of its profiles. */
+/** The parental PIN, which all profiles of an account share. */
 export function createPinService(api: ApiClient) {
   return {
     async hasPin(): Promise<boolean> {

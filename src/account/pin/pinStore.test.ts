@@ -30,7 +30,7 @@ beforeEach(() => {
   now = 1_000_000;
 });
 
-/** The holder with an account whose PIN is the given one, in a backend that keeps the PIN as the real one does. */
+/** The store with an account that has the given PIN, on a fake backend. */
 async function start({
   pin = '',
   active = main,
@@ -283,7 +283,7 @@ test('a change of the PIN whose answer is lost counts, at once or with the next 
   expect(shown()).toMatchObject({ step: 'menu', success: 'Parental PIN updated.' });
   expect(account.pin).toBe('5555');
 
-  // Set by another device meanwhile.
+  // Another device sets the PIN.
   const other = await start();
   other.state().openPinManager();
   other.account.pin = '7777';

@@ -25,14 +25,14 @@ import type { PinResetThrottle } from './pinResetThrottle';
 import type { PinService } from './pinService';
 
 export interface ParentalPinState {
-  /** Undefined while nobody has told. */
+  /** Undefined until loaded. */
   hasPin: boolean | undefined;
-  /** The active profile may set, change and remove the PIN. */
+  /** Whether the active profile may set, change and remove the PIN. */
   canManagePin: boolean;
-  /** Whether something guarded may go ahead. Asks for the PIN when there is one. */
+  /** Asks for the PIN if there is one. Returns whether the guarded action may continue. */
   requirePin(reason?: string): Promise<boolean>;
   openPinManager(): void;
-  /** For any profile: it takes the account's password. */
+  /** Available to every profile, since it requires the account's password. */
   openPinReset(): void;
 }
 
@@ -41,7 +41,7 @@ interface Readable<State> {
   subscribe(listener: () => void): Unsubscribe;
 }
 
-/** Whoever wants to leave a kid's profile does not wait longer for an account that keeps silent. */
+/** Longest wait for the backend before a kid's profile can be left. */
 const RESPONSE_MS = 10_000;
 
 interface PinStoreServices extends AccountTaskServices {
@@ -50,16 +50,16 @@ interface PinStoreServices extends AccountTaskServices {
   throttle: PinResetThrottle;
   account: Readable<Pick<AuthState, 'user'>>;
   profiles: Readable<Pick<ProfilesState, 'profiles' | 'activeProfile'>>;
-  /** Told what other devices change in the profiles and their PIN. */
+  /** Called when another device changes the profiles or the PIN. */
   subscribeProfileSync(listener: () => Promise<void>): Unsubscribe;
-  /** Says why nothing happened. */
+  /** Shows why the action failed. */
   tell(message: string): void;
 }
 
 /**
- * The account's parental PIN and the two dialogs about it. Whether there is one is asked for at every start, when another
- * device changes it, and before anything guarded goes ahead. The device keeps only that there is none, so that a family
- * without one can leave a kid's profile after a start without a network.
+ * State of the account's parental PIN and its two dialogs. The backend is asked whether there is a PIN at every start, after
+ * changes on other devices, and before every guarded action. The device stores only the absence of a PIN, so that families
+ * without one can leave a kid's profile offline.
  */
 export function createPinStore(services: PinStoreServices) {
   const { service, storage, throttle, account, profiles, subscribeProfileSync, tell: emit } = services;
@@ -68,9 +68,9 @@ export function createPinStore(services: PinStoreServices) {
     manager: null,
     isReset: false,
   }));
-  /** Grows whenever something newer is known than what was asked for before. */
+  /** Incremented with each new result, so that older responses can be dropped. */
   let knowledge = 0;
-  /** The change whose answer got lost. It may have been made, and then the account refuses the same one. */
+  /** A change without a response. The backend may have made it, and would then refuse it a second time. */
   let unheard: PinCall | null = null;
 
   const mayManage = () => {
@@ -93,13 +93,13 @@ export function createPinStore(services: PinStoreServices) {
     store.setState({ hasPin });
     if (hasPin === false) storage.setItem(HAS_NO_PIN_KEY, '1');
     else if (hasPin) storage.removeItem(HAS_NO_PIN_KEY);
-    // It was removed while somebody was asked for it.
+    // Another device has removed the PIN while this one asked for it.
     if (hasPin === false) question.answer(true);
     const startsElsewhere = (hasPin === true) !== (before === true);
     if (startsElsewhere && !isManagersOwn && managerStore.getState().manager) startManager();
   }
 
-  /** What the account says, or what has been learnt while it was asked. */
+  /** Returns the backend's response, or a newer result that arrived meanwhile. */
   async function askAccount(): Promise<boolean> {
     const before = knowledge;
     const hasPin = await service.hasPin();
@@ -112,7 +112,7 @@ export function createPinStore(services: PinStoreServices) {
     async work() {
       const call = unheard;
       const wasMade = call !== null && (await isDone(call));
-      // Asked once: each time it was not made counts as a wrong guess, and after ten nobody gets in with the PIN.
+      // Checked only once, since a negative result counts as a wrong guess, and ten of them block the PIN.
       if (unheard === call) unheard = null;
       if (wasMade) succeed(call, true);
       else await askAccount();
@@ -121,13 +121,13 @@ export function createPinStore(services: PinStoreServices) {
 
   async function requirePin(reason?: string): Promise<boolean> {
     const { user } = account.getState();
-    // Only an account has a PIN.
+    // Guests have no PIN.
     if (!user) return true;
-    // Always anew: another device may have set one since.
+    // Not cached, since another device may have set a PIN.
     const result = await withinBudget(askAccount(), RESPONSE_MS, services.clock);
     if (account.getState().user?.id !== user.id) return false;
     if (result) return question.ask(reason);
-    // Without an answer the last one counts, lest a family without a PIN be locked in a kid's profile.
+    // Offline the last known state counts, or families without a PIN could not leave a kid's profile.
     if (store.getState().hasPin === false) return true;
     emit(t("Couldn't check the parental PIN. Check your connection and try again."));
     return false;
@@ -138,7 +138,7 @@ export function createPinStore(services: PinStoreServices) {
     return newPin ? hasPin && service.verifyPin(newPin) : !hasPin;
   }
 
-  /** The backend does what it was asked even when the manager has been closed meanwhile. */
+  /** Completes also when the manager is closed meanwhile. */
   async function send(call: PinCall): Promise<void> {
     const profileId = profiles.getState().activeProfile?.id;
     try {
@@ -150,7 +150,7 @@ export function createPinStore(services: PinStoreServices) {
       if (!hasNoResponse(failure)) unheard = null;
       if (call.accountPassword && !isKidPinLockedError(failure)) throttle.recordPinResetFailure();
       if (isShown(call)) update((manager) => callFailed(manager, failure));
-      // Whoever was not asked for the last PIN does not know of it.
+      // Another device may have set a PIN if none was asked for.
       if (unheard || (!call.currentPin && !call.accountPassword)) void task.run();
       return;
     }
@@ -160,7 +160,7 @@ export function createPinStore(services: PinStoreServices) {
   function succeed(call: PinCall, isLate = false): void {
     unheard = null;
     if (call.accountPassword) throttle.resetPinResetThrottle();
-    // Whoever has heard nothing may just be sending the same once more.
+    // Without a response, the user may be sending the same change again.
     const sent = managerStore.getState().manager?.call;
     const isSentAgain = sent === null || (sent !== undefined && sent.newPin === call.newPin);
     const wasShown = isShown(call) || (isLate && isSentAgain);
@@ -187,7 +187,7 @@ export function createPinStore(services: PinStoreServices) {
     openPinReset: () => startManager(true),
   }));
 
-  /** Follows the account and who is watching until the answer is called. */
+  /** Follows the account and the active profile until the returned function is called. */
   function connect(): Unsubscribe {
     let knownId: string | undefined;
     const followAccount = () => {
@@ -218,7 +218,7 @@ export function createPinStore(services: PinStoreServices) {
     connect,
     question: {
       ...question,
-      /** Whoever forgot the PIN starts over once there is a new one. */
+      /** Cancels the question and opens the reset of the PIN. */
       forgot() {
         question.answer(false);
         startManager(true);

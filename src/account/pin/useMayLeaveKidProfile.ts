@@ -2,7 +2,7 @@ import { t } from '#/i18n/messages';
 import { useProfiles } from '../ProfileProvider';
 import { useParentalPin } from './ParentalPinProvider';
 
-/** Every way out of a kid's profile asks here first: another profile, and signing out, after which anyone is a guest. */
+/** Asks for the PIN before a kid's profile is left by switching or by signing out. */
 export function useMayLeaveKidProfile(): () => Promise<boolean> {
   const isKidMode = useProfiles((state) => state.isKidMode);
   const { requirePin } = useParentalPin();

@@ -45,7 +45,7 @@ export function AuthScreen() {
     setError(undefined);
   };
   useEffect(() => withdrawSignIn, [withdrawSignIn]);
-  // The form that was asked for from another screen leads back there.
+  // Back switches to the other form, unless this one was opened from another screen.
   useBackStep({ has: () => isNewAccount !== (mode === 'signup' && navigation.canGoBack()), run: switchMode });
 
   const typed = (field: keyof AuthForm) => ({
@@ -83,7 +83,7 @@ export function AuthScreen() {
     setBusy(false);
   };
 
-  /** What could not be sent before the last session ended is deleted when somebody else enters. */
+  /** Warns that signing in to another account deletes the last user's unsent changes. */
   const agreesToLoseUnsent = (email?: string): Promise<boolean> => {
     if (!wouldLoseUnsent(email)) return Promise.resolve(true);
     const question = {
@@ -200,7 +200,7 @@ export function AuthScreen() {
           role="link"
           hitSlop={6}
           onPress={() => {
-            // Whoever sees no page open can press again; there is nothing else to offer.
+            // If the page doesn't open, the user can only press again.
             openLink(FORGOT_PASSWORD_URL).catch(() => {});
           }}
           style={styles.forgot}
@@ -215,7 +215,7 @@ export function AuthScreen() {
         style={styles.main}
       />
       <Pressable {...LIT_AROUND} role="button" hitSlop={6} onPress={switchMode} style={styles.switch}>
-        {/* A browser that translates the page puts words of its own here, which would stay: so each mode has a text of its own. */}
+        {/* The key replaces the element, since texts changed by the browser's translation would otherwise stay. */}
         <Text key={String(isNewAccount)} style={styles.switchText}>
           {isNewAccount ? t('Have an account?') : t('No account?')}{' '}
           <Text style={styles.switchAction}>{isNewAccount ? t('Sign in') : t('Sign up')}</Text>

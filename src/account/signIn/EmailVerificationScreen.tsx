@@ -26,7 +26,7 @@ const verificationErrorMessage = (failure: unknown, fallback: string): string =>
     404: t('That code is no longer valid. Request a new one.'),
   });
 
-/** Leads on once the address is confirmed, in whatever way: here, by a reply, or on another device. */
+/** Leaves the screen once the email address is confirmed, here or on another device. */
 function useWayOn(isConfirmed: boolean): void {
   const navigation = useRootNavigation();
   const hasProfile = useProfiles(({ isReady, activeProfile }) => isReady && activeProfile !== null);
@@ -59,7 +59,7 @@ export function EmailVerificationScreen() {
     const params = signUpNames && { mode: 'signup' as const, ...signUpNames };
     navigation.reset({ index: 0, routes: [{ name: 'Auth', params }] });
   };
-  // The way back ends the session, so it asks.
+  // Back signs out, so it asks first.
   const question = { title: t('Use another account'), message: t('Are you sure you want to sign out?'), icon: LogOut };
   useBackStep({
     has: () => true,
@@ -90,7 +90,7 @@ export function EmailVerificationScreen() {
     setResending(true);
     try {
       const reply = await resendVerification();
-      // None is sent when the address was confirmed meanwhile, as on another device.
+      // No code is sent if another device has confirmed the address.
       if (reply.alreadyVerified !== true) {
         cooldown.start(cooldownAfterSend(reply));
         setNotice(t('A new code was sent'));
@@ -196,7 +196,7 @@ const themedStyles = themed((colors) => ({
   form: { marginTop: 28, gap: spacing.md },
   code: {
     height: 64,
-    // The last digit has its spacing behind it; as much before the first keeps the row in the middle.
+    // Balances the letter spacing after the last digit, which keeps the code centred.
     paddingLeft: spacing.lg + LETTER_SPACING,
     paddingRight: spacing.lg,
     fontSize: 28,

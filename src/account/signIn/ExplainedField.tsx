@@ -9,7 +9,7 @@ interface ExplainedFieldProps extends Omit<FormFieldProps, 'trailing' | 'accessi
   explanation: string;
 }
 
-/** A field that tells more about itself: to a press on its mark, and to a screen reader with its name. */
+/** A field with an info button, whose text screen readers read with the field's label. */
 export function ExplainedField({ explanation, ...field }: ExplainedFieldProps) {
   const styles = useThemedStyles(themedStyles);
   const { showDialog } = useDialog();
@@ -20,7 +20,7 @@ export function ExplainedField({ explanation, ...field }: ExplainedFieldProps) {
       trailing={
         <Pressable
           role="button"
-          // From a filled field Tab leads on to the next one: whoever types on would lose what they type.
+          // In a filled form, Tab skips the button and goes to the next field.
           tabIndex={field.value ? -1 : 0}
           aria-label={explanation}
           hitSlop={8}

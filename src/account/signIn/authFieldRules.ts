@@ -1,6 +1,6 @@
 import { t } from '#/i18n/messages';
 
-// Each rule gives what is wrong with a field, or nothing.
+// Each rule returns the problem of a field, or undefined.
 
 const EMAIL = /^[^\s@]+@[^\s@]+\.[^\s@]+$/;
 
@@ -41,7 +41,7 @@ export interface AuthForm {
   profileName: string;
 }
 
-/** The first thing that keeps the form from being sent. Whoever signs in may have a password from before the rules. */
+/** Returns the form's first problem. At sign-in the password rules don't apply, since a password may be older than them. */
 export function describeFormProblem(form: AuthForm, isNewAccount: boolean): string | undefined {
   const { email, password, username } = form;
   const problem = describeEmailProblem(email);

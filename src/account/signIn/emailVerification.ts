@@ -1,6 +1,6 @@
 export const VERIFICATION_CODE_LENGTH = 6;
 
-/** Each script has its ten digits in a row, from its zero on. */
+/** Works for all scripts, since Unicode has each one's digits in a row, beginning with zero. */
 function valueOfDigit(digit: string): number {
   const at = digit.codePointAt(0)!;
   let first = at;
@@ -8,9 +8,9 @@ function valueOfDigit(digit: string): number {
   return (at - first) % 10;
 }
 
-/** The code as mails and people write it, with dashes and spaces and in the digits of their script. */
+/** Removes dashes and spaces, and converts the digits of other scripts. */
 export const cleanVerificationCode = (text: string): string =>
   (text.match(/\p{Nd}/gu) ?? []).map(valueOfDigit).join('').slice(0, VERIFICATION_CODE_LENGTH);
 
-/** What the field shows of it. An input method writes a text again that is changed under its hands. */
+/** The field's value. Other scripts stay unchanged while typing, since input methods repeat a text that is modified. */
 export const shownCode = (text: string): string => (/[^ -~]/.test(text) ? text : cleanVerificationCode(text));

@@ -5,7 +5,7 @@ import type { Unsubscribe } from '#/platform/subscription';
 import { responseBody } from '../failureText';
 
 const RESEND_COOLDOWN_CODE = 'VERIFICATION_RESEND_COOLDOWN';
-/** For when the backend names no time. */
+/** Default if the backend names no delay. */
 const RESEND_COOLDOWN_SECONDS = 60;
 const LONGEST_SECONDS = 3600;
 const TICK_MS = 250;
@@ -16,7 +16,7 @@ function wholeSeconds(value: unknown): number | undefined {
   return Math.min(Math.ceil(number), LONGEST_SECONDS);
 }
 
-/** When the next code may be asked for, by the backend's answer or by the failure of the call. */
+/** Reads the delay before the next code from a response or an error. */
 function retryAfterSecondsFrom(value: unknown): number | undefined {
   const { retryAfterSeconds, retryAfterMs, data } = asRecord(value);
   const response = value instanceof RequestFailure ? value.response : undefined;
@@ -40,7 +40,7 @@ function isResendCooldownError(failure: unknown): boolean {
 
 export const cooldownAfterSend = (reply: unknown): number => retryAfterSecondsFrom(reply) ?? RESEND_COOLDOWN_SECONDS;
 
-/** Nothing for a failure that has another cause than asking too soon. */
+/** Undefined if the request failed for another reason than the cooldown. */
 export const cooldownFromError = (failure: unknown): number | undefined =>
   isResendCooldownError(failure) ? cooldownAfterSend(failure) : undefined;
 
@@ -51,8 +51,8 @@ export const resendCooldownMessage = (seconds: number): string =>
   t('A code was sent recently. You can ask for a new one in {seconds} s.', { seconds: String(seconds) });
 
 /**
- * How long each account still waits for its next code. It outlives the screen that shows it, and ticks only while
- * somebody looks and something runs.
+ * Each account's remaining time before the next code. It outlives the screen, and its timer runs only with subscribers and a
+ * pending cooldown.
  */
 export function createResendCooldown(now: () => number = Date.now, tickMs = TICK_MS) {
   const deadlines = new Map<string, number>();

@@ -1,7 +1,7 @@
 import { useSyncExternalStore } from 'react';
 import { resendCooldown } from './resendCooldown';
 
-/** The wait of one account, counting down. */
+/** The remaining cooldown of one account, in seconds. */
 export function useResendCooldown(account: string | undefined) {
   const key = account || 'signed-in';
   const secondsLeft = useSyncExternalStore(resendCooldown.subscribe, () => resendCooldown.secondsLeft(key));
