@@ -1,14 +1,14 @@
 import type { PlaybackFault } from '../playbackChecks';
 
-/** Feeds one kind of source into the video element and applies the requested tracks. */
+/** Plays one kind of source in the video element, with the requested tracks. */
 export interface SourceAdapter {
-  /** Seconds from the film's start. */
+  /** `time` is in seconds from the film's start. */
   seek(time: number): void;
   seekToLive(): void;
-  /** The props for audio, text or their timing may have changed. */
+  /** Called when the props for audio, text or their timing may have changed. */
   applyTracks(): void;
-  /** Plays on in another way, or gives the source up. A film may be silent by rights. */
+  /** Tries another way of playing after a fault, or reports a failure. A film without a sound track may be silent. */
   recover(fault: PlaybackFault): void;
-  /** The element is free for another adapter once the result has settled. */
+  /** Once the result has settled, another adapter may use the element. */
   close(): unknown;
 }

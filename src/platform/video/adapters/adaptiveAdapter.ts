@@ -19,19 +19,19 @@ import type { OpenFilm } from './film';
 import { bestVideo, browserDecodes } from './formats';
 
 const TYPES = { hls: 'application/x-mpegurl', dash: 'application/dash+xml' };
-/** The library's number for "there is nothing in it that this browser decodes". */
+/** Shaka Player's error code for a stream in which the browser can't decode anything. */
 const NOTHING_DECODABLE = 4032;
-/** The library's number for a request that it has given up, whose host may have sent nothing yet. */
+/** Shaka Player's error code for a request that timed out, perhaps before the host has sent anything. */
 const TIMED_OUT = 1003;
 const CATEGORY = { network: 1, media: 3, drm: 6 };
-/** Seconds of picture among which there is a key frame, if the stream has any that the browser can begin with. */
+/** A stream that the browser can play has a key frame within this many seconds. */
 const KEY_FRAME_DUE_S = 10;
-/** A seek to the very end would leave the old picture there, since no new one begins so late. */
+/** A seek stops this long before the end. At the very end there is no new frame, so the old one would stay. */
 const LAST_PICTURE_S = 0.2;
 const SOUND_FORMAT = /^(mp4a|[ae]c-[34]|opus|flac|dts|mha|mhm)/i;
 const HARD_OF_HEARING = /caption|hard.of.hearing/i;
 
-/** Plays HLS and DASH in the browser. */
+/** Plays HLS and DASH streams with Shaka Player. */
 export function playAdaptive(
   controller: MediaController,
   film: OpenFilm,
@@ -59,7 +59,7 @@ export function playAdaptive(
       preferredAudio:
         requested?.type === 'language' ? [{ language: plainLanguage(String(requested.value)) ?? '' }] : [],
       streaming: { bufferingGoal: maxBufferMs / 1000, rebufferingGoal: 1, bufferBehind: 30 },
-      // The first choice of quality; what the line really carries is measured from then on.
+      // Determines the first choice of quality. After that, the measured bandwidth counts.
       abr: { defaultBandwidthEstimate: 8_000_000 },
       textDisplayFactory: (_player: unknown) => displayer(),
     });
@@ -68,15 +68,15 @@ export function playAdaptive(
     own.addEventListener('segmentappended', (event) => {
       const { contentType, start, end } = event as unknown as { contentType: string; start: number; end: number };
       if (isClosed || contentType !== 'video') return;
-      // The browser drops what has no key frame before it, and neither it nor the library would ever say so.
+      // The browser silently drops video without a key frame before it, and Shaka Player doesn't notice.
       droppedSeconds = own.getBufferedInfo().video.length > 0 ? 0 : droppedSeconds + end - start;
       if (droppedSeconds >= KEY_FRAME_DUE_S) controller.failed(decodingFailure());
     });
     own.addEventListener('streaming', () => {
       text = own.getTextTracks();
       const first = text[Math.max(0, requestedText())];
-      // The library learns how the texts' clock runs from the picture's segments, and only while it has a text track:
-      // one chosen after the last segment would stay empty. So one is always loaded, requested or not.
+      // Shaka Player takes the offset of subtitle times from video segments, and only while a text track is loaded. A
+      // track selected after the last segment would stay empty, so one is always loaded.
       if (first) own.configure({ preferredText: [{ language: first.language, forced: first.forced }] });
     });
     await own.load(film.playlistAddress, startAt > 0 ? startAt : null, TYPES[type]);
@@ -90,7 +90,7 @@ export function playAdaptive(
     if (isLive) controller.origin = own.seekRange().start;
     reportTracks();
     const ready = async () => {
-      // The library passes over a picture that it does not know, and would play the sound alone.
+      // Shaka Player ignores video in an unknown format, and would play the sound alone.
       const contents = element.videoWidth === 0 ? await probe() : null;
       const picture = contents && bestVideo(contents);
       if (isClosed) return;
@@ -187,7 +187,7 @@ export function playAdaptive(
     });
   }
 
-  /** Texts come in pieces along with the picture; their times are worth reporting again when twice as many are known. */
+  /** Subtitles arrive in segments. Their times are reported again whenever the number of known cues has doubled. */
   let reportedCues = 0;
   function reportCueTimes(): void {
     const { starts, durations } = cues.times();
@@ -196,13 +196,13 @@ export function playAdaptive(
     controller.emit('onSubtitleCueTimes', { tracks: [{ index: loadedText, starts, durations }] });
   }
 
-  /** The player goes on asking for a channel's playlist without a word. What is in store plays on meanwhile. */
-  const hasRunDry = ({ category }: shaka.util.Error) =>
+  /** Whether a live stream has used up its buffer. Shaka Player retries the playlist forever, without a fatal error. */
+  const isOutOfData = ({ category }: shaka.util.Error) =>
     category === CATEGORY.network && hasLoaded && player?.isLive() && player.isBuffering();
 
   async function reportFailure(error: shaka.util.Error): Promise<void> {
-    // Severity 1 is a hitch that the player mends by itself.
-    if (isClosed || (error.severity === 1 && !hasRunDry(error))) return;
+    // Shaka Player recovers from errors of severity 1 by itself.
+    if (isClosed || (error.severity === 1 && !isOutOfData(error))) return;
     logFailure(`Error ${error.code}`);
     const failure = await explain(error);
     if (!isClosed) controller.failed(failure);
@@ -210,7 +210,7 @@ export function playAdaptive(
 
   const logFailure = (text: string) => controller.emit('onPlayerLog', { level: 'error', source: 'stream', text });
 
-  /** The library drops what the browser can't decode without a word, so the playlist itself is asked. */
+  /** Shaka Player silently drops formats that the browser can't decode, so this reads them from the playlist. */
   async function undecodableFormat(): Promise<string | undefined> {
     const playlist = await fetch(film.playlistAddress).then(
       (response) => response.text(),
@@ -222,28 +222,28 @@ export function playAdaptive(
       .find((format) => !MediaSource.isTypeSupported(`${kindOf(format)}/mp4; codecs="${format}"`));
   }
 
-  /** Null where there is no ffmpeg to ask, or it can't read the film either. */
+  /** Returns null if there is no ffmpeg, or if it can't read the film either. */
   const probe = () => (film.canConvert ? film.contents().catch(() => null) : null);
 
   async function explain({ category, code }: shaka.util.Error): Promise<VideoFailure> {
-    const traffic = await film.askTraffic();
+    const traffic = await film.fetchTraffic();
     const host = category === CATEGORY.network ? hostFailure('exo', traffic) : null;
     if (host) return { ...host, dataType: traffic.failure?.isFilm ? 'manifest' : 'media' };
-    // At its first start a slow film is left to the second engine, which waits longer.
+    // When a slow film is first started, the second engine takes over, since its timeout is longer.
     const hasPlayed = hasLoaded || controller.props.source.reconnect !== undefined;
     if (code === TIMED_OUT && hasPlayed) return connectionFailure('exo', 'timeout');
     if (category === CATEGORY.drm) {
       return { errorCode: 'ERROR_CODE_DRM_UNSPECIFIED', errorString: 'The film is locked', causeKind: 'drm' };
     }
     if (category !== CATEGORY.media && code !== NOTHING_DECODABLE) return playlistFailure(traffic);
-    // The parts of a film that has played may be pages by now, as when the network wants a login.
+    // The segments of a film that has played may have been replaced by web pages, such as a network's login page.
     if (hasPlayed && film.canConvert && !(await film.isReadable(true))) {
-      const now = await film.askTraffic();
+      const now = await film.fetchTraffic();
       return hostFailure('exo', now) ?? containerFailure('exo', now);
     }
     const format = await undecodableFormat();
     if (format) return decoderFailure(kindOf(format), codecName(format));
-    // Many playlists name no formats.
+    // Many playlists don't name their formats.
     const contents = await probe();
     return (contents && missingDecoder(bestVideo(contents), contents.audio[0], browserDecodes)) ?? decodingFailure();
   }
@@ -267,7 +267,7 @@ export function playAdaptive(
     },
     async recover(fault) {
       if (fault === 'endedEarly') return controller.failed(stoppedFailure('exo'));
-      // The library passes over sound that it does not know or that the playlist does not name.
+      // Shaka Player ignores sound in an unknown format, and sound that the playlist doesn't list.
       const [sound] = (await probe())?.audio ?? [];
       if (sound && !isClosed) controller.failed(decoderFailure('audio', sound.codec));
     },
@@ -278,11 +278,11 @@ export function playAdaptive(
   };
 }
 
-/** Some documents come as one cue around all of their lines, each with its own times. */
+/** Some subtitle documents arrive as one container, whose nested cues have their own times. */
 const withoutContainers = (cue: shaka.text.Cue): shaka.text.Cue[] =>
   cue.isContainer ? cue.nestedCues.flatMap(withoutContainers) : [cue];
 
-/** What is italic, coloured or said by a named voice is a cue within the cue, and so is a line break beside it. */
+/** Italic or coloured text, text of a named voice, and line breaks are nested cues. */
 const textOf = ({ lineBreak, payload, nestedCues }: shaka.text.Cue): string =>
   lineBreak ? '\n' : payload + nestedCues.map(textOf).join('');
 

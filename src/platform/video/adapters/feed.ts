@@ -14,32 +14,39 @@ import { watchStalls } from './stalls';
 const DEFAULT_AHEAD_S = 120;
 const DEFAULT_AHEAD_BYTES = 100 * 1024 * 1024;
 
-/** A live stream comes in pieces of some seconds; nearer to its end the picture would wait for each. */
+/**
+ * Distance from the live edge. Live streams arrive in segments of some seconds, so closer to it playback would stall at
+ * each.
+ */
 const LIVE_SLACK_S = 6;
 
 const LONGEST_FILM_S = 100 * 3600;
-/** A feed begins at least so many seconds before the end of its shortest stream, or it would bring nothing of that. */
+/**
+ * A feed starts at least this long before the end of its shortest stream. Otherwise it would contain nothing of that.
+ */
 const BEFORE_END_S = 2;
-/** Seconds by which a feed may begin after the wanted moment. */
+/** How much later than requested a feed may begin. */
 const LATE_S = 0.4;
 
 interface FeedListener {
-  /** The film is read from this moment on. */
+  /** The film is now read from `at` on. */
   begins(at: number): void;
   message(message: FeedMessage): void;
-  /** The browser has thrown away the copied pictures at the wanted moment. */
+  /** The browser has dropped the copied video at the requested time. */
   beginsLate(): void;
-  /** The sound begins late, which not every file tells. Firefox has nothing to play before it. */
+  /** The sound starts late, which not every file declares. Firefox can't play anything before it. */
   soundBegins(at: number): void;
-  /** The picture is converted more slowly than it plays. */
+  /** The video is converted more slowly than it plays. */
   fallsBehind(plan: FeedPlan): void;
-  /** The feed ended early and nothing is left to play. */
+  /** The feed ended early, and everything buffered has been played. */
   brokeOff(): void;
-  /** Like `brokeOff`, when the host has ended a channel that has no end. */
+  /** Like `brokeOff`, for a live channel whose host has closed the connection. */
   disconnected(): void;
 }
 
-/** Plays what ffmpeg in the companion makes of a film, on the film's own clock, a little ahead of the picture. */
+/**
+ * Plays a film that ffmpeg in the companion repacks or converts. Keeps the film's timestamps, and reads a little ahead.
+ */
 export class Feed {
   private readonly media = new MediaSource();
   private readonly address = URL.createObjectURL(this.media);
@@ -47,11 +54,11 @@ export class Feed {
   private buffer: SourceBuffer | null = null;
   private plan: FeedPlan | null = null;
   private run = new AbortController();
-  /** Whether the buffer holds what the present run has brought, and nothing else. */
+  /** Whether the buffer contains data of the current run, and no other. */
   private isFed = false;
-  /** Whether the present run has left something unread for want of room. */
+  /** Whether the current run has paused reading because the buffer was full. */
   private wasFull = false;
-  /** A live stream can be had from now on alone, and its clock begins anew each time. */
+  /** Each run of a live stream starts at the live edge, with its clock at 0. */
   private readonly isLive: boolean;
   private readonly ends = new AbortController();
 
@@ -65,8 +72,8 @@ export class Feed {
     this.opened = new Promise((resolve) => this.media.addEventListener('sourceopen', resolve, { once: true }));
     controller.element.src = this.address;
     const { signal } = this.ends;
-    controller.element.addEventListener('waiting', () => this.skipHole(), { signal });
-    // Between two pieces of a live playlist ffmpeg rests, and nothing tells that from work.
+    controller.element.addEventListener('waiting', () => this.skipGap(), { signal });
+    // Between two segments of a live playlist ffmpeg waits, which looks the same as a slow conversion.
     const canTell = !contents.isLive || isEndless(contents);
     watchStalls(controller.element, film, signal, () => {
       if (canTell && this.plan?.request.video?.convert) listener.fallsBehind(this.plan);
@@ -79,7 +86,7 @@ export class Feed {
     URL.revokeObjectURL(this.address);
   }
 
-  /** Plays by a plan from a moment on, and moves the element there. */
+  /** Plays by `plan` from `wanted` on, and moves the element there. */
   play(plan: FeedPlan, wanted: number): void {
     const at = this.isLive ? 0 : wanted;
     const hasChanged = this.plan !== null && this.plan.type !== plan.type;
@@ -93,7 +100,7 @@ export class Feed {
     this.prepare(plan.type, hasChanged, at, signal)
       .then(() => this.fill(plan, at, signal))
       .catch((error: unknown) => {
-        // An element that has failed refuses all data, and reports that itself.
+        // An element that has failed rejects all data. It reports the failure itself.
         if (signal.aborted || this.controller.element.error) return;
         this.listener.message({ kind: 'log', text: error instanceof Error ? error.message : String(error) });
         this.listener.brokeOff();
@@ -108,7 +115,7 @@ export class Feed {
       element.currentTime = Math.max(Math.min(time, this.newest()), oldest);
       return;
     }
-    // What an earlier run has brought is about to go.
+    // Data of an earlier run is about to be removed.
     const isThere =
       this.isFed &&
       Array.from({ length: buffered.length }, (_, index) => index).some(
@@ -119,7 +126,7 @@ export class Feed {
     if (!isThere && this.plan) this.play(this.plan, time);
   }
 
-  /** To the newest of a live stream. What has not been read for want of room is newer than the buffer. */
+  /** Jumps to the live edge. If reading has paused because the buffer was full, that takes a new run. */
   seekToLive(): void {
     if (this.isLive && this.wasFull && this.plan) this.play(this.plan, 0);
     else this.seek(this.newest());
@@ -136,10 +143,10 @@ export class Feed {
     if (!this.buffer) {
       this.buffer = this.media.addSourceBuffer(type);
       this.media.duration = this.contents.duration ?? Number.POSITIVE_INFINITY;
-      // Without a duration the element would seek no further than its buffer.
+      // Without a duration, the element could only seek within its buffer.
       if (!this.isLive) this.media.setLiveSeekableRange(0, LONGEST_FILM_S);
     } else {
-      // An earlier seek may still be emptying the buffer, which nothing breaks off.
+      // An earlier seek may still be emptying the buffer, which can't be aborted.
       await this.settled();
       if (signal.aborted) return;
       if (this.media.readyState === 'open') this.buffer.abort();
@@ -149,8 +156,8 @@ export class Feed {
       if (hasChanged) this.buffer.changeType(type);
     }
     this.buffer.timestampOffset = -FEED_SHIFT_S;
-    // Left where it is, the element would show no picture before the next key frame, though the sound goes on. Without
-    // any media it begins at zero by itself.
+    // Without this seek, the element would show no picture before the next key frame, while the sound plays. If it has
+    // no media yet, it starts at 0 by itself.
     if (at > 0 || this.controller.element.readyState > HTMLMediaElement.HAVE_NOTHING) this.controller.skipTo(at);
   }
 
@@ -158,7 +165,7 @@ export class Feed {
     let bytes = 0;
     let hasEnded = false;
     let hasBuffered = false;
-    // A subtitle that is drawn into the picture must have come in before.
+    // Starts early, so that a subtitle to be drawn into the picture has been read when it is due.
     const lead = plan.request.burn !== undefined ? 5 : plan.request.video?.convert ? CONVERSION_LEAD_S : 0;
     const { video, audio, duration = Number.POSITIVE_INFINITY } = this.contents;
     const fed = [...video, ...audio].filter(({ stream }) =>
@@ -179,25 +186,27 @@ export class Feed {
       if (signal.aborted) return;
       const { buffered } = this.controller.element;
       if (!hasBuffered && buffered.length > 0 && buffered.start(0) > dueAt) {
-        // Either of the two may be missing. The sound comes first: it costs little to fill.
+        // The sound or the picture may be missing here. The sound is checked first, since filling it with silence costs
+        // little.
         if (copiesSound && buffered.start(0) > LATE_SOUND_S) return this.listener.soundBegins(buffered.start(0));
         if (copiesPicture) return this.listener.beginsLate();
       }
-      // With intra refresh all pictures build on the film's first, and go with it when room is made.
+      // With intra refresh, all frames depend on the film's first one. When the browser evicts that, it drops the
+      // others too.
       if (hasBuffered && buffered.length === 0) return this.listener.brokeOff();
       hasBuffered = buffered.length > 0;
       this.isFed = hasBuffered;
       bytes += part.length;
-      this.skipHole();
+      this.skipGap();
       await this.roomAhead(at, bytes, signal);
     }
     if (signal.aborted) return;
-    // ffmpeg also ends well where a file is cut short, or where it has lost its place.
+    // ffmpeg also reports success if a file is cut short, or if it has lost its position.
     const dueEnd = Math.min(...fed.map(({ end = duration }) => end));
     const { buffered } = this.controller.element;
     const fedEnd = buffered.length > 0 ? buffered.end(buffered.length - 1) : 0;
-    // A short film may have come in before the companion has told of its host.
-    if (!Number.isFinite(dueEnd)) await this.film.askTraffic();
+    // A short film may be complete before the companion has reported on its host.
+    if (!Number.isFinite(dueEnd)) await this.film.fetchTraffic();
     if (signal.aborted) return;
     const end = Number.isFinite(dueEnd) ? dueEnd : this.controller.leastEnd();
     const isWhole = hasEnded && bytes > 0 && isNearEnd(fedEnd, end);
@@ -229,7 +238,7 @@ export class Feed {
     }
   }
 
-  /** The buffer takes one change after the other. The news of an earlier one's end may come during the next. */
+  /** Waits until the buffer accepts a change. `updateend` of an earlier change may arrive during the next one. */
   private async settled(): Promise<void> {
     const { buffer } = this;
     while (buffer?.updating) {
@@ -247,12 +256,12 @@ export class Feed {
       const { maxBufferMs, targetBufferBytes = DEFAULT_AHEAD_BYTES } = this.controller.props.bufferConfig ?? {};
       const ahead = this.ahead();
       const fed = Math.max(1, this.controller.element.currentTime + ahead - start);
-      // A gap in the sound counts as buffered, though the element needs what comes behind it to begin.
+      // A gap in the sound counts as buffered, but the element needs the data after it to start.
       const needsMore = this.controller.element.readyState < HTMLMediaElement.HAVE_FUTURE_DATA;
       const limit = maxBufferMs === undefined || needsMore ? DEFAULT_AHEAD_S : maxBufferMs / 1000;
       if (signal.aborted || ahead < 5 || (ahead < limit && (bytes / fed) * ahead < targetBufferBytes)) return;
       this.wasFull = true;
-      // With much in store there is no hurry, unless a seek uses it up.
+      // With much data buffered, checks less often, unless the user seeks.
       await pause(ahead > 20 ? 2000 : 500, signal, this.controller.element);
     }
   }
@@ -262,10 +271,10 @@ export class Feed {
   }
 
   /**
-   * Goes on behind a hole: what comes later never fills it. A damaged film has some,
-   * and a live stream that was paused for long has lost what it did not show.
+   * Skips a gap in the buffer, which later data never fills. Damaged films have gaps, and so does a live stream after a
+   * long pause.
    */
-  private skipHole(): void {
+  private skipGap(): void {
     const { buffered, currentTime } = this.controller.element;
     if (!this.isFed) return;
     for (let index = 0; index < buffered.length; index++) {
@@ -276,7 +285,7 @@ export class Feed {
   }
 }
 
-/** Ends early with the signal, and with a seek of the element if one is given. */
+/** Resolves after `ms`, or earlier if `signal` aborts or `element` seeks. */
 function pause(ms: number, signal: AbortSignal, element?: HTMLMediaElement): Promise<void> {
   return new Promise((resolve) => {
     const end = () => {

@@ -20,36 +20,36 @@ import { FileTexts } from './fileTexts';
 import type { OpenFilm, UnreadableFilm } from './film';
 import { bestVideo, browserDecodes, hasLateClock, isPlainToBrowser, LATE_SOUND_S, planFeed } from './formats';
 
-/** The first engine waits no longer than this for the probe of the file once the browser can play it. */
+/** Longest wait for the probe's result once the browser can play the file. */
 const PROBE_WAIT_MS = 3000;
-/** A feed that breaks off is started anew, unless the last one broke off within so many seconds of the film. */
+/** A feed that breaks off is restarted, unless the last one broke off within this many seconds of the same position. */
 const RESTART_DISTANCE_S = 10;
-/** A channel that breaks off at once may be sent from the same place again. */
+/** A live channel that disconnects earlier than this may send the same data again, like a recording. */
 const SHORTEST_RECORDING_S = 30;
 
 /**
- * Plays one file with the requested tracks. The first engine ("exo") leaves it to the browser, and has the companion
- * repack it only for another audio track, a text track or a file that the browser can't handle alone; it fails when the
- * browser can't decode the picture or the requested sound. The second ("mpv") has the companion prepare every file, and
- * convert what the browser can't decode.
+ * Plays one file with the requested tracks. The first engine ("exo") lets the browser play the file. It uses a feed
+ * from the companion only for another audio track, a text track or a file that the browser can't handle alone, and
+ * fails if the browser can't decode the picture or the requested sound. The second ("mpv") always uses a feed, in which
+ * the companion converts what the browser can't decode.
  */
 export function playFile(controller: MediaController, film: OpenFilm, engine: Engine, startAt: number): SourceAdapter {
   const { element } = controller;
   const ends = new AbortController();
   let probed: { contents: FilmContents; texts: FileTexts } | null = null;
   let feed: Feed | null = null;
-  /** Each is the answer to a fault of the one before, and there is no way back. */
+  /** Each method is the fallback for the one before, and there is no way back. */
   let method: 'browser' | 'copy' | 'convert' = engine === 'exo' ? 'browser' : 'copy';
-  /** The start, or the last seek. Until the browser has loaded a file, its own time says nothing. */
+  /** The start position or the last seek. Until the browser has loaded the file, its `currentTime` is meaningless. */
   let requestedTime = startAt;
   let hasLoaded = false;
-  /** This computer was too slow to convert the picture in its full size. */
+  /** Whether the video is converted at half size, because full size was too slow. */
   let isHalved = false;
   let appliedPlan = '';
   let brokeOffAt = Number.NEGATIVE_INFINITY;
 
   const fail = async (explain: (traffic: FilmTraffic) => VideoFailure) => {
-    const traffic = await film.askTraffic();
+    const traffic = await film.fetchTraffic();
     if (!ends.signal.aborted) controller.failed(hostFailure(engine, traffic) ?? explain(traffic));
   };
 
@@ -93,7 +93,7 @@ export function playFile(controller: MediaController, film: OpenFilm, engine: En
           if (!isHalved) {
             isHalved = true;
             applyTracks();
-            // Without a subtitle that is drawn into the picture, the film may well play.
+            // With a subtitle drawn into the picture this is no failure, since the film may play without it.
           } else if (request.burn === undefined) controller.failed(slowFailure());
         },
         soundBegins(from) {
@@ -110,7 +110,10 @@ export function playFile(controller: MediaController, film: OpenFilm, engine: En
 
   const log = (source: string, text: string) => controller.emit('onPlayerLog', { level: 'error', source, text });
 
-  /** Goes on from the present moment with a new feed. An element that has failed takes nothing more from the old one. */
+  /**
+   * Continues from the current position with a new feed. An element that has failed accepts no more data of the old
+   * one.
+   */
   function restart(next: 'copy' | 'convert'): void {
     if (method === 'browser' && !hasLoaded) controller.restartAt(requestedTime);
     method = next;
@@ -136,8 +139,8 @@ export function playFile(controller: MediaController, film: OpenFilm, engine: En
 
   async function onBrokenFeed(): Promise<void> {
     const broken = feed;
-    const host = hostFailure(engine, await film.askTraffic());
-    // Many hosts of channels allow one connection, which the next feed needs.
+    const host = hostFailure(engine, await film.fetchTraffic());
+    // Many live channels allow a single connection, which the next feed needs. So they aren't probed again.
     const isReadable = !host && (probed?.contents.isLive || (await film.isReadable(hasLoaded)));
     if (ends.signal.aborted || feed !== broken) return;
     const isRepeated = Math.abs(controller.now() - brokeOffAt) < RESTART_DISTANCE_S;
@@ -154,7 +157,7 @@ export function playFile(controller: MediaController, film: OpenFilm, engine: En
     controller.emit('onAudioTracks', { audioTracks: listAudio(contents, requestedAudio(contents)) });
     controller.emit('onTextTracks', { textTracks: listText(contents, text, engine === 'mpv') });
     controller.emit('onChapters', { chapters: contents.chapters });
-    // Without them the film plays as well; subtitles from elsewhere are not aligned to it then.
+    // Only needed to align external subtitles, so a failure is ignored.
     if (engine === 'exo' && contents.text.some((track) => !track.isBitmap))
       film.cueTimes().then(reportCueTimes, () => {});
   }
@@ -181,23 +184,23 @@ export function playFile(controller: MediaController, film: OpenFilm, engine: En
 
   const probe = film.canConvert ? film.contents().then(onProbed, onProbeFailure) : Promise.resolve();
 
-  /** The browser seeks only in a file whose host hands out parts of it, and WebKitGTK at times only in what has played. */
+  /** Browsers seek only if the host supports range requests, and WebKitGTK sometimes only within what has played. */
   function cannotSeek(): boolean {
     if (method !== 'browser' || !probed) return false;
     const end = element.seekable.length > 0 ? element.seekable.end(0) : 0;
     return end === 0 || !isNearEnd(end, probed.contents.duration ?? end);
   }
 
-  /** WebKitGTK at times takes what it has loaded for the whole film, and says at each moment that it has run out. */
+  /** WebKitGTK sometimes takes the loaded part of a file for the whole film. */
   function misjudgesLength(): boolean {
     const duration = probed?.contents.duration;
     return method === 'browser' && duration !== undefined && !isNearEnd(element.duration, duration);
   }
 
   async function onLoadedData(): Promise<void> {
-    // The browser skips the beginning of some Matroska files, up to where their sound begins.
+    // The browser skips the beginning of some Matroska files, up to the start of their sound.
     const hasJumpedAhead = method === 'browser' && element.currentTime > requestedTime + LATE_SOUND_S;
-    // What the probe finds can still call for another way to play, or end in a failure; both come before the picture.
+    // The probe may lead to another method or to a failure. Both should happen before a picture is shown.
     await Promise.race([probe, new Promise((resolve) => setTimeout(resolve, PROBE_WAIT_MS))]);
     if (ends.signal.aborted || element.readyState < HTMLMediaElement.HAVE_CURRENT_DATA) return;
     if (hasJumpedAhead && method === 'browser' && probed) {
@@ -206,7 +209,7 @@ export function playFile(controller: MediaController, film: OpenFilm, engine: En
     }
     if (hasLoaded) return;
     if ((requestedTime > 0 && cannotSeek()) || misjudgesLength()) return restart('copy');
-    // Firefox has the film's first picture before it goes to where the film is to begin.
+    // Firefox loads the film's first frame before it seeks to the start position.
     if (element.seeking) return;
     hasLoaded = true;
     const contents = probed?.contents;
@@ -219,16 +222,16 @@ export function playFile(controller: MediaController, film: OpenFilm, engine: En
   async function onElementError(): Promise<void> {
     log('browser', element.error?.message ?? '');
     if (feed) return onDecodingFault();
-    const host = hostFailure(engine, await film.askTraffic());
+    const host = hostFailure(engine, await film.fetchTraffic());
     if (!host) await probe;
     const isReadable = !host && probed && (await film.isReadable(hasLoaded));
     if (ends.signal.aborted || feed) return;
-    // The browser doesn't know the container, or gave up on the file; the companion repacks what it can read.
+    // The browser doesn't know the container, or gave up on the file. The companion can repack it.
     if (isReadable) restart('copy');
     else fail((traffic) => containerFailure(engine, traffic));
   }
 
-  // A seek right after the first data takes them away again.
+  // A seek right after `loadeddata` discards that data again, so `seeked` counts too.
   for (const name of ['loadeddata', 'seeked'])
     element.addEventListener(name, () => void onLoadedData(), { signal: ends.signal });
   element.addEventListener('error', () => void onElementError(), { signal: ends.signal });

@@ -5,18 +5,18 @@ import type { OpenFilm } from './film';
 
 type LineReader = ReturnType<CueList['reader']>;
 
-/** Who seeks into a cue misses nothing that began so long before. */
+/** Cues that began longer than this before a seek position are assumed to have ended. */
 const LONGEST_CUE_MS = 30_000;
-/** Some files hold a cue so long before the pictures that it belongs to. */
+/** Some files store a cue this long before the video to which it belongs. */
 const HELD_EARLY_S = 3;
 
-/** The cues of a film's text tracks, as the companion reads them: along with the feed, or apart from it. */
+/** The cues of a film's text tracks. The companion reads them with the feed, or separately. */
 export class FileTexts {
   private readonly lists = new Map<number, CueList>();
   private readonly feedReaders = new Map<number, LineReader>();
   private readonly readApart = new Set<number>();
   private selected = -1;
-  /** From where the feed reads, and whose cues of before that moment have been caught up with. */
+  /** Where the feed starts. `caughtUp` is the track and start for which earlier cues were last loaded. */
   private readFrom = 0;
   private caughtUp = '';
 
@@ -39,7 +39,7 @@ export class FileTexts {
     const track = this.contents.text[index];
     const isText = track !== undefined && !track.isBitmap;
     this.controller.showCues(isText ? (this.lists.get(track.stream) ?? null) : null);
-    // Those of an HLS film come whole from wherever they are begun, and that can take a while.
+    // Reading the subtitles of an HLS film can take a while, so it starts at the current position.
     if (isText && hasTextApart(this.contents)) this.readWhole(track.stream, this.contents.container === 'hls' ? at : 0);
     this.catchUp();
   }
@@ -65,11 +65,13 @@ export class FileTexts {
     try {
       for await (const line of this.film.text(stream, from, this.signal)) this.take(line, read);
     } catch {
-      // The film plays on without the rest of them.
+      // The film plays on without the remaining cues.
     }
   }
 
-  /** A cue that shows where the feed begins, but began before, is not in what the feed reads; the file's index tells of it. */
+  /**
+   * Loads the cues that are visible where the feed starts, but began earlier, so that the feed doesn't contain them.
+   */
   private async catchUp(): Promise<void> {
     const { selected, readFrom } = this;
     const track = this.contents.text[selected];
@@ -88,12 +90,12 @@ export class FileTexts {
       for await (const line of this.film.text(track.stream, from, this.signal)) {
         this.take(line, read);
         const { start = 0 } = readEvent(line.trimEnd(), false) ?? {};
-        // The file's own times are finer than those of the lines.
+        // The times in the file's index are more precise than those of the lines.
         if (start * 1000 > first - 20) missing--;
         if (missing === 0 || wanted !== this.caughtUp) return;
       }
     } catch {
-      // The next cue comes with the feed.
+      // The next cue arrives with the feed.
     }
   }
 }

@@ -13,7 +13,7 @@ import type {
 import { askDevice } from '../../launch';
 import { readFeed } from './feedFrames';
 
-/** Why the companion's ffmpeg could not read a film, in its own words. */
+/** The companion's ffmpeg could not read a film. `message` is ffmpeg's own. */
 export class UnreadableFilm extends Error {
   override name = 'UnreadableFilm';
   constructor(
@@ -24,19 +24,24 @@ export class UnreadableFilm extends Error {
   }
 }
 
-/** A film held open by the companion. It is let go, with all that works for it, by `close` or with the page. */
+/**
+ * A film that the companion has opened. `close`, or closing the page, ends everything that the companion does for it.
+ */
 export interface OpenFilm extends FilmOpened {
-  /** As of a moment ago; `askTraffic` asks now. */
+  /** The last known state. `fetchTraffic` gets the current one. */
   traffic: FilmTraffic;
-  askTraffic(): Promise<FilmTraffic>;
-  /** Whether its host now sends it from the same beginning as before, as it does with no live channel. */
+  fetchTraffic(): Promise<FilmTraffic>;
+  /** Whether the host sends the same data again from the beginning, which a live channel doesn't. */
   beginsAgain(): Promise<boolean>;
   contents(): Promise<FilmContents>;
-  /** Whether it still is a film, after it has failed to play as one. What was found out before it played holds. */
+  /**
+   * Whether ffmpeg can still read the film, after playback has failed. Only a film that hasn't played yet may reuse the
+   * probe of this opening.
+   */
   isReadable(hasPlayed: boolean): Promise<boolean>;
-  /** For each text track of the contents, or null where the file does not tell. */
+  /** One entry for each text track in `contents`, or null if the file has no index of the cues. */
   cueTimes(): Promise<(CueTimes | null)[]>;
-  /** A text track's cues from a moment on, as the lines of an ASS file. */
+  /** The cues of a text track from `start` on, as lines of an ASS file. */
   text(stream: number, start: number, signal: AbortSignal): AsyncGenerator<string>;
   feed(request: FeedRequest, signal: AbortSignal): AsyncGenerator<Uint8Array<ArrayBuffer> | FeedMessage>;
   close(): void;
@@ -61,7 +66,7 @@ export async function openFilm(request: FilmRequest): Promise<OpenFilm> {
     if (!response.ok) throw new UnreadableFilm(reply.message, reply.reason);
     return reply;
   };
-  async function* askOn<Part>(
+  async function* askStream<Part>(
     path: string,
     wanted: unknown,
     signal: AbortSignal,
@@ -83,7 +88,7 @@ export async function openFilm(request: FilmRequest): Promise<OpenFilm> {
   const film: OpenFilm = {
     ...opened,
     traffic: { bytes: 0, rate: 0 },
-    async askTraffic() {
+    async fetchTraffic() {
       film.traffic = await ask<FilmTraffic>('traffic').catch(() => film.traffic);
       return film.traffic;
     },
@@ -101,8 +106,8 @@ export async function openFilm(request: FilmRequest): Promise<OpenFilm> {
       cueTimes ??= ask('cue-times');
       return cueTimes;
     },
-    text: (stream, start, signal) => askOn('text', { stream, start }, signal, streamTextLines),
-    feed: (wanted, signal) => askOn('feed', wanted, signal, readFeed),
+    text: (stream, start, signal) => askStream('text', { stream, start }, signal, streamTextLines),
+    feed: (wanted, signal) => askStream('feed', wanted, signal, readFeed),
     close: () => ending.abort(),
   };
   const follow = async () => {
@@ -113,10 +118,10 @@ export async function openFilm(request: FilmRequest): Promise<OpenFilm> {
     .then(() => {
       done();
       if (ending.signal.aborted) return;
-      // The companion has gone, and its films with it. Whoever asks why nothing comes any more learns of a lost connection.
+      // The companion has ended, and its films with it. This counts as a lost connection.
       film.traffic = { ...film.traffic, rate: 0, failure: { cause: 'reset', isFilm: true, loadMs: 0 } };
-      // Nothing else may ask the companion for a while, and `watchCompanion` tells only what a request has met.
-      film.askTraffic();
+      // `watchCompanion` notices a shutdown only by a failed request, and there may be no other one for a while.
+      film.fetchTraffic();
     });
   return film;
 }

@@ -1,6 +1,6 @@
 import type { FeedRequest, FilmAudio, FilmContents, FilmVideo } from '../../../../device/films/wire';
 
-/** Whether the browser decodes a format, named as in `video/mp4; codecs="avc1.640028"`. */
+/** Whether the browser can decode a type such as `video/mp4; codecs="avc1.640028"`. */
 export type CanDecode = (type: string) => boolean;
 
 export const browserDecodes: CanDecode = (type) =>
@@ -23,7 +23,7 @@ function bitDepth(pixelFormat = ''): number {
   return Number(/p(10|12)/.exec(pixelFormat)?.[1] ?? 8);
 }
 
-/** The name of a picture format inside an MP4, or null for one that an MP4 does not hold. */
+/** Codec string of a video format in an MP4, or null if an MP4 can't contain it. */
 function videoFormat({ codec, profile = '', level = 0, pixelFormat }: FilmVideo): string | null {
   switch (codec) {
     case 'h264':
@@ -39,7 +39,7 @@ function videoFormat({ codec, profile = '', level = 0, pixelFormat }: FilmVideo)
   }
 }
 
-/** The name of a sound format inside an MP4, or null. Firefox says that it plays MP3 there, and leaves it out. */
+/** Codec string of a sound format in an MP4, or null. Firefox claims to play MP3 in an MP4, but ignores it. */
 function audioFormat({ codec, profile = '' }: FilmAudio): string | null {
   switch (codec) {
     case 'aac':
@@ -56,13 +56,13 @@ function audioFormat({ codec, profile = '' }: FilmAudio): string | null {
   }
 }
 
-/** The orders of more than two channels that an AAC stream names by a number; the browser reads no other. */
+/** Channel layouts that AAC identifies by a number. With more than two channels, browsers can't decode others. */
 const NUMBERED_LAYOUTS = new Set(['3.0', '4.0', '5.0', '5.1', '7.1(wide)']);
 
-/** Seconds from which on the time before late sound is filled with silence. */
+/** Sound that starts later than this is converted, with silence before it. */
 export const LATE_SOUND_S = 0.9;
 
-/** The name of a sound format that a feed can bring as it is. */
+/** Codec string of sound that a feed can copy unchanged, or null. */
 function fedAudio(audio: FilmAudio, canDecode: CanDecode): string | null {
   if ((audio.start ?? 0) > LATE_SOUND_S) return null;
   if (audio.codec === 'aac' && audio.channels > 2 && !NUMBERED_LAYOUTS.has(audio.layout ?? '')) return null;
@@ -76,7 +76,7 @@ function named(kind: 'video' | 'audio', format: string | null, canDecode: CanDec
   return format && canDecode(`${kind}/mp4; codecs="${format}"`) ? format : null;
 }
 
-/** Dolby Vision without a plain picture beneath it; decoded as an ordinary one, its colours are wrong. */
+/** Dolby Vision without a compatible base layer. Decoded as ordinary video, its colours are wrong. */
 export const isBareDolbyVision = (video: FilmVideo) => video.dolbyVisionProfile === 5;
 
 export const canPlayVideo = (video: FilmVideo, canDecode: CanDecode) =>
@@ -84,26 +84,26 @@ export const canPlayVideo = (video: FilmVideo, canDecode: CanDecode) =>
   (named('video', videoFormat(video), canDecode) !== null ||
     (video.codec === 'vp8' && canDecode('video/webm; codecs="vp8"')));
 
-/** Sound that the browser plays out of some file, if not out of an MP4. */
+/** Whether the browser can decode the sound in some container, if not in an MP4. */
 export const canPlayAudio = (audio: FilmAudio, canDecode: CanDecode) =>
   named('audio', audioFormat(audio), canDecode) !== null ||
   (audio.codec === 'mp3' && canDecode('audio/mpeg')) ||
   (audio.codec === 'vorbis' && canDecode('audio/webm; codecs="vorbis"')) ||
   /^pcm_(u8|s16[lb]e|s24[lb]e|s32le|f32le|alaw|mulaw)$/.test(audio.codec);
 
-/** Seconds by which a clock or a stream may begin late without anybody noticing. */
+/** A delay at the start that nobody notices. */
 const UNNOTICED_S = 0.3;
 
-/** The browser counts such a file's time from zero in some containers and from its first picture in others. */
+/** Browsers count the time of such a file from 0 in some containers, and from its first frame in others. */
 export const hasLateClock = ({ firstTime = 0 }: FilmContents) => firstTime >= UNNOTICED_S;
 
-/** Firefox reads a Matroska file with AAC sound to its end before it shows anything. */
+/** Firefox reads a whole Matroska file with AAC sound before it shows anything. */
 const readsAllFirst = ({ container }: FilmContents, sound: FilmAudio | undefined) =>
   'mozHasAudio' in HTMLVideoElement.prototype && container.includes('matroska') && sound?.codec === 'aac';
 
 /**
- * Whether the browser, left alone with the file, plays the audio track at `audioIndex` on a clock that begins at zero.
- * It takes the first track of some containers and the default one of others, so both have to be the same.
+ * Whether the browser by itself plays the audio track at `audioIndex`, on a clock that starts at 0. Browsers choose the
+ * first track in some containers and the default track in others, so both have to be the same.
  */
 export function isPlainToBrowser(contents: FilmContents, audioIndex: number): boolean {
   const { audio, duration } = contents;
@@ -116,20 +116,22 @@ const startOf = ({ start }: FilmAudio) => (start === undefined ? {} : { start })
 
 export interface FeedPlan {
   request: Omit<FeedRequest, 'start'>;
-  /** The type of the media that the feed will bring. */
+  /** MIME type of the feed's media. */
   type: string;
 }
 
-/** The picture worth showing: the largest up to a full-size screen, else the smallest. */
+/** The video stream to play: the largest of up to 1080 lines, else the smallest. */
 export function bestVideo(contents: FilmContents): FilmVideo | undefined {
   const bySize = contents.video.toSorted((one, other) => other.height - one.height);
   return bySize.find((video) => video.height <= 1080) ?? bySize.at(-1);
 }
 
-/** These tell when a frame is decoded but not when it is shown, so a copy would show them out of order. */
+/**
+ * These containers store when a frame is decoded, but not when it is shown. Copied frames would appear out of order.
+ */
 const WITHOUT_PICTURE_TIMES = /^(avi|asf|h264|hevc)$/;
 
-/** What is copied as it is, because the browser decodes it, and what is converted first. */
+/** Copies the streams that the browser can decode, and converts the others. */
 export function planFeed(
   contents: FilmContents,
   audio: FilmAudio | undefined,
