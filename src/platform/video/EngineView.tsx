@@ -5,7 +5,7 @@ import type { EmitVideoEvent, VideoViewProps } from './videoView';
 
 const FILL = { position: 'absolute', inset: 0, width: '100%', height: '100%' } as const;
 
-/** The picture of one engine, filling its parent. */
+/** The video of one engine, filling its parent. */
 export function EngineView({ engine, ref, ...props }: VideoViewProps & { engine: Engine }) {
   const element = useRef<HTMLVideoElement>(null);
   const heldPicture = useRef<HTMLCanvasElement>(null);
@@ -41,7 +41,7 @@ export function EngineView({ engine, ref, ...props }: VideoViewProps & { engine:
         ref={element}
         playsInline
         disablePictureInPicture
-        // Firefox makes it a stop for Tab, though it has no controls of its own.
+        // Firefox makes the element a Tab stop, although it shows no controls.
         tabIndex={-1}
         style={{ ...FILL, backgroundColor: '#000' }}
       />

@@ -1,7 +1,7 @@
 import { EngineView } from './EngineView';
 import type { VideoViewProps } from './videoView';
 
-/** The browser's own player. What it has no decoder for ends in an error that names it. */
+/** Plays films in the browser itself. If that can't decode one, the error names the missing decoder. */
 export function KinzoExoPlayerView(props: VideoViewProps) {
   return <EngineView {...props} engine="exo" />;
 }

@@ -1,9 +1,9 @@
 const SLACK_S = 0.5;
 
 /**
- * How far a film is loaded from a position on. Of a file that the browser plays by itself it knows the loaded bytes alone,
- * and takes every second to be of the same size: after a jump they may seem to lie minutes before or behind the position,
- * though the film plays on there. Then the nearest ones are those.
+ * How far a film is buffered from `position` on. For a file that the browser plays by itself, it estimates `buffered`
+ * from the loaded bytes, as if every second had the same size. After a seek, the loaded range may then seem to be
+ * minutes away from `position`. If the film `playsOn` there, the nearest range is the right one.
  */
 export function bufferedUntil(
   buffered: Pick<TimeRanges, 'length' | 'start' | 'end'>,

@@ -2,18 +2,18 @@ import { clockSeconds } from '../../../device/films/wire';
 import type { VideoEvents } from './videoView';
 
 interface Cue {
-  /** Seconds. */
+  /** In seconds, like `end`. */
   start: number;
   end: number;
   text: string;
   atTop: boolean;
-  /** The event as its ASS file has it. */
+  /** The cue's line in its ASS file. */
   ass?: string;
 }
 
 const EVENT = /^Dialogue:\s*[^,]*,([^,]*),([^,]*),(?:[^,]*,){6}(.*)$/;
 
-/** Reads one event line of an ASS file; null for any other line. */
+/** Parses an event line of an ASS file. Returns null for any other line. */
 export function readEvent(line: string, keepAss: boolean): Cue | null {
   const [, start, end, styled] = EVENT.exec(line) ?? [];
   if (start === undefined || end === undefined || styled === undefined) return null;
@@ -31,7 +31,7 @@ export function readEvent(line: string, keepAss: boolean): Cue | null {
   };
 }
 
-/** The cues of one text track as far as they are known, in the order of their times. */
+/** The known cues of one text track, sorted by start time. */
 export class CueList {
   private readonly cues: Cue[] = [];
   private readonly seen = new Set<string>();
@@ -40,8 +40,8 @@ export class CueList {
   constructor(private readonly isAss = false) {}
 
   /**
-   * Takes the lines of the track's ASS file, one after the other. After a seek the same lines come again, and a second
-   * reader may be at work beside the first: each brings the header, which counts once it is whole.
+   * Returns a function that takes the lines of the track's ASS file one by one. After a seek the same lines arrive
+   * again, and two readers may run at the same time. Each one collects the header, which is used once it is complete.
    */
   reader(): (line: string) => void {
     let header: string[] | undefined;
@@ -70,7 +70,7 @@ export class CueList {
     this.seen.clear();
   }
 
-  /** When the cues begin and how long they last, in milliseconds. */
+  /** Start times and durations of the cues, in milliseconds. */
   times(): { starts: number[]; durations: number[] } {
     return {
       starts: this.cues.map((cue) => Math.round(cue.start * 1000)),
@@ -78,7 +78,7 @@ export class CueList {
     };
   }
 
-  /** What shows at a moment. */
+  /** The cues to show at `time`. */
   at(time: number): VideoEvents['onTimedText'] {
     const now = this.cues.filter((cue) => cue.start <= time && time < cue.end);
     const joined = (atTop: boolean) =>
@@ -95,7 +95,7 @@ export class CueList {
     };
   }
 
-  /** When something else shows, after a moment. */
+  /** When the visible cues change next after `time`. */
   nextChange(time: number): number {
     let next = Number.POSITIVE_INFINITY;
     for (const { start, end } of this.cues) {

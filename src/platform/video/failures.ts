@@ -7,13 +7,13 @@ export type Engine = 'exo' | 'mpv';
 const SERVERS = ['cloudflare', 'openresty', 'nginx', 'apache', 'caddy', 'envoy', 'gws'];
 
 /**
- * A failure that is not the host's is sorted by a search of its whole text. These would be taken for an HTTP status,
- * a lost connection or a missing decoder.
+ * The app classifies failures by searching their whole text. If the host isn't to blame, these would be mistaken for an
+ * HTTP status, a lost connection or a missing decoder.
  */
 const MISLEADING =
   /403|404|410|451|500|502|503|network|connection|dns|ssl|tls|certificate|codec|decoder|drm|timeout|gone/i;
 
-/** What the host has sent, as far as nothing in it can be mistaken. */
+/** What the host has sent, without values that could be mistaken for the cause. */
 function plainEvidence({ failure: _failure, contentType, ...traffic }: FilmTraffic): Partial<VideoFailure> {
   const fields = evidence({ ...traffic, ...(contentType ? { contentType: contentType.split(';')[0]! } : {}) });
   return Object.fromEntries(Object.entries(fields).filter(([, value]) => !MISLEADING.test(String(value))));
@@ -36,7 +36,7 @@ function evidence({ bytes, firstByteMs, failure, contentType }: FilmTraffic): Pa
   };
 }
 
-/** The words with which the second engine says that a film did not open. */
+/** The message of a film that could not be opened, with the second engine's prefix. */
 function opening(engine: Engine, text: string): string {
   return engine === 'mpv' ? `libmpv could not open this source: ${text}` : text;
 }
@@ -54,10 +54,10 @@ const CAUSES: Record<NonNullable<FilmFailure['cause']>, { code: string; kind: st
   unknown: { code: 'ERROR_CODE_IO_NETWORK_CONNECTION_FAILED', kind: 'net', text: 'connection failed' },
 };
 
-/** The host's own part in a failure: a refusal, or no answer. Null when the host did what it was asked. */
+/** The failure for which the film's host is to blame: an error status or no response. Null if it isn't. */
 export function hostFailure(engine: Engine, traffic: FilmTraffic): VideoFailure | null {
   const { failure } = traffic;
-  // What a server on this computer makes of its films with ffmpeg, it can't make without.
+  // A server on this computer that needs ffmpeg for its films responds with this status if there is none.
   if (failure?.status === 501 && failure.body?.includes('ffmpeg')) return startFailure('FFMPEG_MISSING');
   if (failure?.status !== undefined) {
     return {
@@ -81,11 +81,11 @@ export function hostFailure(engine: Engine, traffic: FilmTraffic): VideoFailure 
   };
 }
 
-/** Of a film of which no request has failed. A lost connection, "reset" or "timeout", is worth another try. */
+/** A connection failure for a film without a failed request. After "reset" and "timeout", playback is tried again. */
 export const connectionFailure = (engine: Engine, cause: 'reset' | 'timeout' | 'address'): VideoFailure =>
   hostFailure(engine, { bytes: 0, rate: 0, failure: { cause, isFilm: true, loadMs: 0 } })!;
 
-/** The file is none that can be opened: no known container, or a page in a film's place. */
+/** The file is in no known container format, or is a web page. */
 export function containerFailure(engine: Engine, traffic: FilmTraffic): VideoFailure {
   return {
     errorCode: 'ERROR_CODE_PARSING_CONTAINER_UNSUPPORTED',
@@ -106,7 +106,7 @@ export function playlistFailure(traffic: FilmTraffic): VideoFailure {
   };
 }
 
-/** ffmpeg has died, or the film's media ran out long before its stated end. */
+/** ffmpeg has crashed, or the film ended long before its stated duration. */
 export function stoppedFailure(engine: Engine): VideoFailure {
   return {
     errorCode: 'ERROR_CODE_UNSPECIFIED',
@@ -119,7 +119,7 @@ export function startFailure(code: 'MPV_UNAVAILABLE' | 'MPV_INIT_FAILED' | 'FFMP
   return { errorCode: code, errorString: code };
 }
 
-/** This computer converts the film more slowly than it plays, even in a small picture. */
+/** This computer converts the film more slowly than it plays, even at half size. */
 export function slowFailure(): VideoFailure {
   return { errorCode: 'CONVERSION_TOO_SLOW', errorString: 'The film is converted too slowly' };
 }
@@ -133,7 +133,7 @@ const DECODER_NAMES: Record<string, string> = {
   'dolby-vision': 'dv',
 };
 
-/** The browser has no decoder for one of the film's streams; it is named, so that the other engine can take over. */
+/** The browser can't decode one of the film's streams. Names the codec, so that the other engine can take over. */
 export function decoderFailure(kind: 'video' | 'audio', codec: string): VideoFailure {
   const mime = `${kind}/${codec}`;
   const name = DECODER_NAMES[codec];
@@ -146,7 +146,7 @@ export function decoderFailure(kind: 'video' | 'audio', codec: string): VideoFai
   };
 }
 
-/** Null when the browser decodes both. */
+/** Returns null if the browser can decode both. */
 export function missingDecoder(
   video: FilmVideo | undefined,
   audio: FilmAudio | undefined,
@@ -158,7 +158,9 @@ export function missingDecoder(
   return audio && !canPlayAudio(audio, canDecode) ? decoderFailure('audio', audio.codec) : null;
 }
 
-/** The browser began to decode and gave up. Its own words go to the log: they are full of numbers and codec names. */
+/**
+ * The browser failed while decoding. Its own message is only logged: numbers and codec names in it could be misread.
+ */
 export function decodingFailure(): VideoFailure {
   return { errorCode: 'ERROR_CODE_DECODING_FAILED', errorString: 'Decoding failed', causeKind: 'decoder' };
 }

@@ -1,9 +1,9 @@
-/** Enough for a picture that stands under a spinner. */
+/** Enough for a still picture behind a loading spinner. */
 const MAX_WIDTH = 1920;
 
 /**
- * The element turns black whenever it is given something new to load. A copy of its last picture lies over it from
- * `hold` until the next load shows one.
+ * The video element turns black whenever it loads something new. `hold` covers it with a copy of its last frame until
+ * the next one is shown.
  */
 export function createHeldPicture(element: HTMLVideoElement, canvas: HTMLCanvasElement, signal: AbortSignal) {
   let frameRequest = 0;
@@ -26,7 +26,7 @@ export function createHeldPicture(element: HTMLVideoElement, canvas: HTMLCanvasE
 
   return function hold(): void {
     element.cancelVideoFrameCallback(frameRequest);
-    // Without a picture of its own, the one from before the last try stays.
+    // If the element has no frame, the copy of an earlier one stays.
     if (!canvas.hidden || element.videoWidth === 0) return;
     canvas.width = Math.min(element.videoWidth, MAX_WIDTH);
     canvas.height = Math.round((canvas.width * element.videoHeight) / element.videoWidth);

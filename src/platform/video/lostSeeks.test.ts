@@ -9,7 +9,7 @@ test.each([
   ['ends in time', { ...FED, endsAfterS: 3 }, 0],
   ['takes long to decode', { ...FED, decodes: true }, 0],
   ['has no media yet', { ...FED, loaded: [0, 10] }, 0],
-  ['goes to a place in a file that the browser reads', { ...FED, src: 'http://film' }, 0],
+  ['is in a file that the browser plays by itself', { ...FED, src: 'http://film' }, 0],
 ])(
   'a seek that %s',
   (_what, { src, loaded: [from, to], endsAfterS = 100, decodes = false }: typeof FED & Partial<Waits>, times) => {
@@ -32,7 +32,7 @@ test.each([
     vi.advanceTimersByTime(endsAfterS * 1000);
     element.seeking = false;
     vi.advanceTimersByTime(60_000);
-    // After 4, 12, 28 and 60 seconds: a slow browser needs ever more time.
+    // After 4, 12, 28 and 60 seconds, since the timeout doubles each time.
     expect(seekAgain).toHaveBeenCalledTimes(times);
   },
 );

@@ -4,9 +4,9 @@ const CHECK_MS = 1000;
 const TIMEOUT_MS = 4000;
 
 interface DecodingInfo {
-  /** Chromium and Safari. */
+  /** In Chromium and Safari. */
   webkitVideoDecodedByteCount?: number;
-  /** Firefox. */
+  /** In Firefox. */
   mozDecodedFrames?: number;
 }
 
@@ -14,9 +14,9 @@ const decodedBy = ({ webkitVideoDecodedByteCount, mozDecodedFrames }: HTMLMediaE
   webkitVideoDecodedByteCount ?? mozDecodedFrames;
 
 /**
- * Calls `seekAgain` for a seek that does not end although its media is there. WebKitGTK loses some that come while it
- * begins with fed media, and would wait for ever. A slow computer may take many seconds to decode what lies before the
- * wanted picture, and would begin that anew.
+ * Calls `seekAgain` for a seek that doesn't end although its media is buffered. WebKitGTK loses some seeks while it
+ * starts to play a `MediaSource`, and would wait forever. A seek that is still decoding isn't repeated: a slow computer
+ * may need many seconds for it, and would have to start over.
  */
 export function watchLostSeeks(element: HTMLMediaElement, signal: AbortSignal, seekAgain: () => void): void {
   let clock: ReturnType<typeof setInterval> | undefined;
@@ -36,7 +36,7 @@ export function watchLostSeeks(element: HTMLMediaElement, signal: AbortSignal, s
       decoded = decodedBy(element);
       readyMs = hasMedia && decoded === decodedBefore ? readyMs + CHECK_MS : 0;
       if (readyMs < timeoutMs) return;
-      // Not every browser tells what it decodes.
+      // Not every browser reports what it decodes, so each attempt gets more time.
       timeoutMs *= 2;
       seekAgain();
     }, CHECK_MS);

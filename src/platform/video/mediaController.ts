@@ -12,64 +12,66 @@ const SPARSE_PROGRESS_MS = 500;
 const BANDWIDTH_MS = 1000;
 const END_IN_SIGHT_S = 5;
 
-/** All that begins anew with every source. Times are seconds of the film. */
+/** State that is reset for every source. Times are in seconds of the film. */
 const filmState = (film: OpenFilm | null, startAt: number | null) => ({
   film,
-  /** On the element's clock. */
+  /** The film's start on the element's clock. */
   origin: 0,
-  /** The film's time until the element knows its own. The last picture stands still meanwhile. */
+  /** The film's time until the element has loaded. Meanwhile the last frame is shown. */
   pendingStart: startAt,
   isLoaded: false,
-  /** Nothing more is reported of the source. */
+  /** The source was left or has failed. No more events are sent for it. */
   isOver: film === null,
   isLive: false,
   duration: 0,
   pictureEnd: 0,
-  /** Where playback last stood. An element that runs out of media may jump to the duration. */
+  /** The last playback position. The element's own may jump to the duration when it runs out of media. */
   reached: 0,
-  /** On the element's clock. */
+  /** Target of the last `skipTo`, on the element's clock. */
   skippedTo: null as number | null,
   isSoundChecked: false,
   hasFrame: false,
   isBuffering: true,
   reportedBytes: 0,
-  /** Bytes a second. */
+  /** In bytes per second. */
   reportedRate: -1,
-  /** On the page's clock, in milliseconds. */
+  /** `performance.now()` when the metadata had loaded. */
   metadataAt: 0,
   cues: null as CueList | null,
 });
 
 /**
- * The video element and what every way of feeding it has in common: it applies the props for pause, rate, size
- * and sound, and reports what happens as the view's events.
+ * The video element, with what all adapters have in common: applies the props for pause, rate, size and sound, and
+ * sends the view's events.
  */
 export interface MediaController {
   readonly element: HTMLVideoElement;
   props: VideoProps;
-  /** Where the film's own zero lies on the element's clock; above zero for live streams alone. */
+  /** The film's start on the element's clock. Above 0 only for live streams. */
   origin: number;
-  /** The film's time now. */
+  /** The current position in the film, in seconds. */
   now(): number;
-  /** Begins with a new source, at a time of its own: nothing of the last one is reported any more. */
+  /** Starts a new source at `startAt`. No more events are sent for the previous one. */
   begin(film: OpenFilm, startAt: number): void;
-  /** The element is about to load the same source anew. Until it has, the film's time stands at `time`. */
+  /** To be called before the element loads the same source again. Until it has, `now` returns `time`. */
   restartAt(time: number): void;
-  /** Keeps the present picture in sight until the element has loaded anew. */
+  /** Shows the current frame until the element has loaded again. */
   holdPicture(): void;
-  /** Lets the source go: its picture stands still, and nothing more is reported of it. */
+  /** Pauses the source, and sends no more events for it. */
   leave(): void;
-  /** The source can play; reported once for each source. Playback that stops well before `pictureEnd` has not ended. */
+  /**
+   * Reports once that the source can play. If playback stops well before `pictureEnd`, that is a fault and not the end.
+   */
   loaded(info: { duration?: number; pictureEnd?: number; isLive?: boolean }): void;
-  /** The source is given up; reported once for each source. */
+  /** Reports once that the source has failed, and leaves it. */
   failed(error: VideoFailure): void;
-  /** The cues to show from now on; null for none. */
+  /** Sets the cues to show, or null for none. */
   showCues(cues: CueList | null): void;
-  /** Cues came in. */
+  /** To be called when cues were added. */
   cuesChanged(): void;
-  /** Where a film that states no length ends at the earliest. One that has stopped before has been cut off. */
+  /** The earliest possible end of a film without a stated duration. If it stops before, it was cut off. */
   leastEnd(): number;
-  /** Moves the element past a hole in the media, which is no seek of anybody's. */
+  /** Moves the element past a gap in the media, without an `onSeek` event. */
   skipTo(elementTime: number): void;
   applyProps(): void;
   emit: EmitVideoEvent;
@@ -99,7 +101,7 @@ export function createMediaController(
 
   function reportBuffering(): void {
     if (state.isOver || state.pendingStart !== null) return;
-    // Whoever feeds the element may hold it still before it has run out of data.
+    // Shaka Player stops the element by a rate of 0 before it has run out of data.
     const isHeld = element.playbackRate === 0;
     const now = !element.ended && (isHeld || element.readyState < HTMLMediaElement.HAVE_FUTURE_DATA);
     if (now === state.isBuffering) return;
@@ -110,7 +112,7 @@ export function createMediaController(
   function play(): void {
     sound.wake();
     element.play().catch((error: unknown) => {
-      // Any other refusal only says that a pause or the next source came first.
+      // Other errors only mean that a pause or the next source came first.
       if (error instanceof DOMException && error.name === 'NotAllowedError') emit('onPausedByDevice', { paused: true });
     });
   }
@@ -125,7 +127,7 @@ export function createMediaController(
     });
   }
 
-  /** A page out of sight draws nothing, and its browser tells of no frame. */
+  /** While the page is hidden, the browser renders no frames. */
   const hasPicture = () =>
     state.hasFrame ||
     (document.hidden && state.pendingStart === null && element.readyState >= HTMLMediaElement.HAVE_CURRENT_DATA);
@@ -137,13 +139,13 @@ export function createMediaController(
   }
 
   /**
-   * Some files state too short a length. The browser finds what follows before it has played to the stated end, where the
+   * Some files state too short a duration. The browser finds the rest before it has played to the stated end, where the
    * player would close.
    */
   function growDuration(): void {
     if (state.duration === 0 || state.isLive || state.pendingStart !== null || element.seeking || element.ended) return;
     const time = controller.now();
-    // Earlier on, a difference may be one of rounding.
+    // Before that, a difference may be a rounding error.
     if (time < state.duration - END_IN_SIGHT_S) return;
     const found = element.duration - state.origin;
     state.duration = Math.max(state.duration, time, Number.isFinite(found) ? found : 0);
@@ -153,7 +155,8 @@ export function createMediaController(
     if (!state.film || state.isOver) return;
     growDuration();
     const { bytes, rate, firstByteMs, lastByteAgoMs } = state.film.traffic;
-    // Before the source has loaded, progress means that data came: whoever waits for a silent host listens for it.
+    // Before the source has loaded, a progress event means that data has arrived. The app uses it to detect a silent
+    // host.
     if (!state.isLoaded && bytes === state.reportedBytes) return;
     state.reportedBytes = bytes;
     const { seekable } = element;
@@ -219,7 +222,7 @@ export function createMediaController(
       if (state.pendingStart !== null) return state.pendingStart;
       const time = Math.max(0, element.currentTime - state.origin);
       if (!element.ended) return time;
-      // Subtitles or sound may outlast the picture. Whoever waits for the end looks for the duration.
+      // Subtitles or sound may be longer than the picture. The app expects the duration as the final position.
       return isAtEnd(state.reached) ? Math.max(time, state.duration) : state.reached;
     },
     holdPicture,
@@ -274,7 +277,7 @@ export function createMediaController(
     applyProps() {
       const { paused = false, rate = 1, resizeMode, nightMode = false, stereoDownmix = false } = controller.props;
       element.style.objectFit = resizeMode === 'cover' ? 'cover' : 'contain';
-      // A rate outside the browser's range is refused with an exception.
+      // A rate outside the browser's range would throw.
       const playable = Math.min(16, Math.max(0.0625, rate));
       element.defaultPlaybackRate = playable;
       element.playbackRate = playable;
@@ -311,7 +314,7 @@ export function createMediaController(
     state.isSoundChecked = true;
     onFault('silent');
   });
-  // A film that states no duration shows it once it has been read to its end.
+  // If a film states no duration, the browser knows it after reading the whole file.
   on('durationchange', () => {
     if (!isPlaying() || state.isLive || state.duration > 0 || !Number.isFinite(element.duration)) return;
     if (isAtEnd(element.duration)) state.duration = element.duration;
@@ -324,13 +327,13 @@ export function createMediaController(
   for (const name of ['pause', 'play'] as const) {
     on(name, () => {
       const { paused = false } = controller.props;
-      // What the element is told by the props is no news, and neither is that it stands at its end or after a failure.
+      // Changes by the props aren't reported, and neither is a pause at the end or after a failure.
       if (isPlaying() && !element.ended && !element.error && element.paused !== paused) {
         emit('onPausedByDevice', { paused: element.paused });
       }
     });
   }
-  // A film that is fed in another way from now on begins anew for the element, which then stands still.
+  // When the way of feeding a film changes, the element loads again and is paused.
   on('loadeddata', () => {
     if (state.isLoaded && !state.isOver) controller.applyProps();
   });
@@ -341,8 +344,8 @@ export function createMediaController(
     if (isOwn || state.isOver || state.pendingStart !== null) return;
     emit('onSeek', { seekTime: controller.now() });
     reportBuffering();
-    // A film that has ended stands still by itself, and goes on from wherever it is taken back to. To play it at its
-    // end would begin it anew.
+    // An element that has ended is paused, so it must be started again after a seek. At its end, `play` would start the
+    // film from the beginning.
     if (state.isLoaded && element.paused && !controller.props.paused && !element.ended) play();
   });
   for (const name of ['seeked', 'playing', 'pause', 'ratechange'] as const) on(name, drawCues);

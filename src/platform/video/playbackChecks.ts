@@ -1,18 +1,18 @@
-/** What can be wrong with playback while the element reports no error. */
+/** Playback problems that the element doesn't report as errors. */
 export type PlaybackFault = 'silent' | 'endedEarly';
 
-/** Seconds of playing after which some sound must have been decoded. */
+/** Seconds of playback after which some sound must have been decoded. */
 const SOUND_DUE_S = 0.5;
 
-/** Stated durations are a little off at times. Nothing is near the end of what has none. */
+/** Tolerant, since stated durations may be slightly off. Always false for an infinite `end`. */
 export function isNearEnd(time: number, end: number): boolean {
   return time >= end - Math.max(4, end * 0.02);
 }
 
 interface SoundInfo {
-  /** Chromium and Safari. */
+  /** In Chromium and Safari. */
   webkitAudioDecodedByteCount?: number;
-  /** Firefox, which leaves out a track that it can't decode in this container. */
+  /** In Firefox, which ignores a track that it can't decode in this container. */
   mozHasAudio?: boolean;
 }
 

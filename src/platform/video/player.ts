@@ -13,10 +13,10 @@ export interface VideoPlayer {
   close(): void;
 }
 
-/** A film that fails before is not left by its sound output: it may need to be converted. */
+/** If a film fails earlier, the sound output isn't to blame: the film may need to be converted. */
 const HEARD_AFTER_S = 1;
 
-/** Keeps one video element playing what the props ask for. */
+/** Plays in one video element what the props ask for. */
 export function createPlayer(
   element: HTMLVideoElement,
   canvas: HTMLCanvasElement,
@@ -28,10 +28,10 @@ export function createPlayer(
   let adapter: SourceAdapter | null = null;
   let film: OpenFilm | null = null;
   let run = 0;
-  /** Where the source begins. A seek that comes while it is being opened moves it. */
+  /** Start position of the source. A seek while it is being opened changes it. */
   let startAt = 0;
   let left: Promise<unknown> = Promise.resolve();
-  /** The source has lost its sound output, and there was no other. */
+  /** The sound output was lost, and there was no other one. */
   let isWithoutSound = false;
 
   function leave(): void {
@@ -51,7 +51,7 @@ export function createPlayer(
     const { uri, headers = {}, sharesHeaders, isListedAsFilm, type } = controller.props.source;
     startAt = at;
     const request = { url: uri, headers, sharesHeaders, isListedAsFilm, isPlaylist: type !== undefined };
-    // A companion that does not answer reads as a lost connection.
+    // If the companion can't be reached, that counts as a lost connection.
     const opening = openFilm(request).catch((error: unknown) =>
       error instanceof UnreadableFilm ? 'address' : 'reset',
     );
@@ -69,8 +69,9 @@ export function createPlayer(
         : playFile(controller, opened, engine, startAt);
   }
 
-  // Chromium gives a film up when its sound output goes, such as a headset that is unplugged. With another output it plays on.
-  // Without one it pauses, as on a phone, and Play opens it anew: a channel at its newest, all else where it stood.
+  // Chromium fails when the sound output disappears, such as an unplugged headset. If there is another output, the film
+  // continues there. Otherwise it is paused, as on a phone, and Play opens it again: a live channel at its live edge,
+  // anything else where it stopped.
   element.addEventListener('error', async () => {
     if (!film || !element.error?.message.includes('AUDIO_RENDERER_ERROR')) return;
     const now = controller.now();

@@ -1,13 +1,13 @@
-/** What is done to a film's sound on its way out. */
+/** Sound effects. */
 interface SoundSettings {
-  /** Quiet voices up, loud effects down. */
+  /** Makes quiet voices louder and loud effects quieter. */
   nightMode: boolean;
   stereoDownmix: boolean;
 }
 
 /**
- * Puts the element's sound through a compressor and a two-channel mix when asked. The browser can't take an
- * element's sound back out of such a chain, so none is built before it is first wanted.
+ * Sends the element's sound through a compressor and a stereo mix, if requested. The audio graph is created when it is
+ * first needed, since the browser can't disconnect an element from it again.
  */
 export function createSound(element: HTMLMediaElement) {
   let applied = '';
@@ -19,8 +19,8 @@ export function createSound(element: HTMLMediaElement) {
       applied = wanted;
       if (!chain) {
         const context = new AudioContext();
-        // The film's clock is that of its sound, so without a headset that was the only one it stands still. Paused, it waits
-        // for Play. Chromium tries an output that has failed again only after a `suspend`.
+        // The film's clock follows its sound, so it stops when the only output is lost. Pausing lets the user continue
+        // with Play. Chromium retries a failed output only after `suspend`.
         const pauseWhenStopped = () => {
           if (context.state === 'running' || context.state === 'closed') return;
           element.pause();
@@ -33,7 +33,7 @@ export function createSound(element: HTMLMediaElement) {
       const { context, source, stereo } = chain;
       source.disconnect();
       stereo.disconnect();
-      // A headset in a call has one channel alone, and a computer without loudspeakers none. More than there are is an error.
+      // A headset in a call has one channel, and a computer without speakers none. Setting more than available throws.
       const most = context.destination.maxChannelCount;
       if (most > 0) context.destination.channelCount = stereoDownmix ? Math.min(2, most) : most;
       let end: AudioNode = source;
@@ -50,7 +50,7 @@ export function createSound(element: HTMLMediaElement) {
       }
       through(context.destination);
     },
-    /** A chain made before the first touch of the page stays silent until it is told to go on. */
+    /** An `AudioContext` created before the first user action stays silent until it is resumed. */
     wake(): void {
       if (chain?.context.state === 'suspended') chain.context.resume().catch(() => {});
     },

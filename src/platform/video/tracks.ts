@@ -1,7 +1,7 @@
 import { type FilmContents, statedFields } from '../../../device/films/wire';
 import type { SelectedTrack, VideoTextTrack, VideoTrack } from './videoView';
 
-/** The plain language of a code: "ger", "deu" and "de-AT" are all "de". */
+/** The language without region or spelling variants: "ger", "deu" and "de-AT" are all "de". */
 export function plainLanguage(code: string | undefined): string | null {
   try {
     return code ? (Intl.getCanonicalLocales(code.replace('_', '-'))[0]?.split('-')[0] ?? null) : null;
@@ -15,7 +15,7 @@ interface Track {
   isDefault: boolean;
 }
 
-/** The place of the wanted audio track; without a match the film's own first choice. -1 when there is none. */
+/** Index of the requested audio track, else of the film's default. -1 if there are no tracks. */
 export function chooseAudio(tracks: readonly Track[], selection: SelectedTrack | undefined): number {
   if (selection?.type === 'index' && tracks[Number(selection.value)]) return Number(selection.value);
   const wanted = selection?.type === 'language' ? plainLanguage(String(selection.value)) : null;
@@ -26,7 +26,7 @@ export function chooseAudio(tracks: readonly Track[], selection: SelectedTrack |
   return match !== -1 ? match : own !== -1 ? own : Math.min(0, tracks.length - 1);
 }
 
-/** The place of the wanted text track; -1 for none. Nothing is shown that nobody asked for. */
+/** Index of the requested text track, or -1. Without a request, none is shown. */
 export function chooseText(tracks: readonly Track[], selection: SelectedTrack | undefined): number {
   if (selection?.type === 'index') return tracks[Number(selection.value)] ? Number(selection.value) : -1;
   if (selection?.type !== 'language') return -1;
@@ -34,7 +34,7 @@ export function chooseText(tracks: readonly Track[], selection: SelectedTrack | 
   return tracks.findIndex((track) => wanted !== null && plainLanguage(track.language) === wanted);
 }
 
-/** All are supported: one that the browser can't decode is converted by the second engine. */
+/** All tracks count as supported, since the second engine converts what the browser can't decode. */
 export function listAudio(contents: FilmContents, selected: number): VideoTrack[] {
   return contents.audio.map(({ language, title, isDefault, isForced, isHearingImpaired }, index) => ({
     index,

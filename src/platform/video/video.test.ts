@@ -39,7 +39,7 @@ test.each([
   expect(plan.type).toBe(`video/mp4; codecs="${formats}"`);
 });
 
-test('Firefox is not left alone with a file that it would read to its end before it plays', () => {
+test('Firefox does not play a file by itself that it would read completely first', () => {
   const plain = () => [film({}, {}), film({}, { codec: 'opus' })].map((contents) => isPlainToBrowser(contents, 0));
   vi.stubGlobal('HTMLVideoElement', { prototype: { mozHasAudio: false } });
   expect(plain()).toEqual([false, true]);
@@ -48,7 +48,7 @@ test('Firefox is not left alone with a file that it would read to its end before
   vi.unstubAllGlobals();
 });
 
-test('subtitles that are pictures are drawn into a converted one', () => {
+test('bitmap subtitles are drawn into the converted video', () => {
   const contents = film({}, {});
   expect(planFeed(contents, contents.audio[0], 4, browser).request).toMatchObject({
     video: { convert: true },
@@ -73,7 +73,7 @@ test.each([
   expect([chooseAudio(tracks, selection), chooseText(tracks, selection)]).toEqual([audio, text]);
 });
 
-test('cues come in any order and more than once, and show by their own times', () => {
+test('cues may arrive in any order and repeatedly, and show at their own times', () => {
   const cues = new CueList(true);
   const feed = [
     '[Script Info]',
@@ -102,7 +102,7 @@ test('cues come in any order and more than once, and show by their own times', (
   expect(cues.times()).toEqual({ starts: [9500, 10000], durations: [1500, 2000] });
 });
 
-test('a failure of the file holds no number that reads like an HTTP status, and a failure of the host does', () => {
+test('a container failure has nothing that looks like an HTTP status, and a host failure does', () => {
   const traffic = { bytes: 1_404_000, rate: 0, firstByteMs: 500, contentType: 'text/html' };
   expect(JSON.stringify(containerFailure('mpv', traffic))).not.toMatch(/404|500|null/);
   const failure = { status: 404, isFilm: true, loadMs: 12, server: 'nginx/1.2' };
@@ -150,7 +150,7 @@ test.each([true, false])('reads the same feed wherever the network cuts it (one 
 test.each([
   [[[0, 45]], 20, true, 45],
   [[[0, 45]], 80, false, 80],
-  // A browser's guess after a jump: what it loaded there seems to lie elsewhere.
+  // After a seek, the browser's estimate places the loaded range elsewhere.
   [
     [
       [0, 45],

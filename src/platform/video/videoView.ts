@@ -3,24 +3,27 @@ import type { Ref } from 'react';
 export interface VideoSource {
   uri: string;
   headers?: Record<string, string>;
-  /** The headers are meant for all hosts that a playlist names, and not for the address' own alone. */
+  /** Whether the headers are for all hosts that a playlist names, and not just for the host of `uri`. */
   sharesHeaders?: boolean;
-  /** As a film or an episode, and not as a channel. */
+  /** Whether it is listed as a film or an episode, and not as a live channel. */
   isListedAsFilm?: boolean;
-  /** A file that states no length has been cut off where it ends before, unless its host has counted the bytes. */
+  /**
+   * Minimum length. A file without a stated duration that ends earlier was cut off, unless its host has sent a content
+   * length.
+   */
   leastSeconds?: number;
-  /** What the answer's headers should say. The view looks at the bytes themselves, whatever they are called. */
+  /** The expected response headers. Ignored here, since the format is detected from the data. */
   responseHeaders?: Record<string, string>;
-  /** "hls" or "dash"; absent for a plain file. */
+  /** Undefined for a plain file. */
   type?: 'hls' | 'dash';
   startPositionSeconds?: number;
-  /** A new value opens the same address again, at `startPositionSeconds`. */
+  /** A new value opens the same URL again, at `startPositionSeconds`. */
   reconnect?: number;
 }
 
 export interface SelectedTrack {
   type: 'disabled' | 'index' | 'language';
-  /** A track's `index` as this view lists it, or a language code. */
+  /** A track's `index`, or a language code. */
   value?: number | string;
 }
 
@@ -37,7 +40,7 @@ export interface VideoTrack {
   language?: string;
   title?: string;
   selected: boolean;
-  /** False marks a track that this view can't play. */
+  /** Whether this view can play the track. */
   supported: boolean;
   isForced: boolean;
   isDefault: boolean;
@@ -49,16 +52,19 @@ export interface VideoTextTrack extends VideoTrack {
   framesTag?: string;
   durationTag?: string;
   cueCount?: number;
-  /** The track's own number in the file. */
+  /** The track's number in the file. */
   srcId?: number;
 }
 
-/** A failed load. Whoever reads it searches the whole record as text, so a field without a value stays away. */
+/**
+ * A failed load. The app classifies it by searching the whole record as text, so fields without a value must be
+ * omitted.
+ */
 export interface VideoFailure {
   errorCode: string;
   errorString: string;
   causeMessage?: string;
-  /** A dotted class name, and those on the way to it, outermost first. */
+  /** Full class name of the original exception. `causeChain` lists those around it, outermost first. */
   cause?: string;
   causeChain?: string[];
   causeKind?: string;
@@ -78,15 +84,15 @@ export interface VideoFailure {
   endReason?: string;
 }
 
-/** Times are in seconds where the name does not say otherwise. */
+/** Times are in seconds, unless the name says otherwise. */
 export interface VideoEvents {
-  /** Without `isLive`, a source that has no duration may be either. */
+  /** If `isLive` and `duration` are both missing, the source may or may not be live. */
   onLoad: { duration?: number; currentTime: number; naturalSize: { width: number; height: number }; isLive?: boolean };
   onProgress: {
     currentTime: number;
     playableDuration: number;
     seekableDuration?: number;
-    /** Bytes a second. */
+    /** In bytes per second. */
     dlBps?: number;
     lastByteAgoMs?: number;
     firstByteMs?: number;
@@ -95,15 +101,15 @@ export interface VideoEvents {
   };
   onBuffer: { isBuffering: boolean };
   onError: { error: VideoFailure };
-  /** The film stands at its end, whether it ran there or was taken there. A seek goes on from elsewhere. */
+  /** Playback is at the end, whether by playing or by a seek. A seek elsewhere continues it. */
   onEnd: Record<string, never>;
   onAudioTracks: { audioTracks: VideoTrack[] };
   onTextTracks: { textTracks: VideoTextTrack[] };
-  /** Bits a second. */
+  /** In bits per second. */
   onBandwidthUpdate: { bitrate: number };
   onDecoderInit: { initMs: number };
   onSeek: { seekTime: number };
-  /** The cue to show now; none of the fields means none. */
+  /** The cue to show now. All fields are missing if there is none. */
   onTimedText: { text?: string; topText?: string; ass?: string; assHeader?: string };
   /** In milliseconds. */
   onSubtitleCueTimes: { tracks: { index: number; starts: number[]; durations: number[] }[] };
@@ -111,15 +117,15 @@ export interface VideoEvents {
   onPlayerLog: { level: 'error' | 'warn'; source: string; text: string };
   onAudioOutput: { bitstream: boolean };
   /**
-   * The device has stopped the film by itself, or lets it go on: a call came in, a headset was pulled out, or the
-   * browser starts no sound on a page that nobody has touched yet.
+   * The device has paused or resumed the film by itself: for a call, an unplugged headset, or because the browser
+   * blocks sound until the user interacts with the page.
    */
   onPausedByDevice: { paused: boolean };
 }
 
 export type EmitVideoEvent = <Name extends keyof VideoEvents>(name: Name, payload: VideoEvents[Name]) => void;
 
-/** What the app wants of a video view; the view follows every change. */
+/** The requested state of a video view, which applies every change. */
 export interface VideoProps {
   source: VideoSource;
   paused?: boolean;
@@ -128,23 +134,23 @@ export interface VideoProps {
   selectedAudioTrack?: SelectedTrack;
   selectedTextTrack?: SelectedTrack;
   bufferConfig?: BufferConfig;
-  /** The browser's screen is a standard one for every film, so all modes show the same picture here. */
+  /** Ignored here, since all modes look the same in a browser. */
   dolbyVisionMode?: string;
   subtitleDelayMs?: number;
-  /** Progress is reported half as often, which spares the battery. */
+  /** Sends progress events half as often, to save battery. */
   sparseProgress?: boolean;
   nightMode?: boolean;
   stereoDownmix?: boolean;
-  /** The browser sends no undecoded sound out. */
+  /** Ignored here, since browsers can't output undecoded sound. */
   audioPassthrough?: boolean;
 }
 
 export interface VideoViewHandle {
-  /** "seek" takes [seconds] or [seconds, true]; "seekToLive" takes []. */
+  /** `values` is [seconds] or [seconds, true] for "seek", and [] for "seekToLive". */
   command(name: 'seek' | 'seekToLive', values: unknown[]): void;
 }
 
-/** Native views hand their events over wrapped. */
+/** Events are wrapped in `nativeEvent`, as those of React Native's native views. */
 export type VideoViewProps = VideoProps & {
   [Name in keyof VideoEvents]?: (event: { nativeEvent: VideoEvents[Name] }) => void;
 } & { ref?: Ref<VideoViewHandle> };
