@@ -65,8 +65,8 @@ const createStore = () =>
 export function LibraryProvider({ children }: { children: ReactNode }) {
   const profiles = useProfilesStore();
   const [{ store, setProfile, connect }] = useState(createStore);
-  // In the same moment as the profile itself: no screen shows one profile with the films of another, and nothing is
-  // written for a profile that has just left the device.
+  // A layout effect, so that no screen shows a new profile with the old one's library, and nothing is written for a
+  // profile that was just removed from the device.
   useLayoutEffect(() => {
     const follow = () => {
       const { activeProfile, profiles: all } = profiles.getState();

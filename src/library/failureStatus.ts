@@ -1,13 +1,13 @@
 import { RequestFailure } from '#/core/requests/requestClient';
 
-/** The HTTP status that a request failed with; nothing when no answer came. */
+/** The HTTP status of a failed request; undefined without a response. */
 export const failureStatus = (error: unknown): number | undefined =>
   error instanceof RequestFailure ? error.response?.status : undefined;
 
-/** Whether the request may not have arrived, or only its answer did not. */
+/** Whether a request failed without a response. It may have arrived all the same. */
 export const hasNoResponse = (error: unknown): boolean => error instanceof RequestFailure && !error.response;
 
-/** For queued writes: whether nothing is left to do, because it succeeded or because it never will. */
+/** Creates a check for queued writes: whether one has succeeded, or failed with a status that makes retries useless. */
 export const settledBy =
   (...statuses: readonly number[]) =>
   (error?: unknown): boolean =>

@@ -16,13 +16,13 @@ const forgotten = createListeners<[profileId: string, imdbId: string, season?: n
 const handoff = createListeners<[HandoffNotice]>('Library', 'hand-off listener');
 const guestAdopted = createListeners<[profileId: string]>('Library', 'guest listener');
 
-/** Told when someone marks a film or an episode as watched or not, for whoever keeps such marks too. */
+/** Called when the user marks a film or an episode as watched or unwatched. */
 export const onTitleMarked = marked.add;
-/** Told what leaves a profile's history; without season and episode all of the title. */
+/** Called when rows are removed from a profile's history; without season and episode, those of the whole title. */
 export const onTitleForgotten = forgotten.add;
-/** Told when one of the account's devices asks to be signed in to a media server. */
+/** Called when another device of the account asks to be signed in to a media server. */
 export const onHandoffNotice = handoff.add;
-/** Told which profile of a new account takes over what the guest had. */
+/** Called with the profile of a new account that takes over a guest's data. */
 export const onGuestAdopted = guestAdopted.add;
 
 export const emitTitleMarked = marked.emit;

@@ -2,7 +2,9 @@ import { isAnimeCatalogId } from '../episodes/animeRefs';
 
 const trimmed = (text: unknown) => (typeof text === 'string' ? text.trim() : '');
 
-/** Anime catalogues name each season; the history keeps the name of the whole show. */
+/**
+ * The title to store in the history. Anime catalogues name single seasons, so theirs is replaced by that of the show.
+ */
 export function historyTitleFor(
   catalogId: string | null | undefined,
   name: unknown,
@@ -13,7 +15,7 @@ export function historyTitleFor(
   return show || (typeof name === 'string' ? name : '');
 }
 
-/** The name that a saved title should have had. One that the user chose stays. */
+/** The correct name for an anime that was saved under a season's name. Undefined if the user has renamed it. */
 export function libraryTitleCorrection(
   libraryTitle: unknown,
   catalogId: string | null | undefined,

@@ -1,7 +1,7 @@
 import type { TitleLink } from '#/addons/addonTypes';
 import { isFullImdbId } from './fullImdbId';
 
-/** What a card tells of its title. Catalogues put an IMDb id in various places. */
+/** The title of a card. Catalogues put the IMDb id into different fields. */
 export interface FinishableCard {
   id: string;
   type?: string | undefined;
@@ -28,7 +28,7 @@ export function cardImdbId({ id, imdb_id, imdbId, behaviorHints, links }: Finish
   return [id, imdb_id, imdbId, hints.imdb_id, hints.imdbId].find(isFullImdbId) ?? imdbIdFromLinks(links);
 }
 
-/** Ids such as "kitsu:42" are a catalogue's own, and the backend may know what they stand for. */
+/** Whether only the backend may know the IMDb id, as for "kitsu:42". */
 export function needsImdbResolve(card: FinishableCard): boolean {
   const colon = card.id.indexOf(':');
   const isCatalogueId = colon > 0 && colon < card.id.length - 1 && !/^mediaserver:/i.test(card.id);

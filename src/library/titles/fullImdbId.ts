@@ -1,2 +1,2 @@
-/** As the IMDb site itself writes them. Shorter ones are found in old catalogues and stand for nothing there. */
+/** IMDb ids have at least seven digits. Some old catalogues contain shorter ones, which are invalid. */
 export const isFullImdbId = (id: unknown): id is string => typeof id === 'string' && /^tt\d{7,}$/.test(id);

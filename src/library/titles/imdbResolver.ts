@@ -14,23 +14,23 @@ export interface ImdbResolveRequest {
 const CACHE_KEY = 'kinzo.imdbResolve.v1';
 const RESOLVE_ID_MAX_LENGTH = 200;
 const BATCH_DELAY_MS = 80;
-const MOST_IN_BATCH = 100;
+const MAX_BATCH_SIZE = 100;
 const RETRY_AFTER_MS = 60_000;
 const DAY_MS = 24 * 60 * 60 * 1000;
 const RESOLVED_TTL_MS = 30 * DAY_MS;
-/** Titles without an IMDb id get one now and then. */
+/** Shorter, since a title without an IMDb id may get one later. */
 const UNRESOLVABLE_TTL_MS = 3 * DAY_MS;
-const MOST_KEPT = 4000;
+const MAX_CACHED = 4000;
 
 const isResolvableId = (id: string): boolean => id.length > 0 && id.length <= RESOLVE_ID_MAX_LENGTH;
 
-/** For the backend everything that is not a film is a series. */
+/** The backend only knows films and series. */
 const kindOf = (type: unknown) => (type === 'movie' ? 'movie' : 'series');
 
 export const resolveKey = (type: unknown, id: string): string => `${kindOf(type)}|${id}`;
 
-interface Answer {
-  /** Null for a title that has none. */
+interface CachedResult {
+  /** Null if the title has none. */
   imdbId: string | null;
   /** Epoch milliseconds. */
   at: number;
@@ -44,11 +44,11 @@ interface StoredForm {
 interface ImdbResolverServices {
   storage: Pick<KeyValueStorage, 'getJSON' | 'setJSON'>;
   clock: Clock;
-  /** The backend's answers, one for each title that it has something to say about. */
+  /** Resolves to an array with one element for each title that the backend has handled. */
   fetchBatch(items: readonly ImdbResolveRequest[]): Promise<unknown>;
 }
 
-/** What one element of the backend's answer says; nothing when it does not tell. */
+/** Parses one element of the backend's response; undefined if it has no result. */
 function readResponse(element: unknown): { key: string; imdbId: string | null } | undefined {
   const { id, type, status, imdbId } = (element ?? {}) as Record<string, unknown>;
   if (typeof id !== 'string') return undefined;
@@ -58,32 +58,33 @@ function readResponse(element: unknown): { key: string; imdbId: string | null } 
 }
 
 /**
- * Finds the IMDb ids of titles that come under other names. What many cards ask for at about the same time travels in one
- * request, and the answers are kept for days.
+ * Resolves the ids of other catalogues to IMDb ids. Requests of many cards are sent in batches, and the results are
+ * cached for days.
  */
 export function createImdbResolver({ storage, clock, fetchBatch }: ImdbResolverServices) {
-  const answered = createListeners<[]>('imdbResolver');
+  const changed = createListeners<[]>('imdbResolver');
   const queue = new Map<string, ImdbResolveRequest>();
   const inFlight = new Set<string>();
   const failedAt = new Map<string, number>();
   let isScheduled = false;
 
-  const isValid = ({ imdbId, at }: Answer) => isFresh(at, imdbId ? RESOLVED_TTL_MS : UNRESOLVABLE_TTL_MS, clock.now());
+  const isValid = ({ imdbId, at }: CachedResult) =>
+    isFresh(at, imdbId ? RESOLVED_TTL_MS : UNRESOLVABLE_TTL_MS, clock.now());
 
-  function readStored(): Map<string, Answer> {
+  function readStored(): Map<string, CachedResult> {
     const { v, e } = storage.getJSON<Partial<StoredForm>>(CACHE_KEY) ?? {};
     const entries = v === 1 && Array.isArray(e) ? e.filter(Array.isArray) : [];
-    const table = new Map<string, Answer>();
+    const table = new Map<string, CachedResult>();
     for (const [key, imdbId, at] of entries) {
       const result = { imdbId: isFullImdbId(imdbId) ? imdbId : null, at };
       if (typeof key === 'string' && typeof at === 'number' && isValid(result)) table.set(key, result);
     }
     return table;
   }
-  /** The answer set longest ago comes first. */
+  /** The oldest result comes first. */
   const table = readStored();
 
-  function validResult(key: string): Answer | undefined {
+  function validResult(key: string): CachedResult | undefined {
     const result = table.get(key);
     return result && isValid(result) ? result : undefined;
   }
@@ -97,15 +98,15 @@ export function createImdbResolver({ storage, clock, fetchBatch }: ImdbResolverS
     });
   }
 
-  function keep(key: string, result: Answer): void {
+  function keep(key: string, result: CachedResult): void {
     table.delete(key);
     table.set(key, result);
     const [oldest] = table.keys();
-    if (table.size > MOST_KEPT && oldest !== undefined) table.delete(oldest);
+    if (table.size > MAX_CACHED && oldest !== undefined) table.delete(oldest);
   }
 
   async function flush(): Promise<void> {
-    const batch = [...queue].slice(0, MOST_IN_BATCH);
+    const batch = [...queue].slice(0, MAX_BATCH_SIZE);
     if (batch.length === 0) return;
     for (const [key] of batch) {
       queue.delete(key);
@@ -114,7 +115,7 @@ export function createImdbResolver({ storage, clock, fetchBatch }: ImdbResolverS
     if (queue.size > 0) schedule();
 
     const at = clock.now();
-    // Whoever still wants to know asks again later.
+    // Failed ids are sent again when a card next requests them.
     const responses = await fetchBatch(batch.map(([, request]) => request)).catch(() => []);
     const found = (Array.isArray(responses) ? responses : [])
       .map(readResponse)
@@ -129,11 +130,11 @@ export function createImdbResolver({ storage, clock, fetchBatch }: ImdbResolverS
     if (found.length === 0) return;
     const stored: StoredForm = { v: 1, e: [...table].map(([key, result]) => [key, result.imdbId, result.at]) };
     storage.setJSON(CACHE_KEY, stored);
-    answered.emit();
+    changed.emit();
   }
 
   return {
-    /** Null for a title that has none, nothing while nobody knows. */
+    /** Null if the title has no IMDb id, undefined while it is unknown. */
     get(type: unknown, id: string): string | null | undefined {
       return id.length > RESOLVE_ID_MAX_LENGTH ? null : validResult(resolveKey(type, id))?.imdbId;
     },
@@ -144,8 +145,8 @@ export function createImdbResolver({ storage, clock, fetchBatch }: ImdbResolverS
       queue.set(key, { type: kindOf(type), id });
       schedule();
     },
-    /** Told after new answers have come in. */
-    subscribe: (listener: () => void): Unsubscribe => answered.add(listener),
+    /** Calls `listener` when there are new results. */
+    subscribe: (listener: () => void): Unsubscribe => changed.add(listener),
   };
 }
 

@@ -1,16 +1,16 @@
-const GROUP = 6;
+const GROUP_SIZE = 6;
 
 /**
- * Works through a list a few at a time, so that nobody is asked for everything at once. Ends early, with false, when after
- * a group nobody wants the rest any more.
+ * Runs `runGroup` for a few items at a time, which limits concurrent requests. Stops and resolves to false if
+ * `isWanted` returns false after a group.
  */
 export async function inGroups<Item>(
   items: readonly Item[],
   isWanted: () => boolean,
   runGroup: (group: readonly Item[]) => Promise<unknown>,
 ): Promise<boolean> {
-  for (let at = 0; at < items.length; at += GROUP) {
-    await runGroup(items.slice(at, at + GROUP));
+  for (let at = 0; at < items.length; at += GROUP_SIZE) {
+    await runGroup(items.slice(at, at + GROUP_SIZE));
     if (!isWanted()) return false;
   }
   return true;

@@ -2,7 +2,7 @@ import { timeOf } from '#/core/values/times';
 
 type Compare = (a: string, b: string) => number;
 
-/** Letters are the same whatever their case and accents. */
+/** Ignores case and accents. */
 function titleComparison(locale?: string): Compare {
   const options = { sensitivity: 'base' } as const;
   let compare: Compare | undefined;
@@ -10,7 +10,7 @@ function titleComparison(locale?: string): Compare {
     try {
       return new Intl.Collator(locale, options).compare;
     } catch {
-      // Not every engine has collators, and this one will not get any.
+      // Some engines have no Intl.Collator.
       return (a, b) => a.localeCompare(b, locale, options);
     }
   }
@@ -25,7 +25,7 @@ export const compareTitlesDevice = titleComparison();
 
 export const compareIds: Compare = (a, b) => Number(a > b) - Number(a < b);
 
-/** Latest first. A key may cost a look-up, so each is asked for once. */
+/** Highest key first, then by title and id. Keys are computed once for each item, since `keyOf` may be slow. */
 export function sortByLibraryOrder<Item>(
   items: readonly Item[],
   keyOf: (item: Item) => number,
@@ -44,7 +44,7 @@ interface KnownTimes {
   added: number[];
 }
 
-/** By IMDb id: all that the profile's history, its library and its trackers know about when a title was seen and added. */
+/** By `imdbId`, when a title was watched and added according to the history, the library and the trackers. */
 export type OrderSources = ReadonlyMap<string, KnownTimes>;
 
 /** Times as epoch milliseconds or in ISO form. */
@@ -83,9 +83,9 @@ export function collectOrderSources({
 
 const isValid = (at: number) => Number.isFinite(at) && at > 0;
 
-/** What was ever watched stands by its last time, everything else by the day it was first added anywhere. */
+/** When a title was last watched, or else first added. */
 export function libraryOrderKey({ activity, added }: KnownTimes): number {
-  // Without lists in between: this is asked for every title of a library.
+  // Plain loops, since this runs for every title of a library.
   let lastWatched = 0;
   for (const at of activity) if (isValid(at) && at > lastWatched) lastWatched = at;
   let firstAdded = 0;

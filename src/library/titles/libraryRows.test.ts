@@ -40,16 +40,16 @@ test.each<[string, Partial<LibraryItem>, Partial<LibraryFacts>, string]>([
   ['a series in its first episode', { type: 'series' }, seen(0, { inProgress: true }), ''],
   ['a series in the middle', { type: 'series' }, seen(8), 'watching'],
   ['a series in the middle of an episode', { type: 'series' }, seen(8, { inProgress: true }), ''],
-  ['a series put aside', { type: 'series' }, seen(8, { dropped: true }), ''],
+  ['a dropped series', { type: 'series' }, seen(8, { dropped: true }), ''],
   ['a series of unknown length', { type: 'series' }, seen(8, { airedEpisodes: null }), 'watching'],
-  ['a series up to date, begun again', { type: 'series' }, seen(10, { inProgress: true }), 'waiting'],
-  ['a series up to date, put aside', { type: 'series' }, seen(10, { dropped: true }), ''],
+  ['a series up to date that is watched again', { type: 'series' }, seen(10, { inProgress: true }), 'waiting'],
+  ['a dropped series that is up to date', { type: 'series' }, seen(10, { dropped: true }), ''],
   ['a series that has ended', { type: 'series' }, seen(10, { ended: true, dropped: true }), 'watched'],
 ])('%s', (_, item, info, rows) => {
   expect(rowsOf(film(item), { ...NO_FACTS, ...info }).join(' ')).toBe(rows);
 });
 
-test('rows follow the shared order, then titles as people read them, then ids', () => {
+test('rows are sorted by orderKey, then by title without case and accents, then by id', () => {
   const items = ['zebra', 'Élan', 'apple', 'Apple'].map((title, index) => film({ title, imdbId: `tt${9 - index}` }));
   const [row, ...others] = projectLibraryRows([...items, film({ imdbId: 'tt2', title: 'z' })], undefined, (item) =>
     item.imdbId === 'tt2' ? 2 : 1,
@@ -58,7 +58,7 @@ test('rows follow the shared order, then titles as people read them, then ids', 
   expect([row?.title, others]).toEqual(['Plan to watch', []]);
 });
 
-test('a title stands by when it was last watched anywhere, else by when it was first added', () => {
+test('the order key is the last time a title was watched, or else the first time it was added', () => {
   const sources = collectOrderSources({
     historyLastWatched: [['tt1', 50]],
     library: [{ imdbId: 'tt2', addedAt: '1970-01-01T00:00:05.000Z' }],
@@ -74,7 +74,7 @@ test('a title stands by when it was last watched anywhere, else by when it was f
   expect(libraryOrderKey({ activity: [0, Number.NaN], added: [] })).toBe(0);
 });
 
-test('episodes are counted once and without specials, whether they are out or watched', () => {
+test('released and watched episodes are counted without specials and duplicates', () => {
   const video = (season: number, episode: number, released = '2026-01-01') => ({ id: '', season, episode, released });
   const videos = [video(1, 1), video(1, 1), video(1, 2), video(0, 1), video(1, 3, '2026-05-01'), video(1, 4, 'soon')];
   expect(airedEpisodeCount(videos, new Date('2026-02-01'))).toBe(2);
@@ -82,7 +82,7 @@ test('episodes are counted once and without specials, whether they are out or wa
   expect(['Ended ', 'Returning Series', ' ', null].map(seriesEndedFromStatus)).toEqual([true, false, null, null]);
 });
 
-test('what was finished without being saved gets a row, when anybody knows its name', () => {
+test('a finished title that was never saved gets an item if its name is known', () => {
   const watched = (imdbId: string, watchedAt: string, title?: string): HistoryItem => ({ imdbId, watchedAt, title });
   const history = [
     { ...watched('tt7', '2026-01-02T00:00:00.000Z', 'Show'), type: 'series' as const, season: 1, episode: 1 },

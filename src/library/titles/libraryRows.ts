@@ -8,7 +8,7 @@ import type { LibraryItem } from '../items/libraryItem';
 import { hasSeriesEnded } from '../items/libraryRemoval';
 import { sortByLibraryOrder } from './libraryOrder';
 
-/** The profile's own rows, in their order, with the messages that name them. */
+/** The rows of the profile's own library, in display order. */
 const KINZO_ROW_TITLES = {
   watching: message('Watching'),
   waiting: message('Up to date'),
@@ -27,26 +27,26 @@ export interface LibraryRow<Item = LibraryItem> {
   items: Item[];
 }
 
-/** What is known about a title besides its row in the library. */
+/** What sorts a title into a row, besides its own fields. */
 export interface LibraryFacts {
-  /** Someone is in the middle of it, and it is shown as such. */
+  /** Whether the title is shown in the list of titles in progress. */
   inProgress: boolean;
-  /** Of a series. */
+  /** Only for series. */
   finishedEpisodes: number;
-  /** Null while nobody knows. */
+  /** Null if unknown, like `ended`. */
   airedEpisodes: number | null;
   ended: boolean | null;
   /** Epoch milliseconds. */
   lastWatchedAt?: number | null | undefined;
-  /** Of a film. */
+  /** Only for films. */
   finishedPlay?: boolean | undefined;
-  /** The user put the series aside. */
+  /** Whether the user has dropped the series. */
   dropped?: boolean | undefined;
 }
 
 export const NO_FACTS: LibraryFacts = { inProgress: false, finishedEpisodes: 0, airedEpisodes: null, ended: null };
 
-/** Rows stay for what else was marked about a title; those are not in the library. */
+/** Whether the title is saved or planned. Other rows are only stored for their marks. */
 export const isLibraryEntry = ({ isInLibrary, watchlist }: LibraryItem): boolean =>
   isInLibrary !== false || !!watchlist;
 
@@ -54,8 +54,8 @@ const hasFinishedPlay = ({ type }: LibraryItem, { finishedEpisodes, finishedPlay
   type === 'series' ? finishedEpisodes > 0 : finishedPlay === true;
 
 /**
- * Where a title stands. What is in progress has a list of its own and is in no row here, save a series of which every
- * episode that is out has been watched: it waits for the next one, or is watched once it has ended.
+ * The row of a title, besides the favorites. Titles in progress are shown in a separate list and have no row, except
+ * for series whose released episodes are all watched: these are up to date, or watched if the series has ended.
  */
 function mainRowOf(item: LibraryItem, info: LibraryFacts): MainRowId | null {
   const { inProgress, finishedEpisodes, airedEpisodes, ended, dropped } = info;
@@ -82,19 +82,19 @@ export function dateAddedOf({ savedAt, watchlistedAt, addedAt }: LibraryItem): n
 export const lastWatchedOf = ({ watchedAt, addedAt }: LibraryItem, { lastWatchedAt }: LibraryFacts): number =>
   lastWatchedAt || (timeOf(watchedAt) ?? timeOf(addedAt) ?? 0);
 
-/** A favourite stands in its own row as well. Rows without titles are left out. */
+/** Sorts titles into rows. Favorites are also in a row of their own. Empty rows are omitted. */
 export function projectLibraryRows(
   items: readonly LibraryItem[],
   factsOf: (item: LibraryItem) => LibraryFacts = () => NO_FACTS,
-  /** Epoch milliseconds: where a title stands in every row but the favourites. */
+  /** Epoch milliseconds. Sorts all rows but the favorites. */
   orderKey?: (item: LibraryItem) => number,
 ): LibraryRow[] {
   const placed = items.map((item) => {
     const info = factsOf(item);
-    return { item, facts: info, rows: rowsOf(item, info) };
+    return { item, info, rows: rowsOf(item, info) };
   });
   type Placed = (typeof placed)[number];
-  function timeIn(id: KinzoRowId, { item, facts: info }: Placed): number {
+  function timeIn(id: KinzoRowId, { item, info }: Placed): number {
     if (id === 'favorites') return timeOf(item.favoritedAt) ?? timeOf(item.addedAt) ?? 0;
     if (orderKey) return orderKey(item);
     return id === 'watchlist' ? dateAddedOf(item) : lastWatchedOf(item, info);
@@ -112,11 +112,11 @@ export function projectLibraryRows(
   }).filter((row) => row.items.length > 0);
 }
 
-/** Until it is known what the user put aside, the rows that leave it out can't be shown. */
+/** Hides the rows that omit dropped series until those are known (`ready`). */
 export const rowsWhenReady = (rows: readonly LibraryRow[], ready: boolean): readonly LibraryRow[] =>
   ready ? rows : rows.filter(({ id }) => id !== 'watching' && id !== 'waiting');
 
-/** Without specials. An episode that is listed twice counts once. */
+/** Counts released episodes, without specials and duplicates. */
 export function airedEpisodeCount(videos: readonly AddonVideo[], now = new Date()): number {
   const aired = new Set<string>();
   for (const { season, episode, episodeNumber, released } of videos) {
@@ -128,11 +128,11 @@ export function airedEpisodeCount(videos: readonly AddonVideo[], now = new Date(
   return aired.size;
 }
 
-/** Null when the add-on does not say. */
+/** Null if the add-on sends no status. */
 export const seriesEndedFromStatus = (status: unknown): boolean | null =>
   typeof status === 'string' && status.trim() ? hasSeriesEnded(status) : null;
 
-/** By IMDb id, without specials. */
+/** The number of watched episodes by `imdbId`, without specials. */
 export function finishedEpisodeCounts(keys: Iterable<WatchedKey>): Map<string, number> {
   const counts = new Map<string, number>();
   for (const key of new Set(keys)) {
@@ -151,7 +151,7 @@ export interface KnownTitle {
   lastWatchedAt?: number | null | undefined;
 }
 
-/** Rows for what was watched to its end and never saved, so that it shows beside the rest. */
+/** Library items for titles that were finished but never saved. */
 export function historyOnlyItems(
   library: readonly LibraryItem[],
   history: readonly HistoryItem[],
@@ -184,5 +184,5 @@ export function historyOnlyItems(
   });
 }
 
-/** By IMDb id, in epoch milliseconds. */
+/** Epoch milliseconds by `imdbId`. */
 export { newestActivityByTitle as lastWatchedById } from '../history/continueWatchingDismissals';

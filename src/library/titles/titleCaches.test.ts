@@ -10,7 +10,7 @@ import { createTitleMetaCache } from './titleMetaCache';
 
 const DAY = 24 * 60 * 60 * 1000;
 
-test('names are asked for a few at a time, once, and kept; titles without one are left alone until there is hope', async () => {
+test('names are requested once, in groups; unknown titles again after the add-ons change, failed ones after a reconnect', async () => {
   const storage = createStorage(createMemoryStore());
   const TITLES = 1000;
   const asked: string[] = [];
@@ -82,14 +82,14 @@ function setUpResolver() {
   };
 }
 
-test('the page of a title puts right the name that another add-on gave it', () => {
+test('keep corrects the name from another add-on', () => {
   const storage = createStorage(createMemoryStore());
   const rest = { getMetadata: async () => null, getInstalledAddons: () => ({}), reach: { subscribe: () => () => {} } };
   for (const name of ['Wrong', 'Right']) createTitleMetaCache({ storage, ...rest }).keep('tt1', { id: 'tt1', name });
   expect(createTitleMetaCache({ storage, ...rest }).peek('tt1')).toMatchObject({ name: 'Right' });
 });
 
-test('what many cards ask for travels together, and is known from then on', async () => {
+test('the requests of many cards are sent in batches, and their results are cached', async () => {
   const { pass, batches, open } = setUpResolver();
   const resolver = open();
   let received = 0;
@@ -110,7 +110,7 @@ test('what many cards ask for travels together, and is known from then on', asyn
   expect(open().get('series', 'kitsu:7')).toBeUndefined();
 });
 
-test('a title without an IMDb id is asked again after days, a failure after a minute', async () => {
+test('a title without an IMDb id is requested again after three days, a failed one after a minute', async () => {
   const { pass, batches, open, answerWith } = setUpResolver();
   const resolver = open();
   const ask = async (id: string) => {
@@ -133,7 +133,7 @@ test('a title without an IMDb id is asked again after days, a failure after a mi
 });
 
 test.each<[string, FinishableCard, string | null, boolean]>([
-  ['its own id', { id: 'tt1234567' }, 'tt1234567', false],
+  ['an IMDb id', { id: 'tt1234567' }, 'tt1234567', false],
   ['a field', { id: 'kitsu:1', imdb_id: 'tt1', imdbId: 'tt1234567' }, 'tt1234567', false],
   ['a hint', { id: 'kitsu:1', behaviorHints: { imdbId: 'tt1234567' } }, 'tt1234567', false],
   [
@@ -148,10 +148,10 @@ test.each<[string, FinishableCard, string | null, boolean]>([
     'tt1234567',
     false,
   ],
-  ['nothing but a catalogue id', { id: 'kitsu:1' }, null, true],
+  ['only a catalogue id', { id: 'kitsu:1' }, null, true],
   ['the id of a media server', { id: 'MediaServer:1' }, null, false],
   ['half an id', { id: 'kitsu:' }, null, false],
-])('a card is known by %s', (_, card, imdbId, needsResolve) => {
+])('the IMDb id of a card with %s', (_, card, imdbId, needsResolve) => {
   expect([cardImdbId(card), needsImdbResolve(card)]).toEqual([imdbId, needsResolve]);
   expect(isCardFinished(new Set(['tt1234567']), card, 'tt1234567')).toBe(true);
   expect(isCardFinished(new Set([card.id]), card)).toBe(true);

@@ -9,7 +9,7 @@ import { type KeyValueStorage, storage } from '#/core/storage';
 import { parseRuntimeMinutes, titleYear } from '../items/yearAndRuntimeParsing';
 import { inGroups } from './inGroups';
 
-/** What a card needs of a title that is known only by its id. */
+/** Card data for a title that is known only by its id. */
 interface TitleMeta {
   name: string;
   poster?: string | undefined;
@@ -25,24 +25,24 @@ export interface TitleId {
 export type TitleMetas = Readonly<Record<string, TitleMeta>>;
 
 const CACHE_KEY = 'kinzo.titleMeta.v2';
-/** Titles between two looks at a long list: all rows of a library are worked out anew for each. */
-const STEP = 60;
+/** Titles between two updates of a long list, since each update recomputes all rows of a library. */
+const UPDATE_STEP = 60;
 
 interface TitleMetaServices {
   storage: Pick<KeyValueStorage, 'getJSON' | 'setJSON'>;
   getMetadata: CatalogService['getMetadataOrThrow'];
-  /** The same object until the list changes. */
+  /** Returns the same object until the list changes. */
   getInstalledAddons(): object;
   reach: Pick<BackendOnline, 'subscribe'>;
 }
 
 /**
- * Names don't change, so they are asked for once. Titles that nobody knows are left alone until there are other add-ons,
- * or the next start; those that could not be asked about, until the connection may be back.
+ * Caches names without expiry, since they don't change. Unknown titles are requested again after the add-ons change or
+ * the app restarts, failed requests are repeated after a reconnect.
  */
 export function createTitleMetaCache({ storage, getMetadata, getInstalledAddons, reach }: TitleMetaServices) {
   let table: Map<string, TitleMeta> | undefined;
-  /** By title: the add-ons that did not know it, or that could not be asked in this outage. */
+  /** By title, the add-ons that didn't know it. `outage` is set if the request failed. */
   const misses = new Map<string, { addons: object; outage?: object }>();
   let outage = {};
   reach.subscribe(() => {
@@ -80,7 +80,7 @@ export function createTitleMetaCache({ storage, getMetadata, getInstalledAddons,
   }
 
   return {
-    /** Of a title that was loaded for something else. It puts right what another add-on has told of it. */
+    /** Stores a title that was loaded for another purpose. Corrects the name from another add-on. */
     keep(imdbId: string, meta: AddonMeta): void {
       if (!meta.name || readTable().get(imdbId)?.name === meta.name) return;
       note(imdbId, meta);
@@ -94,7 +94,7 @@ export function createTitleMetaCache({ storage, getMetadata, getInstalledAddons,
       return Object.fromEntries(found.filter((entry): entry is [string, TitleMeta] => entry[1] !== undefined));
     },
 
-    /** Tells that there is more to see: at first after every few titles, in a long list then after every sixty. */
+    /** Calls `onMore` after each group of the first UPDATE_STEP titles, then after every UPDATE_STEP titles. */
     async fetchMissing(titles: readonly TitleId[], isWanted: () => boolean, onMore: () => void): Promise<void> {
       const missing = titles.filter(({ imdbId }) => !readTable().has(imdbId) && !isMissed(imdbId));
       let asked = 0;
@@ -102,9 +102,9 @@ export function createTitleMetaCache({ storage, getMetadata, getInstalledAddons,
         await Promise.all(group.map(ask));
         if (!isWanted()) return;
         asked += group.length;
-        const isStep = asked % STEP === 0 || asked === missing.length;
+        const isStep = asked % UPDATE_STEP === 0 || asked === missing.length;
         if (isStep) save();
-        if (isStep || asked < STEP) onMore();
+        if (isStep || asked < UPDATE_STEP) onMore();
       });
     },
   };
@@ -129,16 +129,16 @@ function titlesOf(key: string): TitleId[] {
   });
 }
 
-/** By IMDb id: what is known of some titles, and more as it comes in. */
+/** Returns the cached data by `imdbId`, and loads what is missing. */
 export function useTitleMeta(items: readonly TitleId[]): TitleMetas {
   const key = keyOf(items);
   const [held, setHeld] = useState({ key: '', found: {} as TitleMetas });
   const addons = useAddons(({ activeAddons }) => activeAddons);
-  const [returns, setReturns] = useState(0);
+  const [reconnects, setReconnects] = useState(0);
   useWhenOnline(() => {
-    if (titlesOf(key).some(({ imdbId }) => !peekTitleMeta(imdbId))) setReturns(returns + 1);
+    if (titlesOf(key).some(({ imdbId }) => !peekTitleMeta(imdbId))) setReconnects(reconnects + 1);
   });
-  // biome-ignore lint/correctness/useExhaustiveDependencies: other add-ons may know more, and a connection that is back too
+  // biome-ignore lint/correctness/useExhaustiveDependencies: loads again when the add-ons change and after a reconnect
   useEffect(() => {
     const titles = titlesOf(key);
     let isWanted = true;
@@ -147,8 +147,8 @@ export function useTitleMeta(items: readonly TitleId[]): TitleMetas {
     return () => {
       isWanted = false;
     };
-  }, [key, addons, returns]);
-  // The rows of a whole library are worked out anew for another answer.
+  }, [key, addons, reconnects]);
+  // Memoized, since a new object recomputes the rows of a whole library.
   return useMemo(() => (held.key === key ? held.found : titleMetaCache.entriesOf(titlesOf(key))), [held, key]);
 }
 
@@ -158,7 +158,7 @@ interface Named {
   title?: string | null | undefined;
 }
 
-/** Those that were kept without a name get the one that an add-on knows. */
+/** Fills in missing titles with names from the add-ons. */
 export function useNamed<Row extends Named>(rows: readonly Row[]): readonly Row[] {
   const isNameless = ({ imdbId, title }: Named) => !!imdbId && !title?.trim();
   const metas = useTitleMeta(rows.filter(isNameless).map(({ imdbId, type = 'movie' }) => ({ type, imdbId })));

@@ -4,7 +4,7 @@ import { parseYear } from '../items/yearAndRuntimeParsing';
 
 export const yearFrom = (value: unknown): number | null => parseYear(value) ?? null;
 
-/** The year in which the first of the episodes came out. */
+/** The year of the earliest release. */
 export function firstAiredYear(episodes: readonly { released?: unknown }[] | null | undefined): number | null {
   const times = (episodes ?? []).map(({ released }) => timeOf(released)).filter((at) => at !== undefined);
   return times.length > 0 ? yearFrom(new Date(Math.min(...times)).toISOString()) : null;

@@ -5,10 +5,10 @@ import { type FinishableCard, isCardFinished, needsImdbResolve } from './cardFin
 import { imdbResolver, resolveKey } from './imdbResolver';
 import { useFinishedTitles } from './useFinishedTitles';
 
-const followAnswers = (onChange: () => void) => imdbResolver().subscribe(onChange);
-const followNothing = () => () => {};
+const subscribeToResolver = (onChange: () => void) => imdbResolver().subscribe(onChange);
+const subscribeToNothing = () => () => {};
 
-/** Type and id, one title a line. */
+/** `keys` has one "type|id" on each line. */
 const readKeys = (keys: string) =>
   keys === ''
     ? []
@@ -17,12 +17,12 @@ const readKeys = (keys: string) =>
         return { key, type: key.slice(0, bar), id: key.slice(bar + 1) };
       });
 
-const answersTo = (keys: string) =>
+const resolvedIds = (keys: string) =>
   readKeys(keys)
     .map(({ type, id }) => imdbResolver().get(type, id) ?? '')
     .join('\n');
 
-/** Tells of a row's cards whether the active profile has finished them, also those under a catalogue's own ids. */
+/** Whether the active profile has finished a card's title. Resolves the ids of other catalogues. */
 export function useCardFinished(cards: readonly FinishableCard[]): (card: FinishableCard) => boolean {
   const finished = useFinishedTitles();
   const isSignedIn = useSyncExternalStore(subscribeAccessToken, authService.isAuthenticated);
@@ -31,8 +31,8 @@ export function useCardFinished(cards: readonly FinishableCard[]): (card: Finish
   useEffect(() => {
     for (const { type, id } of readKeys(keys)) imdbResolver().request(type, id);
   }, [keys]);
-  // As one text, so that only another answer is a change.
-  const results = useSyncExternalStore(keys ? followAnswers : followNothing, () => answersTo(keys));
+  // A single string, so that only changed ids cause a render.
+  const results = useSyncExternalStore(keys ? subscribeToResolver : subscribeToNothing, () => resolvedIds(keys));
   const found = results.split('\n');
   const resolved = new Map(readKeys(keys).map(({ key }, place) => [key, found[place]]));
   return (card) => isCardFinished(finished, card, resolved.get(resolveKey(card.type, card.id)));

@@ -8,8 +8,8 @@ type Finished = ReadonlySet<string>;
 const hasSameMembers = (a: Finished, b: Finished) => a.size === b.size && [...a].every((id) => b.has(id));
 
 /**
- * Every row of cards asks for the same set, and it is the same object until its members change: a progress save must not
- * draw all cards anew.
+ * Returns the same set until its members change, so that a progress save doesn't render all cards again. All rows of
+ * cards share it.
  */
 function createFinishedSelector() {
   let from: Pick<ProfileLists, 'library' | 'history' | 'watchedIndex'> = { library: [], history: [], watchedIndex: [] };

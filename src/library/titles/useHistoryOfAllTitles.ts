@@ -4,13 +4,13 @@ import { historyOfAllTitles } from '../history/historyLimit';
 import { withMarkedFilms } from '../history/markedFilms';
 import { useLibrary } from '../LibraryProvider';
 
-/** For whatever tells where the profile stands in a title, or when it was last watched. */
+/** The history with the last row of every title, even if it was cut. For a title's progress and last-watched time. */
 export function useHistoryOfAllTitles(): readonly HistoryItem[] {
   const history = useLibrary((state) => state.history);
   const watchedIndex = useLibrary((state) => state.watchedIndex);
   const lastSeen = useLibrary((state) => state.lastSeen);
   const library = useLibrary((state) => state.library);
-  // The rows of a whole library are worked out anew for another list.
+  // Memoized, since a new list recomputes the rows of a whole library.
   return useMemo(
     () => withMarkedFilms(historyOfAllTitles({ history, watchedIndex, lastSeen }), library),
     [history, watchedIndex, lastSeen, library],
