@@ -23,24 +23,24 @@ export interface CardGridProps<Item> {
   renderCard: (item: Item) => ReactNode;
   columns: number;
   cardWidth: number;
-  /** Of a card with its texts and the room below them. */
+  /** Height of a card with its texts and the gap below. */
   rowHeight: number;
   gap: number;
-  /** Room for what floats over the grid's top. */
+  /** Height of the heading that floats over the grid. */
   top?: number;
-  /** Another one leads back to the top, which costs far less than a new grid. */
+  /** A new value scrolls to the top, which costs far less than a new grid. */
   contentKey?: string;
-  /** For cards that come and go while someone types. */
+  /** Renders cards with low priority, for lists that change while the user types. */
   lowPriority?: boolean;
   header?: ReactElement | null;
   footer?: ReactElement | null;
   onEndReached?: () => void;
-  /** Nothing is on its way, and more could be asked for. */
-  canAskOn?: boolean;
+  /** More items are available, and none are loading. */
+  canLoadMore?: boolean;
   scrollProps?: ScrollProps;
 }
 
-/** Room for the line around the card that has the keyboard. */
+/** Padding for a focused card's outline. */
 const FOCUS_ROOM = 4;
 
 function inRows<Item>(items: readonly Item[], columns: number): Item[][] {
@@ -48,15 +48,15 @@ function inRows<Item>(items: readonly Item[], columns: number): Item[][] {
   return Array.from({ length: count }, (_, row) => items.slice(row * columns, (row + 1) * columns));
 }
 
-/** The list draws its rows at once, whatever else waits. What stands in this follows, and gives way to keys. */
+/** The list renders its rows synchronously. Deferring their content keeps typing responsive. */
 function LowPriority({ children }: { children: ReactNode }) {
   return useDeferredValue(children, null);
 }
 
-/** Cards of one size, of which only the rows near the window exist. It scrolls across the whole window's width. */
+/** A virtualized grid of equally sized cards. */
 export function CardGrid<Item>(props: CardGridProps<Item>) {
   const { items, keyOf, renderCard, columns, cardWidth, rowHeight, gap, top = 0 } = props;
-  const { contentKey, header, footer, onEndReached, canAskOn = false, scrollProps } = props;
+  const { contentKey, header, footer, onEndReached, canLoadMore = false, scrollProps } = props;
   const window = useWindowDimensions();
   const clearance = tabBarClearance(useSafeAreaInsets().bottom);
   const list = useRef<LegendListRef>(null);
@@ -65,7 +65,7 @@ export function CardGrid<Item>(props: CardGridProps<Item>) {
     if (shownKey.current !== contentKey) void list.current?.scrollToOffset({ offset: 0, animated: false });
     shownKey.current = contentKey;
   }, [contentKey]);
-  // Cards of another size need a new list, which begins at the card that the last one began at.
+  // A new card size remounts the list. This restores its first visible card.
   const firstSeen = useRef(0);
   useLayoutEffect(() => {
     const own = list.current;
@@ -76,21 +76,21 @@ export function CardGrid<Item>(props: CardGridProps<Item>) {
     };
   }, [columns, rowHeight]);
   const rows = inRows(items, columns);
-  // The list tells of its end once, when it is scrolled there: not where it does not fill the window, and not again
-  // where what came has added no row.
+  // The list calls `onEndReached` only once, on scrolling to its end: not if it is shorter than the window, and not
+  // again if loading has added no row. `loadMore` covers both cases.
   const endReachedAt = useRef(-1);
   const reachEnd = () => {
     endReachedAt.current = rows.length;
     onEndReached?.();
   };
   const isShort = top + rows.length * rowHeight < window.height;
-  const askOn = useEffectEvent((mustFill: boolean) => {
+  const loadMore = useEffectEvent((mustFill: boolean) => {
     if (mustFill || endReachedAt.current === rows.length) onEndReached?.();
   });
-  // A choice among what is there can leave the window half empty.
+  // A filter can leave the window half empty.
   useEffect(() => {
-    if (canAskOn) askOn(isShort);
-  }, [canAskOn, isShort]);
+    if (canLoadMore) loadMore(isShort);
+  }, [canLoadMore, isShort]);
   const row = { width: columns * cardWidth + (columns - 1) * gap, height: rowHeight, columnGap: gap };
   const Cards = props.lowPriority ? LowPriority : Fragment;
   const renderRow = ({ item: cards }: { item: Item[] }) => (
@@ -109,7 +109,7 @@ export function CardGrid<Item>(props: CardGridProps<Item>) {
       {...scrollProps}
       ref={list}
       data={rows}
-      // The list draws a row again only when it, or this, has changed.
+      // Rows re-render only if they or this value change.
       extraData={renderRow}
       keyExtractor={(_, place) => String(place)}
       renderItem={renderRow}

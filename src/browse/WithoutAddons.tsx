@@ -7,10 +7,11 @@ import { ScreenNotice } from '#/ui/controls/ScreenNotice';
 import { WifiOff } from '#/ui/icons/icons';
 import { useRootNavigation } from '#/ui/navigation/routes';
 
-/** There is no add-on, but a new device's list from the account is still on its way. */
-export const useIsListComing = (): boolean => useAddons(({ addons, isLoading }) => addons.length === 0 && isLoading);
+/** Whether a new device is still loading the account's add-ons. */
+export const useIsLoadingFirstAddons = (): boolean =>
+  useAddons(({ addons, isLoading }) => addons.length === 0 && isLoading);
 
-/** Leads to where what is missing comes from. */
+/** Opens the add-ons screen. */
 export function AddonsButton({ style }: Pick<ComponentProps<typeof NimboButton>, 'style'>) {
   const navigation = useRootNavigation();
   const hasAddons = useAddons(({ addons }) => addons.length > 0);
@@ -24,19 +25,19 @@ export function AddonsButton({ style }: Pick<ComponentProps<typeof NimboButton>,
 }
 
 interface WithoutAddonsProps {
-  /** While the account's list is on its way. */
+  /** Shown while the account's add-ons load. */
   placeholder: ReactNode;
-  /** For whoever has no add-on that could help. */
+  /** Shown if the add-ons have loaded. */
   children: ReactNode;
 }
 
-/** Says why there is nothing to ask. */
+/** Explains missing content: the add-ons are loading, failed to load, or don't provide it. */
 export function WithoutAddons({ placeholder, children }: WithoutAddonsProps) {
-  const isListComing = useIsListComing();
-  const isListMissing = useAddons(({ addons, pullFailed }) => addons.length === 0 && pullFailed);
+  const isLoading = useIsLoadingFirstAddons();
+  const hasFailed = useAddons(({ addons, pullFailed }) => addons.length === 0 && pullFailed);
   const pullAddons = useAddons((state) => state.pullAddons);
-  if (isListComing) return placeholder;
-  if (!isListMissing) return children;
+  if (isLoading) return placeholder;
+  if (!hasFailed) return children;
   return (
     <ScreenNotice
       plain

@@ -4,29 +4,29 @@ import type { ApiResponse } from '#/core/requests/requestClient';
 export type InsightsRange = 'month' | 'year';
 type HistoryFormat = 'csv' | 'json' | 'mal';
 
-const step = encodeURIComponent;
+const segment = encodeURIComponent;
 
 /**
- * What screens ask the account backend for directly. They get the payload as it came and check what they use of it.
- * Titles can be looked up without an account; insights and the history need one.
+ * Backend requests that screens make directly. Screens validate what they use of the payload. Title look-ups work
+ * without an account, insights and the history need one.
  */
 function createBackendReads(api: ApiClient) {
   const payload = async (path: string, params: Record<string, string> = {}): Promise<unknown> =>
     (await api.get(path, { params })).data.data;
-  /** The status is part of the answer: only without any answer these fail. */
+  /** The caller evaluates the status, so only a missing response throws. */
   const anyResponse = (path: string): Promise<ApiResponse<Record<string, unknown>>> =>
     api.get(path, { acceptAnyStatus: true });
 
   return {
-    findOnTmdb: (imdbId: string) => payload(`/metadata/tmdb/find/${step(imdbId)}`, { external_source: 'imdb_id' }),
+    findOnTmdb: (imdbId: string) => payload(`/metadata/tmdb/find/${segment(imdbId)}`, { external_source: 'imdb_id' }),
     tmdbImages: (kind: 'movie' | 'tv', tmdbId: number) => payload(`/metadata/tmdb/${kind}/${tmdbId}/images`),
     tmdbSeason: (tmdbId: number, season: number) => payload(`/metadata/tmdb/tv/${tmdbId}/season/${season}`),
     detailsExtra: (type: string, imdbId: string) =>
-      anyResponse(`/metadata/details-extra/${step(type)}/${step(imdbId)}`),
-    episodeRatings: (imdbId: string) => anyResponse(`/metadata/series/${step(imdbId)}/episode-ratings`),
+      anyResponse(`/metadata/details-extra/${segment(type)}/${segment(imdbId)}`),
+    episodeRatings: (imdbId: string) => anyResponse(`/metadata/series/${segment(imdbId)}/episode-ratings`),
     insights: (range: InsightsRange, timeZone?: string) =>
       payload('/insights', { range, ...(timeZone && { tz: timeZone }) }),
-    /** The file's text. */
+    /** Returns the file's text. */
     exportHistory: async (format: HistoryFormat): Promise<string> =>
       (await api.getText('/user/history/export', { params: { format } })).data,
   };

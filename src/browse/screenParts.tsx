@@ -6,13 +6,13 @@ import { useResponsiveLayout } from '#/ui/layout/useResponsiveLayout';
 import { BackButton } from '#/ui/navigation/BackButton';
 import { colors } from '#/ui/theme/colors';
 
-/** The centred column that a screen's content keeps to. */
+/** A screen's centred content column. */
 export function Column({ style, children }: { style?: StyleProp<ViewStyle>; children: ReactNode }) {
   const { contentMaxWidth } = useResponsiveLayout();
   return <View style={[styles.column, { maxWidth: contentMaxWidth }, style]}>{children}</View>;
 }
 
-/** One of several that share a place. A hidden one keeps its layout, and with it where it was scrolled to. */
+/** One of several panes in the same place. Hidden ones keep their layout, and so their scroll position. */
 export function Pane({ active, children }: { active: boolean; children: ReactNode }) {
   return (
     <View aria-hidden={!active} style={[StyleSheet.absoluteFill, !active && styles.hidden]}>
@@ -21,7 +21,7 @@ export function Pane({ active, children }: { active: boolean; children: ReactNod
   );
 }
 
-/** The name of a tab, with what belongs at the end of its line. */
+/** A tab's title, with `children` at the end of the line. */
 export function TabHeading({ title, children }: { title: string; children?: ReactNode }) {
   const { top } = useSafeAreaInsets();
   const { isLow } = useResponsiveLayout();
@@ -41,7 +41,7 @@ interface BackHeadingProps {
   children?: ReactNode;
 }
 
-/** The name of a screen that lies over the tabs, behind the button that leads back. */
+/** Title of a screen above the tabs, after a back button. */
 export function BackHeading({ title, accent, children }: BackHeadingProps) {
   const { top } = useSafeAreaInsets();
   return (

@@ -7,7 +7,7 @@ import { isKidGenre, isKidSafeMeta } from '#/addons/titles/kidSafe';
 import { backendOnline } from '#/core/requests/backendOnline';
 import { useWhenOnline } from '#/core/requests/useWhenOnline';
 
-/** Another text whenever what was loaded for whoever watched before must not be seen any more. */
+/** Identifies the active profile and its kid mode. Data loaded under another key must not be shown. */
 export const useAudience = (): string =>
   useProfiles(({ activeProfile }) => `${activeProfile?.id ?? ''}|${activeProfile?.isKid ? 'kid' : 'all'}`);
 
@@ -19,17 +19,17 @@ interface ListedTitle {
 }
 
 const AT_A_TIME = 6;
-/** What a record says of itself counts also where nothing can be looked up. */
+/** Checks the record's own title and genres, which works without a look-up. */
 const seemsSafe = ({ imdbId, title, genres }: ListedTitle) => !!imdbId && isKidSafeMeta({ name: title, genres });
-/** Of a title that nothing was ever found out about. */
+/** Decides if the look-up finds nothing. */
 const isForKids = ({ genres }: ListedTitle) => genres?.some(isKidGenre) ?? false;
 const keyOf = ({ type, imdbId }: ListedTitle) => `${type ?? 'movie'}|${imdbId}`;
 
 /**
- * Lists that come from a library, a tracker or the backend are not filtered as catalogues are. On a kid's profile a
- * title of theirs shows only once it has been looked up, now or earlier, and is not blocked, or where it can't be and
- * names a genre for kids itself; one without an id never does. What other people have named must also have been found:
- * it may come from an add-on that this device does not have.
+ * Filters titles for a kid's profile; other profiles see all of them. Lists from a library, a tracker or the backend
+ * aren't filtered like catalogues, so each title is looked up here, and blocked ones are left out. If a look-up finds
+ * nothing, the title needs a genre for kids. Titles named by other users must be found, since they may come from an
+ * add-on that this device doesn't have.
  */
 export function useCheckedTitles<Title extends ListedTitle>(
   titles: readonly Title[],
@@ -37,12 +37,12 @@ export function useCheckedTitles<Title extends ListedTitle>(
 ) {
   const isKid = useProfiles(({ activeProfile }) => activeProfile?.isKid ?? false);
   const [blocked, setBlocked] = useState<ReadonlyMap<string, KidBlock>>(new Map());
-  const [returns, setReturns] = useState(0);
+  const [retries, setRetries] = useState(0);
   const candidates = isKid ? titles.filter(seemsSafe) : [];
   const wanted = [...new Set(candidates.map(keyOf))].join('\n');
   const isAllowed = useEffectEvent((key: string) => blocked.get(key) === false);
   useWhenOnline(() => {
-    if ([...blocked.values()].includes(undefined)) setReturns(returns + 1);
+    if ([...blocked.values()].includes(undefined)) setRetries(retries + 1);
   });
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: a connection that is back may tell more
@@ -60,19 +60,19 @@ export function useCheckedTitles<Title extends ListedTitle>(
           : await catalogService.findKidBlock(...title);
       if (!isCurrent) return;
       setBlocked((last) => new Map(last).set(key, isBlocked));
-      // An add-on may be silent for a moment while everything else answers.
+      // An add-on may fail briefly while everything else works, so this needs a retry.
       if (isBlocked === undefined) backendOnline.tryLater();
     });
     return () => {
       isCurrent = false;
     };
-  }, [wanted, namedBy, returns]);
+  }, [wanted, namedBy, retries]);
 
   const isShown = (title: Title) => blocked.has(keyOf(title)) && !(blocked.get(keyOf(title)) ?? !isForKids(title));
 
   return {
     allowed: isKid ? candidates.filter(isShown) : titles,
-    /** More may come, so an empty list is not yet to be called empty. */
+    /** An empty `allowed` isn't final yet. */
     isChecking: candidates.some((title) => !blocked.has(keyOf(title))),
   };
 }
@@ -82,7 +82,7 @@ export const useAllowedTitles = <Title extends ListedTitle>(
   namedBy?: 'others',
 ): readonly Title[] => useCheckedTitles(titles, namedBy).allowed;
 
-/** For cards that come from elsewhere than a catalogue. */
+/** For items that don't come from a catalogue. */
 export function useAllowedItems(items: readonly CatalogItem[]): CatalogItem[] {
   const titles = items.map((item) => ({ imdbId: item.id, type: item.type, title: item.name, item }));
   return useAllowedTitles(titles).map(({ item }) => item);

@@ -12,7 +12,7 @@ import { useLibrary } from '#/library/LibraryProvider';
 import { useWatchedIndexSet } from '#/library/titles/useFinishedTitles';
 import { useHistoryOfAllTitles } from '#/library/titles/useHistoryOfAllTitles';
 import { useCheckedTitles } from '../useAudience';
-import { useIsListComing } from '../WithoutAddons';
+import { useIsLoadingFirstAddons } from '../WithoutAddons';
 import { buildAgenda, type IsWatched } from './calendarAgenda';
 import { useCalendarHidden } from './calendarHidden';
 import { createCalendarMetasStore } from './calendarMetasStore';
@@ -26,7 +26,7 @@ function watchedTest(history: readonly HistoryItem[], index: ReadonlySet<string>
 
 export type Calendar = ReturnType<typeof useCalendar>;
 
-/** The agenda of the profile that is active when it is first called. */
+/** The calendar of the profile that is active at mount. */
 export function useCalendar() {
   const profileId = useProfiles(({ activeProfile }) => activeProfile?.id);
   const library = useLibrary((state) => state.library);
@@ -50,12 +50,12 @@ export function useCalendar() {
   );
   const followedKey = followed.map(({ imdbId }) => imdbId).join('\n');
   const addons = useAddons(({ activeAddons }) => activeAddons);
-  const isListComing = useIsListComing();
+  const isLoadingAddons = useIsLoadingFirstAddons();
   // biome-ignore lint/correctness/useExhaustiveDependencies: a reload is an event, and so are add-ons that may know more
-  useLayoutEffect(() => episodes.askAnew(), [episodes, reloads, addons]);
+  useLayoutEffect(() => episodes.clearResults(), [episodes, reloads, addons]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: each of them starts a load
   useLayoutEffect(() => {
-    // The list grows with every check, and each of its states would start a load and replace what is stored.
+    // The list grows with every checked title, and each change would start a load and replace the stored episodes.
     if (!isChecking) void episodes.load(followedKey ? followedKey.split('\n') : []);
   }, [episodes, followedKey, isChecking, reloads, addons]);
   useEffect(() => episodes.end, [episodes]);
@@ -73,7 +73,7 @@ export function useCalendar() {
     refreshing,
     failed,
     reload,
-    loading: followed.length > 0 ? loading || (failed && isListComing) : isChecking,
+    loading: followed.length > 0 ? loading || (failed && isLoadingAddons) : isChecking,
     agenda: buildAgenda(agendaSeriesOf(followed, metas), today, watchedTest(history, index)),
     followsAny: followed.length > 0,
   };

@@ -27,7 +27,7 @@ import type { KinzoLibrary } from './useKinzoLibraryRows';
 
 export const LIBRARY_EDGE = scaleForTablet(16);
 export const LIBRARY_GAP = scaleForTablet(8);
-/** Below the poster: a name and a year. */
+/** Height of the name and the year below the poster. */
 export const LIBRARY_TEXT_HEIGHT = scaleForTablet(7) + scaleForTablet(17) + scaleForTablet(16);
 
 export function useLibraryCardSize(): CardSize {
@@ -45,7 +45,7 @@ interface LibraryItemCardProps extends CardSize {
   };
   displayTitle: string;
   metaLine: string;
-  /** Spoken after title and line. */
+  /** Read by screen readers after the title and `metaLine`. */
   hint?: string | undefined;
   finished?: boolean;
   showRating?: boolean;
@@ -54,7 +54,7 @@ interface LibraryItemCardProps extends CardSize {
   onLongPress?: (() => void) | undefined;
 }
 
-/** The card of every source of the Library tab. */
+/** The card for titles from all sources of the Library tab. */
 export function LibraryItemCard(props: LibraryItemCardProps) {
   const { item, width, height, displayTitle, metaLine, finished = false, showRating = false } = props;
   const { cardBackground } = useThemeColors();
@@ -104,8 +104,8 @@ interface CardProps<Item> extends CardSize {
   signals: KinzoLibrary['episodeSignals'];
 }
 
-/** Name and year may come in with a series' episodes, so they are read anew with the signals. */
-function factsOf({ imdbId, type, title, year }: LibraryItem | TrackerItem, signals: KinzoLibrary['episodeSignals']) {
+/** Depends on `signals` because name and year may have been loaded with a series' episodes. */
+function detailsOf({ imdbId, type, title, year }: LibraryItem | TrackerItem, signals: KinzoLibrary['episodeSignals']) {
   const id = imdbId ?? '';
   return {
     displayTitle: libraryCardTitle(id, title),
@@ -126,7 +126,7 @@ export function KinzoItemCard({
   return (
     <LibraryItemCard
       {...size}
-      {...factsOf(item, signals)}
+      {...detailsOf(item, signals)}
       item={item}
       finished={finished}
       showRating={showRating}
@@ -136,7 +136,7 @@ export function KinzoItemCard({
   );
 }
 
-/** Only web addresses are opened; for any other, and a blocked window, there is nothing to tell. */
+/** Fails silently if the URL isn't a web address or the browser blocks the window. */
 export function openTrackerPage(address: string | null): void {
   if (address) openLink(address).catch(() => {});
 }
@@ -153,7 +153,7 @@ export function TrackerItemCard({
   return (
     <LibraryItemCard
       {...size}
-      {...factsOf(item, signals)}
+      {...detailsOf(item, signals)}
       item={{ imdbId, poster }}
       hint={
         [!title && t('{trackerName} item', { trackerName }), linkback && t('view on {trackerName}', { trackerName })]

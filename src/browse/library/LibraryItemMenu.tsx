@@ -13,14 +13,14 @@ import { KinzoActionSheet, type SheetAction } from '#/ui/dialogs/KinzoActionShee
 import { BookmarkMinus, BookmarkPlus, Eye, EyeOff, Star, Trash2 } from '#/ui/icons/icons';
 import { markSeriesFromLibrary } from './markFromLibrary';
 
-/** What can be done with a title of the profile's own library. `item` is null while it is closed. */
+/** The action menu of a title in the profile's own library; closed while `item` is null. */
 export function LibraryItemMenu({ item, onClose }: { item: LibraryItem | null; onClose: () => void }) {
   const library = useLibraryStore();
   const profiles = useProfilesStore();
   const finished = useFinishedTitles();
   const { showDialog } = useDialog();
   const current = useLibrary((state) => item && (state.library.find(({ imdbId }) => imdbId === item.imdbId) ?? item));
-  // It is still seen while it leaves.
+  // Keeps the last item while the menu animates out.
   const [shown, setShown] = useState(current);
   if (current && current !== shown) setShown(current);
 

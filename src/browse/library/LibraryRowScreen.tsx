@@ -29,11 +29,11 @@ import { type KinzoLibrary, useKinzoLibraryRows } from './useKinzoLibraryRows';
 import { useTrackerRows } from './useTrackerRows';
 import { arrangeViewAll, VIEW_ALL_SORTS, VIEW_ALL_TYPES, type ViewAllEntry, type ViewAllSort } from './viewAll';
 
-/** All of one row of the Library tab, as the tab has worked it out. */
+/** One row of the Library tab in full, as computed by the tab. */
 export function LibraryRowScreen() {
   const { source, rowId } = useRouteParams<'LibraryRow'>();
   const library = useStore(publishedLibrary, ({ latest }) => latest?.library);
-  // From the first change on the rows are worked out here, since the tab beneath is covered.
+  // The tab beneath is hidden and doesn't update. Once the library has changed, the rows are computed here.
   const isCurrent = useLibrary(isPublishedFrom);
   const [follows, setFollows] = useState(!isCurrent);
   if (!isCurrent && !follows) setFollows(true);
@@ -110,7 +110,7 @@ const optionsOf = (messages: Record<string, Message>) =>
 
 interface RowGridProps<Item> {
   entries: readonly ViewAllEntry<Item>[];
-  /** No more entries are on their way. */
+  /** All entries have loaded. */
   isComplete: boolean;
   renderCard: (item: Item, size: CardSize) => ReactNode;
 }

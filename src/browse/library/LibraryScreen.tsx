@@ -17,14 +17,14 @@ import { useKinzoLibraryRows } from './useKinzoLibraryRows';
 import { hasLiveTrackerConnection } from './useTrackerRows';
 
 interface LibrarySource extends PillOption {
-  /** Its pane is first built once the pills' indicator has arrived, which it would make stutter. */
+  /** The pane is expensive, so it first renders after the animation of the pills. */
   isHeavy: boolean;
   renderPane(active: boolean): ReactNode;
 }
 
 const OWN = 'kinzo';
 
-/** The third tab: what a profile has saved and watched, here and elsewhere. */
+/** The third tab: titles that the profile has saved or watched, in Kinzo and elsewhere. */
 export function LibraryScreen() {
   return <Sources key={useAudience()} />;
 }

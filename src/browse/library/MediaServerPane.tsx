@@ -45,7 +45,7 @@ function ServerItemCard({
   );
 }
 
-/** Loads when it first comes into sight, and again in sight after what it was loaded with has changed. */
+/** Loads when the pane is first shown, and reloads if the server's settings have changed since. */
 function useServerPane({ entry, signedIn }: LinkedServer, active: boolean) {
   const { getClient } = useMediaServers();
   const [pane] = useState(() => createServerPaneStore(entry.id, getClient));
@@ -59,7 +59,7 @@ function useServerPane({ entry, signedIn }: LinkedServer, active: boolean) {
     void loadWanted();
   }, [active, wanted]);
   useEffect(() => progressNotices.add((id) => id === entry.id && void pane.reloadInProgress()), [pane, entry.id]);
-  // Home asks a server that is off again and again.
+  // Home keeps polling an offline server, so this pane learns when it is back.
   const noteOnline = useEffectEvent((id: string) => {
     const { status, isLoading } = pane.store.getState();
     if (id === entry.id && status === 'offline' && !isLoading) void load();

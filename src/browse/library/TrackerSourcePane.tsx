@@ -22,17 +22,17 @@ import { hasLiveTrackerConnection, useTrackerRows } from './useTrackerRows';
 const PLAYBACKS_TIMEOUT_MS = 2500;
 
 /**
- * Loads anew whenever the pane comes into sight. The rows wait a moment for what is in progress, which would push them
- * down. The failure of the lists is kept here: the tracker forgets it with the next answer of any kind.
+ * Reloads whenever the pane is shown. The rows wait briefly for the titles in progress, which would push them down.
+ * Keeps the last error, since the tracker clears it with its next response.
  */
 function useTrackerLoads(tracker: TrackerState, active: boolean, name: string) {
   const { status, library, playbacks, error, loadLibrary, loadPlaybacks } = tracker;
-  const [hasAnswered, setAnswered] = useState(false);
+  const [hasResponse, setHasResponse] = useState(false);
   const [isSettled, setSettled] = useState(false);
   const load = useEffectEvent(async () => {
     const playing = hasLiveTrackerConnection(status) ? loadPlaybacks() : null;
     const result = await loadLibrary({ background: true });
-    setAnswered(true);
+    setHasResponse(true);
     await (playing ?? (hasLiveTrackerConnection(result) && loadPlaybacks()));
     setSettled(true);
   });
@@ -45,9 +45,9 @@ function useTrackerLoads(tracker: TrackerState, active: boolean, name: string) {
   if (error && error !== lastError) setLastError(error);
   const isLinked =
     hasLiveTrackerConnection(library) || (!library && (status ? hasLiveTrackerConnection(status) : !!lastError));
-  const hasFailed = isLinked && !library && (hasAnswered || !!error);
+  const hasFailed = isLinked && !library && (hasResponse || !!error);
   const failure = error ?? (hasFailed ? (lastError ?? t('Failed to load {name} library', { name })) : null);
-  const waitsForLists = !library && !hasAnswered && (!status || isLinked);
+  const waitsForLists = !library && !hasResponse && (!status || isLinked);
   const waitsForPlaybacks = !!library && isLinked && !playbacks && !isSettled && !isLate;
   return { isLinked, failure, isWaiting: !failure && (waitsForLists || waitsForPlaybacks) };
 }
@@ -58,7 +58,7 @@ interface TrackerSourcePaneProps {
   library: KinzoLibrary;
 }
 
-/** The lists that a profile keeps on a tracker. */
+/** The profile's lists on a tracker. */
 export function TrackerSourcePane({ trackerId, active, library }: TrackerSourcePaneProps) {
   const navigation = useRootNavigation();
   const tracker = useTrackers()[trackerId];
@@ -66,10 +66,10 @@ export function TrackerSourcePane({ trackerId, active, library }: TrackerSourceP
   const { isLinked, isWaiting, failure } = useTrackerLoads(tracker, active, name);
   const { rows, inProgress, isChecking } = useTrackerRows(trackerId, library.orderSources);
   const { isSyncing, status } = tracker;
-  // The lists as they were last seen look like any others.
+  // Cached lists look current, so a failure needs a warning.
   const warning = failure ?? (status?.needsReauth ? copy.reauth() : null);
   const sync = async () => {
-    // Any later answer would clear the failure before it is read.
+    // Further requests would clear the error before the user has read it.
     if ((await tracker.syncNow()) === null) return;
     if (hasLiveTrackerConnection(await tracker.loadLibrary())) await tracker.loadPlaybacks();
   };

@@ -3,7 +3,7 @@ import type { TrackerItem } from '#/library/trackers/trackerItems';
 import { lookUpsFor, mergeKnownTitles, watchedOf } from './libraryFacts';
 import { arrangeViewAll } from './viewAll';
 
-test('only titles that nobody has named are looked up, and a later time on a tracker counts', () => {
+test('only titles without a name are looked up, and the later watch time counts', () => {
   const onTracker = {
     imdbId: 'tt3',
     title: 'Renamed',

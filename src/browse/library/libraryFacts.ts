@@ -12,10 +12,10 @@ import {
 import type { TitleId } from '#/library/titles/titleMetaCache';
 import type { TrackerItem } from '#/library/trackers/trackerItems';
 
-/** By IMDb id: what trackers have told, so that a watched title keeps its name while their lists are not loaded. */
+/** Titles from trackers, by IMDb id. With them, watched titles have names before the trackers' lists have loaded. */
 export type KnownTitles = Readonly<Record<string, KnownTitle | undefined>>;
 
-/** What was known stands, save that the later time wins. */
+/** Stored values take precedence, except that the later `lastWatchedAt` counts. */
 export function mergeKnownTitles(stored: KnownTitles, items: readonly TrackerItem[]): KnownTitles {
   const merged = { ...stored };
   for (const { imdbId, title, poster, year, lastWatchedAt } of items) {
@@ -49,7 +49,7 @@ export function watchedOf(history: readonly HistoryItem[], index: WatchedIndex, 
   return { episodeCounts: finishedEpisodeCounts(keys), movies: new Set(finishedMoviesFromIndex(keys)), lastAt };
 }
 
-/** What has to be asked for before every title can stand in its row: names and episodes. What was watched last comes first. */
+/** Names and episodes to look up before every title can be assigned to a row, last watched first. */
 export function lookUpsFor(
   library: readonly LibraryItem[],
   history: readonly HistoryItem[],

@@ -25,44 +25,44 @@ function setUp() {
       return received;
     },
   };
-  const standing = () => [phone.library().library[0]?.watched ?? false, phone.library().watchedIndex.length];
-  return { world, phone, answer: result, standing, mark: (to: boolean) => markSeriesFromLibrary(services, SERIES, to) };
+  const marks = () => [phone.library().library[0]?.watched ?? false, phone.library().watchedIndex.length];
+  return { world, phone, result, marks, mark: (to: boolean) => markSeriesFromLibrary(services, SERIES, to) };
 }
 
-test('the episodes of a series that is marked follow when an add-on has told of them', async () => {
-  const { world, answer: result, standing, mark } = setUp();
+test('the episodes of a marked series are marked once an add-on has listed them', async () => {
+  const { world, result, marks, mark } = setUp();
   const marked = mark(true);
-  expect(standing()).toEqual([true, 0]);
+  expect(marks()).toEqual([true, 0]);
   result.resolve(EPISODES);
   await world.pass(5000);
   await marked;
-  expect(standing()).toEqual([true, 3]);
+  expect(marks()).toEqual([true, 3]);
   const unmarked = mark(false);
   await world.pass(5000);
   await unmarked;
-  expect(standing()).toEqual([false, 0]);
+  expect(marks()).toEqual([false, 0]);
 });
 
-test('they do not when the mark was taken back, or somebody else watches by then', async () => {
+test('episodes are not marked if the series was unmarked or the profile changed meanwhile', async () => {
   const first = setUp();
   const marked = first.mark(true);
   void first.mark(false);
-  first.answer.resolve(EPISODES);
+  first.result.resolve(EPISODES);
   await marked;
-  expect(first.standing()).toEqual([false, 0]);
+  expect(first.marks()).toEqual([false, 0]);
 
   const second = setUp();
   const markedByAnna = second.mark(true);
   second.phone.show('ben');
-  second.answer.resolve(EPISODES);
+  second.result.resolve(EPISODES);
   await markedByAnna;
-  expect(second.standing()).toEqual([false, 0]);
+  expect(second.marks()).toEqual([false, 0]);
 });
 
-test('a series that nobody can be asked about is not marked', async () => {
-  const { answer: result, standing, mark } = setUp();
+test('a series whose episodes fail to load is not marked', async () => {
+  const { result, marks, mark } = setUp();
   const marked = mark(true);
   result.resolve(new Error('offline'));
   await expect(marked).rejects.toThrow('offline');
-  expect(standing()).toEqual([false, 0]);
+  expect(marks()).toEqual([false, 0]);
 });

@@ -10,11 +10,11 @@ interface SeriesMarkServices {
   library(): LibraryState;
   profileId(): string | undefined;
   knownEpisodes(imdbId: string): Episodes;
-  /** Fails when nobody could be asked. */
+  /** Rejects if no add-on could be reached. */
   loadEpisodes(imdbId: string): Promise<Episodes>;
 }
 
-/** Nobody need tell of the episodes that were seen here. */
+/** Episodes watched in Kinzo. No add-on is needed to list them. */
 function seenEpisodes(imdbId: string, { history, watchedIndex }: LibraryState): Episodes {
   const rows = [...idsOfIndex(watchedIndex), ...history].filter((row) => row.imdbId === imdbId);
   const episodes = rows.map(({ season, episode }) => ({ season: season ?? undefined, episode: episode ?? undefined }));
@@ -22,8 +22,8 @@ function seenEpisodes(imdbId: string, { history, watchedIndex }: LibraryState): 
 }
 
 /**
- * Marks a series with its episodes. Before anyone has told of those, the title shows the mark at once and they follow. It
- * fails, with nothing marked, when nobody can be asked or the account refuses.
+ * Marks a series and its episodes. If those aren't known yet, the series is marked at once and they follow after
+ * loading. Rejects, and removes the mark, if loading fails or the backend refuses.
  */
 export async function markSeriesFromLibrary(
   { library, profileId, knownEpisodes, loadEpisodes }: SeriesMarkServices,

@@ -28,12 +28,12 @@ import type { KinzoLibrary } from './useKinzoLibraryRows';
 import { visibleCardCount } from './viewAll';
 
 interface PaneScrollProps {
-  /** The screen's own, when its snow is to follow this pane. */
+  /** The screen's snow, if it scrolls with this pane. */
   snow?: ReturnType<typeof useSnowScroll>;
   children: ReactNode;
 }
 
-/** What every source of the Library tab stands in. */
+/** The scroll view around each source's content. */
 export function PaneScroll({ snow, children }: PaneScrollProps) {
   const own = useSnowScroll();
   const { scrollY, scrollProps } = snow ?? own;
@@ -58,7 +58,7 @@ interface PaneHeadingProps {
   title: string;
   subtitle?: string | undefined;
   error: string | null;
-  /** The pane's one button. */
+  /** The pane's button. */
   children: ReactNode;
 }
 
@@ -88,7 +88,7 @@ export function PaneHeading({ logo, title, subtitle, error, children }: PaneHead
   );
 }
 
-/** An entry without an IMDb id neither opens nor has a menu: removing it would name no title. */
+/** Entries without an IMDb id can't be opened or removed, so they have no menu. */
 export function InProgressRow({ entries, library }: { entries: readonly ContinueEntry[]; library: KinzoLibrary }) {
   const open = useOpenContinueEntry(false);
   const layout = useSettings(({ settings }) => settings.continueWatchingLayout);
@@ -117,7 +117,7 @@ export function InProgressRow({ entries, library }: { entries: readonly Continue
 
 interface PaneRowProps<Item> {
   row: LibraryRow<Item>;
-  /** "kinzo" or a tracker's id: whose grid "View all" opens. Without it there is no such link. */
+  /** "kinzo" or a tracker's id, for the "View all" link. Without it there is no link. */
   source?: string;
   keyOf: (item: Item) => string;
   renderCard: (item: Item, size: CardSize) => ReactNode;
@@ -192,7 +192,7 @@ export function LibraryRowsSkeleton({ label }: { label: string }) {
 
 const styles = StyleSheet.create({
   whole: { flex: 1 },
-  // Below the upper end of its fading edge, above which a line of a card would show between two of the display's pixels.
+  // Starts just below the top of its fading edge. At a fraction of a pixel, a line of a card would show above that.
   scroller: { marginTop: 1 },
   grown: { flexGrow: 1 },
   heading: { paddingHorizontal: 16, paddingVertical: 12, gap: 6 },

@@ -10,8 +10,8 @@ interface Published {
 }
 
 /**
- * The rows as the Library tab last worked them out, so that "View all" has them at once. The tab is covered then and
- * follows no change: whoever shows them looks whether they are still those of the library.
+ * The rows last computed by the Library tab, so that "View all" has them at once. The tab is hidden then and doesn't
+ * update them, so check `isPublishedFrom`.
  */
 export const publishedLibrary = createStore<{ latest: Published | null }>(() => ({ latest: null }));
 
@@ -26,7 +26,7 @@ export const isPublishedFrom = (current: Source): boolean => {
   return latest !== null && isSame(latest.source, current);
 };
 
-/** A covered screen may still finish rows of a library that has changed since. */
+/** Ignores rows that a hidden screen computed from an outdated library. */
 export function publishLibrary(library: KinzoLibrary, source: Source, current: Source): void {
   if (isSame(source, current) && publishedLibrary.getState().latest?.library !== library)
     publishedLibrary.setState({ latest: { source, library } });

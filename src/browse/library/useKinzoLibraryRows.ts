@@ -19,7 +19,7 @@ import { useAllowedTitles, useCheckedTitles } from '../useAudience';
 import { factsOf, type KnownTitles, kinzoOrderKey, lookUpsFor, mergeKnownTitles, watchedOf } from './libraryFacts';
 import { publishLibrary } from './publishedLibrary';
 
-// Each step here goes through thousands of titles, so each is kept by hand until its own inputs change.
+// Each step processes thousands of titles, so each is memoized by hand with its own dependencies.
 
 const NO_ITEMS: readonly TrackerItem[] = [];
 const NONE: readonly never[] = [];
@@ -43,7 +43,7 @@ function useLibraryOrderSources(): OrderSources {
 
 const loaderOf = ({ status, loadLibrary }: TrackerState) => (status?.connected ? loadLibrary : null);
 
-/** The trackers' holders drop their lists in the very moment of a change of profile, so these are always the active one's. */
+/** The trackers' stores drop their lists as soon as the profile changes, so these always belong to the active one. */
 function useKnownTitles(): KnownTitles {
   const key = useProfiles(({ activeProfile }) => activeProfile && `library_known_titles_${activeProfile.id}`);
   const simkl = useSimkl((state) => state.items);
@@ -66,7 +66,7 @@ function useKnownTitles(): KnownTitles {
 
 export type KinzoLibrary = ReturnType<typeof useKinzoLibraryRows>;
 
-/** The profile's own titles, each in the row that its library, history and trackers give it. */
+/** Sorts the profile's titles into rows, based on its library, history and trackers. */
 export function useKinzoLibraryRows() {
   const library = useLibrary((state) => state.library);
   const held = useLibrary((state) => state.history);
@@ -91,7 +91,7 @@ export function useKinzoLibraryRows() {
     const list = buildContinueWatchingList(history, episodeSignals, dismissals, library);
     const entries = libraryInProgress(list, hiddenIds);
     const inProgressIds = new Set(entries.map(({ imdbId }) => imdbId));
-    // The episodes that these facts count come in with the signals.
+    // `getCachedSeriesFacts` reads episodes that are loaded together with `episodeSignals`.
     const sources = { watched, hiddenIds, inProgressIds, seriesFacts: getCachedSeriesFacts };
     return { inProgress: entries, factsFor: (item: LibraryItem) => factsOf(item, sources) };
   }, [history, episodeSignals, dismissals, library, ids, watched]);
@@ -104,7 +104,7 @@ export function useKinzoLibraryRows() {
         year: trackerTitles[id]?.year ?? metas[id]?.year,
         lastWatchedAt: watched.lastAt.get(id),
       });
-      // Whatever was only marked as watched may have been kept without them.
+      // Titles that were only marked as watched may have been stored without a name and year.
       const saved = library.map((item) => {
         if (item.title && item.year) return item;
         const { title, year } = describe(item.imdbId);

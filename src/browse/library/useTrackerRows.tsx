@@ -33,7 +33,7 @@ function continueEntryOf(playback: TrackerPlayback, metas: TitleMetas): Continue
   };
 }
 
-/** A tracker's lists as rows, and what it has as in progress. */
+/** A tracker's lists as rows, and its titles in progress. */
 export function useTrackerRows(trackerId: TrackerId, orderSources: OrderSources) {
   const { items, playbacks } = useTrackers()[trackerId];
   const { allowed, isChecking } = useCheckedTitles(items);
@@ -41,7 +41,7 @@ export function useTrackerRows(trackerId: TrackerId, orderSources: OrderSources)
   const metas = useTitleMeta(
     started.flatMap(({ imdbId, type, runtimeSeconds }) => (imdbId && !runtimeSeconds ? [{ imdbId, type }] : [])),
   );
-  // What the tracker tells no time of counts as paused just now, and among itself follows the library's order.
+  // Entries without a `pausedAt` count as paused just now, and follow the library's order among themselves.
   const entries = sortByLibraryOrder(
     started.map((playback) => continueEntryOf(playback, metas)),
     ({ imdbId, watchedAt }) => orderKeyFor(orderSources, { imdbId, lastWatchedAt: watchedAt }),

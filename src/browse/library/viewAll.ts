@@ -1,7 +1,7 @@
 import { message } from '#/i18n/messages';
 import { compareIds, compareTitlesDevice } from '#/library/titles/libraryOrder';
 
-/** Each with the message that names it. */
+/** Sort orders with their labels. */
 export const VIEW_ALL_SORTS = {
   default: message('Default'),
   lastWatched: message('Last watched'),
@@ -16,7 +16,7 @@ export interface ViewAllEntry<Item> {
   key: string;
   type: string;
   title: string;
-  /** Epoch milliseconds, like the next. */
+  /** Epoch milliseconds, like `lastWatchedAt`. */
   addedAt: number;
   lastWatchedAt: number;
   item: Item;
@@ -39,6 +39,6 @@ export function arrangeViewAll<Item>(
   return sort === 'default' ? kept : kept.sort((a, b) => ORDERS[sort](a, b) || compareIds(a.key, b.key));
 }
 
-/** How many cards of a row are seen whole. A row of more offers "View all". */
+/** How many cards of a row are fully visible. Longer rows offer "View all". */
 export const visibleCardCount = (available: number, cardWidth: number, gap: number): number =>
   cardWidth > 0 ? Math.max(1, Math.floor((available + gap) / (cardWidth + gap))) : 1;
