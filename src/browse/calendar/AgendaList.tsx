@@ -17,11 +17,11 @@ interface AgendaListProps {
   calendar: Calendar;
   scrollProps: ScrollProps;
   header?: ReactElement;
-  /** For the days' headings. */
+  /** Locale of the days' headings. */
   locale?: string | undefined;
 }
 
-/** Days with their episodes. A day's heading stays in sight as long as its episodes are. */
+/** Days with their episodes, under sticky headings. */
 export function AgendaList({ days, calendar, scrollProps, header, locale }: AgendaListProps) {
   const { today, refreshing, reload } = calendar;
   const styles = useThemedStyles(themedStyles);

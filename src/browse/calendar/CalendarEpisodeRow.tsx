@@ -10,10 +10,10 @@ import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedSty
 import { titleInitials } from '../recap/insightsFormat';
 import type { AgendaRow } from './calendarAgenda';
 
-/** The column that the calendar keeps to on tablets. */
+/** The calendar's content column. */
 export const CALENDAR_COLUMN = { width: '100%', maxWidth: 900, alignSelf: 'center' } as const;
 
-/** Opens its series on its season. */
+/** Pressing it opens the series at the episode's season. */
 export function CalendarEpisodeRow({ item }: { item: AgendaRow }) {
   const styles = useThemedStyles(themedStyles);
   const { textDark } = useThemeColors();

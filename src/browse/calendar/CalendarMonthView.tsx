@@ -34,11 +34,11 @@ import type { Calendar } from './useCalendar';
 const EDGE = 12;
 const GAP = 2;
 const SWIPE_START = 16;
-const SWIPE_ENOUGH = 48;
+const MIN_SWIPE = 48;
 const PHONE_CELL = 58;
-/** Of a poster: its width for its height. */
+/** Aspect ratio of a poster (width / height). */
 const THUMB_SHAPE = 0.68;
-/** What a low cell needs beside its two posters. */
+/** Width that a low cell needs besides its two posters. */
 const BESIDE_THUMBS = 64;
 
 /** A month with the posters of each day's series, above the episodes of the chosen day. */
@@ -63,12 +63,12 @@ export function CalendarMonthView({ calendar, scrollProps }: { calendar: Calenda
     failOffsetY: [-SWIPE_START, SWIPE_START],
     onDeactivate: ({ translationX }) => {
       'worklet';
-      // The way is counted from where the gesture was taken.
-      if (Math.abs(translationX) >= SWIPE_ENOUGH - SWIPE_START) scheduleOnRN(turn, Math.sign(translationX) * forward);
+      // `translationX` starts where the gesture was recognized, after `SWIPE_START`.
+      if (Math.abs(translationX) >= MIN_SWIPE - SWIPE_START) scheduleOnRN(turn, Math.sign(translationX) * forward);
     },
   });
 
-  // It scrolls with the episodes, which a low window would otherwise have no room for.
+  // The grid scrolls with the episodes, for which a low window would otherwise have no room.
   const grid = (
     <View style={[CALENDAR_COLUMN, styles.month]}>
       <View style={styles.bar}>
@@ -129,7 +129,7 @@ interface DayCellProps {
   cell: MonthCell;
   height: number;
   thumbHeight: number;
-  /** With room for the posters beside the date rather than below it. */
+  /** Wide and low: the posters are beside the date, not below it. */
   isLow: boolean;
   isSelected: boolean;
   onPress: (day: string) => void;

@@ -25,7 +25,7 @@ import { type Calendar, useCalendar } from './useCalendar';
 type CalendarView = 'list' | 'month';
 type Page = AgendaWindow | 'month';
 
-/** One choice for all profiles of the device. */
+/** Shared by all profiles on the device. */
 const CALENDAR_VIEW_KEY = 'calendar_view';
 const VIEWS = [
   { id: 'list', icon: List, label: message('List view') },
@@ -111,7 +111,7 @@ function Releases() {
 interface PagesProps {
   calendar: Calendar;
   page: Page;
-  /** Each is built when it is first shown, and then stays. */
+  /** Pages that have been shown. They stay mounted. */
   opened: readonly Page[];
   scrollProps: ScrollProps;
 }

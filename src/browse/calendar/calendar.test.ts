@@ -23,7 +23,7 @@ test.each([
   ['America/New_York', '2026-11-01', 25],
   ['Pacific/Auckland', '2026-04-05', 25],
   ['Pacific/Auckland', '2026-09-27', 23],
-])('in %s the day %s, on which the clocks change, has %i hours and its neighbours', (zone, day, hours) => {
+])('in %s the day %s, on which the clocks change, has %i hours and the right neighbours', (zone, day, hours) => {
   vi.stubEnv('TZ', zone);
   expect(msUntilNextLocalMidnight(new Date(`${day}T00:00:00`))).toBe(hours * 3_600_000);
   expect([-1, 0, 1].map((days) => dayLabel(addDays(day, days), day))).toEqual(['Yesterday', 'Today', 'Tomorrow']);
@@ -76,7 +76,7 @@ test('episodes of one day make one row, and the stored form of a series gives th
   expect(buildAgenda([compact], TODAY)).toEqual(agenda);
 });
 
-test('on a past day what is wholly watched comes last, also among the posters of the month', () => {
+test('on past days, fully watched series come last, also in the month view', () => {
   const all = [series('a', [1, 1, -1]), series('b', [1, 1, -1], [1, 2, -1], [2, 1, -1]), series('c', [1, 1, -1])];
   const rows = rowsByDay(buildAgenda(all, TODAY, (id, season, episode) => id !== 'c' && season === 1 && episode === 1));
   const weeks = buildMonthGrid('2026-03', rows, TODAY);
@@ -89,7 +89,7 @@ test('on a past day what is wholly watched comes last, also among the posters of
   ]);
 });
 
-test('followed are saved series and those that were more than looked into', () => {
+test('follows saved series, and others with an episode that was watched for more than a moment', () => {
   const saved = (imdbId: string, fields = {}) => ({ imdbId, type: 'series', title: imdbId, addedAt: '', ...fields });
   const seen = (imdbId: string, progress?: number) => ({ imdbId, type: 'series' as const, progress, watchedAt: '' });
   const library = [
@@ -111,28 +111,33 @@ test('followed are saved series and those that were more than looked into', () =
   ]);
 });
 
-test('a series that joins the others is asked for alone, until all are to be asked for anew', async () => {
+test('only a new series is requested, until the results are cleared', async () => {
   const getMetadata = vi.fn(
     async (_: string, id: string) => (id === 'slip' ? { id, name: id } : series(id, [1, 1, 1])) as AddonMeta,
   );
   const storage = { getJSON: () => null, setJSON: vi.fn() };
-  const { store, load, askAnew } = createCalendarMetasStore({ profileId: 'p', storage, getMetadata, now: Date.now });
-  const askedBy = async (...ids: string[]) => {
+  const { store, load, clearResults } = createCalendarMetasStore({
+    profileId: 'p',
+    storage,
+    getMetadata,
+    now: Date.now,
+  });
+  const requestedBy = async (...ids: string[]) => {
     getMetadata.mockClear();
     await load(ids);
     return getMetadata.mock.calls.map(([, id]) => id);
   };
   await load(['a', 'slip']);
-  expect(await askedBy('a', 'slip', 'b')).toEqual(['slip', 'b']);
+  expect(await requestedBy('a', 'slip', 'b')).toEqual(['slip', 'b']);
   expect([store.getState(), storage.setJSON.mock.lastCall?.[1]]).toMatchObject([
     { metas: { a: { name: 'a' }, b: { name: 'b' } } },
     { metas: { a: { name: 'a' }, b: { name: 'b' } } },
   ]);
-  askAnew();
-  expect(await askedBy('a', 'b')).toEqual(['a', 'b']);
+  clearResults();
+  expect(await requestedBy('a', 'b')).toEqual(['a', 'b']);
 });
 
-test('stored episodes show at once and outlive a failed load; without any, the load has failed', async () => {
+test('stored episodes show at once and survive a failed load; without any, the load fails', async () => {
   let stored: unknown = null;
   const storage = {
     getJSON: <Value>() => stored as Value,
@@ -145,7 +150,7 @@ test('stored episodes show at once and outlive a failed load; without any, the l
   );
   const open = () => createCalendarMetasStore({ profileId: 'p', storage, getMetadata, now: () => Date.parse(TODAY) });
   await open().load(['a']);
-  // An add-on's slip.
+  // A faulty response, without episodes.
   getMetadata.mockResolvedValueOnce({ id: 'a', name: 'a' } as AddonMeta);
   const again = open();
   await again.load(['a']);

@@ -2,7 +2,7 @@ import { releaseDay } from '#/core/values/times';
 import { formatLocale } from '#/i18n/localeState';
 import { t } from '#/i18n/messages';
 
-// Days are texts of the form YYYY-MM-DD, which compare as their days do.
+// Days are strings of the form YYYY-MM-DD, which sort chronologically.
 
 interface AgendaVideo {
   season?: unknown;
@@ -29,7 +29,7 @@ export interface AgendaRow {
   season: number;
   episodes: number[];
   episodeText: string;
-  /** Of its only episode. */
+  /** The episode's title, if there is only one. */
   title: string | undefined;
   label: string | null;
   /** The earliest air time, in epoch milliseconds. */
@@ -53,7 +53,7 @@ const DAY_MS = 86_400_000;
 export const addDays = (day: string, days: number): string =>
   new Date(Date.parse(day) + days * DAY_MS).toISOString().slice(0, 10);
 
-/** No change of clocks moves noon into another day. */
+/** Noon is in the same day even if the clocks change. */
 export const noonOf = (day: string): Date => new Date(`${day}T12:00:00`);
 
 function formatEpisodes(seasonNumber: number, episodes: readonly number[]): string {
@@ -143,7 +143,9 @@ export function buildAgenda(
   return { upcoming: days.filter(({ day }) => day >= today), recent: days.filter(({ day }) => day < today).reverse() };
 }
 
-/** Only the seasons that a calendar can show, but those whole: a finale is known by its season's other episodes. */
+/**
+ * Keeps only the seasons that a calendar can show, but with all their episodes, which are needed to detect a finale.
+ */
 export function compactAgendaSeries(series: AgendaSeries, today: string): AgendaSeries {
   const from = addDays(today, -AGENDA_CACHE_PAST_DAYS);
   const all = videosOf(series).filter((video) => Number.isFinite(video?.season));

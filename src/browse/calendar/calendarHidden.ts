@@ -7,14 +7,14 @@ import { storage } from '#/core/storage';
 import { syncService } from '#/library/sync/syncService';
 
 interface CalendarHiddenState {
-  /** Of the series that the profile has put aside. */
+  /** Ids of the series that the profile has hidden. */
   ids: readonly string[];
-  /** The list can be trusted, or is not waited for any longer. */
+  /** The list is known, or its request has timed out. */
   ready: boolean;
 }
 
 interface Held extends CalendarHiddenState {
-  /** Null where there is no account to ask. */
+  /** Null without an account. */
   profileId: string | null;
 }
 
@@ -28,7 +28,9 @@ function storedFor(profileId: string | null): Held {
   return { profileId, ids: idsIn(stored), ready: Array.isArray(stored) };
 }
 
-/** The account's list, and until it answers the last one. Another `refreshKey` asks again. */
+/**
+ * The profile's list of hidden series: the stored one until the backend responds. A new `refreshKey` loads it again.
+ */
 export function useCalendarHidden(refreshKey = 0): CalendarHiddenState {
   const activeId = useProfiles(({ activeProfile }) => activeProfile?.id ?? null);
   const isSignedIn = useSyncExternalStore(subscribeAccessToken, authService.isAuthenticated);

@@ -15,7 +15,7 @@ interface CalendarMetas {
   metas: Metas;
   loading: boolean;
   refreshing: boolean;
-  /** Nothing is known of any series. */
+  /** No episodes could be loaded, and none are stored. */
   failed: boolean;
 }
 
@@ -27,14 +27,14 @@ interface CalendarMetasServices {
 }
 
 const AT_A_TIME = 6;
-/** With nothing to show for so long, the agenda grows answer by answer. */
+/** Without stored episodes, partial results show after this time. */
 const TIMEOUT_MS = 2500;
-/** A series that joins the others must not make the add-ons tell of all of them again. */
+/** Caches results, so that a new series doesn't cause requests for all the others. */
 const KEPT = { ttl: 30 * 60, staleRevalidate: 0, staleError: 0 };
-/** Without episodes it may be an add-on's slip. */
+/** A response without episodes may be an add-on's mistake, so it isn't cached. */
 const NOT_KEPT = { ...KEPT, ttl: 0 };
 
-/** The episodes of one profile's series: first as they were stored, then as the add-ons have them. */
+/** The episodes of one profile's series: stored ones first, then those from the add-ons. */
 export function createCalendarMetasStore({ profileId, storage, getMetadata, now }: CalendarMetasServices) {
   const cacheKey = `calendar.agendaCache.${profileId}`;
   const cache = asRecord(profileId && storage.getJSON(cacheKey));
@@ -57,7 +57,7 @@ export function createCalendarMetasStore({ profileId, storage, getMetadata, now 
     if (profileId && metas.length > 0) storage.setJSON(cacheKey, { v: 1, metas: Object.fromEntries(metas) });
   }
 
-  async function ask(id: string): Promise<Loaded<AddonMeta>> {
+  async function fetchSeries(id: string): Promise<Loaded<AddonMeta>> {
     const meta = await getMetadata('series', id);
     return meta && { value: meta, policy: meta.videos?.length ? KEPT : NOT_KEPT };
   }
@@ -74,8 +74,8 @@ export function createCalendarMetasStore({ profileId, storage, getMetadata, now 
 
     async function work(): Promise<void> {
       for (let id = waiting.shift(); id !== undefined; id = waiting.shift()) {
-        // A series that can't be had, or comes without episodes, keeps its earlier ones.
-        const meta = await results.get(id, () => ask(id)).catch(() => null);
+        // A series that fails to load, or has no episodes now, keeps its earlier ones.
+        const meta = await results.get(id, () => fetchSeries(id)).catch(() => null);
         if (!isCurrent()) return;
         if (!meta) continue;
         const videos = meta.videos?.length ? meta.videos : held[id]?.videos;
@@ -86,7 +86,7 @@ export function createCalendarMetasStore({ profileId, storage, getMetadata, now 
 
     await Promise.all(Array.from({ length: AT_A_TIME }, work));
     if (!isCurrent()) return;
-    // Without any series what is known stays: the list may only be late.
+    // An empty `ids` keeps the known series, since the library may still be loading.
     const metas = ids.length > 0 ? { ...earlier, ...fetched } : held;
     store.setState({
       metas,
@@ -97,6 +97,5 @@ export function createCalendarMetasStore({ profileId, storage, getMetadata, now 
     writeCache(fetched);
   }
 
-  /** The next load asks for every series. */
-  return { store, load, askAnew: results.clear, end: runs.end };
+  return { store, load, clearResults: results.clear, end: runs.end };
 }

@@ -11,9 +11,9 @@ export interface MonthCell {
   date: number;
   inMonth: boolean;
   isToday: boolean;
-  /** One row for each of the first series. */
+  /** The first row of each of the first series. */
   thumbs: AgendaRow[];
-  /** How many further series the day has. */
+  /** Number of further series on this day. */
   overflow: number;
 }
 
@@ -30,7 +30,7 @@ export function shiftMonth(month: CalendarMonth, delta: number): CalendarMonth {
 export const rowsByDay = ({ recent, upcoming }: Agenda): RowsByDay =>
   new Map([...recent, ...upcoming].map(({ day, rows }) => [day, rows]));
 
-/** Whole weeks from Monday on. A day's rows come with the unwatched ones first. */
+/** Full weeks from Monday. Each day's rows must start with unwatched ones. */
 export function buildMonthGrid(month: CalendarMonth, rows: RowsByDay, today: string): MonthCell[][] {
   const cellOf = (day: string): MonthCell => {
     const ofDay = rows.get(day) ?? [];
@@ -72,8 +72,8 @@ export const weekdayHeaders = (locale = formatLocale()): string[] =>
   );
 
 /**
- * The grid's months are Gregorian. Persian and Islamic months begin on other days, so a browser that goes by them is asked
- * for Gregorian dates. A Buddhist calendar has the same months and only counts its years differently.
+ * Locale for dates in the month grid, whose months are Gregorian. Persian and Islamic months begin on other days, so
+ * browsers with those calendars get a Gregorian locale. A Buddhist calendar differs only in the year.
  */
 export function gridLocale(own = formatLocale<undefined>()): string | undefined {
   const { calendar, locale } = new Intl.DateTimeFormat(own).resolvedOptions();

@@ -8,13 +8,13 @@ interface FollowedSeries {
   type: 'series';
   title: string | null | undefined;
   poster: string | null | undefined;
-  /** Else it is known from the history alone. */
+  /** False if the series is only in the history. */
   inLibrary: boolean;
 }
 
 const CALENDAR_MIN_WATCHED_PERCENT = 5;
 
-/** The saved series, and then those that were more than looked into. */
+/** Saved series, followed by others of which at least `CALENDAR_MIN_WATCHED_PERCENT` of an episode was watched. */
 export function mergeSeriesSet(library: readonly LibraryItem[], history: readonly HistoryItem[]): FollowedSeries[] {
   const followed = new Map<string, FollowedSeries>();
   for (const { imdbId, type, title, poster } of library.filter(isLibraryEntry)) {
@@ -39,7 +39,7 @@ export function mergeSeriesSet(library: readonly LibraryItem[], history: readonl
   return [...followed.values()];
 }
 
-/** A saved series looks as it does in the library. One whose episodes are not known is left out. */
+/** Saved series keep the title and poster of the library. Series without known episodes are left out. */
 export const agendaSeriesOf = (
   followed: readonly FollowedSeries[],
   metas: Readonly<Record<string, AgendaSeries>>,

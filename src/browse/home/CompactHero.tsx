@@ -30,18 +30,18 @@ interface CompactHeroProps {
   onPlay: (item: CatalogItem) => void;
   enrich: EnrichEntry | undefined;
   enrichPending: boolean;
-  /** Drawn over the picture. */
+  /** Drawn over the image. */
   snow?: ReactNode;
 }
 
 const logoOf = (item: CatalogItem, enrich: EnrichEntry | undefined) =>
   peekCardLogo(getImdbId(item)) ?? (enrich?.logo || getLogoUrl(item));
 
-/** One title across the top of a tablet's Home, ready to be played. */
+/** The featured title at the top of Home on tablets. */
 export function CompactHero(props: CompactHeroProps) {
   const { item, height, contentMaxWidth, isLandscape, topInset, onInfo, onPlay, enrich, enrichPending, snow } = props;
   const styles = useThemedStyles(themedStyles);
-  // Chosen when the title is first drawn: what the backend sends later must not swap it.
+  // Chosen when the title first renders, so that a later backend response doesn't visibly replace it.
   const [logo, setLogo] = useState({ id: item.id, uri: logoOf(item, enrich), failed: false });
   if (logo.id !== item.id) setLogo({ id: item.id, uri: logoOf(item, enrich), failed: false });
   const genres = item.genres?.slice(0, 2).join(' • ');
@@ -149,7 +149,7 @@ const themedStyles = themed((colors) => {
   ]);
   return {
     hero: { justifyContent: 'flex-end', overflow: 'hidden' },
-    // Until its picture has come it looks like the place that was kept for it.
+    // The placeholder's colour, until the image has loaded.
     frame: { ...heroFrame, backgroundColor: mix('#ffffff', ground, 0.05) },
     scrim: { backgroundImage: fromBelow, pointerEvents: 'none' },
     mirrored: { transform: [{ scaleX: -1 }] },
@@ -170,7 +170,7 @@ const themedStyles = themed((colors) => {
     plates: { flexDirection: 'row', flexWrap: 'wrap', alignItems: 'center', gap: 6 },
     fact: { color: '#ffffff', fontSize: BADGE.fontSize, fontWeight: BADGE.fontWeight },
     description: { maxWidth: 560, color: colors.textSecondary, fontSize: 14, lineHeight: 20 },
-    // The dots of a text that is cut off hang over its last line.
+    // Room for the ellipsis of truncated text, which extends beyond the last line.
     centred: { paddingHorizontal: 12, textAlign: 'center' },
     buttons: { flexDirection: 'row', gap: 10, marginTop: 4 },
     button: { minWidth: 128 },

@@ -22,19 +22,18 @@ import type { HomeFeed } from './useHomeData';
 
 interface HomeFeedViewProps {
   feed: HomeFeed;
-  /** Null where there is no title to show. */
+  /** Null if there is no title to show. */
   hero: ReactElement | null;
-  /** The height of the hero. */
   heroHeight: number;
   rowHeight: number;
-  /** The widest that a row may be. */
+  /** Maximum width of a row. */
   rowWidth: number;
   edge: number;
 }
 
 const keyOf = (entry: HomeListEntry) => (typeof entry === 'string' ? entry : entry.id);
 
-/** The hero and the rows below it, with what floats over them. */
+/** Home's layout: the hero, the rows below it, and the buttons at the top. */
 export function HomeFeedView({ feed, hero, heroHeight, rowHeight, rowWidth, edge }: HomeFeedViewProps) {
   const navigation = useRootNavigation();
   const insets = useSafeAreaInsets();
@@ -48,7 +47,7 @@ export function HomeFeedView({ feed, hero, heroHeight, rowHeight, rowWidth, edge
   const [seen] = useState(() => new Set<string>());
   const { entries, menuOf, closeMenu } = useSharedContinueFeed();
   const hasContinue = entries.length > 0;
-  // They go with the page: over the rows they would lie on somebody's face.
+  // These scroll with the page, so that they don't cover the rows.
   const buttons = (
     <View style={[styles.buttons, { top: insets.top + 8, end: edge }]}>
       {hasFinePointer() && <RoundButton icon={RefreshCw} label={t('Refresh')} hitSlop={0} onPress={feed.onRefresh} />}
@@ -69,9 +68,9 @@ export function HomeFeedView({ feed, hero, heroHeight, rowHeight, rowWidth, edge
             {...scrollProps}
             onScroll={onScroll}
             data={rows}
-            // A slow add-on's rows come in above what somebody further down looks at.
+            // Keeps the scroll position when a slow add-on's rows are inserted above it.
             maintainVisibleContentPosition={{ data: isHeroGone }}
-            // The list draws an entry again only when it, or this, has changed.
+            // Entries re-render only if they or this value change.
             extraData={rowWidth}
             keyExtractor={keyOf}
             estimatedItemSize={rowHeight}

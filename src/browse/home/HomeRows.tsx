@@ -12,7 +12,7 @@ import { openCatalog, openTitle } from './homePresses';
 
 const EDGE = 16;
 
-/** What the profile is in the middle of, or what it is in the middle of on its media servers. */
+/** Titles in progress: in Kinzo, or on media servers if `row` is given. */
 export function ContinueRow({ row }: { row?: HomeRow }) {
   const { entries, episodeSignals, open, openOnServer, openMenu } = useSharedContinueFeed();
   const layout = useSettings(({ settings }) => settings.continueWatchingLayout);
@@ -45,20 +45,20 @@ export function TitleRow({ row, onEndReached }: { row: HomeRow; onEndReached: ()
   );
 }
 
-const LAST_TO_ENTER = 5;
+const LAST_ANIMATED_INDEX = 5;
 
 interface RowPlaceProps {
   id: string;
   index: number;
-  /** Rows that have been seen. They are taken down out of sight, and come back without a show. */
+  /** Ids of rows that have appeared. Scrolling unmounts rows, and they return without an animation. */
   seen: Set<string>;
   width: number;
   children: ReactNode;
 }
 
-/** The first rows rise into place one after another. */
+/** Animates the first rows in, one after another. */
 export function RowPlace({ id, index, seen, width, children }: RowPlaceProps) {
-  const [enters] = useState(() => index <= LAST_TO_ENTER && !seen.has(id));
+  const [enters] = useState(() => index <= LAST_ANIMATED_INDEX && !seen.has(id));
   useEffect(() => void seen.add(id), [id, seen]);
   const style = [styles.place, { maxWidth: width }];
   return enters ? (

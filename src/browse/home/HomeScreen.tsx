@@ -13,7 +13,7 @@ import { OfflineIndicator } from './OfflineIndicator';
 import { useConnectionBanner } from './useConnectionBanner';
 import { useHomeData } from './useHomeData';
 
-/** An add-on that takes longer keeps nobody from what there is already. */
+/** After this time, Home shows what has loaded, without waiting for slow add-ons. */
 const TIMEOUT_MS = 3000;
 
 /** The first tab: what to watch now. */
@@ -26,7 +26,7 @@ export function HomeScreen() {
   );
 }
 
-/** Also over a Home that could not be loaded: whoever starts the app offline has come for the downloads. */
+/** Also shown if Home failed to load, since offline users are likely to want their downloads. */
 function ConnectionPill() {
   const navigation = useRootNavigation();
   const { top } = useSafeAreaInsets();

@@ -43,7 +43,7 @@ export function HomeFailure({ onRetry, busy = false, plain = false }: HomeFailur
   );
 }
 
-/** Everything on Home comes from add-ons: none is installed, or those that are have no catalogue that is on. */
+/** Shown if no add-on is installed, or none has an enabled catalogue. */
 export function HomeWithoutAddons() {
   const hasAddons = useAddons(({ addons }) => addons.length > 0);
   return (
@@ -61,7 +61,7 @@ export function HomeWithoutAddons() {
   );
 }
 
-/** The add-ons have answered, but the beginnings of their catalogues hold nothing for this profile. */
+/** Shown if the catalogues have loaded, but their first pages have no titles for this profile. */
 export function HomeWithoutTitles() {
   const navigation = useRootNavigation();
   return (
@@ -77,7 +77,7 @@ export function HomeWithoutTitles() {
   );
 }
 
-/** Stands below what Home has without the add-ons, while they give it no rows. */
+/** Below Home's other rows while add-ons provide none: a placeholder, or the failure. */
 export function WithoutAddonRows({ feed }: { feed: HomeFeed }) {
   if (feed.isLoading) {
     return (
@@ -115,7 +115,7 @@ function SkeletonRows() {
   );
 }
 
-/** The hero and the first rows while they load, as large as they will be: nothing jumps when they come. */
+/** Placeholder for the hero and the first rows, in their final size to avoid layout shifts. */
 export function HomeSkeleton() {
   const { darkBackground } = useThemeColors();
   const { width, height, isTablet } = useResponsiveLayout();

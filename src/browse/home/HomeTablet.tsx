@@ -32,7 +32,7 @@ export function HomeTablet({ feed }: { feed: HomeFeed }) {
   const library = useLibraryStore();
   const [item] = feed.featuredItems;
   const ownId = item?.imdb_id ?? item?.id ?? '';
-  // From its beginning it would lose the place at which it was left. The row does not hold all that are half seen.
+  // Resumes a title in progress. The row doesn't have all of them, so `placeOf` looks in the library.
   const begun = entries.find(({ imdbId }) => imdbId === ownId);
   const placeOf = () => resumeSecondsFor(library.getState().getProgress(ownId));
   const hero = item ? (

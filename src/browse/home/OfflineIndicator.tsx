@@ -16,16 +16,16 @@ const READING_MS = 4000;
 const COLLAPSE_MS = 380;
 
 interface OfflineIndicatorProps {
-  /** Of the safe area. */
+  /** Top inset of the safe area. */
   top: number;
   onPress: () => void;
   mode?: ConnectionBanner;
 }
 
-/** Says that the connection is gone, and after a while only shows it: a small mark stays until it is back. */
+/** Tells that the connection is lost, then collapses to a small icon until it is back. */
 export function OfflineIndicator({ top, onPress, mode = 'offline' }: OfflineIndicatorProps) {
   const styles = useThemedStyles(themedStyles);
-  // Decided when it shows up: what begins with good news has nothing to keep reminding of.
+  // Fixed on mount: a "back online" message disappears instead of collapsing.
   const [collapses] = useState(mode === 'offline');
   const [stage, setStage] = useState<'wide' | 'collapsing' | 'dot'>('wide');
   useEffect(() => {

@@ -23,19 +23,19 @@ const shown = (rows: HomeRow[], homeRowOrder: string[] = ['continue'], hiddenHom
     typeof entry === 'string' ? entry : entry.id + (entry.source ? ` from ${entry.source}` : ''),
   );
 
-test('rows stand in the chosen order, and only those with something in them', () => {
+test('rows follow the chosen order, without empty ones', () => {
   const rows = [row('a', 'x'), row('b', 'x', { items: [] }), row('c', 'x'), row('d', 'x')];
   expect(shown(rows, ['c', 'b', 'gone', 'continue'], ['d'])).toEqual(['hero', 'c', 'continue', 'a']);
 });
 
-test('rows say where they come from as soon as there are several places', () => {
+test('rows name their add-on if there are several', () => {
   expect(shown([row('a', 'x'), row('b', 'x')])).toEqual(['hero', 'continue', 'a', 'b']);
   expect(shown([row('a', 'x'), row('b', cinemeta, { items: [] }), row('c', cinemeta)])).toEqual([
     ...['hero', 'continue', "a from x's name", 'c'],
   ]);
 });
 
-test('what is in progress on the servers stands by what is in progress here, until somebody moves it', () => {
+test('titles in progress on media servers follow those in Kinzo, unless the user moved the row', () => {
   const entry = { imdbId: 'tt1', watchedAt: '' } satisfies ContinueWatchingItem;
   const servers = row(SERVER_CONTINUE_ROW_ID, 'mediaserver:all', { items: [], continueItems: [entry] });
   const rows = [row('a', 'x'), servers];

@@ -4,10 +4,10 @@ import type { HomeRow } from '#/cards/rows/homeRow';
 import { visibleHomeRows } from '#/core/settings/values/homeRowOrder';
 import { SERVER_CONTINUE_ROW_ID } from '#/mediaservers/home/serverRowIds';
 
-/** "hero" and "continue" stand for what Home brings itself. */
+/** "hero" and "continue" are Home's own entries. */
 export type HomeListEntry = 'hero' | 'continue' | HomeRow;
 
-/** By row key. */
+/** Items by row key. */
 export type RowItems = Readonly<Record<string, readonly CatalogItem[]>>;
 
 const MOST_FEATURED = 5;
@@ -23,10 +23,7 @@ export const catalogHomeRows = (rows: readonly CatalogRow[], items: RowItems): H
     items: items[key] ?? [],
   }));
 
-/**
- * The hero shows the best of the first films there are, whatever order the user gave the rows. One without a name is
- * nothing to recommend.
- */
+/** The hero's titles: the first ones with a name from the first film catalogue, regardless of the user's row order. */
 export function featuredItems(rows: readonly Pick<CatalogRow, 'key' | 'type'>[], items: RowItems): CatalogItem[] {
   const films = rows.filter(({ type }) => type === 'movie').map(({ key }) => items[key] ?? []);
   const named = films.map((row) => row.filter(({ name }) => name?.trim()));
@@ -38,7 +35,7 @@ interface HomeRowChoices {
   hiddenHomeRows: readonly string[];
 }
 
-/** A row that nobody has placed yet: what is in progress elsewhere stands beside what is in progress here. */
+/** Places the media servers' titles in progress after those in Kinzo, unless the user moved the row. */
 function besideContinue(ids: readonly string[]): string[] {
   const others = ids.filter((id) => id !== SERVER_CONTINUE_ROW_ID);
   return others.toSpliced(others.indexOf('continue') + 1, 0, SERVER_CONTINUE_ROW_ID);
@@ -47,7 +44,7 @@ function besideContinue(ids: readonly string[]): string[] {
 const isServerRow = ({ id }: HomeRow) => id.startsWith('mediaserver:');
 const isEmpty = ({ items, continueItems = [] }: HomeRow) => items.length === 0 && continueItems.length === 0;
 
-/** What stands on Home, from top to bottom. Rows without anything in them are left out. */
+/** Home's entries from top to bottom, without empty rows. */
 export function homeListData(rows: readonly HomeRow[], choices: HomeRowChoices): HomeListEntry[] {
   const { homeRowOrder, hiddenHomeRows } = choices;
   const byId = new Map(rows.map((row) => [row.id, row]));

@@ -16,13 +16,13 @@ const page = (shown: CatalogItem[], next: CatalogPosition | null = null): Catalo
   next,
 });
 
-/** Loads that the test lets run as it likes. */
+/** A store with fake services, whose loads the test controls. */
 function createWorld() {
   const loads: { onRow(key: string, page: CatalogPage, isDone?: boolean): void; end(failed: number): void }[] = [];
-  const pages = Object.assign(new Map<number, CatalogPage>(), { asked: [] as number[] });
+  const pages = Object.assign(new Map<number, CatalogPage>(), { requested: [] as number[] });
   const world = { pullFailed: false, pulls: 0, cleared: 0, waits: 0, pages };
   const visibility = createScreenVisibility(ALWAYS_VISIBLE);
-  const reached = createListeners('test');
+  const online = createListeners('test');
   const home = createHomeRowsStore({
     catalogs: {
       fetchCatalogRowsProgressive: (_, onRow) => {
@@ -34,27 +34,27 @@ function createWorld() {
         return promise;
       },
       fetchCatalogPage: async (_, { from } = {}) => {
-        pages.asked.push(from![0]!);
+        pages.requested.push(from![0]!);
         return pages.get(from![0]!)!;
       },
       clearCatalogCache: () => void world.cleared++,
     },
     addons: { hasPullFailed: () => world.pullFailed, pullAddons: async () => world.pulls++ },
-    reach: { subscribe: reached.add, tryLater: () => void world.waits++ },
+    backendOnline: { subscribe: online.add, tryLater: () => void world.waits++ },
     whenSeen: () => whenVisible(visibility),
   });
   const settled = () => new Promise((resolve) => setTimeout(resolve));
   return Object.assign(world, {
     home,
     loads,
-    cover: visibility,
+    visibility,
     settled,
-    comeBack: reached.emit,
+    goOnline: online.emit,
     state: home.store.getState,
   });
 }
 
-test('Home shows itself with the hero and two rows, and the others join', () => {
+test('loading ends with the hero and two rows, and other rows are added later', () => {
   const { home, loads, state } = createWorld();
   home.show(rows, 'ann|all');
   loads[0]!.onRow('series', page(items));
@@ -64,7 +64,7 @@ test('Home shows itself with the hero and two rows, and the others join', () => 
   expect(state()).toMatchObject({ isLoading: false, items: { series: items, films: items } });
 });
 
-test('what comes late for one profile is never seen by another, and ends nothing for it', async () => {
+test('late results of one profile neither show for another nor end its loading', async () => {
   const { home, loads, settled, state } = createWorld();
   home.show(rows, 'ann|all');
   loads[0]!.onRow('films', page(items));
@@ -75,7 +75,7 @@ test('what comes late for one profile is never seen by another, and ends nothing
   expect(state()).toMatchObject({ owner: 'kid|kid', items: {}, isLoading: true, loadFailed: false });
 });
 
-test('only when nobody answered has it failed, and trying again asks for the add-ons first', async () => {
+test('loading fails only if every row failed, and a retry pulls the add-ons first', async () => {
   const world = createWorld();
   const { home, loads, settled, state } = world;
   home.show(rows, 'ann|all');
@@ -92,36 +92,36 @@ test('only when nobody answered has it failed, and trying again asks for the add
   expect(state()).toMatchObject({ isLoading: false, loadFailed: true });
 });
 
-test('what could not be read is asked for again when the connection is back, behind what is on the screen', async () => {
+test('failed rows load again in the background once the backend is online', async () => {
   const world = createWorld();
-  const { home, loads, settled, comeBack, state } = world;
+  const { home, loads, settled, goOnline, state } = world;
   home.connect();
   home.show(rows, 'ann|all');
-  comeBack();
+  goOnline();
   loads[0]!.end(3);
   await settled();
-  // Nothing else may be waiting for the connection.
+  // Nothing else may be polling for the connection.
   expect([loads.length, world.waits]).toEqual([1, 1]);
-  comeBack();
+  goOnline();
   expect(state()).toMatchObject({ isLoading: false, loadFailed: true });
-  // One has answered, but with nothing that could be shown.
+  // One row has loaded, but without a title to show.
   loads[1]!.end(1);
   await settled();
   expect([state().loadFailed, world.waits]).toEqual([false, 2]);
-  comeBack();
+  goOnline();
   loads[2]!.onRow('films', page(items), false);
   expect(state().items.films).toBe(items);
   loads[2]!.end(1);
   await settled();
   expect(world.waits).toBe(2);
-  comeBack();
+  goOnline();
   loads[3]!.end(0);
   await settled();
-  comeBack();
+  goOnline();
   expect(loads).toHaveLength(4);
 });
 
-test('without any catalogue it has failed when the list of add-ons could not be had', async () => {
+test('without catalogues, loading fails if the add-ons could not be pulled', async () => {
   const world = createWorld();
   world.home.show([], 'ann|all');
   world.loads[0]!.end(0);
@@ -131,7 +131,7 @@ test('without any catalogue it has failed when the list of add-ons could not be 
   expect(world.state().loadFailed).toBe(true);
 });
 
-test('a refresh leaves the rows where they are while it asks anew', async () => {
+test('a refresh keeps the rows while it loads', async () => {
   const world = createWorld();
   const { home, loads, settled, state } = world;
   home.show(rows, 'ann|all');
@@ -148,8 +148,8 @@ test('a refresh leaves the rows where they are while it asks anew', async () => 
   expect(state().refreshing).toBe(false);
 });
 
-test('a row reads on when someone comes to its end, a few pages at a time, and never while Home is covered', async () => {
-  const { home, loads, pages, cover: visibility, settled, state } = createWorld();
+test('the end of a row loads a few more pages, but not while Home is hidden', async () => {
+  const { home, loads, pages, visibility, settled, state } = createWorld();
   const [second, third] = [{ id: 'tt2' }, { id: 'tt3' }];
   for (let at = 20; at < 1000; at += 20) pages.set(at, page(at === 40 ? [second] : [], [at + 20]));
   home.show(rows, 'kid|kid');
@@ -157,27 +157,27 @@ test('a row reads on when someone comes to its end, a few pages at a time, and n
   loads[0]!.onRow('series', page(items, [20]));
   loads[0]!.end(0);
   await settled();
-  // A row without a title is not on the screen.
-  expect(pages.asked).toEqual([]);
+  // Empty rows aren't shown, so they don't load more.
+  expect(pages.requested).toEqual([]);
 
-  // Told twice before the answer is there.
-  void home.readOn('series');
-  await home.readOn('series');
+  // Called twice before the response.
+  void home.loadMore('series');
+  await home.loadMore('series');
   await settled();
-  expect([pages.asked, state().items.series]).toEqual([
+  expect([pages.requested, state().items.series]).toEqual([
     [20, 40, 60, 80, 100],
     [...items, second],
   ]);
 
-  const further = home.readOn('series');
+  const further = home.loadMore('series');
   visibility.setHidden(true);
   await settled();
-  expect(pages.asked.slice(5)).toEqual([120]);
+  expect(pages.requested.slice(5)).toEqual([120]);
   pages.set(140, page([third]));
   visibility.setHidden(false);
   await further;
-  await home.readOn('series');
-  expect([pages.asked.slice(5), state().items.series]).toEqual([
+  await home.loadMore('series');
+  expect([pages.requested.slice(5), state().items.series]).toEqual([
     [120, 140],
     [...items, second, third],
   ]);

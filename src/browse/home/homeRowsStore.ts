@@ -8,12 +8,12 @@ import type { Unsubscribe } from '#/platform/subscription';
 import { featuredItems, type RowItems } from './homeFeed';
 
 interface HomeRowsState {
-  /** For whom the items were loaded. Nobody else gets to see them. */
+  /** Profile key (from `useAudience`) of the items, which other profiles must not see. */
   owner: string;
   items: RowItems;
   /** There is not enough to show yet. */
   isLoading: boolean;
-  /** Nobody answered. */
+  /** Every row failed to load. */
   loadFailed: boolean;
   refreshing: boolean;
 }
@@ -21,20 +21,20 @@ interface HomeRowsState {
 interface HomeRowsServices {
   catalogs: Pick<CatalogRowService, 'fetchCatalogRowsProgressive' | 'fetchCatalogPage' | 'clearCatalogCache'>;
   addons: {
-    /** The account could not say which add-ons there are. */
+    /** The account's add-ons failed to load. */
     hasPullFailed(): boolean;
     pullAddons(): Promise<unknown>;
   };
-  reach: Pick<BackendOnline, 'subscribe' | 'tryLater'>;
-  /** Holds back what only fills the rows further. */
+  backendOnline: Pick<BackendOnline, 'subscribe' | 'tryLater'>;
+  /** Resolves once the screen is visible. Further pages wait for it. */
   whenSeen: () => Promise<void>;
 }
 
-/** With the hero and this many rows the screen is worth looking at; the others join as they come. */
+/** Home shows once the hero and this many rows have loaded. */
 const ROWS_TO_START_WITH = 2;
 
-/** The titles in the catalogue rows of Home, for whoever is watching. */
-export function createHomeRowsStore({ catalogs, addons, reach, whenSeen }: HomeRowsServices) {
+/** Loads the titles of Home's catalogue rows for the active profile. */
+export function createHomeRowsStore({ catalogs, addons, backendOnline, whenSeen }: HomeRowsServices) {
   const store = createStore<HomeRowsState>(() => ({
     owner: '',
     items: {},
@@ -44,11 +44,11 @@ export function createHomeRowsStore({ catalogs, addons, reach, whenSeen }: HomeR
   }));
   const newest = createNewestRun();
   let rows: readonly CatalogRow[] = [];
-  /** How many of them could not be read by the last load that ended. */
-  let unread = 0;
-  /** What was read for each row, by its key. */
+  /** Number of rows that failed in the last load. */
+  let failedCount = 0;
+  /** Pages read so far, by row key. */
   const read = new Map<string, CatalogPage>();
-  const readingOn = new WeakSet<CatalogPage>();
+  const loadingMore = new WeakSet<CatalogPage>();
 
   const isWorthShowing = (items: RowItems) =>
     featuredItems(rows, items).length > 0 &&
@@ -63,24 +63,24 @@ export function createHomeRowsStore({ catalogs, addons, reach, whenSeen }: HomeR
     store.setState({ items, isLoading: isLoading && !isWorthShowing(items) });
   }
 
-  /** A few pages at a time: for a kid they may hold nothing. */
-  async function readOn(key: string): Promise<void> {
+  /** Loads a few more pages of a row, since a single one may have no titles for a kid. */
+  async function loadMore(key: string): Promise<void> {
     const row = rows.find((one) => one.key === key);
     const held = read.get(key);
-    if (!row || !held?.next || readingOn.has(held)) return;
-    readingOn.add(held);
+    if (!row || !held?.next || loadingMore.has(held)) return;
+    loadingMore.add(held);
     let more = held;
     try {
       const reading = readCatalogOn(held, (from) => catalogs.fetchCatalogPage(row, { from }), { whenSeen });
       for await (const { read: soFar } of reading) {
-        // Meanwhile the row was loaded anew, or for somebody else.
+        // The row was reloaded meanwhile, or the profile changed.
         if (read.get(key) !== held) return;
         more = soFar;
       }
     } catch {
-      // The row stands as it is, and the next look at its end asks again.
+      // The row stays as it is, and reaching its end tries again.
     }
-    readingOn.delete(held);
+    loadingMore.delete(held);
     if (more !== held) keep(key, more);
   }
 
@@ -88,20 +88,20 @@ export function createHomeRowsStore({ catalogs, addons, reach, whenSeen }: HomeR
     const isNewest = newest.begin();
     const { owner } = store.getState();
     const wanted = rows;
-    unread = 0;
+    failedCount = 0;
     const onRow = (key: string, page: CatalogPage, isDone: boolean) => {
       const { owner: present, items } = store.getState();
-      // A slow add-on's first titles show at once, but do not take the place of a longer row that is read anew.
+      // Partial results show at once, but don't replace a longer row during a refresh.
       if (present === owner && (isDone || !items[key]?.length)) keep(key, page);
     };
     const { failed } = await catalogs.fetchCatalogRowsProgressive(wanted, onRow, whenSeen);
     if (!isNewest()) return;
     const loadFailed = wanted.length === 0 ? addons.hasPullFailed() : failed === wanted.length;
     store.setState({ isLoading: false, loadFailed });
-    unread = failed;
+    failedCount = failed;
     const isEmpty = Object.values(store.getState().items).every((items) => items.length === 0);
-    // A guest has nothing else that waits for the connection.
-    if (loadFailed || (failed > 0 && isEmpty)) reach.tryLater();
+    // Polls for the connection, since nothing else does so for a guest.
+    if (loadFailed || (failed > 0 && isEmpty)) backendOnline.tryLater();
   }
 
   async function pullMissingAddons(): Promise<void> {
@@ -111,7 +111,7 @@ export function createHomeRowsStore({ catalogs, addons, reach, whenSeen }: HomeR
   return {
     store,
 
-    /** Follows the installed add-ons and the profile. */
+    /** Must be called when the installed add-ons or the profile change. */
     show(next: readonly CatalogRow[], owner: string): void {
       rows = next;
       if (store.getState().owner !== owner) {
@@ -122,12 +122,12 @@ export function createHomeRowsStore({ catalogs, addons, reach, whenSeen }: HomeR
       void load();
     },
 
-    /** The account has answered, or has failed to, while there is no catalogue to ask. */
+    /** Must be called when pulling the add-ons succeeds or fails. Without catalogues, that decides `loadFailed`. */
     noteAddonPull(pullFailed: boolean): void {
       if (rows.length === 0) store.setState({ loadFailed: pullFailed });
     },
 
-    /** Asks for everything anew, with what there is still on the screen. */
+    /** Reloads everything while the current rows stay visible. */
     async refresh(): Promise<void> {
       store.setState({ refreshing: true });
       await pullMissingAddons();
@@ -142,13 +142,12 @@ export function createHomeRowsStore({ catalogs, addons, reach, whenSeen }: HomeR
       await load();
     },
 
-    /** Someone has come to the end of a row. */
-    readOn,
+    loadMore,
 
-    /** Reads what could not be read once the connection is back, until the answer is called. */
+    /** Reloads failed rows once the backend is online. Returns a function that stops this. */
     connect(): Unsubscribe {
-      const stopFollowing = reach.subscribe(() => {
-        if (unread > 0) void load();
+      const stopFollowing = backendOnline.subscribe(() => {
+        if (failedCount > 0) void load();
       });
       return () => {
         stopFollowing();

@@ -4,7 +4,7 @@ export type ConnectionBanner = 'offline' | 'back';
 
 const BACK_MS = 2600;
 
-/** What to say about the connection: that it is gone, for a while that it is back, and else nothing. */
+/** "offline" while disconnected, "back" for a while after reconnecting, else null. */
 export function useConnectionBanner(isConnected: boolean): ConnectionBanner | null {
   const [last, setLast] = useState({
     isConnected,

@@ -20,29 +20,28 @@ import { catalogHomeRows, featuredItems, type HomeListEntry, homeListData, type 
 import { createHomeRowsStore } from './homeRowsStore';
 
 export interface HomeFeed {
-  /** The titles of the hero. */
   featuredItems: CatalogItem[];
   heroEnrich: EnrichEntries;
   heroEnrichPending: boolean;
-  /** What stands below it, from top to bottom. */
+  /** Home's entries from top to bottom. */
   listData: HomeListEntry[];
-  /** Any catalogue, also one that is hidden, has given something to show. */
+  /** Some catalogue, even a hidden one, has titles. */
   hasAddonTitles: boolean;
   isLoading: boolean;
   /** No add-on could be reached. */
   loadFailed: boolean;
-  /** There is no catalogue to ask. */
+  /** No add-on provides a catalogue. */
   hasNoCatalogs: boolean;
   refreshing: boolean;
   onRefresh(): void;
   retryCatalogs(): void;
-  /** The last title of a row has come near the window. */
+  /** Must be called when a row is scrolled near its end. */
   onRowEndReached(rowId: string): void;
 }
 
 const NO_ITEMS: RowItems = {};
 
-/** The catalogue rows of the installed add-ons, for the profile that is watching. */
+/** The catalogue rows of the installed add-ons, for the active profile. */
 function useCatalogRows() {
   const addonsStore = useAddonsStore();
   const addons = useAddons((state) => state.addons);
@@ -57,17 +56,17 @@ function useCatalogRows() {
         hasPullFailed: () => addonsStore.getState().pullFailed,
         pullAddons: () => addonsStore.getState().pullAddons(),
       },
-      reach: backendOnline,
+      backendOnline,
       whenSeen: () => whenVisible(visibility),
     }),
   );
   const state = useStore(home.store);
   const rows = buildHomeCatalogRows(addons);
-  // An add-on that was set up anew has the same rows under another address.
+  // Includes `baseUrl`, which changes when an add-on is configured again.
   const rowSet = rows.map(({ key, baseUrl }) => `${key} ${baseUrl}`).join('|');
 
   const show = useEffectEvent(() => home.show(rows, owner));
-  // Before the next frame: the titles of one profile are never seen with another's name.
+  // A layout effect, so that one profile's titles never show for another.
   // biome-ignore lint/correctness/useExhaustiveDependencies: the same catalogues need no new load when the list is made anew
   useLayoutEffect(() => show(), [rowSet, owner]);
   useEffect(() => home.noteAddonPull(pullFailed), [home, pullFailed]);
@@ -77,11 +76,11 @@ function useCatalogRows() {
     ...state,
     rows,
     items: state.owner === owner ? state.items : NO_ITEMS,
-    // An account's add-ons are on their way.
+    // Also while the account's add-ons load.
     isLoading: state.isLoading || (rows.length === 0 && isPulling),
     refresh: home.refresh,
     retry: home.retry,
-    readOn: home.readOn,
+    loadMore: home.loadMore,
   };
 }
 
@@ -95,7 +94,7 @@ function useHeroEnrichment(items: readonly CatalogItem[]) {
   return useStore(enrichment.store);
 }
 
-/** A server does not know what is for children, so its titles pass the same check as a library's. */
+/** Media servers don't filter for kids, so their titles are checked like the library's. */
 function useServerRows(refreshes: number, ownContinue: readonly ContinueWatchingItem[]): HomeRow[] {
   const rows = useMediaServerHomeRows(refreshes);
   const titles = rows.flatMap(({ items, continueItems = [] }) => [
@@ -115,7 +114,7 @@ function useServerRows(refreshes: number, ownContinue: readonly ContinueWatching
   }));
 }
 
-/** All that Home shows beside what the profile is in the middle of. */
+/** Everything on Home except the continue-watching row. */
 export function useHomeData(ownContinue: readonly ContinueWatchingItem[]): HomeFeed {
   const [refreshes, setRefreshes] = useState(0);
   const serverRows = useServerRows(refreshes, ownContinue);
@@ -147,6 +146,6 @@ export function useHomeData(ownContinue: readonly ContinueWatchingItem[]): HomeF
       void catalogs.refresh();
     },
     retryCatalogs: () => void catalogs.retry(),
-    onRowEndReached: (rowId) => void catalogs.readOn(rowId),
+    onRowEndReached: (rowId) => void catalogs.loadMore(rowId),
   };
 }

@@ -22,7 +22,7 @@ import { ScreensBar, StoryCard, TasteChips } from './InsightCards';
 import { type InsightsReport, readInsightsReport } from './insightsReport';
 import { PausedShows, TopShelf } from './TitleCards';
 
-/** What the profile watched, and when. Another profile starts with nothing, and gets no answer that was meant for the last. */
+/** What the profile watched, and when. The `key` discards data and pending responses of the last profile. */
 export function AnalyticsScreen() {
   const { bottom } = useSafeAreaInsets();
   const audience = useAudience();
@@ -54,7 +54,7 @@ function GuestNotice() {
 
 function Recap() {
   const [range, setRange] = useState<InsightsRange>('month');
-  /** Undefined until the first answer. It stays while another is asked for. */
+  /** Undefined until the first response. Stays while another range loads. */
   const [report, setReport] = useState<InsightsReport | null>();
   const [failure, setFailure] = useState<string | null>(null);
   const [tries, setTries] = useState(0);

@@ -6,13 +6,13 @@ import { useThemeColors } from '#/ui/theme/useThemedStyles';
 
 interface InsightPanelProps {
   title: string;
-  /** The title is only spoken. */
+  /** Only screen readers get the title. */
   hidesTitle?: boolean;
   note?: string | null;
   children: ReactNode;
 }
 
-/** The frame of every card of the recap. */
+/** The frame of all recap cards. */
 export function InsightPanel({ title, hidesTitle = false, note, children }: InsightPanelProps) {
   const { cardBackground } = useThemeColors();
   return (
@@ -35,7 +35,7 @@ export const insightText = StyleSheet.create({
   strong: { color: colors.text, fontWeight: '700' },
 });
 
-/** For the part of a message that is marked. */
+/** Renders the emphasized part of a message. */
 export const strongly = (content: ReactNode) => (
   <Text key="strong" style={insightText.strong}>
     {content}

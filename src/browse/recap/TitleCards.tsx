@@ -33,7 +33,7 @@ interface TitleCardProps {
   type: 'movie' | 'series';
   width: number;
   label: string;
-  /** Lies on the poster. */
+  /** Drawn over the poster. */
   badge: ReactNode;
   children: ReactNode;
 }

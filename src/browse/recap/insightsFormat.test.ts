@@ -11,12 +11,12 @@ import {
   trendSentence,
 } from './insightsFormat';
 
-test('durations round to minutes, and a bound of heat belongs to the lower level', () => {
+test('durations round to minutes, and a heat level includes its upper bound', () => {
   expect([-5, 29, 90, 3570, 5400].map(formatDuration)).toEqual(['0m', '0m', '2m', '1h', '1h 30m']);
   expect([0, 1, 25, 26, 75, 76].map((value) => heatLevel(value, 100))).toEqual([0, 1, 1, 2, 3, 4]);
 });
 
-test('days stand under their weekdays, and of equal ones the first is the best', () => {
+test('days are placed under their weekdays, and the first of equal days is the best', () => {
   const days = Array.from({ length: 31 }, (_, at) => ({
     date: `2026-01-${String(at + 1).padStart(2, '0')}`,
     seconds: at > 3 ? 60 : 0,

@@ -9,7 +9,7 @@ const WEEKDAY_KEYS = ['mon', 'tue', 'wed', 'thu', 'fri', 'sat', 'sun'];
 export const WEEKDAYS = [...WEEKDAY_KEYS.keys()];
 export const RHYTHM_COLUMNS = ['00', '03', '06', '09', '12', '15', '18', '21'];
 
-/** The messages that name them. */
+/** Labels of the device kinds. */
 export const DEVICE_NAMES = {
   tv: message('TV'),
   phone: message('Phone'),
@@ -22,7 +22,7 @@ type DeviceKind = keyof typeof DEVICE_NAMES;
 export const weekdayName = (weekday: number): string => SHORT_WEEKDAYS[(weekday + 1) % 7] ?? '';
 export const formatDuration = (seconds: number): string => durationCompact(Math.round(Math.max(0, seconds) / 60));
 
-/** 0 for nothing, else the quarter of the largest value that it lies in. */
+/** 0 for nothing, else 1 to 4: the quarter of `max` that includes `value`. */
 export const heatLevel = (value: number, max: number): number =>
   value > 0 && max > 0 ? Math.min(4, Math.ceil((4 * value) / max)) : 0;
 
@@ -40,7 +40,7 @@ export function parseDay(date: string): { weekday: number; day: number; month: s
 export const dayLabel = (date: string): string =>
   parseDay(date) ? dateText(date, { hasWeekday: true, hasYear: false }) : date;
 
-/** Of equal days the first. */
+/** The first one, if several are equal. */
 export const bestDay = (days: readonly DayActivity[]): DayActivity | undefined =>
   days.reduce<DayActivity | undefined>((best, day) => (day.seconds > (best?.seconds ?? 0) ? day : best), undefined);
 
@@ -49,7 +49,7 @@ interface CalendarCell extends DayActivity {
   label: string;
 }
 
-/** Seven slots from Monday on; those outside the window are empty. */
+/** Seven days from Monday; undefined outside the report's window. */
 export type CalendarWeek = (CalendarCell | undefined)[];
 
 export function calendarWeeks(days: readonly DayActivity[]): CalendarWeek[] {

@@ -11,7 +11,7 @@ export interface PausedShow {
 }
 
 export interface DayActivity {
-  /** YYYY-MM-DD, in the viewer's time zone. */
+  /** YYYY-MM-DD, in the user's time zone. */
   date: string;
   seconds: number;
 }
@@ -19,7 +19,7 @@ export interface DayActivity {
 export interface RhythmPeak {
   /** 0 is Monday. */
   weekday: number;
-  /** Of three hours, 0 to 7. */
+  /** A block of three hours, 0 to 7. */
   block: number;
 }
 
@@ -46,7 +46,7 @@ export interface GenreTime {
   seconds: number;
 }
 
-/** What a profile watched in this month or year. The lists are in the order in which they are shown. */
+/** What a profile watched in this month or year. The lists are in display order. */
 export interface InsightsReport {
   range: InsightsRange;
   windowDays: number;
@@ -70,7 +70,7 @@ export interface InsightsReport {
 
 const LISTS = ['pausedShows', 'dailyActivity', 'devices', 'topTitles', 'topGenres'] as const;
 
-/** With what the backend may leave out filled in. */
+/** Adds defaults for fields that the backend may omit. */
 export function readInsightsReport(data: unknown): InsightsReport | null {
   if (!isRecord(data)) return null;
   return {

@@ -9,7 +9,7 @@ import { CatalogGrid, EmptyCatalog } from './CatalogTitles';
 import { TitleGridSkeleton } from './TitleGrid';
 import { type CatalogBrowse, useCatalogBrowse } from './useCatalogBrowse';
 
-/** All of one catalogue, from a row of Home. */
+/** A whole catalogue, opened from a row on Home. */
 export function BrowseCatalogScreen() {
   const { title, rowKey = '', genre = '' } = useRouteParams<'BrowseCatalog'>();
   const browse = useCatalogBrowse('catalog', { rowKey, genre });

@@ -36,7 +36,7 @@ function filtersOf(browse: CatalogBrowse, place: BrowsePlace): Filter[] {
   }
   if (browse.isGenreSelectable) {
     const options = named(browse.row?.genreOptions ?? []);
-    // A dropdown shows its first option for no choice, and the one that it shows can't be picked.
+    // Without a choice, a dropdown shows its first option, which can't be picked then. So that one is a prompt.
     if (browse.needsChoice) options.unshift({ id: '', label: browse.hasYears ? t('Pick a year') : t('Pick a genre') });
     if (!browse.isGenreRequired) options.unshift({ id: '', label: browse.hasYears ? allYears : allGenres });
     filters.push({ name: 'genre', options, selectedId: browse.genre, onSelect: browse.chooseGenre, minWidth: 150 });
@@ -54,7 +54,7 @@ interface BrowseFiltersProps {
   style?: StyleProp<ViewStyle>;
 }
 
-/** Type, catalogue and genre, as far as there is anything to choose. In a narrow window they scroll. */
+/** Dropdowns for type, catalogue and genre, if there is a choice. They scroll in narrow windows. */
 export function BrowseFilters({ browse, place, style }: BrowseFiltersProps) {
   const filters = filtersOf(browse, place);
   if (filters.length === 0) return null;
@@ -77,7 +77,7 @@ export function BrowseFilters({ browse, place, style }: BrowseFiltersProps) {
 const FOCUS_ROOM = 4;
 
 const styles = StyleSheet.create({
-  // The lines around what has the keyboard would be cut off at the edge.
+  // Room for focus outlines, which would be cut off at the edge.
   scroller: { maxWidth: 760 + 2 * FOCUS_ROOM, margin: -FOCUS_ROOM },
   bar: { flexGrow: 1, gap: 6, padding: FOCUS_ROOM },
   filter: { flexGrow: 1, maxWidth: 250, minHeight: 46 },

@@ -7,7 +7,7 @@ import { colors } from '#/ui/theme/colors';
 import { GridSpinner, TitleGrid, type TitleGridProps } from './TitleGrid';
 import type { CatalogBrowse } from './useCatalogBrowse';
 
-/** Of a catalogue without a title that could be shown. */
+/** Explains why a catalogue shows no titles. */
 export function EmptyCatalog({ browse: { hasFailed, isResting, loadMore } }: { browse: CatalogBrowse }) {
   if (hasFailed)
     return (
@@ -36,7 +36,7 @@ export function EmptyCatalog({ browse: { hasFailed, isResting, loadMore } }: { b
   );
 }
 
-/** Why the list stops before its end, and how it goes on. */
+/** Below a list that stopped early: the reason, and a button to continue. */
 function EarlyEnd({ text, label, onPress }: { text: string; label: string; onPress: () => void }) {
   return (
     <View style={styles.end}>
@@ -50,7 +50,7 @@ interface CatalogGridProps extends Pick<TitleGridProps, 'top' | 'scrollProps' | 
   browse: CatalogBrowse;
 }
 
-/** The titles of the chosen catalogue, which reads on towards its end. */
+/** The chosen catalogue's titles. Loads more towards the end. */
 export function CatalogGrid({ browse, ...grid }: CatalogGridProps) {
   const { items, shape, localGenre, loading, hasMore, hasFailed, isResting, loadMore } = browse;
   const end = hasFailed ? (
@@ -65,7 +65,7 @@ export function CatalogGrid({ browse, ...grid }: CatalogGridProps) {
       shape={shape}
       contentKey={localGenre}
       onEndReached={isResting ? undefined : loadMore}
-      canAskOn={!loading && hasMore && !hasFailed && !isResting}
+      canLoadMore={!loading && hasMore && !hasFailed && !isResting}
       footer={loading === 'more' ? <GridSpinner /> : end || null}
     />
   );

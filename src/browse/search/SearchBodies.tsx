@@ -26,12 +26,12 @@ import { GridSpinner, TitleGrid, TitleGridSkeleton } from './TitleGrid';
 import type { CatalogBrowse } from './useCatalogBrowse';
 
 interface BodyProps {
-  /** The height of the heading that floats over it. */
+  /** Height of the heading that floats above. */
   top: number;
   scrollProps: ScrollProps;
 }
 
-/** In a low window it scrolls. */
+/** Content below the floating heading. Scrolls in low windows. */
 function Below({ top, children }: { top: number; children: ReactNode }) {
   const { isLow } = useResponsiveLayout();
   return (
@@ -45,7 +45,7 @@ function Below({ top, children }: { top: number; children: ReactNode }) {
   );
 }
 
-/** Quick answers show no placeholder. */
+/** Quick responses show no placeholder. */
 function Waiting({ shape }: { shape: PosterShape }) {
   return useDelayedFlag(true) ? <TitleGridSkeleton shape={shape} rows={2} /> : null;
 }
@@ -85,14 +85,14 @@ function BrowseNotice({ browse }: { browse: CatalogBrowse }) {
   );
 }
 
-/** The chosen catalogue, while the field is empty. */
+/** The chosen catalogue, shown while the search field is empty. */
 export function BrowseBody({ browse, ...body }: BodyProps & { browse: CatalogBrowse }) {
   const { items, shape, loading } = browse;
   if (items.length > 0) return <CatalogGrid key={browse.requestKey} {...body} withRatings browse={browse} />;
   return <Below top={body.top}>{loading ? <Waiting shape={shape} /> : <BrowseNotice browse={browse} />}</Below>;
 }
 
-const SILENCE = {
+const NO_RESPONSE = {
   some: message('Some of your addons did not answer.'),
   all: message('None of your addons answered.'),
 };
@@ -120,7 +120,7 @@ function SearchNotice({ search, canSearch }: { search: Search; canSearch: boolea
         plain
         icon={WifiOff}
         title={silent === 'all' ? t('Search didn’t get through') : t('No results')}
-        text={orNotRunning(t(SILENCE[silent]))}
+        text={orNotRunning(t(NO_RESPONSE[silent]))}
       >
         <NimboButton label={t('Try again')} onPress={search.submit} />
       </ScreenNotice>
@@ -135,7 +135,7 @@ function SearchNotice({ search, canSearch }: { search: Search; canSearch: boolea
   );
 }
 
-/** Said once the search has come to its end. */
+/** Announced to screen readers when the search has finished. */
 function outcomeOf(count: number, silent: SearchState['silent']): string {
   if (count > 0) return t('{count, plural, one {# result} other {# results}}', { count });
   return silent === 'all' ? t('Search didn’t get through') : t('No results');
@@ -143,11 +143,11 @@ function outcomeOf(count: number, silent: SearchState['silent']): string {
 
 interface SearchBodyProps extends BodyProps {
   search: Search;
-  /** Stands above what was found, and scrolls with it. */
+  /** Shown above the results, and scrolls with them. */
   lead: ReactNode;
 }
 
-/** What was found for the words in the field. */
+/** The search results. */
 export function SearchBody({ search, lead, ...body }: SearchBodyProps) {
   const newest = useStore(
     search.store,
@@ -159,7 +159,7 @@ export function SearchBody({ search, lead, ...body }: SearchBodyProps) {
       isBusy: isSearchBusy(state),
     })),
   );
-  // Drawing what was found gives way to the next key.
+  // Deferred, so that typing takes precedence over rendering results.
   const { results, resultsKey, query, silent, isBusy } = useDeferredValue(newest);
   useWhenOnline(() => {
     if (search.store.getState().silent) search.submit();
@@ -167,7 +167,7 @@ export function SearchBody({ search, lead, ...body }: SearchBodyProps) {
   const canSearch = useAddons(({ addons }) => buildSearchCatalogRows(addons).length > 0);
   const couldSearch = useRef(canSearch);
   useEffect(() => {
-    // What was typed before there was anybody to ask.
+    // Searches for text that was typed before any add-on was available.
     if (canSearch && !couldSearch.current) search.submit();
     couldSearch.current = canSearch;
   }, [canSearch, search]);
@@ -194,7 +194,7 @@ export function SearchBody({ search, lead, ...body }: SearchBodyProps) {
       <ServerSearchSections sections={servers.sections} />
       {spinner ??
         (results.length === 0 && (
-          <Text style={styles.noOthers}>{silent ? t(SILENCE[silent]) : t('No other results')}</Text>
+          <Text style={styles.noOthers}>{silent ? t(NO_RESPONSE[silent]) : t('No other results')}</Text>
         ))}
     </Column>
   ) : (

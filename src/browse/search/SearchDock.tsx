@@ -18,18 +18,18 @@ interface SearchDockProps {
   search: Search;
   isOpen: boolean;
   onOpenChange: (isOpen: boolean) => void;
-  /** Stands beside the button, and gives way to the field. */
+  /** Shown beside the button while the field is closed. */
   children: ReactNode;
 }
 
-/** Only this is drawn anew by a key. */
+/** Separate, so that typing re-renders only the field. */
 function SearchField({ search, onLeftEmpty }: { search: Search; onLeftEmpty: () => void }) {
   const styles = useThemedStyles(themedStyles);
   const { textSecondary, primary } = useThemeColors();
   const text = useStore(search.store, (state) => state.text);
   return (
     <TextInput
-      // At once: a phone's browser brings up its keyboard only in answer to a press, and no key is lost.
+      // Focused in the same press, since phone browsers open the keyboard only then.
       autoFocus
       role="searchbox"
       aria-label={t('Search movies & shows...')}
@@ -56,7 +56,7 @@ export function SearchDock({ search, isOpen, onOpenChange, children }: SearchDoc
   const [width, setWidth] = useState(SIZE);
   const opener = useRef<ComponentRef<typeof View>>(null);
   const wasCleared = useRef(false);
-  // The button that had the keyboard is gone with the field.
+  // The focused button disappeared with the field, so focus returns to the search button.
   useEffect(() => {
     if (!isOpen && wasCleared.current) opener.current?.focus();
     wasCleared.current = false;

@@ -27,11 +27,11 @@ function Discover() {
   const { scrollY, scrollProps } = useSnowScroll();
   const browse = useCatalogBrowse('discover', { type: 'movie' });
   const [search] = useState(() => createSearchStore(searchCatalogs, systemClock));
-  // The first key is drawn before the screen changes around it.
+  // Deferred, so that the first typed letter shows before the screen changes.
   const isSearching = useDeferredValue(useStore(search.store, ({ text }) => text.trim() !== ''));
   const kind = useStore(search.store, (state) => state.kind);
   const [isFieldOpen, setFieldOpen] = useState(false);
-  // Apart, so that the catalogue stays where it is when the kinds come and go.
+  // Separate, so that the catalogue doesn't move when the kinds appear or disappear.
   const [headingHeight, setHeadingHeight] = useState(126);
   const [kindsHeight, setKindsHeight] = useState(56);
 

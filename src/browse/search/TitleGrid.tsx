@@ -46,13 +46,21 @@ export function GridSpinner() {
 export interface TitleGridProps
   extends Pick<
     CardGridProps<CatalogItem>,
-    'items' | 'top' | 'contentKey' | 'lowPriority' | 'header' | 'footer' | 'onEndReached' | 'canAskOn' | 'scrollProps'
+    | 'items'
+    | 'top'
+    | 'contentKey'
+    | 'lowPriority'
+    | 'header'
+    | 'footer'
+    | 'onEndReached'
+    | 'canLoadMore'
+    | 'scrollProps'
   > {
   shape: PosterShape;
   withRatings?: boolean;
 }
 
-/** Titles of catalogues, each of which opens its page. */
+/** A grid of catalogue titles. Pressing one opens its page. */
 export function TitleGrid({ shape, withRatings = false, ...grid }: TitleGridProps) {
   const navigation = useRootNavigation();
   const { columns, cardWidth } = useGridGeometry(shape);

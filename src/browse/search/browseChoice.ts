@@ -2,16 +2,19 @@ import type { CatalogRow } from '#/addons/addonTypes';
 import { availableCatalogTypes, defaultGenreForCatalog, isYearGenreCatalog } from '#/addons/catalogs/catalogChoices';
 import { carryGenre } from '#/addons/catalogs/catalogPaging';
 
-/** What the user has picked. An empty text is no choice. */
+/** The user's choices. An empty string means none. */
 export interface BrowseChoice {
   type: string;
   rowKey: string;
   genre: string;
-  /** Filters what is loaded, for a catalogue that can't be asked for a genre. */
+  /** Filters loaded titles, for a catalogue that doesn't support genres. */
   localGenre: string;
 }
 
-/** The Search tab always offers films and series and waits for a genre; a catalogue's own screen shows titles at once. */
+/**
+ * "discover" is the Search tab, which always offers films and series and may wait for a genre. "catalog" is a
+ * catalogue's own screen, which shows titles at once.
+ */
 export type BrowsePlace = 'discover' | 'catalog';
 
 interface BrowseSelection {
@@ -23,9 +26,9 @@ interface BrowseSelection {
   isGenreSelectable: boolean;
   isGenreRequired: boolean;
   hasYears: boolean;
-  /** Nothing can be asked for until a genre is picked. */
+  /** The catalogue requires a genre, and none is chosen. */
   needsChoice: boolean;
-  /** Add-ons filter loosely by year, so their pages are checked against this one. */
+  /** The year by which loaded titles are filtered, since add-ons do so loosely. */
   year: string;
 }
 
@@ -36,7 +39,7 @@ function genreOf(row: CatalogRow, chosen: string, place: BrowsePlace): string {
   return chosen || (USUAL_TYPES.includes(row.type) ? '' : defaultGenreForCatalog(row));
 }
 
-/** What a choice comes to among the catalogues that there are. */
+/** Applies a choice to the available catalogues. */
 export function selectionOf(rows: readonly CatalogRow[], choice: BrowseChoice, place: BrowsePlace): BrowseSelection {
   const offered = availableCatalogTypes(rows);
   const types = place === 'discover' ? [...new Set([...USUAL_TYPES, ...offered])] : offered;
@@ -61,7 +64,7 @@ export function selectionOf(rows: readonly CatalogRow[], choice: BrowseChoice, p
   };
 }
 
-/** Going on to another catalogue keeps the genre where that one has it too. */
+/** The choice after switching to another catalogue. Keeps the genre if that one has it. */
 export function choiceAfter(
   from: BrowseSelection,
   localGenre: string,

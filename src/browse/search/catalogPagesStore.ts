@@ -14,19 +14,19 @@ interface PagesRequest {
 
 interface CatalogPages {
   items: CatalogItem[];
-  /** The first page decides it. */
+  /** Set by the first page. */
   shape: PosterShape;
   loading: 'first' | 'more' | null;
   hasMore: boolean;
-  /** The add-on did not answer the last request. */
+  /** The last request failed. */
   hasFailed: boolean;
-  /** There is more, but hardly anything of it fits. Set to the local genre that was looked for. */
+  /** The local genre for which loading stopped, since several pages had few matches. Null if it didn't stop. */
   restsAt: string | null;
 }
 
 const LOADING = { hasMore: true, hasFailed: false, restsAt: null };
 
-/** The pages of one catalogue. Showing another one starts at once, and what was still on its way is dropped. */
+/** Loads the pages of one catalogue. After a switch to another one, pending responses are ignored. */
 export function createCatalogPagesStore(
   fetchPage: CatalogRowService['fetchCatalogPage'],
   whenSeen: () => Promise<void>,
@@ -39,7 +39,7 @@ export function createCatalogPagesStore(
   }));
   const runs = createNewestRun();
   let shown: PagesRequest | null = null;
-  /** The catalogue is read further than what is kept of it. */
+  /** All pages read so far, including ids of titles that aren't shown. */
   let read = NOTHING_READ;
 
   async function load({ row, genre, year }: PagesRequest, localGenre: string): Promise<void> {
@@ -65,7 +65,7 @@ export function createCatalogPagesStore(
       }
       store.setState({ loading: null });
     } catch (error) {
-      // The failure itself may name the add-on's address.
+      // Logs only the name, since the message may contain the add-on's URL.
       console.warn('[Discovery] Failed:', (error as Error | null)?.name);
       if (isCurrent()) store.setState({ loading: null, hasFailed: true });
     }
@@ -80,7 +80,7 @@ export function createCatalogPagesStore(
       runs.end();
       store.setState({ ...LOADING, items: [], loading: null, hasMore: false });
     },
-    /** `localGenre` names the only titles that are shown, where there is one. */
+    /** `localGenre` is the chosen local filter, if any. */
     async loadMore(localGenre = ''): Promise<void> {
       const { loading, hasMore } = store.getState();
       if (shown && !loading && hasMore) await load(shown, localGenre);

@@ -15,22 +15,22 @@ const film = (id: string, releaseInfo?: string) => ({ id, type: 'movie', name: i
 const row = (key: string, type: string, genreOptions: string[] = [], requiredExtras: string[] = []) =>
   ({ key, type, genreOptions, requiredExtras, supportsGenre: genreOptions.length > 0 }) as CatalogRow;
 
-const inSight = () => Promise.resolve();
+const alreadyVisible = () => Promise.resolve();
 
-/** An add-on that answers when the test says so. */
-function heldAnswers() {
+/** A fake add-on whose responses the test triggers. */
+function createFakeAddon() {
   const results: ((items: CatalogItem[]) => void)[] = [];
-  const ask = vi.fn((..._: unknown[]) => new Promise<CatalogItem[]>((resolve) => void results.push(resolve)));
+  const request = vi.fn((..._: unknown[]) => new Promise<CatalogItem[]>((resolve) => void results.push(resolve)));
   const respond = async (place: number, ...items: CatalogItem[]) => {
     results[place]!(items);
     await vi.advanceTimersByTimeAsync(0);
   };
-  return { ask, answer: respond };
+  return { request, respond };
 }
 
-test('one search follows a pause in typing, and only the newest counts', async () => {
-  const { ask, answer: respond } = heldAnswers();
-  const search = createSearchStore(ask, systemClock);
+test('a search starts after a pause in typing, and only the newest counts', async () => {
+  const { request, respond } = createFakeAddon();
+  const search = createSearchStore(request, systemClock);
   for (const [text, pause] of [
     ['h', 500],
     ['ha', 399],
@@ -40,7 +40,7 @@ test('one search follows a pause in typing, and only the newest counts', async (
     vi.advanceTimersByTime(pause);
   }
   search.setKind('movie');
-  expect(ask.mock.calls.map((call) => call.slice(0, 2))).toEqual([
+  expect(request.mock.calls.map((call) => call.slice(0, 2))).toEqual([
     ['har', null],
     ['har', 'movie'],
   ]);
@@ -52,13 +52,13 @@ test('one search follows a pause in typing, and only the newest counts', async (
   search.clear();
   await respond(2, film('late'));
   expect(search.store.getState().results).toEqual([]);
-  // The same words again are not "no results" while the pause lasts.
+  // During the pause, the same words count as busy and not as "no results".
   search.setKind('movie');
   search.setText('har');
   expect(isSearchBusy(search.store.getState())).toBe(true);
 });
 
-test('a search that not everybody answered is not one without a match', async () => {
+test('a search without results reports add-ons that did not respond', async () => {
   let failure: Error | null = new Error('away');
   const search = createSearchStore(async () => (failure ? Promise.reject(failure) : []), systemClock);
   const submit = async () => {
@@ -74,14 +74,14 @@ test('a search that not everybody answered is not one without a match', async ()
   expect(await submit()).toMatchObject({ results: [], searching: false, silent: null });
 });
 
-test('another choice during a load is neither lost nor answered with the old page, and paging ends with a page of nothing new', async () => {
+test('a choice during a load ignores the old page, and paging ends with a page without new titles', async () => {
   const results: ((page: CatalogPage) => void)[] = [];
-  const ask = vi.fn((..._: unknown[]) => new Promise<CatalogPage>((resolve) => void results.push(resolve)));
+  const request = vi.fn((..._: unknown[]) => new Promise<CatalogPage>((resolve) => void results.push(resolve)));
   const respond = async (place: number, ...items: CatalogItem[]) => {
     results[place]!({ items, readIds: new Set(items.map(({ id }) => id)), next: [(place + 1) * 10] });
     await vi.advanceTimersByTimeAsync(0);
   };
-  const pages = createCatalogPagesStore(ask, inSight);
+  const pages = createCatalogPagesStore(request, alreadyVisible);
   void pages.show({ row: row('a', 'movie'), genre: '2023', year: '2023' });
   void pages.show({ row: row('a', 'movie'), genre: '2024', year: '2024' });
   await respond(0, film('old', '2023'));
@@ -92,15 +92,15 @@ test('another choice during a load is neither lost nor answered with the old pag
   await respond(2, film('right', '2024'));
   void pages.loadMore();
   expect(pages.store.getState()).toMatchObject({ items: [film('right', '2024')], hasMore: false });
-  expect(ask).toHaveBeenCalledTimes(3);
+  expect(request).toHaveBeenCalledTimes(3);
 });
 
-test('the next page begins after what was read, and a page of which nothing is kept is no end', async () => {
-  const asked: unknown[] = [];
+test('the next page begins after all titles read, and paging goes on after a page without matches', async () => {
+  const requested: unknown[] = [];
   const pages = createCatalogPagesStore(async (_, { from } = {}) => {
-    asked.push(from);
+    requested.push(from);
     const at = from?.[0] ?? 0;
-    if (at === 60 && asked.length < 5) throw new Error('away');
+    if (at === 60 && requested.length < 5) throw new Error('away');
     const all =
       at < 80 ? Array.from({ length: 20 }, (_, place) => film(`${at + place}`, at === 40 ? '2020' : '2024')) : [];
     return {
@@ -108,23 +108,23 @@ test('the next page begins after what was read, and a page of which nothing is k
       readIds: new Set(all.map(({ id }) => id)),
       next: all.length > 0 ? [at + 20] : null,
     };
-  }, inSight);
+  }, alreadyVisible);
   const shown = () => [pages.store.getState().items.length, pages.store.getState().hasFailed];
   await pages.show({ row: row('a', 'movie'), genre: '2024', year: '2024' });
-  expect([asked, shown()]).toEqual([
+  expect([requested, shown()]).toEqual([
     [undefined, [20], [40], [60]],
     [10, true],
   ]);
   await pages.loadMore();
-  expect([asked.slice(4), shown(), pages.store.getState().hasMore]).toEqual([[[60], [80]], [15, false], false]);
+  expect([requested.slice(4), shown(), pages.store.getState().hasMore]).toEqual([[[60], [80]], [15, false], false]);
 });
 
-test('in an endless catalogue where nothing fits it looks a few pages far at a time, and never while it is covered', async () => {
-  const asked: unknown[] = [];
+test('an endless catalogue without matches is read a few pages at a time, and not while its screen is hidden', async () => {
+  const requested: unknown[] = [];
   const visibility = createScreenVisibility(ALWAYS_VISIBLE);
   const fetchPage = async (_: CatalogRow, { from }: { from?: CatalogPosition | undefined } = {}) => {
     const at = from?.[0] ?? 0;
-    asked.push(at);
+    requested.push(at);
     const genres = [at === 0 ? 'Western' : 'Drama'];
     const items = Array.from({ length: 20 }, (_, place) => ({ ...film(`${at + place}`, '2020'), genres }));
     return { items, readIds: new Set(items.map(({ id }) => id)), next: [at + 20] };
@@ -132,23 +132,23 @@ test('in an endless catalogue where nothing fits it looks a few pages far at a t
   const pages = createCatalogPagesStore(fetchPage, () => whenVisible(visibility));
   const state = () => pages.store.getState();
   await pages.show({ row: row('a', 'movie'), genre: '2024', year: '2024' });
-  expect([asked, state()]).toMatchObject([
+  expect([requested, state()]).toMatchObject([
     [0, 20, 40, 60, 80],
     { items: [], loading: null, hasMore: true, restsAt: '' },
   ]);
   const further = pages.loadMore();
   visibility.setHidden(true);
   await vi.advanceTimersByTimeAsync(60_000);
-  expect(asked.slice(5)).toEqual([100]);
+  expect(requested.slice(5)).toEqual([100]);
   visibility.setHidden(false);
   await further;
-  expect(asked).toHaveLength(10);
+  expect(requested).toHaveLength(10);
 
-  // A genre that is only picked out of what was read.
+  // A genre that only filters loaded titles.
   await pages.show({ row: row('b', 'movie'), genre: '', year: '' });
-  expect([asked.length, state().restsAt]).toEqual([11, null]);
+  expect([requested.length, state().restsAt]).toEqual([11, null]);
   await pages.loadMore('Western');
-  expect([asked.length, state()]).toMatchObject([16, { loading: null, restsAt: 'Western' }]);
+  expect([requested.length, state()]).toMatchObject([16, { loading: null, restsAt: 'Western' }]);
 });
 
 const ROWS = [
@@ -164,11 +164,11 @@ test.each([
   ['discover', { type: 'series' }, { type: 'series', row: undefined }],
   ['catalog', { rowKey: 'years', genre: 'Drama' }, { genre: '2025', year: '2025' }],
   ['catalog', { rowKey: 'live', genre: 'Drama' }, { type: 'channel', genre: 'Drama' }],
-] as const)('on %s the choice %j comes to %j', (place, choice, selection) => {
+] as const)('on %s the choice %j results in %j', (place, choice, selection) => {
   expect(selectionOf(ROWS, { ...NONE, ...choice }, place)).toMatchObject(selection);
 });
 
-test('a genre goes along to a catalogue that has it', () => {
+test('switching to another catalogue keeps the genre if that one has it', () => {
   const from = selectionOf(ROWS, { ...NONE, rowKey: 'top', genre: 'Drama' }, 'catalog');
   expect(ROWS.map((next) => choiceAfter(from, '', next.type, next).genre)).toEqual(['', 'Drama', 'Drama']);
 });

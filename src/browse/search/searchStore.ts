@@ -7,24 +7,24 @@ import { createNewestRun } from '#/core/newestRun';
 export type SearchKind = 'all' | 'movie' | 'series';
 
 export interface SearchState {
-  /** As it stands in the field. */
+  /** The search field's current text. */
   text: string;
   kind: SearchKind;
   results: readonly CatalogItem[];
-  /** Kind and words of the search that brought the results, which stay while the next one runs. */
+  /** Key of the search that returned `results`, which stay while the next one runs. */
   resultsKey: string;
-  /** What the newest search looks for; empty when there is none. */
+  /** Query of the newest search; empty if there is none. */
   query: string;
-  /** The newest search has brought nothing yet. */
+  /** The newest search has no results yet. */
   searching: boolean;
-  /** Kind and words of the last search that ran to its end. */
+  /** Key of the last search that finished. */
   finishedKey: string | null;
-  /** Whose answer is missing, when it has found nothing. */
+  /** Whether some or all add-ons failed to respond, if there are no results. */
   silent: 'some' | 'all' | null;
 }
 
-const SHORTEST = 2;
-const PAUSE_MS = 400;
+const MIN_LENGTH = 2;
+const DEBOUNCE_MS = 400;
 const NO_SEARCH = {
   results: [],
   resultsKey: '',
@@ -35,22 +35,22 @@ const NO_SEARCH = {
 } as const;
 
 const keyOf = (kind: SearchKind, words: string) => `${kind}|${words}`;
-export const isSearchable = (text: string): boolean => text.trim().length >= SHORTEST;
+export const isSearchable = (text: string): boolean => text.trim().length >= MIN_LENGTH;
 
-/** Something may still come for what stands in the field. */
+/** Whether results for the current text may still arrive. */
 export const isSearchBusy = ({ text, kind, results, searching, finishedKey }: SearchState): boolean =>
   searching || (isSearchable(text) && finishedKey !== keyOf(kind, text.trim()) && results.length === 0);
 
 export type Search = ReturnType<typeof createSearchStore>;
 
-/** One search for each pause in typing. Only the newest one changes anything. */
+/** Debounced search. Results of outdated searches are ignored. */
 export function createSearchStore(searchCatalogs: CatalogRowService['searchCatalogs'], clock: Clock) {
   const store = createStore<SearchState>(() => ({ text: '', kind: 'all', ...NO_SEARCH }));
   const runs = createNewestRun();
-  let cancelPause = () => {};
+  let cancelDebounce = () => {};
 
   async function run(): Promise<void> {
-    cancelPause();
+    cancelDebounce();
     const isCurrent = runs.begin();
     const { text, kind } = store.getState();
     if (!isSearchable(text)) return store.setState(NO_SEARCH);
@@ -70,19 +70,19 @@ export function createSearchStore(searchCatalogs: CatalogRowService['searchCatal
   }
 
   function end(): void {
-    cancelPause();
+    cancelDebounce();
     runs.end();
   }
 
   return {
     store,
     end,
-    /** Without waiting for a pause. */
+    /** Searches without a debounce. */
     submit: () => void run(),
     setText(text: string): void {
       store.setState({ text });
-      cancelPause();
-      cancelPause = clock.after(PAUSE_MS, run);
+      cancelDebounce();
+      cancelDebounce = clock.after(DEBOUNCE_MS, run);
     },
     setKind(kind: SearchKind): void {
       store.setState({ kind });

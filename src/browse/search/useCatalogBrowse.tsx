@@ -14,7 +14,7 @@ import { createCatalogPagesStore } from './catalogPagesStore';
 
 export type CatalogBrowse = ReturnType<typeof useCatalogBrowse>;
 
-/** A choice among the installed catalogues, with the titles that it leads to. */
+/** The user's choice among the installed catalogues, and the chosen catalogue's titles. */
 export function useCatalogBrowse(place: BrowsePlace, first: Partial<BrowseChoice>) {
   const isKid = useProfiles((state) => state.isKidMode);
   const installed = buildBrowseCatalogRows(useAddons((state) => state.addons));
@@ -29,7 +29,7 @@ export function useCatalogBrowse(place: BrowsePlace, first: Partial<BrowseChoice
   const { row, genre, year, needsChoice } = selection;
   const requestKey = [audience, row?.key, row?.baseUrl, genre, year, needsChoice].join('|');
   const show = useEffectEvent(() => pages.show(row && !needsChoice ? { row, genre, year } : null));
-  // Before the next frame: the titles of one choice are never seen under the name of another.
+  // A layout effect, so that titles never show under another catalogue's name.
   // biome-ignore lint/correctness/useExhaustiveDependencies: the same catalogue needs no new load when the list is made anew
   useLayoutEffect(() => void show(), [requestKey]);
   useEffect(() => pages.end, [pages]);
@@ -53,7 +53,7 @@ export function useCatalogBrowse(place: BrowsePlace, first: Partial<BrowseChoice
     loadMore,
     isResting: restsAt === localGenre,
     hasRows: rows.length > 0,
-    /** The catalogue that was asked for is not there any more. */
+    /** The requested catalogue no longer exists. */
     isChosenRowGone: !!choice.rowKey && choice.rowKey !== row?.key,
     items: localGenre ? items.filter((item) => matchesLocalGenre(item, localGenre)) : items,
     chooseType: (type: string) => moveTo(type, carryCatalogToType(rows, row, type)),

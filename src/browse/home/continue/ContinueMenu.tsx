@@ -17,13 +17,13 @@ interface ContinueMenuProps {
   onClose: () => void;
 }
 
-/** What can be done with a title that is in progress, wherever its card stands. */
+/** The action menu of a title in progress. */
 export function ContinueMenu({ entry, onClose }: ContinueMenuProps) {
   const navigation = useRootNavigation();
   const library = useLibraryStore();
   const trackers = useTrackers();
   const { showDialog } = useDialog();
-  // It is still seen while it leaves.
+  // Keeps the last entry while the menu animates out.
   const [shown, setShown] = useState(entry);
   if (entry && entry !== shown) setShown(entry);
 
@@ -32,7 +32,7 @@ export function ContinueMenu({ entry, onClose }: ContinueMenuProps) {
     if (!type) return;
     for (const { id } of TRACKER_LIST) {
       const { status, removePlaybackByContent } = trackers[id];
-      // A tracker that can't be reached keeps its entry; here it is gone either way.
+      // An unreachable tracker keeps its entry. It is removed in Kinzo anyway.
       if (status?.connected) removePlaybackByContent({ imdbId, season, episode, type }).catch(() => {});
     }
   };

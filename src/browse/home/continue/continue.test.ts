@@ -62,7 +62,7 @@ test.each<[string, ContinueWatchingItem, SavedCopy | null, string, object]>([
     },
   ],
   [
-    'the same source once its address is gone',
+    'the same source if its URL is unknown',
     film({ ...torrent, ...tracks }),
     null,
     'Streams',
@@ -124,7 +124,7 @@ test.each<[string, ContinueWatchingItem, SavedCopy | null, string, object]>([
     },
   ],
   [
-    "the next episode as the settings say where only the last one's address is known",
+    "the next episode according to the settings, if only the last one's URL is known",
     episode({ ...nextUp, streamUrl }),
     null,
     'Streams',
@@ -137,12 +137,12 @@ test.each<[string, ContinueWatchingItem, SavedCopy | null, string, object]>([
     'Streams',
     { id: 'tt1', type: 'movie', title: 'A film', resumeTime: 0 },
   ],
-])('going on opens %s', (_, entry, saved, route, params) => {
+])('resuming opens %s', (_, entry, saved, route, params) => {
   const target = continueTarget(entry, saved, { keepsEngine: true });
   expect([target.route, target.params]).toEqual([route, params]);
 });
 
-test('downloads and details are those of the episode that comes next', () => {
+test('downloads and details are those of the next episode', () => {
   expect([downloadKeyOf(film()), downloadKeyOf(episode(nextUp))]).toEqual(['tt1::', 'tt2:2:6']);
   expect([detailsOf(film()), detailsOf(episode({ ...nextUp, nextSeason: 3 }))]).toEqual([
     { id: 'tt1', type: 'movie' },

@@ -13,7 +13,7 @@ import type {
 import type { SourcesLaunch } from '#/ui/navigation/sourcesLaunch';
 import { trackParams } from '#/ui/navigation/trackParams';
 
-/** A finished download of what an entry opens. */
+/** The finished download of an entry's film or episode. */
 export interface SavedCopy {
   filePath: string;
   infoHash?: string | undefined;
@@ -25,17 +25,17 @@ type ContinueTarget =
   | { route: 'Player'; params: PlayerRouteParams; isRemembered: boolean }
   | { route: 'Streams'; params: StreamsRouteParams };
 
-/** The key under which downloads keep what an entry opens. */
+/** Download key of the film or episode that an entry opens. */
 export function downloadKeyOf(entry: ContinueWatchingItem): string {
   const { season, episode } = episodeToOpen(entry);
   return downloadKey(entry.imdbId, season, episode);
 }
 
-/** Another saved episode does not help: offline the entry would open to nothing. */
+/** Whether the entry can be played offline. Other downloaded episodes of its series don't count. */
 export const opensDownload = (entry: ContinueWatchingItem, getDownload: DownloadsState['getDownload']): boolean =>
   getDownload(downloadKeyOf(entry))?.status === 'completed';
 
-/** Enough to find it again. */
+/** Whether the release can be found again. */
 const isReleaseKnown = ({ torrentInfoHash, torrentTitle }: ContinueWatchingItem) => !!torrentInfoHash || !!torrentTitle;
 
 function sourcesLaunch(entry: ContinueWatchingItem, hasStream: boolean): SourcesLaunch | undefined {
@@ -47,8 +47,8 @@ function sourcesLaunch(entry: ContinueWatchingItem, hasStream: boolean): Sources
 }
 
 /**
- * Where going on with a title leads: to its downloaded file, else to the stream that was playing, else to its sources.
- * Only Home brings back the player that was used last.
+ * Where resuming a title leads: to its download, else to its last stream, else to its sources. `keepsEngine` selects
+ * the player engine that was used last.
  */
 export function continueTarget(
   entry: ContinueWatchingItem,
@@ -77,7 +77,7 @@ export function continueTarget(
     return { route: 'Player', params: { ...ofPlayer, ...ofFile, uri, videoType: 'progressive' }, isRemembered: false };
   }
 
-  // Without a saved copy, a file that was played has been deleted since, or lies on another device.
+  // A file URL without a saved copy is of a deleted download, or of another device's.
   const streamUrl = entry.streamUrl?.startsWith('file://') ? undefined : entry.streamUrl;
   if (streamUrl && !isNextUp) {
     const recoverWithSourceHints = isReleaseKnown(entry);
@@ -86,7 +86,7 @@ export function continueTarget(
     return { route: 'Player', params: { ...ofPlayer, ...ofStream, uri: streamUrl }, isRemembered: true };
   }
 
-  // The next episode is another file, and subtitles that were set right for one episode are wrong for the next.
+  // The next episode is another file, and a subtitle chosen or adjusted for one episode is wrong for the next.
   const carriedOver = isNextUp ? { initialAudioTrackId: entry.audioTrackId } : { ...source, ...tracks };
   const launch = sourcesLaunch(entry, !!streamUrl);
   const ofStreams = omitNullish({ title: title || null, episodeId, poster, resumeTime, ...carriedOver, launch });
@@ -102,7 +102,7 @@ export function openContinueTarget(navigation: RootNavigation, target: ContinueT
   navigation.navigate('Player', target.params);
 }
 
-/** The title's own page, on the season that the entry stands in. */
+/** Route parameters of the title's page, opened at the entry's season. */
 export function detailsOf(entry: ContinueWatchingItem): MetadataRouteParams {
   const { season } = episodeToOpen(entry);
   return { id: entry.imdbId, type: entry.type ?? 'movie', ...(season !== undefined && { season }) };

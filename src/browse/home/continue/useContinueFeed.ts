@@ -18,18 +18,18 @@ import { continueTarget, downloadKeyOf, openContinueTarget } from './continueLau
 
 interface ContinueFeed {
   entries: readonly ContinueWatchingItem[];
-  /** By IMDb id: what is new in each series. */
+  /** New episodes, by the series' IMDb id. */
   episodeSignals: Readonly<Record<string, EpisodeAvailabilitySummary>>;
   open(entry: ContinueWatchingItem): void;
-  /** For what is in progress on a media server. */
+  /** For titles in progress on a media server. */
   openOnServer(entry: ContinueWatchingItem): void;
   openMenu(entry: ContinueWatchingItem): void;
-  /** Whose menu is open. */
+  /** The entry whose menu is open. */
   menuOf: ContinueWatchingItem | null;
   closeMenu(): void;
 }
 
-/** Goes on with an entry, from its download when there is one. What nobody knows by an id can't be opened. */
+/** Resumes an entry, from its download if there is one. Entries without an IMDb id can't be opened. */
 export function useOpenContinueEntry(
   keepsEngine: boolean,
   preferServer = false,
@@ -44,7 +44,7 @@ export function useOpenContinueEntry(
   };
 }
 
-/** What the profile is in the middle of, with what can be done about it. */
+/** The profile's titles in progress, with their actions. */
 export function useContinueFeed(): ContinueFeed {
   const open = useOpenContinueEntry(true);
   const openOnServer = useOpenContinueEntry(true, true);
@@ -73,7 +73,7 @@ export function useContinueFeed(): ContinueFeed {
 
 const FeedContext = createContext<ContinueFeed | null>(null);
 
-/** Hands the feed past the list, which is not drawn again when a position is saved. */
+/** Passes the feed to its row, so that saving a position doesn't re-render the whole list. */
 export const ContinueFeedProvider = FeedContext;
 
 export function useSharedContinueFeed(): ContinueFeed {

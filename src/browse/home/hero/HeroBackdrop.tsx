@@ -12,7 +12,7 @@ import { heroBackdrop, heroFallbackBackdrop, heroLayerSource, peekHeroArtUri } f
 import { heroLayerLook } from './heroLayers';
 import { useHeroArt } from './useHeroArt';
 
-/** A picture that takes longer is faded in before it has come. */
+/** After this time the image fades in, even if it hasn't loaded yet. */
 const REVEAL_MS = 1200;
 const LOAD_TIMEOUT_MS = 30_000;
 
@@ -25,12 +25,12 @@ interface HeroBackdropProps {
   overscanX: number;
   overscanY: number;
   wantsArt: boolean;
-  /** It may ask the network for art. */
+  /** Whether it may look up art on the network. */
   lookup: boolean;
-  /** It is the one that is seen. */
+  /** Whether this is the visible slide. */
   isFirst: boolean;
   pxWidth: number;
-  /** Its picture has loaded, or never will. */
+  /** Called once the image has loaded or failed. */
   onSettled: (key: string, uri: string) => void;
   enrichEntry: EnrichEntry | undefined;
   enrichPending: boolean;
@@ -41,7 +41,7 @@ type SourceProps = Pick<
   'item' | 'wantsArt' | 'lookup' | 'pxWidth' | 'enrichEntry' | 'enrichPending'
 >;
 
-/** The first picture that is sure stays: a better one that comes late would be swapped before the user's eyes. */
+/** Keeps the first settled image, since a late, better one would visibly replace it. */
 function usePicture({ item, wantsArt, lookup, pxWidth, enrichEntry, enrichPending }: SourceProps): string | null {
   const imdbId = getImdbId(item);
   const asked = useHeroArt(imdbId, item.type ?? 'movie', wantsArt && lookup, pxWidth);
@@ -64,12 +64,12 @@ function usePicture({ item, wantsArt, lookup, pxWidth, enrichEntry, enrichPendin
   return isChosen ? chosen.uri : null;
 }
 
-/** The picture of one slide. Where it stands follows from the carousel's position alone, frame by frame. */
+/** The image of one slide, which follows the carousel's `position` in every frame. */
 export function HeroBackdrop(props: HeroBackdropProps) {
   const { item, index, len, position, drift, overscanX, overscanY, isFirst, onSettled } = props;
   const uri = usePicture(props);
   const [revealed, setRevealed] = useState<string>();
-  // With another priority a picture would be asked for again.
+  // Fixed, because a change of priority would request the image again.
   const [priority] = useState<'high' | 'normal'>(isFirst ? 'high' : 'normal');
 
   const look = useAnimatedStyle(() => {

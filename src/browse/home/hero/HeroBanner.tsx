@@ -42,19 +42,19 @@ interface HeroBannerProps {
   onPress: (item: CatalogItem) => void;
   enrich: EnrichEntries;
   enrichPending: boolean;
-  /** Drawn over the pictures. */
+  /** Drawn over the images. */
   snow?: ReactNode;
 }
 
-/** The first titles of Home, one at a time and as large as the screen allows. */
+/** The carousel of featured titles at the top of Home on phones. */
 export default function HeroBanner({ items, ...banner }: HeroBannerProps) {
   const slides = items.slice(0, MOST_SLIDES);
   if (slides.length === 0) return null;
-  // Other titles, or the same in another order, start over.
+  // Remounts if the titles or their order change.
   return <Carousel key={slides.map(cardKey).join('|')} slides={slides} {...banner} />;
 }
 
-/** Seen by somebody: the screen is the one in use, and so is the app. */
+/** Whether the screen is focused and the app active. */
 function useIsLive(): boolean {
   const isFocused = useScreenFocused();
   const [isActive, setActive] = useState(() => currentAppState() === 'active');
@@ -63,10 +63,10 @@ function useIsLive(): boolean {
 }
 
 interface Ring {
-  /** In slides, never wrapped: it grows past the last one and falls below the first. */
+  /** In slides. Not wrapped: continues past the last slide and below zero. */
   position: SharedValue<number>;
   dragging: SharedValue<boolean>;
-  /** Also while it settles after a swipe. */
+  /** Also true while settling after a swipe. */
   animating: SharedValue<boolean>;
 }
 
@@ -83,7 +83,7 @@ function moveRing({ position, dragging, animating }: Ring, target: number, durat
   );
 }
 
-/** The slide that is shown, and for a while the one before it. */
+/** The active slide, and for a while the previous one (`trail`). */
 function useShownSlides(ring: Ring, count: number) {
   const { position, dragging } = ring;
   const [shown, setShown] = useState<{ active: number; trail: number | null }>({ active: 0, trail: null });
@@ -135,7 +135,7 @@ function Carousel({ slides, onPress, enrich, enrichPending, snow }: CarouselProp
 
   useEffect(() => {
     if (!isMoving) return;
-    // Left in the middle of a motion, it would stand between two pictures.
+    // An interrupted animation could have stopped between two slides.
     const nearest = Math.round(position.get());
     if (position.get() !== nearest) moveRing({ position, dragging, animating }, nearest, durations.base);
     return () => {
@@ -155,7 +155,7 @@ function Carousel({ slides, onPress, enrich, enrichPending, snow }: CarouselProp
     return () => clearInterval(timer);
   }, [isMoving, active, position, dragging, animating]);
 
-  // The next slide lies where the reading goes.
+  // The next slide is on the right, or on the left in right-to-left languages.
   const onward = isRightToLeft() ? -1 : 1;
   const swipe = usePanGesture({
     enabled: isMoving,
@@ -241,7 +241,7 @@ type Stop = readonly [opacity: number, place: string];
 const gradient = (color: string, direction: string, stops: readonly Stop[]) =>
   `linear-gradient(to ${direction}, ${stops.map(([opacity, place]) => `${withAlpha(color, opacity)} ${place}`).join(', ')})`;
 
-/** Keeps the status bar and the texts legible, and lets the pictures run into the page below. */
+/** Keeps the status bar and the texts legible, and fades the image into the page below. */
 const vignette = (color: string) =>
   [
     gradient(color, 'bottom', [
@@ -267,7 +267,7 @@ const vignette = (color: string) =>
 
 const themedStyles = themed((colors) => ({
   banner: { overflow: 'hidden' },
-  // Until a picture has come it looks like the place that was kept for it.
+  // The placeholder's colour, until an image has loaded.
   frame: { ...heroFrame, backgroundColor: mix('#ffffff', colors.rootBackground, 0.05) },
   vignette: { backgroundImage: vignette(colors.rootBackground), pointerEvents: 'none' },
 }));

@@ -18,10 +18,10 @@ import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedSty
 import type { EnrichEntries, EnrichEntry } from './enrichCache';
 import { heroShare } from './heroLayers';
 
-/** How long the texts wait for what they stand on. */
+/** How long the texts wait for the logo and the image to load. */
 const LOGO_WAIT_MS = 500;
 const PICTURE_WAIT_MS = 1500;
-/** The height of all but the description, with some picture above it. */
+/** Height of everything except the description, and of some image above it. */
 const OTHER_TEXTS = 244;
 
 interface HeroInfoProps {
@@ -30,13 +30,13 @@ interface HeroInfoProps {
   onPress: (item: CatalogItem) => void;
   enrich: EnrichEntries;
   enrichPending: boolean;
-  /** What lies beneath the plates, from the picture's address. */
+  /** Returns the blur source behind the badges, from the image's URL. */
   frost: (uri: string) => BlurSource;
-  /** The address of each slide's picture, by the slide's key. */
+  /** URL of each slide's loaded image, by card key. */
   settledPictures: Readonly<Record<string, string>>;
 }
 
-/** The title on the carousel's picture. It fades out before it tells of another one. */
+/** The title's details over the carousel's image. Fades out before it shows another title. */
 export function HeroInfo({ item, settledPictures, enrich, ...block }: HeroInfoProps) {
   const [shown, setShown] = useState(item);
   const [failedLogo, setFailedLogo] = useState<string>();
@@ -67,7 +67,7 @@ export function HeroInfo({ item, settledPictures, enrich, ...block }: HeroInfoPr
   );
 }
 
-/** Chosen when the slide is first shown: a better logo that comes later waits for the next start. */
+/** Called once per slide. A better logo that arrives later is used at the next start. */
 function logoOf(item: CatalogItem, enrichEntry: EnrichEntry | undefined): string | undefined {
   return peekCardLogo(getImdbId(item)) ?? (enrichEntry?.logo || getLogoUrl(item));
 }
@@ -107,7 +107,7 @@ function TitleBlock(props: TitleBlockProps) {
   const isReady = (!hasLogo || isLogoSettled || isLogoLate) && (picture !== undefined || isPictureLate);
   const isVisible = isCurrent && isReady;
   const blurSource = isVisible && picture ? frost(picture) : undefined;
-  // In a window that is hardly higher than the other texts, the description gives way.
+  // Low windows have less room for the description, or none.
   const lines = Math.min(3, Math.floor((heroShare(window.height) - OTHER_TEXTS) / 20));
   const genres = item.genres?.slice(0, 2).join(' • ');
 
@@ -172,10 +172,10 @@ const themedStyles = themed((colors) => ({
   block: { position: 'absolute', right: 0, bottom: 0, left: 0, alignItems: 'center', paddingHorizontal: 12, gap: 12 },
   visible: { opacity: 1, ...fading(motion.durations.base) },
   hidden: { opacity: 0, pointerEvents: 'none', ...fading(motion.durations.fast) },
-  // A single long word would otherwise run out of both sides.
+  // Otherwise a long word would overflow on both sides.
   heading: { maxWidth: '100%' },
   name: {
-    // For the dots of one that is cut off, as below.
+    // Room for the ellipsis of a truncated name.
     paddingHorizontal: 16,
     color: '#ffffff',
     fontSize: 30,
@@ -195,10 +195,10 @@ const themedStyles = themed((colors) => ({
   },
   fact: { color: '#ffffff', fontSize: BADGE.fontSize, fontWeight: BADGE.fontWeight },
   description: {
-    // Without a width of its own, a description that has room for one line only runs out of both sides.
+    // Without a width, a single-line description would overflow on both sides.
     width: '100%',
     maxWidth: 464,
-    // The dots of a text that is cut off hang over its last line.
+    // Room for the ellipsis of truncated text, which extends beyond the last line.
     paddingHorizontal: 12,
     color: colors.textSecondary,
     fontSize: 14,

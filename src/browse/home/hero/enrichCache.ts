@@ -2,16 +2,16 @@ import { isFresh } from '#/core/caching';
 import type { KeyValueStorage } from '#/core/storage';
 import { isRecord } from '#/core/values/records';
 
-/** What the account backend adds to a title. */
+/** The backend's additional data about a title. */
 export interface EnrichEntry {
-  /** Addresses. */
+  /** A URL, like `backdrop`. */
   logo?: string | null;
   backdrop?: string | null;
-  /** 0 to 10. */
+  /** A rating from 0 to 10. */
   tmdb?: { value?: number } | null;
 }
 
-/** By IMDb id. */
+/** Entries by IMDb id. */
 export type EnrichEntries = Readonly<Record<string, EnrichEntry>>;
 
 const ENRICH_CACHE_KEY = 'kinzo.enrich.v1';
@@ -19,7 +19,7 @@ export const ENRICH_TTL_MS = 24 * 60 * 60 * 1000;
 export const ENRICH_CACHE_MAX = 400;
 
 interface Kept {
-  /** Epoch milliseconds of the writing. */
+  /** When the entry was stored, in epoch milliseconds. */
   at: number;
   entry: EnrichEntry;
 }
@@ -53,7 +53,7 @@ export function writeEnrichCache(store: Store, entries: EnrichEntries, at: numbe
   store.setJSON(ENRICH_CACHE_KEY, Object.fromEntries(newest));
 }
 
-/** The backend's answer without what is no entry. */
+/** Drops invalid entries from the backend's response. */
 export function enrichEntriesIn(response: Readonly<Record<string, unknown>>): EnrichEntries {
   return Object.fromEntries(
     Object.entries(response).filter((pair): pair is [string, EnrichEntry] => isRecord(pair[1])),

@@ -5,7 +5,7 @@ import { later } from '../../../../tests/support/fakeBackend';
 import { ENRICH_CACHE_MAX, ENRICH_TTL_MS, readEnrichCache, writeEnrichCache } from './enrichCache';
 import { createHeroEnrichment } from './heroEnrichment';
 
-test('what the backend adds to a title is kept for a day, and the oldest makes room', () => {
+test('entries are cached for a day, and the oldest are evicted', () => {
   const store = createStorage(createMemoryStore());
   const many = Object.fromEntries(Array.from({ length: ENRICH_CACHE_MAX }, (_, at) => [`tt${at}`, { logo: `${at}` }]));
   writeEnrichCache(store, { tt1000: { logo: 'old' } }, 0);
@@ -14,11 +14,11 @@ test('what the backend adds to a title is kept for a day, and the oldest makes r
   expect(readEnrichCache(store, ['tt5'], 10 + ENRICH_TTL_MS)).toEqual({});
 });
 
-test('other titles in the hero: the answer for the first ones is kept for later and changes nothing now', async () => {
+test('after a change of titles, the response for the old ones is cached but not shown', async () => {
   const responses = [later<Record<string, unknown>>(), later<Record<string, unknown>>()];
   const store = createStorage(createMemoryStore());
-  let asked = 0;
-  const hero = createHeroEnrichment({ storage: store, enrich: () => responses[asked++]!.promise, now: () => 0 });
+  let requests = 0;
+  const hero = createHeroEnrichment({ storage: store, enrich: () => responses[requests++]!.promise, now: () => 0 });
   const runs = [hero.follow(['tt1']), hero.follow(['tt2'])];
   responses[0]!.resolve({ tt1: { logo: 'a' }, tt9: 'no entry' });
   await runs[0];

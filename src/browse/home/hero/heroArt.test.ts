@@ -19,7 +19,7 @@ const poster = (file_path: string, vote_average: number, vote_count: number, iso
   iso_639_1,
 });
 
-test('the best poster without text wins, as far as enough people have judged it', () => {
+test('picks the best-rated textless poster with enough votes', () => {
   const posters = [
     poster('/titled', 9, 90, 'en'),
     poster('/unknown', 9, 3),
@@ -37,18 +37,18 @@ function createWorld() {
   const world = {
     now: 1000,
     stored: 'broken' as string | null,
-    asked: [] as string[],
+    requests: [] as string[],
     found: { movie_results: [{ id: 1 }], tv_results: [{ id: 2 }] } as unknown,
     posters: [poster('/p', 8, 9)],
     open: () =>
       createHeroArtResolver({
         async find(imdbId) {
-          world.asked.push(imdbId);
+          world.requests.push(imdbId);
           if (world.found instanceof Error) throw world.found;
           return world.found;
         },
         async images(kind, id) {
-          world.asked.push(`${kind} ${id}`);
+          world.requests.push(`${kind} ${id}`);
           return { posters: world.posters };
         },
         load: () => world.stored,
@@ -61,12 +61,12 @@ function createWorld() {
   return world;
 }
 
-test('one look-up serves everybody who asks, and its answer outlives a restart', async () => {
+test('concurrent look-ups share one request, and its result survives a restart', async () => {
   const world = createWorld();
   const art = world.open();
   const paths = await Promise.all([art.start('tt1', 'series').promise, art.start('tt1', 'series').promise]);
   expect(paths).toEqual(['/p', '/p']);
-  expect(world.asked).toEqual(['tt1', 'tv 2']);
+  expect(world.requests).toEqual(['tt1', 'tv 2']);
 
   world.now += HERO_ART_TTL_MS - 1;
   expect(world.open().peek('tt1')).toEqual({ path: '/p' });
@@ -74,7 +74,7 @@ test('one look-up serves everybody who asks, and its answer outlives a restart',
   expect(world.open().peek('tt1')).toBeUndefined();
 });
 
-test('that there is no poster is remembered for a week, a failure not at all', async () => {
+test('a missing poster is cached for a week, a failure not at all', async () => {
   const world = createWorld();
   const art = world.open();
   world.found = new Error('offline');
@@ -89,14 +89,14 @@ test('that there is no poster is remembered for a week, a failure not at all', a
   expect(art.peek('tt1')).toBeUndefined();
 });
 
-test('the titles that were looked up longest ago make room', async () => {
+test('the oldest look-ups are evicted', async () => {
   const world = createWorld();
   const art = world.open();
   for (let title = 0; title <= HERO_ART_MAX_ENTRIES; title++) await art.start(`tt${title}`, 'movie').promise;
   expect([art.peek('tt0'), art.peek('tt1')]).toEqual([undefined, { path: '/p' }]);
 });
 
-test('only the slide that is seen and the next one ask for art', () => {
+test('only the visible slide and the next one look up art', () => {
   expect([heroArtLookupIndices(5, 7), heroArtLookupIndices(5, -1), heroArtLookupIndices(1, 0)]).toEqual([
     [2, 3],
     [4, 0],
@@ -110,11 +110,21 @@ const waiting = { uri: null, settled: false };
 
 test.each([
   ['a wide area shows the backdrop', { wantsArt: false, art: waiting, backdropSettled: true }, 'backdrop', true],
-  ['a tall one its art', { wantsArt: true, art: { uri: 'art', settled: true }, backdropSettled: false }, 'art', true],
-  ['which it waits for', { wantsArt: true, art: waiting, backdropSettled: true }, null, false],
-  ['and does without where there is none', { wantsArt: true, art: none, backdropSettled: true }, 'backdrop', true],
-  ['a backdrop may still change', { wantsArt: true, art: none, backdropSettled: false }, null, false],
-])('the picture of a hero: %s', (_, info, uri, settled) => {
+  [
+    'a tall area shows its art',
+    { wantsArt: true, art: { uri: 'art', settled: true }, backdropSettled: false },
+    'art',
+    true,
+  ],
+  ['a tall area waits for its art', { wantsArt: true, art: waiting, backdropSettled: true }, null, false],
+  [
+    'a tall area without art shows the backdrop',
+    { wantsArt: true, art: none, backdropSettled: true },
+    'backdrop',
+    true,
+  ],
+  ['nothing shows while the backdrop may change', { wantsArt: true, art: none, backdropSettled: false }, null, false],
+])('the image of a hero: %s', (_, info, uri, settled) => {
   expect(heroLayerSource({ ...info, backdrop: 'backdrop' })).toEqual({ uri, settled });
 });
 
@@ -123,13 +133,13 @@ const tmdb = (size: string) => `${TMDB_IMAGE_BASE_URL}/t/p/${size}/b.jpg`;
 test.each([
   ['the backend has a better one', { logo: 'l', backdrop: tmdb('w300') }, false, 1200, tmdb('w1280')],
   ['in the size of the screen', { logo: 'l', backdrop: tmdb('w300') }, false, 2500, tmdb('original')],
-  ['which needs a logo to go with it', { backdrop: tmdb('w300') }, true, 1200, 'own'],
-  ['it has none', undefined, false, 1200, 'own'],
+  ['the better one is not used without a logo', { backdrop: tmdb('w300') }, true, 1200, 'own'],
+  ['the backend has none', undefined, false, 1200, 'own'],
 ])('the backdrop of a hero: %s', (_, enrich, enrichPending, pxWidth, uri) => {
   expect(heroFallbackBackdrop({ own: 'own', enrich, enrichPending, pxWidth })).toEqual({ uri, settled: true });
 });
 
-test('while the backend is asked no backdrop is chosen', () => {
+test('no backdrop is chosen while the backend request is pending', () => {
   const info = { own: 'own', enrich: undefined, enrichPending: true, pxWidth: 1200 };
   expect(heroFallbackBackdrop(info)).toEqual({ uri: null, settled: false });
 });

@@ -10,25 +10,25 @@ const HERO_ART_MIN_RATING = 5;
 export const HERO_ART_MAX_ENTRIES = 300;
 const DAY = 24 * 60 * 60 * 1000;
 export const HERO_ART_TTL_MS = 30 * DAY;
-/** A title without a usable poster may get one. */
+/** Shorter, since a title without a usable poster may get one. */
 export const HERO_ART_NONE_TTL_MS = 7 * DAY;
 const HERO_ART_STORE_KEY = 'hero_art_v1';
-/** Width over height, below which a poster fills the area better than a backdrop does. */
+/** Aspect ratio (width / height) below which a poster fills the area better than a backdrop. */
 const HERO_PORTRAIT_MAX_ASPECT = Math.sqrt(32 / 27);
-/** Nobody waits longer than this for art. */
+/** Maximum time to wait for art. */
 export const SETTLE_MS = 1200;
 
-/** The picture of a hero area, as far as it is known. */
+/** The image of a hero, as far as it is known. */
 export interface HeroArtState {
   uri: string | null | undefined;
-  /** The area may draw what it has. */
+  /** Whether `uri` is final and can be shown. */
   settled: boolean;
 }
 
 const isPath = (value: unknown): value is string => typeof value === 'string' && value.startsWith('/');
 const numberIn = (value: unknown) => (typeof value === 'number' ? value : 0);
 
-/** The path of the best poster without text, as far as enough people have judged it. */
+/** Path of the best-rated textless poster with enough votes. */
 export function pickHeroArt(images: unknown): string | null {
   const [best] = recordsIn(isRecord(images) ? images.posters : undefined)
     .map(({ file_path, iso_639_1, vote_count, vote_average }) => ({
@@ -44,14 +44,13 @@ export function pickHeroArt(images: unknown): string | null {
   return best ? (best.path as string) : null;
 }
 
-/** Widths are in pixels of the device. */
 export function heroArtUrl(path: string, pixelWidth = 0): string {
   const size = pixelWidth > 0 && pixelWidth <= 900 ? 'w780' : 'w1280';
   return `${TMDB_IMAGE_BASE_URL}/t/p/${size}${path}`;
 }
 
 interface HeroArtServices {
-  /** What TMDB has under an IMDb id. */
+  /** Returns TMDB's titles for an IMDb id. */
   find(imdbId: string): Promise<unknown>;
   images(kind: 'movie' | 'tv', tmdbId: number): Promise<unknown>;
   load(): string | null;
@@ -60,7 +59,7 @@ interface HeroArtServices {
 }
 
 interface HeroArtLookup {
-  /** The poster's path, null when there is none, undefined when nobody could tell. */
+  /** The poster's path. Null if there is none, undefined if the look-up failed. */
   promise: Promise<string | null | undefined>;
   startedAt: number;
 }
@@ -72,7 +71,7 @@ interface Remembered {
   t: number;
 }
 
-/** Finds posters for heroes, and remembers them over restarts. All who ask for one title share one look-up. */
+/** Finds posters for heroes and caches them across restarts. Concurrent look-ups of a title share one request. */
 export function createHeroArtResolver({ find, images, load, save, now }: HeroArtServices) {
   const share = createSingleFlight<string | null | undefined>();
   const lookups = new WeakMap<HeroArtLookup['promise'], HeroArtLookup>();
@@ -88,7 +87,7 @@ export function createHeroArtResolver({ find, images, load, save, now }: HeroArt
         if (entry.p === null || isPath(entry.p)) remembered.set(imdbId, { p: entry.p, t: entry.t });
       }
     } catch {
-      // Unreadable: everything is looked up anew.
+      // The cache is corrupt, so start with an empty one.
     }
     return remembered;
   }
@@ -109,7 +108,7 @@ export function createHeroArtResolver({ find, images, load, save, now }: HeroArt
   }
 
   return {
-    /** Nothing while nothing fresh is known. */
+    /** Returns undefined unless a fresh result is cached. */
     peek(imdbId: string): { path: string | null } | undefined {
       const entry = readRemembered().get(imdbId);
       if (!entry) return undefined;
@@ -124,7 +123,7 @@ export function createHeroArtResolver({ find, images, load, save, now }: HeroArt
             remember(imdbId, path);
             return path;
           },
-          // The hero shows its backdrop, and the next one for this title asks again.
+          // The hero falls back to its backdrop, and the next look-up tries again.
           () => undefined,
         ),
       );
@@ -143,10 +142,10 @@ export const heroArtResolver = createHeroArtResolver({
   now: Date.now,
 });
 
-/** Art can be looked up by nothing else. */
+/** Only IMDb ids can be used to look up art. */
 export const isLookedUpBy = (imdbId: string | null | undefined): imdbId is string => /^tt\d+$/.test(imdbId ?? '');
 
-/** What is known already: an address, null for a title without art, undefined before a look-up. */
+/** The cached URL. Null for a title without art, undefined before a look-up. */
 export function peekHeroArtUri(imdbId: string | null | undefined, pixelWidth: number): string | null | undefined {
   const remembered = isLookedUpBy(imdbId) ? heroArtResolver.peek(imdbId) : undefined;
   return remembered && (remembered.path === null ? null : heroArtUrl(remembered.path, pixelWidth));
@@ -156,7 +155,7 @@ export function heroAreaWantsPortraitArt(width: number, height: number): boolean
   return width > 0 && height > 0 && width / height < HERO_PORTRAIT_MAX_ASPECT;
 }
 
-/** The slides that may ask for art: the one that is seen, and the one that comes next. */
+/** The slides that may look up art: the visible one and the next. */
 export function heroArtLookupIndices(count: number, current: number): number[] {
   if (count <= 0) return [];
   const shown = ((current % count) + count) % count;
@@ -170,7 +169,7 @@ interface HeroSourceInfo {
   backdropSettled: boolean;
 }
 
-/** A hero that wants art shows it when there is some, and the backdrop once it is clear that there is none. */
+/** Returns the art if it is wanted and available, or the backdrop once there certainly is none. */
 export function heroLayerSource({ wantsArt, art, backdrop, backdropSettled }: HeroSourceInfo): HeroArtState {
   const own = backdropSettled ? { uri: backdrop, settled: true } : { uri: null, settled: false };
   if (!wantsArt) return own;
@@ -178,7 +177,7 @@ export function heroLayerSource({ wantsArt, art, backdrop, backdropSettled }: He
   return art.settled ? own : { uri: null, settled: false };
 }
 
-/** The artwork service's backgrounds in the size that a hero needs; any other address as it is. */
+/** Requests the artwork service's backgrounds in a hero's size. Other URLs stay as they are. */
 export function heroBackdrop(address: string | undefined): string | undefined {
   const start = `${ARTWORK_BASE_URL}/background/`;
   if (!address?.startsWith(start)) return address;
@@ -203,8 +202,8 @@ interface FallbackInput {
 }
 
 /**
- * The backend's backdrop was chosen without the title in it, so it only serves together with a logo. While the backend
- * is still being asked nothing is decided: a picture that is swapped before the user's eyes is worse than a late one.
+ * The backend's backdrop has no title in it, so it is only used together with a logo. Nothing is settled while the
+ * backend request is pending, since a late image is better than one that visibly changes.
  */
 export function heroFallbackBackdrop({ own, enrich, enrichPending, pxWidth }: FallbackInput): HeroArtState {
   const better = enrich?.logo && enrich.backdrop ? sizedBackdrop(enrich.backdrop, pxWidth) : undefined;

@@ -7,7 +7,7 @@ import { type EnrichEntries, enrichEntriesIn, readEnrichCache, writeEnrichCache 
 
 interface HeroEnrichment {
   entries: EnrichEntries;
-  /** The backend is being asked. */
+  /** A backend request is pending. */
   isPending: boolean;
 }
 
@@ -20,7 +20,7 @@ interface HeroEnrichmentServices {
 export const enrichedIdsOf = (items: readonly CatalogItem[]): string[] =>
   items.map(({ imdb_id, id }) => imdb_id ?? id).filter((id) => /^tt\d/.test(id));
 
-/** Logos, backdrops and ratings of the hero's titles: first what was kept, then what the backend says today. */
+/** Logos, backdrops and ratings of the hero's titles: cached ones first, then those from the backend. */
 export function createHeroEnrichment({ storage, enrich, now }: HeroEnrichmentServices) {
   const store = createStore<HeroEnrichment>(() => ({ entries: {}, isPending: false }));
   const newest = createNewestRun();

@@ -1,14 +1,14 @@
 import { expect, test } from 'vitest';
 import { heroGeometry, heroLayerIndices, heroLayerLook, heroRelease, OUTGOING_SCALE, slideAt } from './heroLayers';
 
-test('the pictures that are kept ready: this slide, the next, the last while it leaves, and the one before in a drag', () => {
+test('mounts the active slide, the next, the last one for a while, and the previous one during a drag', () => {
   expect(heroLayerIndices(0, 0)).toEqual([]);
   expect(heroLayerIndices(1, 0, { dragging: true })).toEqual([0]);
   expect(heroLayerIndices(5, 4, { trail: 3 })).toEqual([0, 3, 4]);
   expect(heroLayerIndices(5, 0, { trail: 7, dragging: true })).toEqual([0, 1, 4]);
 });
 
-test('wherever the ring stands, one picture covers the banner and nothing else shines through', () => {
+test('at every position one opaque image covers the banner, and at most two are visible', () => {
   for (let position = -6; position <= 6; position += 0.05) {
     const looks = [0, 1, 2, 3].map((slide) => heroLayerLook(slide, position, 4));
     expect(Math.max(...looks.map(({ opacity }) => opacity))).toBeCloseTo(1);
@@ -17,7 +17,7 @@ test('wherever the ring stands, one picture covers the banner and nothing else s
   expect([slideAt(2.5, 4), slideAt(-2.5, 4), slideAt(9, 4)]).toEqual([3, 2, 1]);
 });
 
-test('a picture one slide away still covers the banner', () => {
+test('an image one slide away still covers the banner', () => {
   const { height, overscanX, overscanY, drift } = heroGeometry(412, 915);
   expect((206 + overscanX) * OUTGOING_SCALE - drift).toBeGreaterThanOrEqual(206);
   expect((height / 2 + overscanY) * OUTGOING_SCALE).toBeGreaterThanOrEqual(height / 2);
@@ -25,10 +25,10 @@ test('a picture one slide away still covers the banner', () => {
 
 test.each([
   ['a short slow drag springs back', 3, 3.25, 100, 3, false],
-  ['a long one moves on', 3, 3.35, 0, 4, true],
-  ['a flick goes where the finger went', 3, 2.9, -900, 2, true],
-  ['or, without a way, where it was going', 3, 3, -900, 4, true],
-  ['one that took over a motion starts from the nearest slide', 3.6, 3.7, 0, 4, false],
+  ['a long drag changes the slide', 3, 3.35, 0, 4, true],
+  ['a flick follows the drag', 3, 2.9, -900, 2, true],
+  ['a flick without a drag follows its speed', 3, 3, -900, 4, true],
+  ['a drag that interrupts an animation starts from the nearest slide', 3.6, 3.7, 0, 4, false],
 ])('%s', (_, start, position, speed, target, counts) => {
   expect(heroRelease(start, position, speed)).toEqual({ target, counts });
 });

@@ -1,8 +1,8 @@
-/** How long the picture of the last slide stays ready after the carousel has moved on. */
+/** How long the last slide's image stays mounted after the carousel has moved on. */
 export const HERO_TRAIL_MS = 1400;
-/** The size of a picture that is one slide away. */
+/** Scale of an image that is one slide away. */
 export const OUTGOING_SCALE = 0.96;
-/** How far a slide must be dragged to count, in slides, and how fast it may be flicked instead, in units a second. */
+/** Minimum drag (in slides) or speed (in units per second) that changes the slide. */
 const COMMIT_THRESHOLD = 0.3;
 const FLICK_SPEED = 550;
 
@@ -12,19 +12,19 @@ interface HeroLayerOptions {
   dragging?: boolean;
 }
 
-/** The place of any slide number on the ring. */
+/** Wraps any slide number to an index from 0 to `count` - 1. */
 function onRing(slide: number, count: number): number {
   'worklet';
   return ((slide % count) + count) % count;
 }
 
-/** The slide that is seen. The position of the carousel goes on growing past the last one, and below the first. */
+/** Index of the visible slide. `position` isn't wrapped: it continues past the last slide and below zero. */
 export function slideAt(position: number, count: number): number {
   'worklet';
   return count > 0 ? onRing(Math.round(position), count) : 0;
 }
 
-/** The slides whose pictures are kept ready. */
+/** The slides whose images are mounted. */
 export function heroLayerIndices(count: number, active: number, options: HeroLayerOptions = {}): number[] {
   if (count <= 0) return [];
   const { trail = null, dragging = false } = options;
@@ -36,14 +36,14 @@ export function heroLayerIndices(count: number, active: number, options: HeroLay
 
 interface HeroLayerLook {
   opacity: number;
-  /** From -1 to 1, in parts of the way that a picture drifts. */
+  /** From -1 to 1, as a share of `drift`. */
   shift: number;
   scale: number;
 }
 
 /**
- * How one picture looks while the carousel stands at `position`. Of the two that are blended the one drawn above fades,
- * and the one below stays whole until it can't be seen any more: the page never shines through.
+ * Style of a slide's image at `position`. Of two blended images, only the upper one fades. The lower one stays opaque
+ * until it is hidden, so that the page never shows through.
  */
 export function heroLayerLook(slide: number, position: number, count: number): HeroLayerLook {
   'worklet';
@@ -58,11 +58,11 @@ export function heroLayerLook(slide: number, position: number, count: number): H
 
 interface HeroRelease {
   target: number;
-  /** It moves on, and does not just spring back. */
+  /** Whether the slide changes, rather than springing back. */
   counts: boolean;
 }
 
-/** Where a drag from `start` to `position` ends, let go with a speed in units a second. */
+/** Where a drag from `start` to `position` ends, released at `speed` in units per second. */
 export function heroRelease(start: number, position: number, speed: number): HeroRelease {
   'worklet';
   const origin = Math.round(start);
@@ -76,20 +76,20 @@ interface HeroGeometry {
   height: number;
   /** A drag of this length moves the carousel by one slide. */
   dragDistance: number;
-  /** How far a picture slides sideways at one slide's distance. */
+  /** How far an image slides sideways until it is one slide away. */
   drift: number;
-  /** How far each picture stands out, so that it covers the banner wherever it drifts. */
+  /** How far each image extends beyond the banner, so that it covers it at every position. */
   overscanX: number;
   overscanY: number;
 }
 
 /**
- * Of the title, the facts and the button, which have their room also in the low window of a much enlarged page. In a narrow
- * one the facts take two lines, and the title begins below the round buttons at the banner's top instead of beside them.
+ * Minimum height for the texts and the button. In narrow windows the badges need two lines, and the title starts below
+ * the round buttons at the banner's top instead of beside them.
  */
 const textsHeight = (width: number) => (width < 420 ? 230 : 198) + (width < 528 ? 56 : 14);
 
-/** What the banner takes of a window that has room for it. */
+/** Height of the banner in a window that has room for it. */
 export const heroShare = (windowHeight: number): number =>
   Math.round(windowHeight * (windowHeight < 700 ? 0.56 : 0.62));
 

@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
 import { type HeroArtState, heroArtResolver, heroArtUrl, isLookedUpBy, SETTLE_MS } from './heroArt';
 
-/** The poster for a hero, looked up when `enabled` and not known yet. Settles without one when that takes too long. */
+/** The poster for a hero, looked up if `enabled` and not cached. Settles without one after `SETTLE_MS`. */
 export function useHeroArt(
   imdbId: string | null | undefined,
   type: string,
@@ -11,13 +11,13 @@ export function useHeroArt(
   const key = enabled && isLookedUpBy(imdbId) ? imdbId : null;
   const remembered = key === null ? undefined : heroArtResolver.peek(key);
   const isKnown = remembered !== undefined;
-  const [result, setAnswer] = useState<{ key: string; path: string | null }>();
+  const [result, setResult] = useState<{ key: string; path: string | null }>();
 
   useEffect(() => {
     if (key === null || isKnown) return;
     let isOver = false;
     const settle = (path: string | null) => {
-      if (!isOver) setAnswer({ key, path });
+      if (!isOver) setResult({ key, path });
       isOver = true;
     };
     const { promise, startedAt } = heroArtResolver.start(key, type);
