@@ -2,7 +2,7 @@ import { Hono } from 'hono';
 import { isoTime } from './clock';
 import { respond } from './http/respond';
 
-/** What the app asks about the world it runs in. This backend knows of no country and no newer version. */
+/** The seasonal theme, the country and the latest app version. This backend knows no country and no newer version. */
 export interface AppInfo {
   season: unknown;
   geo: unknown;
@@ -11,7 +11,7 @@ export interface AppInfo {
 
 export const plainInfo: AppInfo = { season: null, geo: null, update: {} };
 
-/** The winter look is offered from the first of December to Epiphany. */
+/** The winter theme is available from 1 December to 6 January. */
 export function seasonAt(now: number) {
   const today = isoTime(now).slice(0, 10);
   const year = Number(today.slice(0, 4)) - (today.slice(5, 7) === '01' ? 1 : 0);

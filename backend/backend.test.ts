@@ -31,13 +31,13 @@ const onReceived = (socket: Socket, resource: string) =>
 const snapshotOf = async (device: AccountDevice) =>
   (await device.ask('GET', `/sync/snapshot?profileId=${device.profileId}`)).data;
 
-/** Every call that the backend answers, with its parameters filled in. */
+/** Every route of the backend, with its parameters filled in. */
 const calls = (fill: string) =>
   backend.app.routes
     .filter(({ method, path }) => method !== 'ALL' && !path.startsWith('/test/'))
     .map(({ method, path }) => ({ method, path: path.replace(/:\w+/g, fill) }));
 
-test('only what a signed-out person needs is open', async () => {
+test('only routes that a signed-out user needs are open', async () => {
   const open: string[] = [];
   for (const { method, path } of calls('x')) {
     const { body } = await client.call(method, path, method === 'GET' ? undefined : {});
@@ -53,7 +53,7 @@ test('only what a signed-out person needs is open', async () => {
   expect(open).not.toContain('/metadata/resolve-imdb');
 });
 
-test('a page of this computer may ask and read, a foreign one gets nothing', async () => {
+test('only web pages from this computer may send requests', async () => {
   const ask = (path: string, origin: string) => fetch(address + path, { headers: { Origin: origin } });
   const paths = ['/config/season', '/nowhere', '/user/profile', '/socket.io/?EIO=4&transport=polling'];
   for (const path of paths) {
@@ -64,7 +64,7 @@ test('a page of this computer may ask and read, a foreign one gets nothing', asy
   }
 });
 
-test('an account neither sees nor changes what another one has, whatever the call', async () => {
+test("no route shows or changes another account's data", async () => {
   const owner = await client.createAccount({ profileName: 'Hidden name' });
   const { profileId } = owner;
   await owner.ask('POST', '/sync/library', { profileId, library: [row('tt77', { notes: 'Hidden note' })] });
@@ -86,12 +86,12 @@ test('an account neither sees nor changes what another one has, whatever the cal
         name: 'Mine',
         pin: '1234',
       };
-      const respond = await stranger.call(
+      const response = await stranger.call(
         method,
         `${path}?profileId=${profileId}`,
         method === 'GET' ? undefined : body,
       );
-      expect(JSON.stringify(respond.body), `${method} ${path}`).not.toContain('Hidden');
+      expect(JSON.stringify(response.body), `${method} ${path}`).not.toContain('Hidden');
     }
   }
   expect(await snapshotOf(owner)).toEqual(before);
@@ -138,8 +138,8 @@ test('each refusal names its reason', async () => {
     [main, 'GET', '/user/history/export?format=doc', undefined, 400, 'unsupportedExportFormatUseCsvJson'],
   ];
   for (const [device, method, path, body, status, key] of cases) {
-    const respond = await device.call(method, path, body);
-    expect([path, respond.status, respond.body.messageKey]).toEqual([path, status, `api.errors.${key}`]);
+    const response = await device.call(method, path, body);
+    expect([path, response.status, response.body.messageKey]).toEqual([path, status, `api.errors.${key}`]);
   }
   const reset = await kid.call('POST', '/profiles/pin', { pin: '5678', accountPassword: password });
   expect(reset.status).toBe(200);
@@ -147,7 +147,7 @@ test('each refusal names its reason', async () => {
   expect(data).toEqual({ valid: true, hasPin: true });
 });
 
-test('a profile keeps what a change does not name', async () => {
+test('changing a profile keeps the fields that the request omits', async () => {
   const main = await client.createAccount();
   const path = `/profiles/${main.profileId}`;
   const { profile: before } = await main.ask('PATCH', path, { avatarColor: '#123456' });
@@ -155,7 +155,7 @@ test('a profile keeps what a change does not name', async () => {
   expect(profile).toEqual({ ...before, avatarImage: 'x'.repeat(200), avatarColor: '#123456' });
 });
 
-test('where there is a PIN, a kid’s profile manages no other', async () => {
+test('if there is a PIN, a kid’s profile cannot manage others', async () => {
   const main = await client.createAccount();
   const kid = await main.another();
   kid.profileId = (await main.ask('POST', '/profiles', { name: 'Kid', isKid: true })).profile.id;
@@ -169,7 +169,7 @@ test('where there is a PIN, a kid’s profile manages no other', async () => {
     kid.call('DELETE', path),
   ];
   expect((await Promise.all(attempts)).map(({ status }) => status)).toEqual([403, 403, 403]);
-  // Earlier versions of the app do not say whose screen it is.
+  // Earlier versions of the app do not send the active profile.
   kid.profileId = '';
   await kid.ask('DELETE', path);
 });
@@ -193,7 +193,7 @@ test('an e-mail code confirms once, in time, and is not sent twice in a minute',
   await client.reset();
 });
 
-test('a refresh token is good for one refresh, but a lost respond signs nobody out', async () => {
+test('a refresh token works once, but a lost response does not end the session', async () => {
   const device = await client.createAccount();
   const refresh = (refreshToken: string) => client.call('POST', '/auth/refresh', { refreshToken });
   const first = device.tokens.refreshToken;
@@ -211,7 +211,7 @@ test('a refresh token is good for one refresh, but a lost respond signs nobody o
   await client.reset();
 });
 
-test('a session outlasts a clock that was half a year behind', async () => {
+test('a session survives a backend clock that was half a year behind', async () => {
   const device = await client.createAccount();
   const refresh = async (refreshToken: string) => client.call('POST', '/auth/refresh', { refreshToken });
   await client.advanceClock(-200 * 24 * 3_600_000);
@@ -266,7 +266,7 @@ test('a write reaches the other devices within a second, and not the one it came
   expect(echoes).toHaveLength(1);
 });
 
-test('settings reach a device at once, also after it asked for something of another profile', async () => {
+test('settings reach a device at once, even after it sent a request for another profile', async () => {
   const phone = await client.createAccount();
   const tablet = await phone.another();
   const { profileId } = phone;
@@ -278,7 +278,7 @@ test('settings reach a device at once, also after it asked for something of anot
   expect(await settings).toMatchObject({ profileId, data: { values: { autoPlay: false } } });
 });
 
-test('settings of two devices are joined by what each changed; an app that names no changes sends the whole', async () => {
+test('settings that two devices changed are merged; without a list of changes all are replaced', async () => {
   const { ask, profileId } = await client.createAccount();
   const push = async (settings: object, changed?: string[]) => {
     await ask('POST', '/sync/settings', { profileId, settings, changed });
@@ -289,7 +289,7 @@ test('settings of two devices are joined by what each changed; an app that names
   expect(await push({ b: 3 })).toEqual({ b: 3 });
 });
 
-test('a device that was away catches up by revisions, page by page, and learns of deletions', async () => {
+test('a device that was offline gets changes and deletions in pages of revisions', async () => {
   const phone = await client.createAccount();
   const { profileId } = phone;
   const { highWaterRevision: start } = await phone.ask('GET', '/sync/snapshot');
@@ -318,7 +318,7 @@ test('a device that was away catches up by revisions, page by page, and learns o
   expect(beyond.code).toBe('full_snapshot_required');
 });
 
-test('of two edits of a title the later one stands, and a deleted title stays deleted', async () => {
+test('the later of two edits of a title wins, and a deleted title stays deleted', async () => {
   const phone = await client.createAccount();
   const { profileId } = phone;
   const push = (...library: object[]) => phone.ask('POST', '/sync/library', { profileId, library });
@@ -338,7 +338,7 @@ test('of two edits of a title the later one stands, and a deleted title stays de
   expect((await titles()).map(({ imdbId }: { imdbId: string }) => imdbId)).toEqual(['tt1', 'tt2']);
 });
 
-test('what a device saved by a clock two days ahead can be removed by another, and saved again', async () => {
+test('a title from a device whose clock is two days ahead can be removed by another, and saved again', async () => {
   const phone = await client.createAccount();
   const tablet = await phone.another();
   const { profileId } = phone;
@@ -355,7 +355,7 @@ test('what a device saved by a clock two days ahead can be removed by another, a
   expect((await snapshotOf(phone)).library).toHaveLength(1);
 });
 
-test('a title that was saved after its removal is back, though another mark was changed in between', async () => {
+test('a title that is saved after its removal is back, though another mark was changed in between', async () => {
   const phone = await client.createAccount();
   const tablet = await phone.another();
   const { profileId } = phone;
@@ -379,7 +379,7 @@ test('a title that arrives late keeps the time at which it was added', async () 
   expect(title.addedAt).toBe(addedAt);
 });
 
-test('the history keeps to what was watched, in whatever order the saves arrive', async () => {
+test('the history is correct in whatever order saves arrive', async () => {
   const phone = await client.createAccount();
   const save = (imdbId: string, seconds: number, more: object = {}) =>
     phone.ask('POST', '/user/history', { profileId: phone.profileId, ...watch(imdbId, seconds, more) });
@@ -407,7 +407,7 @@ test('the history keeps to what was watched, in whatever order the saves arrive'
   expect(await kept('tt1')).toMatchObject({ currentTime: 200, progressSeconds: 1000, progress: 100 });
   const unwatch = (clientUpdatedAt: string) =>
     phone.ask('PATCH', '/user/library/tt1/watched', { watched: false, mediaType: 'movie', clientUpdatedAt });
-  // Before it was begun again.
+  // Dated before the film was started again.
   await unwatch(beforeEnd);
   expect(await kept('tt1')).toMatchObject({ currentTime: 200, progressSeconds: 200, progress: 20 });
   await save('tt1', 1000, { clientUpdatedAt: ago(0) });
@@ -420,12 +420,12 @@ test('the history keeps to what was watched, in whatever order the saves arrive'
   await phone.ask('POST', '/user/history/mark', { imdbId: 'tt2', watched: false, episodes, clientUpdatedAt: ago(60) });
   expect((await snapshotOf(phone)).history).toHaveLength(2);
   await phone.ask('POST', '/user/history/mark', { imdbId: 'tt2', watched: false, episodes: [episodes[0]] });
-  // One that was made before that, and was on its way for long.
+  // An older mark that arrives late.
   await phone.ask('POST', '/user/history/mark', { imdbId: 'tt2', watched: true, episodes, clientUpdatedAt: ago(60) });
   expect((await snapshotOf(phone)).history).toMatchObject([{ imdbId: 'tt2', episode: 2, progress: 100 }]);
 });
 
-test('an episode that is marked again outlives what was done before that and arrives later', async () => {
+test('an episode that is marked again is not affected by older changes that arrive later', async () => {
   const phone = await client.createAccount();
   const episode = { season: 1, episode: 1 };
   const mark = (imdbId: string, seconds: number, more: object = {}) => {
@@ -441,11 +441,11 @@ test('an episode that is marked again outlives what was done before that and arr
   await mark('tt1', 60);
   await mark('tt1', 10);
   await forget('tt1');
-  // Really seen as well, before all that.
+  // The episode was also played, before all that.
   await mark('tt2', 10);
   await play('tt2', 60);
   await forget('tt2');
-  // Begun since the first mark, which was then taken back.
+  // The episode was started after the first mark, which is then removed.
   await mark('tt3', 60);
   await play('tt3', 50, { currentTime: 300, isMark: true });
   await mark('tt3', 10);
@@ -454,7 +454,7 @@ test('an episode that is marked again outlives what was done before that and arr
   expect((await snapshotOf(phone)).history).toMatchObject([watched, watched, watched]);
 });
 
-test('a list of add-ons from before the last one was taken does not undo it, and a removed default stays removed', async () => {
+test('an outdated list of add-ons is rejected, and a removed default stays removed', async () => {
   const phone = await client.createAccount();
   const cinemeta = { id: 'com.linvo.cinemeta', manifestUrl: 'https://a/manifest.json', manifest: '{"id":"c"}' };
   const put = (addons: object[], readAt: string) => phone.ask('PUT', '/sync/addons', { addons, readAt });
@@ -472,7 +472,7 @@ test('a list of add-ons from before the last one was taken does not undo it, and
   });
 });
 
-test('an add-on that is removed and added again has to ask anew whether it may hear what is watched', async () => {
+test('an add-on that is removed and added again needs a new consent to tracking', async () => {
   const phone = await client.createAccount();
   const put = (...ids: string[]) =>
     phone.ask('PUT', '/sync/addons', { addons: ids.map((id) => ({ id })), readAt: ago(-1) });
@@ -483,7 +483,7 @@ test('an add-on that is removed and added again has to ask anew whether it may h
   expect((await phone.ask('GET', '/sync/addons/tracking-consent')).data.addonIds).toEqual(['log']);
 });
 
-test('a long list of add-ons goes out once, and packed where that is understood', async () => {
+test('a response has the list of add-ons only once, and compressed if the client accepts that', async () => {
   const phone = await client.createAccount();
   const manifest = { id: 'long', name: 'x'.repeat(50_000) };
   await phone.ask('PUT', '/sync/addons', { addons: [{ id: 'long', manifest }], readAt: ago(0) });
@@ -498,7 +498,7 @@ test('a long list of add-ons goes out once, and packed where that is understood'
   expect(await sizeOf('gzip')).toBeLessThan(6000);
 });
 
-test('an older app, which only says when it changed its add-ons, can do so again by a clock that is behind', async () => {
+test('an older app, which sends no `readAt`, can replace its add-ons with a clock that is behind', async () => {
   const phone = await client.createAccount();
   for (const id of ['a', 'b']) {
     await phone.ask('PUT', '/sync/addons', { addons: [{ id }], clientUpdatedAt: ago(180) });
@@ -506,7 +506,7 @@ test('an older app, which only says when it changed its add-ons, can do so again
   }
 });
 
-test("after the backend's clock was set back a list of add-ons can be changed, by one of two who read it at once", async () => {
+test("after the backend's clock was set back, the first of two devices that read the add-ons can change them", async () => {
   const phone = await client.createAccount();
   const read = async () => (await phone.ask('GET', '/sync/addons')).serverTime;
   const put = async (id: string, readAt: string) =>
@@ -518,7 +518,7 @@ test("after the backend's clock was set back a list of add-ons can be changed, b
   expect([await put('b', readAt), await put('c', readAt)]).toEqual([true, false]);
 });
 
-test('a socket with an outdated token comes back by itself with the fresh one', async () => {
+test('a socket with an outdated token reconnects with the fresh one', async () => {
   const phone = await client.createAccount();
   const stale = phone.tokens.accessToken;
   phone.tokens.accessToken = 'outdated';
@@ -531,7 +531,7 @@ test('a socket with an outdated token comes back by itself with the fresh one', 
   expect(retries).toBe(1);
 });
 
-test('the testControls plan an respond once, and show what was asked', async () => {
+test('the test controls set a response once, and list requests', async () => {
   const phone = await client.createAccount();
   await client.reset();
   await client.planResponse({ path: '/sync/*', method: 'GET', status: 429, retryAfter: 2 });

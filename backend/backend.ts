@@ -50,14 +50,14 @@ import { trackerRoutes } from './trackers/trackerRoutes';
 import { trackerSite } from './trackers/trackerSite';
 
 export interface BackendOptions {
-  /** Where the data is kept; without it the data ends with the process. */
+  /** Without a database, all data is in memory only. */
   database?: Database;
-  /** The folder for the pictures that come with feedback. */
+  /** Folder for the screenshots of feedback reports. */
   pictures?: string;
   sendMail: SendMail;
-  /** The samples, whose films and series it can tell about. */
+  /** URL of the samples, which provide the metadata of films and series. */
   samplesUrl?: string | undefined;
-  /** The address under which other computers reach it, through a proxy. */
+  /** URL under which other computers reach the backend, through a proxy. */
   publicUrl?: string | undefined;
   withTestControls?: boolean;
 }
@@ -94,7 +94,7 @@ export function createBackend({
   const profiles = createProfiles(store, clock, changes);
   const profileOf = createProfileOfCall(profiles);
   const allowance = createAllowance(store, accounts, profiles);
-  /** For calls that may leave something with their account. */
+  /** For routes that may store data for the account. */
   const requireAccount = allowance.requireRoom(requireSession);
   const pin = createParentalPin(store, clock, accounts, profiles);
   const privacy = createPrivacy(store);
@@ -139,9 +139,10 @@ export function createBackend({
   );
   app.use(packed);
   app.use(async (context, next) => {
-    // Devices measure what is new to them by this time, so it must not lie after any change that the respond lacks.
+    // Devices request changes since this time, so it is taken before the request runs. The response then has all
+    // earlier changes.
     context.header('Date', new Date(clock.now()).toUTCString());
-    // Tells the app that the respond comes from the backend itself and not from something in between.
+    // Shows the app that the response comes from the backend itself, not from a proxy.
     context.header('x-dns-prefetch-control', 'off');
     await store.keep(next).catch((error) => {
       console.error('The accounts cannot be written:', error);
@@ -150,7 +151,6 @@ export function createBackend({
   });
   if (testControls) app.use(testControls.middleware);
 
-  // Every family of calls has its line here.
   app.route(
     '/auth',
     authRoutes({
@@ -193,7 +193,7 @@ export function createBackend({
   app.route('/board', boardRoutes(feedback, clock, requireAccount));
   app.route('/media-servers/signin-requests', signInRequestRoutes(clock, sockets, requireSession));
   app.route('/telemetry', telemetryRoutes(testControls?.onReport));
-  app.route('/', appInfoRoutes(testControls?.facts ?? (() => ({ ...plainInfo, season: seasonAt(clock.now()) }))));
+  app.route('/', appInfoRoutes(testControls?.appInfo ?? (() => ({ ...plainInfo, season: seasonAt(clock.now()) }))));
   if (testControls) app.route('/test', testControls.routes({ feedback, accounts, sessions, sockets }));
 
   const respondRefusal = ({ body, status, headers }: Refusal) => Response.json(body, { status, headers });
@@ -206,7 +206,7 @@ export function createBackend({
 
   return {
     app,
-    /** Lets devices open their sockets at the server that answers the requests. */
+    /** Accepts sockets on the server that also handles the requests. */
     attachSockets: (server: HttpServer) => sockets.attach(server, sessions, party.serve),
     async close() {
       sockets.close();

@@ -30,7 +30,7 @@ async function freePort(): Promise<string> {
   return String(port);
 }
 
-test('a backend for friends takes the accounts over at its own port, and the Kinzo beside it goes on with them', async () => {
+test('a backend with a public URL takes the accounts over, and another Kinzo on this computer keeps using them', async () => {
   const forFriends = { KINZO_PUBLIC_URL: 'https://kinzo.example', KINZO_PORT: await freePort() };
   const own = backendClient((await start({}).ready).address);
   const { email, password } = await own.createAccount({ confirmed: false });
@@ -50,7 +50,7 @@ test('a backend for friends takes the accounts over at its own port, and the Kin
   }
 });
 
-test('a backend for friends says why it can’t start, and takes no other port', async () => {
+test('a backend with a public URL says why it can’t start, and uses no other port', async () => {
   const KINZO_PUBLIC_URL = 'https://kinzo.example';
   const { address } = await start({ KINZO_PUBLIC_URL }).ready;
   await expect(start({ KINZO_PUBLIC_URL }).ready).rejects.toThrow(`answers at ${address}. End it`);
@@ -58,7 +58,7 @@ test('a backend for friends says why it can’t start, and takes no other port',
   await expect(start({ KINZO_PUBLIC_URL, ...elsewhere }).ready).rejects.toThrow(`Port ${elsewhere.KINZO_PORT}`);
 });
 
-test('of two computers with one folder, the one that opened it first ends before it writes again', async () => {
+test('if two computers open the same folder, the first one exits before it writes again', async () => {
   const shared = { KINZO_HOME: join(home, 'network') };
   let said = '';
   const first = start(shared, (text) => {
@@ -66,7 +66,7 @@ test('of two computers with one folder, the one that opened it first ends before
   });
   const one = backendClient((await first.ready).address);
   await one.createAccount({ confirmed: false });
-  // Another computer finds nobody who answers there.
+  // Another computer can't use the first one's socket.
   rmSync(join(shared.KINZO_HOME, 'accounts.sock'));
   const other = backendClient((await start(shared).ready).address);
   const { email, password } = await other.createAccount({ confirmed: false });

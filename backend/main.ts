@@ -11,7 +11,7 @@ import { UnusableData } from './store/unusableData';
 
 const isTest = process.env.KINZO_TEST === '1';
 const inMemory = (isTest && !process.argv.includes('--keep')) || process.argv.includes('--memory');
-/** It is reached from elsewhere, through a proxy that leads to this port. */
+/** If set, other computers reach this backend through a proxy that forwards to its port. */
 const publicUrl = process.env.KINZO_PUBLIC_URL || undefined;
 const home = openHome();
 
@@ -29,7 +29,7 @@ function giveUp(error: unknown): never {
   process.exit(1);
 }
 
-/** At once, since an orderly end would still write. */
+/** Kills the process, since an orderly shutdown would still write. */
 function leaveToOther(): never {
   console.error(`Another computer has opened the accounts in ${home}. They are its own now, and this Kinzo ends.`);
   process.kill(process.pid, 'SIGKILL');
@@ -47,7 +47,7 @@ async function run(port: number): Promise<string> {
     samplesUrl: process.env.SAMPLES_URL,
     publicUrl,
     withTestControls: isTest,
-    // There is no post office here: whoever runs Kinzo reads the code on the console.
+    // Kinzo sends no mail, so its user reads the code on the console.
     sendMail: ({ to, code }) => console.log(`The code for ${to} is ${code}`),
   });
   const { server, address } = await serve(backend.app, port, publicUrl !== undefined).catch((error) =>
@@ -63,12 +63,12 @@ async function run(port: number): Promise<string> {
   return address;
 }
 
-/** For a owner to write what it has and leave. */
+/** How long another process may take to save its data and release the accounts. */
 const TIMEOUT_MS = 20_000;
-/** Whoever asked for the accounts takes them at once. */
+/** Time for the process that requested the accounts to take them. */
 const HEAD_START_MS = 2000;
 
-/** One that friends reach has the accounts for itself, wherever else Kinzo was started on this computer. */
+/** A backend with a public URL takes the accounts over from any other Kinzo on this computer. */
 async function keepForFriends() {
   let claim = await acquireLock(home, 'accounts');
   while ('gone' in claim) {
@@ -85,7 +85,10 @@ async function keepForFriends() {
 
 const portOf = (address: string) => Number(new URL(address).port);
 
-/** One keeps the accounts for all that are started on this computer. When it ends, the next goes on in its place. */
+/**
+ * If Kinzo is started several times on this computer, one process serves the accounts for all. When it ends, another
+ * one takes over.
+ */
 async function keepInTurn() {
   let port = portSetting(4200);
   for (;;) {
@@ -100,7 +103,7 @@ async function keepInTurn() {
       announceOnce(claim.address, true);
       port = portOf(claim.address);
     }
-    // The app was told an address when it was served, and goes on asking there.
+    // The app keeps using the address that was announced first, so its port is forwarded.
     const knownPort = portOf(announced);
     const endForwarding = knownPort === port ? null : await forward(knownPort, port);
     await (isOwner ? claim.wanted : claim.gone);

@@ -5,7 +5,7 @@ import { startTestBackend } from './testBackend';
 const { backend, address, client } = await startTestBackend({ publicUrl: 'https://kinzo.example' });
 afterEach(() => client.reset());
 
-/** As the proxy passes on what a stranger elsewhere sends. */
+/** Headers of a request that the proxy forwards for a stranger. */
 const elsewhere = { 'X-Forwarded-For': '10.0.0.1, 203.0.113.5' };
 const postForm = (path: string, fields: Record<string, string>, headers = {}) =>
   fetch(address + path, { method: 'POST', headers, body: new URLSearchParams(fields) });
@@ -19,12 +19,12 @@ test.each<[string, string, (device: AccountDevice, isRight: boolean) => object]>
     '/profiles/pin',
     ({ password }, isRight) => ({ pin: '1111', accountPassword: isRight ? password : 'W' }),
   ],
-])('%s takes ten guesses, also all at once, and then none for a while', async (_what, path, bodyOf) => {
+])('%s allows ten guesses, even in parallel, and then none for a while', async (_what, path, bodyOf) => {
   const device = await client.createAccount();
   await device.ask('POST', '/profiles/pin', { pin: '1234' });
   const guess = (isRight: boolean) => device.call('POST', path, bodyOf(device, isRight));
-  const answers = await Promise.all(Array.from({ length: 25 }, () => guess(false)));
-  expect(answers.filter(({ status }) => status !== 429)).toHaveLength(10);
+  const responses = await Promise.all(Array.from({ length: 25 }, () => guess(false)));
+  expect(responses.filter(({ status }) => status !== 429)).toHaveLength(10);
   const refused = await guess(true);
   expect([refused.status, refused.body.messageKey]).toEqual([429, 'api.errors.tooManyRequestsPleaseTryAgain']);
   await client.advanceClock(Number(refused.headers.get('retry-after')) * 1000);
@@ -44,7 +44,7 @@ test('the password page sends three codes and then waits, whether the address ha
   expect((await postForm('/sites/password', { email, code, password: 'Another1x' })).status).toBe(200);
 });
 
-test('a new password is confirmed to whoever presses twice, with a code as it was read out', async () => {
+test('a double click confirms a new password, and its code may be typed in lower case and groups', async () => {
   const { email } = await client.createAccount();
   await postForm('/sites/password/code', { email });
   const code = (await client.lastCode(email)).toLowerCase().replace(/^..../, '$& - ');
@@ -54,7 +54,7 @@ test('a new password is confirmed to whoever presses twice, with a code as it wa
   expect((await client.signIn(email, 'Another1x')).email).toBe(email);
 });
 
-test('a stranger keeps nobody from signing in, from a new password or from a link', async () => {
+test('a stranger cannot block others from signing in, choosing a new password or opening a link', async () => {
   const { email, password } = await client.createAccount();
   const signIn = async (typed: string, headers = {}) =>
     (await client.call('POST', '/auth/login', { email, password: typed }, headers)).status;
@@ -77,7 +77,7 @@ test('a stranger keeps nobody from signing in, from a new password or from a lin
   expect([await lookUp(elsewhere), await lookUp()]).toEqual([429, 200]);
 });
 
-test('a proxy may tell the port of a caller, and makes accounts for a school but not for a script', async () => {
+test('one address can register a hundred accounts, whether or not the proxy adds its port', async () => {
   const statuses: number[] = [];
   for (let port = 1000; port < 1101; port++) {
     const headers = { 'X-Forwarded-For': port % 2 ? `203.0.113.9:${port}` : '203.0.113.9' };
@@ -87,7 +87,7 @@ test('a proxy may tell the port of a caller, and makes accounts for a school but
   await client.createAccount();
 });
 
-test('a link to a page of the backend leads there from outside as well', async () => {
+test('links to pages of the backend work from outside too', async () => {
   const device = await client.createAccount();
   const linkFor = async (headers = {}) =>
     (await device.call('POST', '/pindle/oauth/start', {}, headers)).body.data.authorizationUrl;
@@ -95,7 +95,7 @@ test('a link to a page of the backend leads there from outside as well', async (
   expect(await linkFor()).toContain(`${address}/sites/pindle/`);
 });
 
-test('whoever made an account with another one’s address has nothing in it once its owner chooses a password', async () => {
+test('an account made with another person’s address is emptied when its owner chooses a password', async () => {
   const [email, password] = ['owner@example.org', 'Another1x'];
   const [stranger, friend] = [await client.createAccount({ email, confirmed: false }), await client.createAccount()];
   await stranger.ask('PUT', '/sync/addons', { addons: [{ id: 'spy', manifestUrl: 'https://spy.example' }] });
@@ -126,7 +126,7 @@ test('whoever made an account with another one’s address has nothing in it onc
   expect(await contents(await reset())).toEqual([0, 0, true]);
 });
 
-test('nobody gets in by the former password, also when they try it just as it is changed', async () => {
+test('the old password no longer works, not even for sign-ins during the change', async () => {
   const { email, password } = await client.createAccount();
   await postForm('/sites/password/code', { email });
   const change = postForm('/sites/password', { email, code: await client.lastCode(email), password: 'Another1x' });
@@ -140,7 +140,7 @@ test('nobody gets in by the former password, also when they try it just as it is
   }
 });
 
-test('one address may try a hundred passwords, whoever they are for, and then waits alone', async () => {
+test('one network address can try a hundred passwords for any accounts, and then only it has to wait', async () => {
   const { email, password } = await client.createAccount();
   const signIn = async (typed: string, from: string) =>
     (await client.call('POST', '/auth/login', { email: typed, password }, { 'X-Forwarded-For': from })).status;
@@ -149,26 +149,26 @@ test('one address may try a hundred passwords, whoever they are for, and then wa
   expect([await signIn(email, '203.0.113.7'), await signIn(email, '203.0.113.8')]).toEqual([429, 200]);
 });
 
-test('whoever asks for a new password gets a code, however many are still valid', async () => {
+test('each request for a new password sends a code, however many are still valid', async () => {
   const { email } = await client.createAccount();
   for (let asker = 1; asker <= 21; asker++) {
     await postForm('/sites/password/code', { email }, { 'X-Forwarded-For': `[2001:db8:0:${asker}::1]:80` });
   }
   const mails = await (await fetch(`${address}/test/emails?to=${email}`)).json();
-  // The first one confirmed the address.
+  // The first mail confirmed the address.
   expect(mails.data).toHaveLength(1 + 21);
 });
 
-test('two secrets of a refresh are no access token', async () => {
+test('an access token cannot be forged from refresh tokens', async () => {
   const { tokens } = await client.createAccount();
   const [, sessionId, secret] = tokens.refreshToken.split('.');
   const next = (await client.call('POST', '/auth/refresh', { refreshToken: tokens.refreshToken })).body.data.tokens;
   const forged = [sessionId, secret, next.refreshToken.split('.')[2]].join('.');
-  const respond = await client.call('GET', '/profiles', undefined, { Authorization: `Bearer ${forged}` });
-  expect(respond.status).toBe(401);
+  const response = await client.call('GET', '/profiles', undefined, { Authorization: `Bearer ${forged}` });
+  expect(response.status).toBe(401);
 });
 
-test('no body, however broken, is answered with 500 or spoils the export', async () => {
+test('no invalid body leads to a 500 response or breaks the export', async () => {
   const device = await client.createAccount();
   const odd = { toString: 1 };
   const deep = '['.repeat(5000) + ']'.repeat(5000);
@@ -199,17 +199,17 @@ test('no body, however broken, is answered with 500 or spoils the export', async
   }
 });
 
-test('strangers fill no more than their share, and keep nobody from making an account', async () => {
+test('unconfirmed accounts cannot exceed their limit, nor block registration', async () => {
   const stranger = await client.createAccount({ confirmed: false });
-  // Small in writing, and large in memory.
+  // Short as JSON, but large in memory.
   const save = (imdbId: string, length: number) => {
     const title = { imdbId, type: 'movie', tags: Array.from({ length }, () => []) };
     return stranger.call('POST', '/sync/library', { profileId: stranger.profileId, library: [title] });
   };
   expect((await save('tt0', 30_000)).status).toBe(413);
-  let respond = await save('tt1', 20_000);
-  for (let saved = 2; saved < 40 && respond.status === 200; saved++) respond = await save(`tt${saved}`, 20_000);
-  expect([respond.status, respond.body.messageKey]).toEqual([507, 'api.errors.theServerCouldNotSaveThis']);
+  let response = await save('tt1', 20_000);
+  for (let saved = 2; saved < 40 && response.status === 200; saved++) response = await save(`tt${saved}`, 20_000);
+  expect([response.status, response.body.messageKey]).toEqual([507, 'api.errors.theServerCouldNotSaveThis']);
   await stranger.ask('DELETE', '/user/library/tt1');
 
   const { email, password } = await client.createAccount({ confirmed: false });
@@ -217,7 +217,7 @@ test('strangers fill no more than their share, and keep nobody from making an ac
   await expect(stranger.another()).rejects.toThrow('401');
 });
 
-test('an account that long notes have filled has room again once they are emptied', async () => {
+test('an account that is full of long notes has space again once they are emptied', async () => {
   const device = await client.createAccount();
   const save = async (imdbId: string, notes: string, updatedAt: string) => {
     const library = [{ imdbId, type: 'movie', notes, updatedAt }];
@@ -230,12 +230,12 @@ test('an account that long notes have filled has room again once they are emptie
   expect(await save(`tt${saved}`, long, '2026-01-02T00:00:00Z')).toBe(200);
 });
 
-test('a body too large for its call is refused before it is read', async () => {
+test('a body that is too large is rejected before it is read', async () => {
   const login = { email: 'a'.repeat(70_000), password: 'x' };
   expect((await client.call('POST', '/auth/login', login)).status).toBe(413);
 });
 
-test('on a full disk everybody reads on, and what was refused in words can be done when there is room', async () => {
+test('on a full disk reading works and writing returns an error, until there is space again', async () => {
   let isFull = false;
   const write = async () => {
     if (isFull) throw Object.assign(new Error('No space left'), { code: 'ENOSPC' });

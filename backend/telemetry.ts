@@ -8,7 +8,7 @@ export interface TelemetryReport {
 
 const REPORT_KINDS = ['event', 'playback-error', 'launch', 'start'];
 
-/** Takes the app's reports of faults. Nobody reads them here, so they go nowhere unless someone listens. */
+/** Accepts the app's error reports. They are discarded unless a test passes `onReport`. */
 export function telemetryRoutes(onReport: (report: TelemetryReport) => void = () => {}) {
   const routes = new Hono();
   for (const kind of REPORT_KINDS) {

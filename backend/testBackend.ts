@@ -3,7 +3,7 @@ import { serve } from '../server/serve';
 import { backendClient } from '../tests/backend';
 import { type BackendOptions, createBackend } from './backend';
 
-/** A backend with its sockets and its testControls on a free port, until the test file ends. */
+/** Starts a backend with sockets and test controls on a free port. It runs until the test file ends. */
 export async function startTestBackend(options: Partial<BackendOptions> = {}) {
   const backend = createBackend({ sendMail: () => {}, withTestControls: true, ...options });
   const { server, address } = await serve(backend.app, 0);

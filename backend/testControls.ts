@@ -13,28 +13,29 @@ import type { LiveSockets } from './sync/liveSockets';
 import type { TelemetryReport } from './telemetry';
 
 /*
- * Controls for whoever writes tests, under /test/ and only with KINZO_TEST=1. tests/backend.ts has a typed client for them,
- * and makes accounts and further signed-in devices. A "write as another device" is a call of such a device.
+ * Routes that control the backend in tests, only with KINZO_TEST=1. tests/backend.ts has a typed client for them, and
+ * creates accounts and further signed-in devices.
  *
- *   POST /test/answers      {path, method?, holding?, status?, body?, retryAfter?, delayMs?, times?}  how the next requests
- *                           to a path are answered, or those whose body holds a text; a path may end in "*". Without a
- *                           status they are answered as ever, only later. "times" is 1 when absent, 0 lifts what was set.
- *   GET  /test/requests     what was asked since the last reset: [{method, path, status, profileId, deviceId}]
+ *   POST /test/answers      {path, method?, holding?, status?, body?, retryAfter?, delayMs?, times?}  sets the response to
+ *                           the next requests to a path, or only to those whose body contains "holding". A path may end
+ *                           in "*". Without a status, the normal response is delayed. "times" defaults to 1; 0 removes
+ *                           what was set.
+ *   GET  /test/requests     the requests since the last reset: [{method, path, status, profileId, deviceId}]
  *   POST /test/sockets/emit {email, event, payload}    sends any event to all devices of an account
  *   POST /test/sessions/end {email}                    signs an account out everywhere
  *   POST /test/clock        {advanceMs}                moves the backend's clock
- *   POST /test/facts        {season?, geo?, update?}   what /config/season, /config/geo and /updates/check respond under data
+ *   POST /test/facts        {season?, geo?, update?}   the data of /config/season, /config/geo and /updates/check
  *   GET  /test/emails?to=   the codes sent to an address, oldest first
- *   GET  /test/telemetry    the reports that came in: [{kind, body}]
- *   GET  /test/feedback     the feedback that people sent, newest first
- *   POST /test/feedback/:id {status?, fixedIn?, ownerNote?, isOnBoard?}  answers it as the maker
- *   POST /test/reset        puts all of the above back; accounts and their data stay
+ *   GET  /test/telemetry    the received reports: [{kind, body}]
+ *   GET  /test/feedback     the feedback reports, newest first
+ *   POST /test/feedback/:id {status?, fixedIn?, ownerNote?, isOnBoard?}  replies as the developer
+ *   POST /test/reset        resets all of the above; accounts and their data stay
  */
 interface TestControls {
   clock: Clock;
   sendMail: SendMail;
   onReport: (report: TelemetryReport) => void;
-  facts: () => AppInfo;
+  appInfo: () => AppInfo;
   middleware: MiddlewareHandler;
   routes: (services: TestControlServices) => Hono;
 }
@@ -59,15 +60,15 @@ const PlannedResponse = v.object({
 type PlannedResponse = v.InferOutput<typeof PlannedResponse>;
 const OfAccount = v.object({ email: Text });
 const SocketEvent = v.object({ email: Text, event: v.string(), payload: v.optional(v.unknown()) });
-const Facts = v.partial(v.object({ season: v.unknown(), geo: v.unknown(), update: AnyObject }));
+const AppInfoChange = v.partial(v.object({ season: v.unknown(), geo: v.unknown(), update: AnyObject }));
 
 export function createTestControls(): TestControls {
   let planned: PlannedResponse[] = [];
   let requests: object[] = [];
   let emails: { to: string; code: string }[] = [];
   let reports: TelemetryReport[] = [];
-  let facts = plainInfo;
-  let ahead = 0;
+  let appInfo = plainInfo;
+  let offsetMs = 0;
 
   function takePlanned(method: string, path: string, body: string): PlannedResponse | undefined {
     const plan = planned.find(
@@ -81,10 +82,10 @@ export function createTestControls(): TestControls {
   }
 
   return {
-    clock: { now: () => Date.now() + ahead },
+    clock: { now: () => Date.now() + offsetMs },
     sendMail: (mail) => emails.push(mail),
     onReport: (report) => reports.push(report),
-    facts: () => facts,
+    appInfo: () => appInfo,
 
     async middleware(context, next) {
       const { method, path } = context.req;
@@ -138,12 +139,16 @@ export function createTestControls(): TestControls {
 
       routes.post('/clock', async (context) => {
         const { advanceMs } = await readBody(context, v.object({ advanceMs: v.number() }));
-        ahead += advanceMs;
-        return respond(context, { now: Date.now() + ahead });
+        offsetMs += advanceMs;
+        return respond(context, { now: Date.now() + offsetMs });
       });
       routes.post('/facts', async (context) => {
-        const { season = facts.season, geo = facts.geo, update = facts.update } = await readBody(context, Facts);
-        facts = { season, geo, update };
+        const {
+          season = appInfo.season,
+          geo = appInfo.geo,
+          update = appInfo.update,
+        } = await readBody(context, AppInfoChange);
+        appInfo = { season, geo, update };
         return respond(context);
       });
 
@@ -166,8 +171,8 @@ export function createTestControls(): TestControls {
         requests = [];
         emails = [];
         reports = [];
-        facts = plainInfo;
-        ahead = 0;
+        appInfo = plainInfo;
+        offsetMs = 0;
         return respond(context);
       });
       return routes;

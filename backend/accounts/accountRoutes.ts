@@ -23,11 +23,11 @@ interface AccountServices {
   allowance: Allowance;
   addressOf: CallerAddress;
   requireSession: RequireAccount;
-  /** Deletes all that the account has, in every family. */
+  /** Deletes the account with all its data. */
   forgetAccount: (accountId: string) => void;
 }
 
-/** Room for a household or a school that signs up together. */
+/** Enough for a household or a school that signs up together. */
 const REGISTRATIONS = { limit: 100, windowMs: 3_600_000 };
 
 const Credentials = v.object({ email: Text, password: Text });

@@ -17,7 +17,10 @@ export interface Account {
 }
 
 const PASSWORD_GUESSES = { limit: 10, windowMs: 5 * 60_000 };
-/** Whatever addresses somebody signs in with: each try takes time that others wait for. Room for a school. */
+/**
+ * Sign-ins from one network address, to any accounts. Checking a password takes time, for which others have to wait.
+ * Enough for a school.
+ */
 const SIGN_INS_OF_ONE = { limit: 100, windowMs: 5 * 60_000 };
 const GUESSES_FROM_ANYWHERE = { free: 20, windowMs: 5 * 60_000, mostMs: 3000 };
 const LONGEST_EMAIL = 254;
@@ -25,7 +28,7 @@ const LONGEST_PASSWORD = 128;
 const EMAIL = /^[^\s@]+@[^\s@]+\.[^\s@]+$/;
 const USERNAME = /^[A-Za-z0-9_.-]{2,32}$/;
 
-/** What others may see of an account: its own devices. */
+/** The account as its own devices see it. */
 export const publicAccount = ({ id, email, username, emailVerified }: Account) => ({
   id,
   email,
@@ -60,14 +63,19 @@ export function createAccounts(store: Store, clock: Clock) {
   const guesses = createThrottle(clock, PASSWORD_GUESSES);
   const signIns = createThrottle(clock, SIGN_INS_OF_ONE);
   const slowDown = createBrake(clock, GUESSES_FROM_ANYWHERE);
-  /** By who guesses, so that nobody locks an account's owner out; and by e-mail, so that one without an account is treated alike. */
+  /**
+   * Guesses are counted per caller, so that nobody can lock out an account's owner, and per email address, whether or
+   * not it has an account.
+   */
   const guessKey = (email: string, from: string) => `${from} ${email.trim().toLowerCase()}`;
   const get = (accountId: string) => {
     const account = accounts.get('everyone', accountId);
     if (!account) throw refusal(401, 'sessionRevoked');
     return account;
   };
-  /** It must still be the account's own after the wait: whoever changes it wants those out who know the former one. */
+  /**
+   * Compares the stored password again after the wait: if it was changed in the meantime, the old one no longer works.
+   */
   async function isPasswordOf(account: Account | undefined, password: string, signal?: AbortSignal) {
     const isRight = await isSecret(password, account?.password, signal);
     return account !== undefined && isRight && get(account.id).password === account.password;
@@ -90,7 +98,7 @@ export function createAccounts(store: Store, clock: Clock) {
       }
       checkPassword(password);
       const kept = await keepSecret(password);
-      // Looked up after the wait, since someone else may have taken the name meanwhile.
+      // Checked after the wait, since another user may have taken the name in the meantime.
       if (byEmail(email)) throw refusal(409, 'emailAlreadyRegistered');
       if (byUsername(username)) throw refusal(409, 'usernameAlreadyTaken');
       const account: Account = {
@@ -106,7 +114,7 @@ export function createAccounts(store: Store, clock: Clock) {
       return account;
     },
 
-    /** `from` is the caller's address, and `signal` tells that the caller is gone. */
+    /** `from` is the caller's network address. `signal` aborts when the caller disconnects. */
     async signIn(email: string, password: string, from: string, signal: AbortSignal): Promise<Account> {
       const isPossible = email.trim().length <= LONGEST_EMAIL && password.length <= LONGEST_PASSWORD;
       if (!isPossible) throw refusal(401, 'invalidEmailOrPassword');
@@ -120,7 +128,7 @@ export function createAccounts(store: Store, clock: Clock) {
       return get(account.id);
     },
 
-    /** Asked by somebody who is signed in. */
+    /** For callers who are signed in. */
     isPassword: (accountId: string, password: string) =>
       guesses.guess(accountId, () => isPasswordOf(get(accountId), password)),
     checkPassword,

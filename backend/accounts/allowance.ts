@@ -6,18 +6,24 @@ import type { Store } from '../store/store';
 import type { Accounts } from './accounts';
 
 const MEGABYTE = 1024 * 1024;
-/** Several times what years of watching leave. */
+/** Several times what an account needs after years of use. */
 const OF_ONE_ACCOUNT = 128 * MEGABYTE;
-/** Anybody can make accounts. The app lets nobody in before the address is confirmed, so theirs hold next to nothing. */
+/**
+ * Anyone can create accounts. Unconfirmed ones hold next to nothing, since the app can't be used before the address is
+ * confirmed.
+ */
 const OF_ALL_UNCONFIRMED = 32 * MEGABYTE;
-/** Removing something leaves a note of it, and must still be possible after the largest list went beyond the limit. */
+/**
+ * Extra space for deletions. They store a little data too, and must work even if the largest list has exceeded the
+ * limit.
+ */
 const FOR_REMOVALS = 32 * MEGABYTE;
-/** Long texts are emptied by writing short ones in their place. */
+/** Extra space for small writes, since replacing a long text with a short one frees space. */
 const FOR_SMALL_CHANGES = 16 * MEGABYTE;
 
 export type Allowance = ReturnType<typeof createAllowance>;
 
-/** How much may be kept here: all of it is in memory too. */
+/** Limits how much data accounts can store, since all of it is in memory too. */
 export function createAllowance(store: Store, accounts: Accounts, profiles: Profiles) {
   const sizeOf = (accountId: string) =>
     profiles.list(accountId).reduce((sum, { id }) => sum + store.sizeOf(id), store.sizeOf(accountId));
@@ -25,7 +31,10 @@ export function createAllowance(store: Store, accounts: Accounts, profiles: Prof
   const sizeOfUnconfirmed = () => accounts.unconfirmed().reduce((sum, { id }) => sum + sizeOf(id), 0);
 
   return {
-    /** Before an account is made. Whoever fills the unconfirmed accounts must not keep others from making one. */
+    /**
+     * Call this before creating an account. If unconfirmed accounts take too much space, the largest are deleted, so
+     * that nobody can block registration.
+     */
     makeRoom(forgetAccount: (accountId: string) => void): void {
       let size = sizeOfUnconfirmed();
       if (size <= OF_ALL_UNCONFIRMED) return;
@@ -37,7 +46,7 @@ export function createAllowance(store: Store, accounts: Accounts, profiles: Prof
       }
     },
 
-    /** Refuses what may leave something with an account that is full. */
+    /** Rejects requests that may store data for an account that is full. */
     requireRoom:
       (requireSession: RequireAccount): RequireAccount =>
       (context, next) =>
@@ -50,7 +59,7 @@ export function createAllowance(store: Store, accounts: Accounts, profiles: Prof
             const most = OF_ONE_ACCOUNT + (forRemovals || (isSmall ? FOR_SMALL_CHANGES : 0));
             if (sizeOf(accountId) > most) throw refusal(507, 'thisAccountIsFullRemoveSomething');
             if (!accounts.get(accountId).emailVerified) {
-              // Many large ones that never end would fill the memory too.
+              // Many large requests that never end would fill the memory too.
               if (!isSmall) throw refusal(413, 'requestBodyTooLarge');
               if (sizeOfUnconfirmed() > OF_ALL_UNCONFIRMED + forRemovals)
                 throw refusal(507, 'theServerCouldNotSaveThis');

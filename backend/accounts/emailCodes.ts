@@ -12,19 +12,22 @@ interface EmailCode {
 
 export type SendMail = (mail: { to: string; code: string }) => void;
 
-const CODE_LIFE = 15 * 60_000;
-const BETWEEN_CODES = 60_000;
+const CODE_LIFE_MS = 15 * 60_000;
+const BETWEEN_CODES_MS = 60_000;
 const MOST_PASSWORD_CODES = 20;
 
 export type EmailCodes = ReturnType<typeof createEmailCodes>;
 
-/** The codes that show that somebody reads an account's e-mail. */
+/** Codes that prove access to an account's email address. */
 export function createEmailCodes(store: Store, clock: Clock, sendMail: SendMail) {
-  /** Six digits that confirm the address. Only the account itself can ask for them and try them. */
+  /** Six-digit codes that confirm the address. Only the signed-in account can request and try them. */
   const codes = store.table<EmailCode>('emailCodes');
-  /** When codes for a new password were sent. Anybody can ask for them, so none ends another, and nobody can guess them. */
+  /**
+   * When codes for a new password were sent. Anyone can request them, so a new code doesn't invalidate earlier ones,
+   * and they are too long to be guessed.
+   */
   const passwordCodes = store.table<number>('passwordCodes');
-  const isOld = (sentAt: number) => clock.now() - sentAt > CODE_LIFE;
+  const isOld = (sentAt: number) => clock.now() - sentAt > CODE_LIFE_MS;
 
   function send(accountId: string, to: string) {
     const code = String(randomInt(1_000_000)).padStart(6, '0');
@@ -35,19 +38,19 @@ export function createEmailCodes(store: Store, clock: Clock, sendMail: SendMail)
   return {
     send,
 
-    /** Returns the seconds until the next one may be asked for. */
+    /** Returns the seconds until another code may be requested. */
     sendAgain(accountId: string, to: string): number {
       const last = codes.get(accountId, 'email');
-      const wait = last ? Math.ceil((last.sentAt + BETWEEN_CODES - clock.now()) / 1000) : 0;
+      const wait = last ? Math.ceil((last.sentAt + BETWEEN_CODES_MS - clock.now()) / 1000) : 0;
       if (wait > 0) {
         const more = { code: 'VERIFICATION_RESEND_COOLDOWN', retryAfterSeconds: wait };
         throw refusal(429, 'pleaseWaitBeforeRequestingAnotherCode', more, { 'Retry-After': String(wait) });
       }
       send(accountId, to);
-      return BETWEEN_CODES / 1000;
+      return BETWEEN_CODES_MS / 1000;
     },
 
-    /** Refuses a wrong or old code. After five wrong ones only a new code helps. */
+    /** Throws if the code is wrong or expired. After five wrong tries, only a new code works. */
     use(accountId: string, code: string) {
       const sent = codes.get(accountId, 'email');
       if (!/^\d{6}$/.test(code)) throw refusal(400, 'aValid6DigitCodeIs');
@@ -66,13 +69,13 @@ export function createEmailCodes(store: Store, clock: Clock, sendMail: SendMail)
       for (const [code, sentAt] of [...sent]) if (isOld(sentAt)) passwordCodes.delete(accountId, code);
       const latest = [...sent.keys()].at(-1);
       const code = latest && sent.size >= MOST_PASSWORD_CODES ? latest : randomCode(8);
-      // Sent again, it is valid anew.
+      // Sending a code again renews its validity.
       passwordCodes.set(accountId, code, clock.now());
       sendMail({ to, code });
     },
 
     redeemForPassword(accountId: string, typed: string) {
-      // It may have been read out, and written down in groups.
+      // Users may type the code in lower case and in groups.
       const code = typed.toUpperCase().replace(/[\s-]/g, '');
       const sentAt = passwordCodes.get(accountId, code);
       if (sentAt === undefined || isOld(sentAt)) throw refusal(400, 'invalidOrExpiredVerificationCode');

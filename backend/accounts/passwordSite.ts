@@ -45,30 +45,33 @@ interface PasswordSiteServices {
   accounts: Accounts;
   emailCodes: EmailCodes;
   sessions: Sessions;
-  /** Deletes all that an account has, but not the account itself. */
+  /** Deletes the account's data, but not the account itself. */
   emptyAccount: (accountId: string) => void;
   addressOf: CallerAddress;
 }
 
-/** Where the app sends whoever forgot the password. It tells nobody which addresses have an account. */
+/** Web pages for choosing a new password. They don't reveal which addresses have an account. */
 export function passwordSite({ clock, accounts, emailCodes, sessions, emptyAccount, addressOf }: PasswordSiteServices) {
-  // By who asks, so that nobody keeps the owner from it.
+  // Counted per caller, so that nobody can lock out an account's owner.
   const codesSent = createThrottle(clock, CODES_SENT);
   const codesTried = createThrottle(clock, CODES_TRIED);
-  /** Each account's latest change, by its code. */
+  /** Each account's latest password change, with the code that was used. */
   const changes = new Map<string, { code: string; done: Promise<void> }>();
 
   async function change({ id, email }: Account, password: string, from: string): Promise<void> {
     await accounts.setPassword(id, password, from);
     sessions.endAll(id);
-    // Whoever made it never showed that the address is theirs, and it may be a stranger's work.
+    // Nobody ever confirmed the address, so the data in the account may be a stranger's.
     if (!accounts.get(id).emailVerified) {
       emptyAccount(id);
       emailCodes.send(id, email);
     }
   }
 
-  /** A button that is pressed twice sends its form twice, and the browser shows the second respond alone. */
+  /**
+   * Whether this change was made already. A double click sends the form twice, and the browser shows only the second
+   * response.
+   */
   async function isMade(accountId: string, code: string, password: string): Promise<boolean> {
     const latest = changes.get(accountId);
     if (latest?.code !== code) return false;
@@ -98,7 +101,7 @@ export function passwordSite({ clock, accounts, emailCodes, sessions, emptyAccou
       accounts.checkPassword(password);
       codesTried.take(`${from} ${email.toLowerCase()}`);
       if (!account || !(await isMade(account.id, code, password))) {
-        // Without an account no code is the right one.
+        // Without an account, every code is rejected.
         emailCodes.redeemForPassword(account?.id ?? '', code);
         if (account) changes.set(account.id, { code, done: change(account, password, from) });
       }

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { isSecret, keepSecret } from './secrets';
 
-test('whoever hangs up gives their turn to the next', async () => {
+test('aborted checks are skipped, so that the next one runs sooner', async () => {
   const kept = await keepSecret('1234');
   const caller = new AbortController();
   const gone = Promise.allSettled(Array.from({ length: 100 }, () => isSecret('0000', kept, caller.signal)));

@@ -2,23 +2,22 @@ import { createHash, randomBytes, type ScryptOptions, scrypt, timingSafeEqual } 
 import { promisify } from 'node:util';
 import { Refusal } from '../http/refusal';
 
-/** A password or PIN as it is kept: slow to guess from, and different for two who chose the same. */
+/** A stored password or PIN, as a slow hash with a random salt. */
 export interface KeptSecret {
   salt: string;
   hash: string;
 }
 
-/** Files are written by the same few threads: many sign-ins at once must leave some for what others save. */
+/** Hashing uses the same few threads as file writes, so many sign-ins at once must leave some of them free. */
 const MOST_AT_ONCE = 2;
 let atWork = 0;
 const waiting: (() => void)[] = [];
 
-/** `signal` tells that nobody waits for it any more. */
+/** `signal` aborts when nobody needs the result any more. */
 async function derive(secret: string, salt: string, signal?: AbortSignal): Promise<Buffer> {
   if (atWork === MOST_AT_ONCE) await new Promise<void>((begin) => waiting.push(begin));
   else atWork += 1;
   try {
-    // Nobody reads this, and others wait.
     if (signal?.aborted) throw new Refusal(408, {});
     return await promisify<string, Buffer, number, ScryptOptions, Buffer>(scrypt)(
       secret.normalize('NFKC'),
@@ -38,7 +37,7 @@ export async function keepSecret(secret: string): Promise<KeptSecret> {
   return { salt, hash: (await derive(secret, salt)).toString('base64') };
 }
 
-/** Takes the same time when there is nothing to compare with, so that nobody learns which addresses have an account. */
+/** Takes the same time if `kept` is undefined, so that response times don't reveal which addresses have an account. */
 export async function isSecret(secret: string, kept: KeptSecret | undefined, signal?: AbortSignal): Promise<boolean> {
   const hash = await derive(secret, kept?.salt ?? 'AAAAAAAAAAAAAAAAAAAAAA==', signal);
   return kept !== undefined && timingSafeEqual(hash, Buffer.from(kept.hash, 'base64'));
@@ -46,5 +45,5 @@ export async function isSecret(secret: string, kept: KeptSecret | undefined, sig
 
 export const randomToken = () => randomBytes(32).toString('base64url');
 
-/** How a random token is kept: it can't be guessed, so a fast hash will do. */
+/** The stored form of a random token. It can't be guessed, so a fast hash is enough. */
 export const fingerprint = (token: string) => createHash('sha256').update(token).digest('base64url');

@@ -10,12 +10,15 @@ interface Session {
   refresh: string;
   /** The refresh token before the current one. */
   previous: string | null;
-  /** Whether the device has shown that it got the current one. */
+  /** Whether the device has used the current tokens, which shows that it received them. */
   arrived: boolean;
-  /** Counts the refreshes. Access tokens carry it. */
+  /** Number of refreshes. Access tokens contain it as `gen`. */
   generation: number;
   refreshedAt: number;
-  /** It ends then if nobody refreshes it. A clock that is far behind for a while makes that no earlier. */
+  /**
+   * When the session expires if it isn't refreshed. Never moved to an earlier time, since the backend's clock may be
+   * far behind for a while.
+   */
   goodUntil?: number;
 }
 
@@ -24,7 +27,6 @@ interface Tokens {
   refreshToken: string;
 }
 
-/** What an access token says. */
 type Claims = {
   sub: string;
   sid: string;
@@ -38,18 +40,18 @@ export interface SessionRef {
   sessionId: string;
 }
 
-const ACCESS_LIFE = 60 * 60_000;
-const UNUSED_LIFE = 180 * 24 * 60 * 60_000;
-const TOGETHER = 60_000;
+const ACCESS_LIFE_MS = 60 * 60_000;
+const UNUSED_LIFE_MS = 180 * 24 * 60 * 60_000;
+const REUSE_WINDOW_MS = 60_000;
 const MOST_SESSIONS = 200;
 
 export type Sessions = ReturnType<typeof createSessions>;
 
 /**
- * A device that signed in has a session: a short-lived signed access token, and a refresh token that is good for one
- * refresh. One that comes back later is in two hands and ends the session, save in two cases: the device never showed the
- * successor, so it may have missed the respond, or it comes within a minute, from a second window of the same browser.
- * Both get the same successor again.
+ * Each signed-in device has a session, with a short-lived signed access token and a refresh token that works once. If
+ * a refresh token is used again, it may have been stolen, so the session ends. Two cases are exempt, and get the same
+ * successor again: the device has not used the successor yet, so it may have missed the response, or the token is
+ * reused within a minute, by a second window of the same browser.
  */
 export function createSessions(
   store: Store,
@@ -67,7 +69,7 @@ export function createSessions(
     keys.set('backend', 'access', fresh);
     return fresh;
   };
-  /** The same for every device that brings the old one, so that it need not be kept. */
+  /** Always the same for the same old secret, so it doesn't have to be stored. */
   const successorOf = ({ sessionId }: SessionRef, secret: string) =>
     createHmac('sha256', key()).update(`${sessionId}.${secret}`).digest('base64url');
 
@@ -82,7 +84,7 @@ export function createSessions(
       sid: sessionId,
       gen: generation,
       iat: Math.floor(now / 1000),
-      exp: Math.floor((now + ACCESS_LIFE) / 1000),
+      exp: Math.floor((now + ACCESS_LIFE_MS) / 1000),
     };
     return {
       accessToken: await signToken(claims, key()),
@@ -102,7 +104,7 @@ export function createSessions(
   }
 
   return {
-    /** Whoever signs in again and again ends the session that was used longest ago. */
+    /** Ends the least recently refreshed sessions if there are too many. */
     start(accountId: string): Promise<Tokens> {
       const held = [...sessions.of(accountId)].sort(([, a], [, b]) => b.refreshedAt - a.refreshedAt);
       for (const [sessionId] of held.slice(MOST_SESSIONS - 1)) end({ accountId, sessionId });
@@ -120,13 +122,13 @@ export function createSessions(
 
     async refresh(token: string): Promise<Tokens> {
       const { ref, session, secret, hash } = readRefreshToken(token);
-      // A device that missed the respond to its account's deletion learns of it here.
+      // A device that missed the response to its account's deletion learns of it from this error.
       if (!accounts.exists(ref.accountId)) throw refusal(401, 'userNotFound');
       if (!session) throw refusal(401, 'invalidOrExpiredRefreshToken');
       const age = clock.now() - session.refreshedAt;
-      const goodUntil = session.goodUntil ?? session.refreshedAt + UNUSED_LIFE;
+      const goodUntil = session.goodUntil ?? session.refreshedAt + UNUSED_LIFE_MS;
       const successor = successorOf(ref, secret);
-      if (hash === session.previous && (!session.arrived || age < TOGETHER)) {
+      if (hash === session.previous && (!session.arrived || age < REUSE_WINDOW_MS)) {
         return tokensOf(ref, successor, session.generation);
       }
       if (hash !== session.refresh || clock.now() > goodUntil) {
@@ -141,20 +143,21 @@ export function createSessions(
           arrived: false,
           generation,
           refreshedAt: clock.now(),
-          goodUntil: Math.max(goodUntil, clock.now() + UNUSED_LIFE),
+          goodUntil: Math.max(goodUntil, clock.now() + UNUSED_LIFE_MS),
         });
       try {
         await store.keep(exchange);
       } catch {
-        // On a full disk the device goes on with the token that it has, or an hour later it could not even read.
+        // On a full disk the device keeps its refresh token. Without a new access token it could not even read after
+        // an hour.
         return tokensOf(ref, secret, session.generation);
       }
       return tokensOf(ref, successor, generation);
     },
 
-    /** Whose access token this is; refuses one that is forged, too old or of an ended session. */
+    /** Returns the session of an access token. Throws if the token is forged or expired, or its session has ended. */
     async check(token: string): Promise<SessionRef> {
-      // Its times are for this backend's clock to judge.
+      // The token's times are checked below, by the backend's clock.
       const payload = await verifyToken(token, key(), { alg: 'HS256', exp: false, iat: false }).catch(() => {
         throw refusal(401, 'invalidToken');
       });
@@ -172,7 +175,6 @@ export function createSessions(
       if (!sessions.get(accountId, sessionId)) throw refusal(401, 'sessionRevoked');
     },
 
-    /** Ends the session of a refresh token, if it has one. */
     endByToken(token: string) {
       const { ref, session, hash } = readRefreshToken(token);
       if (session && (hash === session.refresh || hash === session.previous)) end(ref);

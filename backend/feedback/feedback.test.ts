@@ -31,7 +31,7 @@ test('a report is read only with its receipt on its device, or by its account', 
   expect((await stranger.ask('POST', '/feedback/status')).data.items).toEqual([]);
 });
 
-test('a form that is sent again, since its sender heard nothing, arrives once and as it is by then', async () => {
+test('a form that is sent again after a missed response is stored once, in its latest version', async () => {
   const account = await client.createAccount();
   const send = async (form: string, text: string) =>
     (
@@ -67,7 +67,7 @@ test('the board lists ideas without their sender, and counts one vote for each a
   expect((await account.ask('DELETE', path)).data).toEqual({ votes: 0, downvotes: 0, myVote: 0 });
 });
 
-test('pictures stand beside the records, and those of strangers never take more than their share', async () => {
+test('pictures are stored as files, and those of strangers never exceed their limit', async () => {
   const home = mkdtempSync(join(tmpdir(), 'kinzo-pictures-'));
   const [path, journal, pictures] = [join(home, 'data.db'), join(home, 'data.jsonl'), join(home, 'pictures')];
   const screenshot = { mime: 'image/png', data: Buffer.alloc(2 * 1024 * 1024, 'old').toString('base64') };

@@ -29,7 +29,7 @@ export function feedbackRoutes({ reports, clock, accounts, addressOf, requireSes
     return { accountId, isStranger, deviceId, formId };
   }
   const ofOne = createThrottle(clock, { limit: 10, windowMs: HOUR_MS });
-  // A stranger can name a new device or make a new account for every report.
+  // Strangers are counted by network address, since they can use a new device ID or account for every report.
   const ofStrangers = createThrottle(clock, { limit: 30, windowMs: HOUR_MS, text: 'feedbackIsBusyRightNowPlease' });
   const routes = new Hono<SignedIn>().use(allowGuests(requireSession));
 

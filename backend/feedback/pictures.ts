@@ -4,7 +4,7 @@ import { refusal } from '../http/refusal';
 
 export type Pictures = ReturnType<typeof createPictures>;
 
-/** The pictures that came with feedback, as files to look at. Without a folder nobody keeps them. */
+/** Stores the screenshots of feedback reports as files. Without a folder, they are discarded. */
 export function createPictures(folder: string | undefined) {
   return {
     add(name: string, bytes: Buffer): void {

@@ -10,9 +10,9 @@ const textOf = (least: number, most: number) => v.pipe(v.string(), v.trim(), v.m
 const Fact = v.optional(textOf(0, 254));
 /** 2 MiB as Base64. */
 const LONGEST_SCREENSHOT = 2_796_204;
-/** With its picture. */
+/** Maximum size of a report with its screenshot. */
 export const REPORT_BYTES = LONGEST_SCREENSHOT + 256 * 1024;
-/** Of one account, and of all strangers together. Their oldest reports make room for new ones. */
+/** Limit for each account, and for all strangers together. The oldest reports are deleted to make space. */
 const MOST_BYTES = 32 * 1024 * 1024;
 
 export const SentReport = v.object({
@@ -38,7 +38,7 @@ export const SentReport = v.object({
   ),
 });
 
-/** What the maker can say of a report. */
+/** The developer's reply to a report. */
 export const Decision = v.object({
   status: v.exactOptional(v.picklist(['new', 'seen', 'planned', 'in_progress', 'next_update', 'fixed', 'not_planned'])),
   fixedIn: v.exactOptional(v.record(v.string(), v.string())),
@@ -48,10 +48,10 @@ export const Decision = v.object({
 
 export interface Sender {
   accountId: string | null;
-  /** Whoever has no account, or one whose address nobody has confirmed. */
+  /** Whether the sender has no account, or one with an unconfirmed address. */
   isStranger: boolean;
   deviceId: string;
-  /** The form that is sent. It comes again when its sender did not hear that it had arrived. */
+  /** ID of the form. The app sends the form again if it missed the response. */
   formId?: string | undefined;
 }
 
@@ -64,19 +64,18 @@ interface Report extends v.InferOutput<typeof Decision> {
   accountId: string | null;
   isStranger?: boolean;
   receiptPrint: string;
-  /** Of the form that it was sent from. */
   formPrint?: string | undefined;
   createdAt: string;
-  /** The status that its sender has seen. */
+  /** The last status that the sender has seen. */
   acknowledged?: string;
 }
 
 const EVERYONE = 'everyone';
 
-/** A receipt counts only from the device that it was given to, and so does the id of a form. */
+/** Includes the device ID, since receipts and form IDs are valid only from their own device. */
 const printOf = (receipt: string, { deviceId }: Sender) => fingerprint(`${deviceId}\n${receipt}`);
 
-/** Whose room a report takes. */
+/** Whose `MOST_BYTES` a report counts towards. Null for all strangers together. */
 const shareOf = ({ accountId, isStranger }: Report) => (isStranger ? null : accountId);
 
 const summaryOf = ({ id, sent: { kind, title }, status, fixedIn, ownerNote, createdAt }: Report) => ({
@@ -93,12 +92,12 @@ export type Reports = ReturnType<typeof createReports>;
 
 export function createReports(store: Store, clock: Clock, pictures: Pictures) {
   const reports = store.table<Report>('feedbackReports');
-  /** By report and account. */
+  /** Votes by report ID and account ID. */
   const votes = store.table<1 | -1>('boardVotes');
 
   const all = () => [...reports.of(EVERYONE).values()].reverse();
 
-  /** The records are all in memory, so their pictures stand beside them. */
+  /** Stores the screenshot as a file, since all records are in memory. */
   function splitPicture(id: string, { screenshot, ...sent }: SentReport): Pick<Report, 'sent' | 'picture'> {
     if (!screenshot) return { sent };
     const bytes = Buffer.from(screenshot.data, 'base64');
@@ -127,7 +126,7 @@ export function createReports(store: Store, clock: Clock, pictures: Pictures) {
     try {
       reports.set(EVERYONE, report.id, { ...report, ...splitPicture(report.id, report.sent) });
     } catch {
-      // It stays there until the disk takes it.
+      // The screenshot stays in the record until the disk has space.
     }
   }
 
@@ -159,7 +158,7 @@ export function createReports(store: Store, clock: Clock, pictures: Pictures) {
         formPrint,
         createdAt: new Date(clock.now()).toISOString(),
         status: 'new',
-        // Ideas are there to be voted on. A problem or a question may be private, so it waits for the maker.
+        // Ideas go on the board at once. Bugs and questions may be private, so the developer decides.
         isOnBoard: sent.kind === 'idea',
       };
       reports.set(EVERYONE, id, report);
@@ -178,7 +177,7 @@ export function createReports(store: Store, clock: Clock, pictures: Pictures) {
       reports.set(EVERYONE, id, { ...report, ...decision });
     },
 
-    /** The most wanted first. Nothing here tells who sent an entry. */
+    /** Sorted by votes. Entries contain nothing about their senders. */
     board(query: string, accountId: string | null) {
       const words = query.toLowerCase().split(/\s+/);
       return all()
@@ -194,7 +193,7 @@ export function createReports(store: Store, clock: Clock, pictures: Pictures) {
         }))
         .sort((a, b) => b.votes - b.downvotes - (a.votes - a.downvotes));
     },
-    /** 0 takes the vote back. */
+    /** 0 removes the vote. */
     vote(id: string, accountId: string, value: 1 | -1 | 0) {
       if (!reports.get(EVERYONE, id)?.isOnBoard) throw refusal(404, 'notFound');
       if (value === 0) votes.delete(id, accountId);

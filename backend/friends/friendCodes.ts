@@ -1,13 +1,13 @@
 import { randomInt } from 'node:crypto';
 import type { Store } from '../store/store';
 
-/** Without 0, 1, I and O, which people mistake for each other. */
+/** Without 0, 1, I and O, which are easily confused. */
 const ALPHABET = 'ABCDEFGHJKLMNPQRSTUVWXYZ23456789';
 
 export const randomCode = (length: number) =>
   Array.from({ length }, () => ALPHABET[randomInt(ALPHABET.length)]).join('');
 
-/** Each account has one code for good; it is made when first asked for. */
+/** Each account has one permanent code, which is created on first use. */
 export function createFriendCodes(store: Store) {
   const codes = store.table<string>('friendCodes');
   const owners = store.table<string>('friendCodeOwners');

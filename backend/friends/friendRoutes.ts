@@ -20,7 +20,7 @@ interface Needs {
 const NewRequest = v.object({ friendCode: Text, username: Text });
 
 export function friendRoutes({ clock, accounts, friends, isFindableByName, requireAccount }: Needs) {
-  // Counts misses too, so that nobody tries out codes or names.
+  // Failed requests count too, so that nobody can guess codes or names.
   const requests = createThrottle(clock, { limit: 30, windowMs: 3_600_000, text: 'tooManyFriendRequestsFromThis' });
 
   function addressee({ friendCode, username }: v.InferOutput<typeof NewRequest>, by: string): string | undefined {

@@ -28,7 +28,7 @@ test('only the one who was asked can accept, and only once', async () => {
   expect(await read(ann, '/sent')).toEqual([]);
 });
 
-test('a block ends the friendship, and the blocked one finds nobody until it is lifted', async () => {
+test('a block ends the friendship, and the blocked user finds nobody until it is lifted', async () => {
   const [ann, ben] = await two();
   await ask(ann, ben);
   expect((await ask(ben, ann)).body.data.status).toBe('accepted');
@@ -40,14 +40,14 @@ test('a block ends the friendship, and the blocked one finds nobody until it is 
   expect((await ask(ben, ann)).status).toBe(200);
 });
 
-test('guessing at codes comes to an end', async () => {
+test('guessing codes is limited', async () => {
   const ann = await client.createAccount();
   const guess = async () => (await ann.call('POST', '/friends/request', { friendCode: 'AAAAAAAA' })).status;
   for (let count = 0; count < 30; count++) expect(await guess()).toBe(404);
   expect(await guess()).toBe(429);
 });
 
-test('a deleted account leaves the lists of others, and its code leads nowhere', async () => {
+test("a deleted account disappears from others' lists, and its code is unknown", async () => {
   const [ann, ben] = await two();
   const code = await read(ben, '/code');
   await ask(ann, ben);
@@ -57,7 +57,7 @@ test('a deleted account leaves the lists of others, and its code leads nowhere',
   expect((await ann.call('POST', '/friends/request', code)).status).toBe(404);
 });
 
-test('a request that arrives after the end of its account leaves nothing with the other one', async () => {
+test('a friend request that arrives after its account was deleted is not stored', async () => {
   const [ann, ben] = await two();
   const headers = { Authorization: `Bearer ${ann.tokens.accessToken}`, Expect: '100-continue' };
   const late = request(`${address}/friends/request`, { method: 'POST', headers });
@@ -65,11 +65,11 @@ test('a request that arrives after the end of its account leaves nothing with th
   await once(late, 'continue');
   await ann.ask('POST', '/auth/account/delete', { password: ann.password, confirmation: 'DELETE' });
   late.end(JSON.stringify({ username: ben.user.username }));
-  const [respond] = await once(late, 'response');
-  expect([respond.statusCode, await read(ben, '/requests')]).toEqual([401, []]);
+  const [response] = await once(late, 'response');
+  expect([response.statusCode, await read(ben, '/requests')]).toEqual([401, []]);
 });
 
-test('what an earlier version left of an account that is gone spoils no list', async () => {
+test('records that an earlier version left of a deleted account break no list', async () => {
   const password = await keepSecret('Password1');
   const ann = { id: 'ann', email: 'ann@example.org', username: 'ann', emailVerified: true, password };
   const records: Change[] = [

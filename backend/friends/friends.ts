@@ -6,7 +6,7 @@ import type { Profiles } from '../profiles/profiles';
 import type { Store } from '../store/store';
 import { createFriendCodes } from './friendCodes';
 
-/** Kept twice, once for each of the two accounts, under the other's id. */
+/** Stored twice, once for each of the two accounts, under the other's ID. */
 interface Friendship {
   id: string;
   state: 'friends' | 'sent' | 'received';
@@ -14,14 +14,13 @@ interface Friendship {
 }
 
 interface FriendsChange {
-  /** `ended` is a friendship or a request that is no more. `removed` follows it when it was a friend who goes. */
+  /** `ended`: a friendship or request has ended. `removed`: follows `ended` if a friend was removed. */
   kind: 'requested' | 'accepted' | 'ended' | 'removed' | 'blocked';
-  /** Who did it. */
   by: string;
   other: string;
 }
 
-/** What a friend's open sockets tell of them. */
+/** A friend's live status, from their open sockets. */
 interface Presence {
   isOnline: boolean;
   activities: unknown[];
@@ -33,7 +32,7 @@ const MOST_PENDING = 50;
 
 export type Friends = ReturnType<typeof createFriends>;
 
-/** Who is whose friend, who has asked to be, and who has blocked whom. */
+/** Friendships, friend requests and blocks. */
 export function createFriends(store: Store, clock: Clock, accounts: Accounts, profiles: Profiles) {
   const friendships = store.table<Friendship>('friendships');
   const blocks = store.table<true>('blocks');
@@ -83,11 +82,11 @@ export function createFriends(store: Store, clock: Clock, accounts: Accounts, pr
     codes,
     list,
     friendIdsOf: (accountId: string) => list(accountId, 'friends').map(({ userId }) => userId),
-    /** Whichever of the two blocked the other. */
+    /** Whether either of the two has blocked the other. */
     isBlocked: (one: string, other: string) => hasBlocked(one, other) || hasBlocked(other, one),
     blockedBy: (accountId: string) => [...blocks.of(accountId).keys()].filter(accounts.exists),
 
-    /** How an account appears to others: by its name and its main profile's picture. */
+    /** An account as others see it, with its main profile's avatar. */
     appearanceOf(accountId: string) {
       const [main] = profiles.list(accountId);
       return {
@@ -98,20 +97,20 @@ export function createFriends(store: Store, clock: Clock, accounts: Accounts, pr
 
     onChange: (listener: (change: FriendsChange) => void) => void listeners.add(listener),
     presenceOf: (friendId: string, viewerId: string) => presenceOf(friendId, viewerId),
-    /** The party's sockets know who is there and what they show of themselves. */
+    /** Sets the source of `presenceOf`, since the sockets of watch parties know who is online. */
     takePresenceFrom(source: typeof presenceOf) {
       presenceOf = source;
     },
     lastActiveAt: (accountId: string) => lastActive.get(accountId, 'at'),
     markActive(accountId: string) {
-      // A socket may close after its account has gone.
+      // A socket may close after its account was deleted.
       if (accounts.exists(accountId)) lastActive.set(accountId, 'at', clock.now());
     },
 
-    /** Two who ask each other are friends at once. */
+    /** If two users send each other requests, they become friends at once. */
     request(by: string, other: string): 'pending' | 'accepted' {
       if (by === other) throw refusal(400, 'youCannotAddYourselfAsA');
-      // Nobody learns that they are blocked.
+      // The error must not reveal the block.
       if (hasBlocked(other, by)) throw refusal(404, 'userNotFound');
       if (hasBlocked(by, other)) throw refusal(409, 'youHaveBlockedThisUserUnblock');
       const existing = friendships.get(by, other);
@@ -151,7 +150,7 @@ export function createFriends(store: Store, clock: Clock, accounts: Accounts, pr
       blocks.delete(by, other);
     },
 
-    /** Takes an account that is about to go out of everybody's lists. */
+    /** Removes an account from other users' lists before it is deleted. */
     forget(accountId: string) {
       for (const other of [...friendships.of(accountId).keys()]) end(accountId, other);
       codes.forget(accountId);

@@ -2,15 +2,15 @@ import { isFromThisComputer } from '../../server/thisComputer';
 
 export type Admission = typeof isFromThisComputer;
 
-/** What a stranger sent, as it may stand in a line of the console. */
+/** Makes untrusted text safe for a line on the console. */
 const quoted = (text: string | undefined) => JSON.stringify(text?.slice(0, 100));
 
 /**
- * Whose requests the backend takes. With a public address, also those that a proxy passes on under that name, with or
- * without its port. The pages that may send them stay the same: a Kinzo, which each user serves on their own computer, and
- * the backend's own.
+ * Decides by host and origin which requests the backend accepts. With a public address, these include requests that a
+ * proxy forwards under that name, with or without its port. Web pages may send requests only if they come from a Kinzo
+ * on the user's own computer or from the backend itself.
  *
- * The first refusal of a kind is told on the console, where whoever sets up a proxy looks for the reason.
+ * The first rejection of each kind is logged, to help with setting up a proxy.
  */
 export function createAdmission(publicUrl: string | undefined): Admission {
   const own = publicUrl ? new URL(publicUrl) : undefined;

@@ -4,7 +4,7 @@ import * as v from 'valibot';
 import { invalid, isRefusalKey, Refusal, refusal } from './refusal';
 import type { SignedIn } from './signedIn';
 
-/** Far beyond what the app sends, and well within what the store can write. */
+/** Far more than the app sends, and far less than the store can write. */
 const MAX_DEPTH = 64;
 
 export const isDeeperThan = (levels: number, value: unknown): boolean =>
@@ -15,8 +15,8 @@ export const isDeeperThan = (levels: number, value: unknown): boolean =>
 const unreadable = (error: string) => new Refusal(400, { success: false, error });
 
 /**
- * The value as the schema types it. A check whose message is a refusal's key, as in `v.string('invalidImdbId')`, is
- * answered 400 with that text; any other 422 with the name of the field.
+ * Returns the value as the schema types it. If the failed check's message is the key of a refusal, as in
+ * `v.string('invalidImdbId')`, throws 400 with its text, otherwise 422 with the field's name.
  */
 export function checked<Schema extends v.GenericSchema>(schema: Schema, value: unknown): v.InferOutput<Schema> {
   const result = v.safeParse(schema, value, { abortEarly: true });
@@ -24,14 +24,14 @@ export function checked<Schema extends v.GenericSchema>(schema: Schema, value: u
   const [issue] = result.issues;
   if (isRefusalKey(issue.message)) throw refusal(400, issue.message);
   const field = String(issue.path?.findLast(({ key }) => typeof key === 'string')?.key ?? 'body');
-  // The library's own messages repeat the value, which may be a password.
+  // Valibot's own messages contain the value, which may be a password.
   throw invalid(field, `${field} is missing or not valid`);
 }
 
-/** Enough for what most calls send. Those that take more say how much. */
+/** Enough for most requests. Routes that accept more pass their own limit. */
 const USUAL_BYTES = 64 * 1024;
 
-/** By its own word, to which the server holds it. */
+/** Relies on the declared length, which Node's HTTP server enforces. */
 export const hasUsualSize = ({ req }: Context): boolean =>
   !req.header('transfer-encoding') && Number(req.header('content-length') ?? 0) <= USUAL_BYTES;
 
@@ -45,12 +45,12 @@ async function readBytes(context: Context<Partial<SignedIn>>, mostBytes: number)
     if (size > mostBytes) throw refusal(413, 'requestBodyTooLarge');
     parts.push(part);
   }
-  // The account may have been deleted while this was on its way, and nothing may be left with it.
+  // The account may have been deleted while the body arrived, and then nothing may be stored for it.
   context.var.requireOpenSession?.();
   return Buffer.concat(parts);
 }
 
-/** The JSON object that the caller sent, checked. No body counts as an empty object. */
+/** Reads and checks a JSON object. An empty body counts as an empty object. */
 export async function readBody<Schema extends v.GenericSchema>(
   context: Context,
   schema: Schema,
@@ -61,7 +61,7 @@ export async function readBody<Schema extends v.GenericSchema>(
   try {
     body = JSON.parse(text.trim() || '{}');
   } catch {
-    // Refused below, like all that is no object.
+    // Rejected below, like everything that isn't an object.
   }
   if (typeof body !== 'object' || body === null || Array.isArray(body)) {
     throw unreadable('The body must be a JSON object');
@@ -70,7 +70,7 @@ export async function readBody<Schema extends v.GenericSchema>(
   return checked(schema, body);
 }
 
-/** The fields of a web page's form, checked. */
+/** Reads and checks the fields of a web page's form. */
 export async function readForm<Schema extends v.GenericSchema>(context: Context, schema: Schema) {
   const bytes = await readBytes(context, USUAL_BYTES);
   const headers = { 'Content-Type': context.req.header('content-type') ?? '' };
@@ -81,15 +81,15 @@ export async function readForm<Schema extends v.GenericSchema>(context: Context,
   return checked(schema, fields);
 }
 
-/** A text that counts as empty when it is absent or null. */
+/** A string, which is empty if the value is null or undefined. */
 export const Text = v.nullish(v.string(), '');
-/** A whole number that isn't negative. */
+/** A non-negative integer. */
 export const Count = v.pipe(v.number(), v.safeInteger(), v.minValue(0));
-/** An object whose fields are the app's matter. */
+/** An object with any fields. */
 export const AnyObject = v.pipe(
   v.unknown(),
   v.check((value) => !Array.isArray(value)),
   v.looseObject({}),
 );
-/** For JSON that arrives inside a text, where the body's own depth says nothing. */
+/** For JSON inside a string, which the body's own depth check doesn't cover. */
 export const ShallowValue = v.custom<unknown>((value) => !isDeeperThan(MAX_DEPTH, value));

@@ -1,12 +1,15 @@
 import type { HttpBindings } from '@hono/node-server';
 import type { Context } from 'hono';
 
-/** Whoever runs Kinzo here needs no limit. */
+/** The address of callers on this computer, who are exempt from some limits. */
 export const THIS_COMPUTER = '127.0.0.1';
 
 export type CallerAddress = (context: Context) => string;
 
-/** Tells callers apart who have no account. Behind a proxy, the proxy says from where a request came: its word stands last. */
+/**
+ * Returns the network address that identifies callers without an account. Behind a proxy, it is the last one in
+ * `X-Forwarded-For`, which the proxy itself has added.
+ */
 export function createCallerAddress(publicUrl: string | undefined): CallerAddress {
   return (context) => {
     const forwarded = publicUrl && context.req.header('x-forwarded-for')?.split(',').at(-1)?.trim();
@@ -15,16 +18,16 @@ export function createCallerAddress(publicUrl: string | undefined): CallerAddres
   };
 }
 
-/** Where the caller reaches this backend. Through a proxy that is the public address, whatever the proxy asks for here. */
+/** The origin under which the caller reaches this backend. Through a proxy, that is the public address. */
 export const createReachedAddress =
   (publicUrl: string | undefined) =>
   ({ req }: Context): string =>
     new URL((req.header('x-forwarded-for') && publicUrl) || req.url).origin;
 
-/** Some proxies also tell the caller's port, which is another one each time. */
+/** Some proxies add the caller's port, which changes with each connection. */
 const withoutPort = (address: string) => address.replace(/^(?:\[(.*)\]|([\d.]+))(?::\d+)?$/, '$1$2');
 
-/** A single home has billions of addresses of the longer kind. Only their first half is not its own choice. */
+/** Keeps only the network part of an IPv6 address, since a single home has billions of addresses in its network. */
 function networkOf(address: string): string {
   if (!address.includes(':')) return address;
   const [start = ''] = address.split('::');

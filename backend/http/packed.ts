@@ -4,10 +4,10 @@ import { createMiddleware } from 'hono/factory';
 
 const pack = promisify(gzip);
 
-/** What fits into a few packets arrives no sooner packed. */
+/** Smaller bodies fit into a few packets, so compressing them saves no time. */
 const LARGE_BYTES = 8 * 1024;
 
-/** Packs large texts for whoever can unpack them: a library or a list of add-ons shrinks to a tenth. */
+/** Compresses large texts if the client accepts gzip. A library or a list of add-ons shrinks to a tenth. */
 export const packed = createMiddleware(async (context, next) => {
   await next();
   const { res } = context;

@@ -1,4 +1,4 @@
-/** A whole number that isn't negative, also when it stands as text in a query. */
+/** The value as a non-negative integer, also from a query string, or undefined. */
 export function countOf(value: unknown): number | undefined {
   const number = typeof value === 'string' && /^\d{1,15}$/.test(value) ? Number(value) : value;
   return typeof number === 'number' && Number.isSafeInteger(number) && number >= 0 ? number : undefined;

@@ -2,18 +2,18 @@ import type { Context, MiddlewareHandler } from 'hono';
 import type { SessionRef, Sessions } from '../accounts/sessions';
 import { refusal } from './refusal';
 
-/** Who sent a request. */
+/** The sender of a request. */
 export interface Caller extends SessionRef {
-  /** The device, so that it does not hear of its own changes. */
+  /** The sending device, which receives no events about its own changes. */
   deviceId: string | null;
-  /** The viewing profile that the app speaks for. Nobody has checked yet whether the account has it. */
+  /** The profile that is active in the app. It isn't checked yet, and may belong to another account. */
   profileId: string | null;
 }
 
 export interface SignedIn {
   Variables: {
     caller: Caller;
-    /** Fails once the caller's session is over, also by the end of the account. */
+    /** Throws if the caller's session has ended, also because the account was deleted. */
     requireOpenSession: () => void;
   };
 }
@@ -34,7 +34,7 @@ export function createRequireAccount(sessions: Sessions): RequireAccount {
   };
 }
 
-/** Guests pass. A token that is sent must hold, so that the app renews one that has run out. */
+/** Lets guests pass. If there is a token, it must be valid, so that the app renews an expired one. */
 export const allowGuests =
   (requireAccount: RequireAccount): RequireAccount =>
   (context, next) =>

@@ -9,15 +9,12 @@ interface ThrottleRule {
   text?: RefusalKey;
 }
 
-/** Whoever names ever new keys gets no more memory than these take. */
+/** Limits the memory that a client can fill with ever new keys. */
 const MOST_KEYS = 100_000;
 
-/**
- * The last few attempts of each key within a window of time, in memory only. Keys are kept as fingerprints, since they may
- * be texts of any length.
- */
+/** Recent attempts per key, in memory only. Keys are stored as fingerprints, since they can be very long. */
 function createAttempts(clock: Clock, windowMs: number, most: number) {
-  /** The key that was counted last stands last. */
+  /** Ordered by their latest attempt. */
   const attempts = new Map<string, number[]>();
   const isRecent = (at: number) => at > clock.now() - windowMs;
   const recent = (text: string) => attempts.get(fingerprint(text))?.filter(isRecent) ?? [];
@@ -37,14 +34,14 @@ function createAttempts(clock: Clock, windowMs: number, most: number) {
   };
 }
 
-/** Lets each key, an account or an address say, do something `limit` times in any `windowMs`. */
+/** Allows each key, such as an account or address, `limit` attempts within `windowMs`. */
 export function createThrottle(
   clock: Clock,
   { limit, windowMs, text = 'tooManyRequestsPleaseTryAgain' }: ThrottleRule,
 ) {
   const attempts = createAttempts(clock, windowMs, limit);
 
-  /** Refuses with 429 and the seconds to wait whoever has had all their attempts. */
+  /** Throws 429 with the seconds to wait if the key has no attempts left. */
   function check(key: string): void {
     const recent = attempts.recent(key);
     if (recent.length < limit) return;
@@ -52,7 +49,7 @@ export function createThrottle(
     throw refusal(429, text, { retryAfterSeconds }, { 'Retry-After': String(retryAfterSeconds) });
   }
 
-  /** Counts one attempt, or refuses it. */
+  /** Counts an attempt, or throws if none is left. */
   function take(key: string): void {
     check(key);
     attempts.add(key);
@@ -60,11 +57,14 @@ export function createThrottle(
 
   return {
     take,
-    /** For what counts only by its outcome. */
+    /** `check` and `count` are for attempts that count only after a certain outcome. */
     check,
     count: attempts.add,
     reset: attempts.forget,
-    /** A guess at a secret. It counts before it is checked, so that many at once get no further; a right one resets. */
+    /**
+     * Checks a guess at a secret. The guess is counted first, so that parallel guesses can't exceed the limit. A
+     * correct one resets the count.
+     */
     async guess(key: string, isRight: () => Promise<boolean>): Promise<boolean> {
       take(key);
       if (!(await isRight())) return false;
@@ -75,8 +75,8 @@ export function createThrottle(
 }
 
 /**
- * For what its owner must always get at, while strangers may try it too: after `free` attempts in any `windowMs` each
- * further one waits longer, up to `mostMs`, and none is refused.
+ * Delays attempts instead of rejecting them, so that strangers can't lock out an account's owner. After `free`
+ * attempts within `windowMs`, each further one waits longer, up to `mostMs`.
  */
 export function createBrake(
   clock: Clock,

@@ -1,6 +1,6 @@
 import { html } from 'hono/html';
 
-/** A web page of a site that the app sends people to, for example to approve something. `site` is the site's name. */
+/** A page of a website that the app links to, for example to approve something. */
 export const webPage = (site: string, title: string, content: unknown, note: string) => html`<!doctype html>
     <html lang="en">
       <meta charset="utf-8" />

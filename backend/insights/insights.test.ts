@@ -28,7 +28,7 @@ test('the checkpoints of one viewing add up, each of them once', async () => {
   expect(totals).toEqual([30, 35, 35, 30]);
 });
 
-test('who clears the watch history finds nothing of it in the recap', async () => {
+test('clearing the watch history clears the recap', async () => {
   const device = await client.createAccount();
   const watched = async () => (await device.ask('GET', '/insights?range=year')).data.topTitles.length;
   await send(device, { startedAt: new Date().toISOString() });
@@ -37,7 +37,7 @@ test('who clears the watch history finds nothing of it in the recap', async () =
   expect(await watched()).toBe(0);
 });
 
-test('nothing is kept for the profile of another account, or without a time', async () => {
+test("a viewing for another account's profile or without a time is rejected", async () => {
   const [device, stranger] = await Promise.all([client.createAccount(), client.createAccount()]);
   expect((await send(stranger, { profileId: device.profileId })).status).toBe(404);
   expect((await send(device, { startedAt: 'yesterday' })).status).toBe(422);

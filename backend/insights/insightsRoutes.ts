@@ -36,7 +36,7 @@ function isTimeZone(timeZone: string): boolean {
 
 const ReportQuery = v.object({
   range: v.optional(v.picklist(['month', 'year']), 'month'),
-  // A device may know a zone that this machine does not.
+  // The device may use a time zone that this machine doesn't know.
   tz: v.fallback(v.pipe(v.string(), v.check(isTimeZone)), 'UTC'),
 });
 
@@ -56,7 +56,7 @@ export function insightsRoutes({ clock, viewings, history, getTitles, profileOf,
   routes.get('/', async (context) => {
     const { range, tz: timeZone } = checked(ReportQuery, context.req.query());
     const profileId = profileOf(context);
-    // Without them the report only lacks its genres.
+    // Without titles, the report only lacks its genres.
     const titles = await getTitles().then(
       (metadata) => metadata.titles,
       () => [],

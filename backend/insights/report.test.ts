@@ -28,7 +28,7 @@ test.each([
   ['America/New_York', [0, 300, 0], 600, 1, { weekday: 0, block: 2 }],
   ['UTC', [600, 300, 0], 0, 2, { weekday: 6, block: 1 }],
   ['Pacific/Auckland', [600, 100, 200], 0, 3, { weekday: 6, block: 5 }],
-])('in %s every checkpoint counts for the day and hour that it was there', (timeZone, days, previous, streak, peak) => {
+])('in %s every checkpoint counts for its local day and hour', (timeZone, days, previous, streak, peak) => {
   expect(insightsReport({ ...info, timeZone })).toMatchObject({
     dailyActivity: days.map((seconds) => ({ seconds })),
     previousTotalActiveSeconds: previous,
@@ -37,7 +37,7 @@ test.each([
   });
 });
 
-test('a series waits at its unfinished episode or the next that is out, and not once all are watched', () => {
+test('a paused series is listed with its unfinished or next released episode, if there is one', () => {
   const row = (imdbId: string, episode: number, progress: number) =>
     ({
       imdbId,

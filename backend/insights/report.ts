@@ -23,7 +23,7 @@ const addDays = (day: string, days: number) => new Date(Date.parse(day) + days *
 const daysBetween = (from: string, to: string) => (Date.parse(to) - Date.parse(from)) / DAY_MS;
 const total = (parts: readonly { seconds: number }[]) => parts.reduce((sum, { seconds }) => sum + seconds, 0);
 
-/** Tells the viewer's day and hour of a time. Swedish writes them as "2026-01-05 20:00". */
+/** Returns a function that gives the local day and hour of a time. The Swedish format is "2026-01-05 20:00". */
 function localTimes(timeZone: string) {
   const format = new Intl.DateTimeFormat('sv', { timeZone, dateStyle: 'short', timeStyle: 'short' });
   return (at: number) => {
@@ -32,7 +32,7 @@ function localTimes(timeZone: string) {
   };
 }
 
-/** Seconds by key, most first. */
+/** Total seconds per key, highest first. */
 function ranked<Part extends { seconds: number }, Key>(
   parts: readonly Part[],
   keysOf: (part: Part) => readonly Key[],
@@ -42,7 +42,7 @@ function ranked<Part extends { seconds: number }, Key>(
   return [...sums].sort(([, a], [, b]) => b - a);
 }
 
-/** The episode to go on with: the farthest one, or once that is watched the next one that is out. */
+/** The episode to continue with: the one in `row`, or the next released one if that was watched. */
 function nextOf(row: HistoryRow, title: KnownTitle | undefined, now: number) {
   const { season = 0, episode = 0, nextSeas, nextEp } = row;
   if (!isWatched(row)) return { season, episode };
@@ -78,7 +78,10 @@ function pausedShows({ history, titles, now }: ReportInput, daysAgo: (at: number
     .slice(0, MOST_LISTED);
 }
 
-/** The viewer's month or year up to today, beside the whole one before. Time counts only where a player reported it. */
+/**
+ * Statistics of the current month or year, and the previous one's total. Watch time includes only what players
+ * reported.
+ */
 export function insightsReport(input: ReportInput) {
   const { range, now, viewings, history, titles } = input;
   const localTime = localTimes(input.timeZone);
@@ -102,7 +105,7 @@ export function insightsReport(input: ReportInput) {
     return { date, seconds: byDay.get(date) ?? 0 };
   });
 
-  // A streak still stands on a day on which nothing has been watched yet.
+  // A streak continues until the end of a day without any viewing.
   const streakEnd = byDay.has(today) ? today : addDays(today, -1);
   let currentStreakDays = 0;
   while (byDay.has(addDays(streakEnd, -currentStreakDays))) currentStreakDays += 1;
@@ -112,7 +115,7 @@ export function insightsReport(input: ReportInput) {
   );
   const [peak] = blocks.keys();
   const [longest] = ranked(parts, ({ viewing }) => [viewing]);
-  // A mark tells that something was seen, not when.
+  // A mark shows that a title was watched, but not when.
   const finished = history.filter(
     (row) => isWatched(row) && !row.isMark && isInWindow(localTime(timeOf(row.watchedAt) ?? 0).day),
   );

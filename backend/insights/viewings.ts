@@ -1,34 +1,34 @@
 import type { Store } from '../store/store';
 
-/** Seconds that were watched in one stretch, from a time in epoch milliseconds on. */
+/** Seconds watched without a break. `startedAt` is in epoch milliseconds. */
 interface Checkpoint {
   startedAt: number;
   activeSeconds: number;
 }
 
-/** One sitting in front of one film or episode. */
+/** One viewing session of a film or episode. */
 export interface Viewing {
-  /** As the catalogue knows the title: not always an IMDb id. */
+  /** The catalogue's ID of the title, which isn't always an IMDb ID. */
   mediaId: string;
   mediaType: string;
   title: string;
   season: number | null;
   episode: number | null;
   platform: string;
-  /** Kept one by one: which day and hour they count for depends on the time zone of whoever asks. */
+  /** Stored separately, since their day and hour depend on the viewer's time zone. */
   checkpoints: Checkpoint[];
 }
 
 export type Viewings = ReturnType<typeof createViewings>;
 
-/** What each profile has watched and when, for its recap. */
+/** Each profile's viewing sessions, for its recap. */
 export function createViewings(store: Store) {
   const viewings = store.table<Viewing>('viewings');
 
   return {
     list: (profileId: string): Viewing[] => [...viewings.of(profileId).values()],
 
-    /** Answers the seconds of the whole viewing so far. A checkpoint that arrives twice counts once. */
+    /** Returns the total seconds of the viewing so far. A checkpoint that arrives twice counts once. */
     record(profileId: string, key: string, info: Omit<Viewing, 'checkpoints'>, checkpoint: Checkpoint): number {
       const earlier = viewings.get(profileId, key)?.checkpoints ?? [];
       const checkpoints = [...earlier.filter(({ startedAt }) => startedAt !== checkpoint.startedAt), checkpoint];

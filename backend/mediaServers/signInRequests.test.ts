@@ -7,13 +7,13 @@ const PATH = '/media-servers/signin-requests';
 const WISH = { entryId: 'e', flavor: 'emby', deviceName: 'Phone', platform: 'app', requesterPublicKey: 'key' };
 const SEALED = { approverPublicKey: 'a', iv: 'b', ciphertext: 'c' };
 
-test("a request is its account's alone, is answered once, and runs out", async () => {
+test('a request is visible only to its account, can be answered once, and expires', async () => {
   const [device, stranger] = await Promise.all([client.createAccount(), client.createAccount()]);
   const own = `${PATH}/${(await device.ask('POST', PATH, WISH)).data.requestId}`;
   expect((await stranger.ask('GET', PATH)).data.requests).toEqual([]);
   expect((await device.ask('GET', PATH)).data.requests).toMatchObject([{ ...WISH, status: 'pending' }]);
 
-  const answers = [
+  const responses = [
     await stranger.call('GET', own),
     await stranger.call('POST', `${own}/approve`, SEALED),
     await stranger.call('DELETE', own),
@@ -22,7 +22,7 @@ test("a request is its account's alone, is answered once, and runs out", async (
     await device.call('POST', `${own}/approve`, SEALED),
     await device.call('POST', `${own}/deny`, {}),
   ];
-  expect(answers.map(({ status }) => status)).toEqual([404, 404, 404, 422, 422, 200, 409]);
+  expect(responses.map(({ status }) => status)).toEqual([404, 404, 404, 422, 422, 200, 409]);
   expect((await device.ask('GET', own)).data).toMatchObject({ status: 'approved', ...SEALED });
   expect((await device.ask('GET', PATH)).data.requests).toEqual([]);
 

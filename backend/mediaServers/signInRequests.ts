@@ -25,7 +25,7 @@ interface SignInRequest {
   wish: v.InferOutput<typeof CreateBody>;
   status: 'pending' | 'approved' | 'denied' | 'cancelled';
   createdAt: number;
-  /** Only the asking device can open it. */
+  /** Encrypted for the requesting device. */
   sealed?: v.InferOutput<typeof SealedBody> | undefined;
 }
 
@@ -38,7 +38,10 @@ const onWire = ({ requestId, wish, status, createdAt, sealed }: SignInRequest) =
   ...sealed,
 });
 
-/** One device of an account asks the others to sign it in to a media server. Requests live minutes, and in memory only. */
+/**
+ * Lets a device ask the account's other devices to sign it in to a media server. Requests are in memory only, and
+ * expire after a few minutes.
+ */
 export function signInRequestRoutes(clock: Clock, sockets: LiveSockets, requireAccount: RequireAccount) {
   const requests = new Map<string, SignInRequest>();
   const creations = createThrottle(clock, { limit: 10, windowMs: LIFETIME_MS, text: 'tooManySignInRequestsRight' });

@@ -4,10 +4,10 @@ import { libraryResponse } from '../../samples/libraryResponse';
 import { serve } from '../../server/serve';
 import { createBackend } from '../backend';
 
-let samplesAnswer = true;
+let areSamplesUp = true;
 const samples = await serve(
   new Hono().get('/library.json', (context) =>
-    samplesAnswer ? context.json(libraryResponse('http://samples', Date.now())) : context.text('', 500),
+    areSamplesUp ? context.json(libraryResponse('http://samples', Date.now())) : context.text('', 500),
   ),
   0,
 );
@@ -21,15 +21,15 @@ const anime = titles.find(({ kitsuId }) => kitsuId !== undefined)!;
 const today = new Date().toISOString().slice(0, 10);
 
 async function look(path: string, body?: object) {
-  const respond = await app.request(path, { method: body ? 'POST' : 'GET', body: body ? JSON.stringify(body) : null });
-  const { success, data } = (await respond.json()) as { success: boolean; data: unknown };
-  return { status: respond.status, success, data };
+  const response = await app.request(path, { method: body ? 'POST' : 'GET', body: body ? JSON.stringify(body) : null });
+  const { success, data } = (await response.json()) as { success: boolean; data: unknown };
+  return { status: response.status, success, data };
 }
 
-test('while the samples are down a look-up fails, and is not taken for "nothing known"', async () => {
-  samplesAnswer = false;
+test('while the samples are down, a look-up fails instead of returning nothing', async () => {
+  areSamplesUp = false;
   expect(await look(`/metadata/art/${film.id}`)).toMatchObject({ status: 503, success: false });
-  samplesAnswer = true;
+  areSamplesUp = true;
   expect(await look(`/metadata/art/${film.id}`)).toMatchObject({ status: 200, data: { year: film.year } });
 });
 
@@ -47,10 +47,10 @@ test.each<[string, string, object | undefined, unknown]>([
   ],
   ['an unknown title', '/metadata/details-extra/movie/tt5', undefined, null],
 ])('look-ups give %s', async (_what, path, body, data) => {
-  const respond = await look(path, body);
-  expect(respond).toMatchObject({ status: 200, success: true });
-  if (data === null) expect(respond.data).toBeNull();
-  else expect(respond.data).toMatchObject(data as object);
+  const response = await look(path, body);
+  expect(response).toMatchObject({ status: 200, success: true });
+  if (data === null) expect(response.data).toBeNull();
+  else expect(response.data).toMatchObject(data as object);
 });
 
 test('a running series has its last and next episode on either side of today', async () => {
@@ -60,14 +60,14 @@ test('a running series has its last and next episode on either side of today', a
   expect(lastAired <= today && nextEpisode.airDate >= today).toBe(true);
 });
 
-test('the people of a title lead to their pages, and those back to the title', async () => {
+test("a title's cast links to person pages, which link back to the title", async () => {
   const { data: cast } = await look(`/metadata/cast/movie/${film.id}`);
   const { data: person } = await look(`/metadata/person/${(cast as { id: number }[])[0]?.id}`);
   expect((person as { credits: { imdbId: string }[] }).credits.map(({ imdbId }) => imdbId)).toContain(film.id);
   expect((await look('/metadata/person/1')).status).toBe(404);
 });
 
-test("an anime catalogue's episodes lie over the seasons without a gap", async () => {
+test("an anime catalogue's episodes map to seasons without a gap", async () => {
   const { data } = await look(`/metadata/episode-map/kitsu:${anime.kitsuId}`);
   const { status, episodes } = data as { status: string; episodes: number[][] };
   expect(status).toBe('mapped');

@@ -15,7 +15,7 @@ import {
   episodeRatings,
   personPage,
   preview,
-  seasonFacts,
+  seasonInfo,
 } from './titleInfo';
 import type { KnownTitle, KnownTitles, Titles } from './titles';
 
@@ -24,7 +24,7 @@ const IMDB_ID = /^tt\d+$/;
 const Enrich = v.object({ ids: v.nullish(v.array(v.string()), []) });
 const ResolveImdb = v.object({ items: v.nullish(v.array(v.object({ id: Text, type: Text })), []) });
 
-/** The title behind an id of any catalogue: "tt1", "kitsu:7", "kitsu:7:12", "tmdb:5". */
+/** Finds a title by its ID in any catalogue: "tt1", "kitsu:7", "kitsu:7:12", "tmdb:5". */
 function findById({ titles }: KnownTitles, id: string): KnownTitle | undefined {
   const [catalogue, number] = id.split(':');
   if (number === undefined) return titles.find((title) => title.id === catalogue);
@@ -110,7 +110,7 @@ export function metadataRoutes(getTitles: Titles, clock: Clock, requireAccount: 
   });
   routes.get('/tmdb/tv/:tmdbId/season/:season', async (context) => {
     const title = findById(await getTitles(), `tmdb:${context.req.param('tmdbId')}`);
-    return respond(context, seasonFacts(title, countOf(context.req.param('season')) ?? -1));
+    return respond(context, seasonInfo(title, countOf(context.req.param('season')) ?? -1));
   });
 
   routes.get('/:type/:imdbId/similar', async (context) => {

@@ -109,7 +109,7 @@ export function episodeRatings(title: KnownTitle) {
   return { seasons: [...seasons].map(([season, episodes]) => ({ season, episodes })) };
 }
 
-export const seasonFacts = (title: KnownTitle | undefined, wanted: number) => ({
+export const seasonInfo = (title: KnownTitle | undefined, wanted: number) => ({
   episodes: (title?.episodes ?? [])
     .filter(({ season }) => season === wanted)
     .map(({ episode, rating, votes, runtime, released, name }) => ({
@@ -122,7 +122,7 @@ export const seasonFacts = (title: KnownTitle | undefined, wanted: number) => ({
     })),
 });
 
-/** How an anime catalogue's one long row of episodes lies over the seasons that IMDb counts. */
+/** Maps an anime catalogue's continuous episode numbers to IMDb's seasons and episodes. */
 export const episodeMap = (title: KnownTitle) => ({
   status: 'mapped',
   imdbId: title.id,

@@ -4,25 +4,28 @@ import { refusal } from '../http/refusal';
 export type KnownTitles = ReturnType<typeof libraryResponse>;
 export type KnownTitle = KnownTitles['titles'][number];
 
-const FRESH_FOR = 60_000;
+const CACHE_MS = 60_000;
 const nothing: KnownTitles = { tmdbImageBase: '', titles: [], people: [], studios: [] };
 
-/** All films and series that this backend can tell about: those of the samples. It asks them anew every minute. */
+/**
+ * Returns a function that fetches the metadata of all known titles, which are those of the samples. It caches them for
+ * a minute.
+ */
 export function createTitles(samplesUrl: string | undefined) {
   let latest: Promise<KnownTitles> | undefined;
-  let askedAt = 0;
+  let fetchedAt = 0;
 
-  async function ask(): Promise<KnownTitles> {
-    const respond = await fetch(`${samplesUrl}/library.json`, { signal: AbortSignal.timeout(10_000) });
-    if (!respond.ok) throw new Error(`The samples answered ${respond.status}`);
-    return (await respond.json()) as KnownTitles;
+  async function fetchTitles(): Promise<KnownTitles> {
+    const response = await fetch(`${samplesUrl}/library.json`, { signal: AbortSignal.timeout(10_000) });
+    if (!response.ok) throw new Error(`The samples answered ${response.status}`);
+    return (await response.json()) as KnownTitles;
   }
 
   return async (): Promise<KnownTitles> => {
     if (!samplesUrl) return nothing;
-    if (!latest || Date.now() - askedAt > FRESH_FOR) {
-      askedAt = Date.now();
-      latest = ask();
+    if (!latest || Date.now() - fetchedAt > CACHE_MS) {
+      fetchedAt = Date.now();
+      latest = fetchTitles();
     }
     try {
       return await latest;

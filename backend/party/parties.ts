@@ -19,14 +19,22 @@ type Seat = { room: Room; member: NonNullable<ReturnType<Room['member']>> };
 type Reply = (response: unknown) => void;
 type Handlers = { [Event in EventName]: (from: Connection, message: Message<Event>, reply: Reply) => void };
 
-/** All rooms, and the party socket's events. Rooms live in memory: they end with the process. */
+/**
+ * All watch party rooms, and the handlers of the party socket's events. Rooms are in memory only, so they end with the
+ * process.
+ */
 export function createParties(clock: TimerClock, people: People) {
   const presence = createPresence(people);
   const rooms = new Map<string, Room>();
-  /** The codes of the rooms that users sit in or ask to join. An entry may be out of date, and the room itself knows. */
+  /**
+   * Codes of the rooms in which users have a seat or a pending join request. Entries may be outdated, so the room
+   * itself is checked too.
+   */
   const [seatedAt, knockingAt] = [new Map<string, string>(), new Map<string, string>()];
   const hosted = new Map<string, { room: Room; profileId: string | null }>();
-  /** The last rooms that are over, and who was invited there: whoever follows a link or comes back late is told so. */
+  /**
+   * The last rooms that ended, with their invited users, who are told so when they follow a link or come online late.
+   */
   const ended = new Map<string, ReadonlySet<string>>();
   const limits = {
     events: createThrottle(clock, { limit: 200, windowMs: 10_000 }),
@@ -42,22 +50,22 @@ export function createParties(clock: TimerClock, people: People) {
     return room && member && { room, member };
   }
 
-  /** Whether another device of the account has its seat, also one that has lost its connection and may soon be back. */
+  /** Whether another device of the account has its seat, even if that device is disconnected at the moment. */
   function isElsewhere({ userId, sessionId }: Pick<Connection, 'userId' | 'sessionId'>): boolean {
     const member = seatOf(userId)?.member;
     return !!member && member.sessionId !== sessionId;
   }
 
-  /** What the user should be asked about before they join a room. */
+  /** The question that the user has to confirm before joining a room, if there is one. */
   function objectionToMove(from: Connection, code: string): RefusalKey | undefined {
     const { room, member } = seatOf(from.userId) ?? {};
     const isSameRoom = room?.code === code;
-    // A user whose phone has lost its connection is not asked before they go on with the same party on a tablet.
+    // If the phone lost its connection, its user can continue the same party on a tablet without being asked.
     if (isElsewhere(from) && !(isSameRoom && !member?.connection)) return 'thisAccountIsInAWatchParty';
     return member?.isHost && !isSameRoom && room!.size() > 1 ? 'youAreHostingAWatchParty' : undefined;
   }
 
-  /** An account sits in one room at a time. */
+  /** An account has a seat in one room at a time. */
   function leaveSeat(userId: string, by?: Connection, reason: RefusalKey = 'youJoinedAnotherParty'): void {
     const { room, member } = seatOf(userId) ?? {};
     if (!room || !member) return;
@@ -108,8 +116,8 @@ export function createParties(clock: TimerClock, people: People) {
       room?.join(from, objection && { ...wordsOf(objection), isSeatElsewhere }) ?? wordsOf('roomNotFoundOrExpired');
     reply(response);
     if ('error' in response) {
-      // A device that joins again by itself after a lost connection does not look at a refusal, only at this event. Its
-      // room may be gone, for example because the backend was restarted.
+      // A device that rejoins automatically after a lost connection ignores the error response and handles only this
+      // event. Its room may be gone, for example because the backend was restarted.
       const lost = response.isSeatElsewhere ? 'youAreInAPartyOnAnother' : 'youAreNoLongerInThisParty';
       from.emit('room:closed', closedWords(code, room ? lost : 'thisPartyIsNoLongerRunning', room !== undefined));
     } else if ('room' in response) {
@@ -145,10 +153,10 @@ export function createParties(clock: TimerClock, people: People) {
   }
 
   /**
-   * A handler that runs only for senders who have the right. It gets the room that the sender sits in.
+   * A handler that runs only for senders with the role `who`. It gets the sender's seat.
    *
-   * What a device could not send while it was offline arrives before the device has joined again. That counts only for
-   * events marked `late`: a chat message is still worth reading, but a pause from a minute ago must not stop the film.
+   * Events that a device queued while it was offline arrive before it has rejoined. They count only if marked `late`:
+   * a chat message is still worth reading, but a pause from a minute ago must not stop the film.
    */
   const by =
     <Sent>(who: 'member' | 'controller' | 'host', run: (seat: Seat, message: Sent) => void, { late = false } = {}) =>
@@ -156,8 +164,8 @@ export function createParties(clock: TimerClock, people: People) {
       const seat = seatOf(from.userId);
       if (!seat) return;
       const { room, member } = seat;
-      // When a phone changes from Wi-Fi to mobile, its old connection still looks open for a while. The new one is
-      // known by having the same sign-in.
+      // When a phone switches from Wi-Fi to mobile data, its old connection looks open for a while. The new one has
+      // the same `sessionId`.
       if (member.connection !== from && !(late && member.sessionId === from.sessionId)) return;
       const isOpen = who === 'member' || (who === 'controller' && room.settings.pauseMode === 'everyone');
       if (isOpen || member.isHost) run(seat, message);
@@ -166,7 +174,7 @@ export function createParties(clock: TimerClock, people: People) {
   const handlers: Handlers = {
     keepalive(from) {
       if (seatOf(from.userId)?.member.connection === from) from.emit('room:alive');
-      // Friends see how far the film has come since.
+      // Updates the progress that friends see.
       presence.emitActivities(from.userId);
     },
     'time:sync': (_from, _deviceTime, reply) => reply({ serverTs: clock.now() }),
@@ -228,7 +236,7 @@ export function createParties(clock: TimerClock, people: People) {
       if (!(error instanceof Refusal)) console.error('A party event failed:', error);
       const { body } = error instanceof Refusal ? error : { body: { error: { code: 'INTERNAL' } } };
       reply(body);
-      // The sender's own screen already shows the message as if it had been sent.
+      // The sender's app already shows the message as sent.
       if (event !== 'room:chat') return;
       const text = 'Your last message was not sent. Wait a moment.';
       const sent = { kind: 'system', event: 'unsent', text } as const;
@@ -240,7 +248,7 @@ export function createParties(clock: TimerClock, people: People) {
     presence,
     hostedPartyOf,
 
-    /** The user has changed what friends may see of them. */
+    /** Call this when the user has changed what friends may see of them. */
     emitAgain(userId: string): void {
       presence.emitActivities(userId);
       if (hosted.has(userId)) presence.friendsOf(userId)('friend:list_changed');
@@ -262,7 +270,7 @@ export function createParties(clock: TimerClock, people: People) {
       return { roomCode: code, matchKey: room.matchKey };
     },
 
-    /** What a link to the room may tell whoever has it. Its members can come back to their seats. */
+    /** Public information for a link to the room. Members see a full room as open, since they have a seat in it. */
     preview(typed: string, accountId: string | null) {
       const code = typed.toUpperCase();
       const room = rooms.get(code);
@@ -273,7 +281,10 @@ export function createParties(clock: TimerClock, people: People) {
       return { status, title, type, season, episode, hostName: people.describe(room.hostId).username, seats };
     },
 
-    /** Between friends who part: the way in that one gave the other. Who sits in the room stays, and so do guests' invites. */
+    /**
+     * Withdraws invites between two users whose friendship has ended. Members keep their seats, and invites from a
+     * room's guests stay valid.
+     */
     withdrawInvites(one: string, other: string): void {
       for (const [host, guest] of [[one, other] as const, [other, one] as const]) {
         const room = hosted.get(host)?.room;
@@ -282,12 +293,12 @@ export function createParties(clock: TimerClock, people: People) {
       }
     },
 
-    /** After a block: neither stays in the other's party, nor keeps an invite to it. */
+    /** After a block, removes both users from each other's party and withdraws their invites to it. */
     separate(by: string, blocked: string): void {
       const left = seatOf(by)?.room;
       if (left?.hostId === blocked) {
-        // They have left by their own block, and so are not told of a removal. The second event takes back their app's
-        // offer to join the party again.
+        // The user left by blocking the host, so the app shows no removal. The second event withdraws the app's offer
+        // to rejoin.
         leaveSeat(by, undefined, 'youAreNoLongerInThisParty');
         presence.to(by)('friend:party_ended', { userId: blocked, code: left.code });
       }
@@ -303,12 +314,12 @@ export function createParties(clock: TimerClock, people: People) {
     connect(connection: Connection) {
       const { userId } = connection;
       presence.arrive(connection);
-      // The device may have been without a connection when the invite was taken back or the party ended.
+      // The device may have been offline when the invite was withdrawn or the party ended.
       const emitRevoked = (roomCode: string) => connection.emit('friend:invite_revoked', { roomCode });
       for (const { code, uninvited } of rooms.values()) if (uninvited.has(userId)) emitRevoked(code);
       for (const [code, invited] of ended) if (invited.has(userId)) emitRevoked(code);
-      // A page that was closed in a party does not know of it any more. One that has only lost its line is still there,
-      // and ignores the invite. It has no sender's name: nobody else has invited this user.
+      // A page that was closed during a party has forgotten it, so its user gets an invite back. A page that only lost
+      // its connection ignores the invite. The sender's name is empty because no other user sent it.
       const seat = seatOf(userId);
       if (seat?.member.connection === null) {
         seat.room.invited.add(userId);
@@ -317,8 +328,9 @@ export function createParties(clock: TimerClock, people: People) {
       return {
         receive: (event: unknown, ...values: unknown[]) => receive(connection, event, values),
         /**
-         * 'closed': the device has hung up, as at a sign-out, and its user leaves at once. Else the seat is kept for a
-         * while. 'silent': nobody knows when the connection died, so what was told on it last may not have been heard.
+         * 'closed': the device disconnected on purpose, as on sign-out, and its user leaves at once. Otherwise the
+         * seat is kept for a while. 'silent': nobody knows when the connection died, so the last events may not have
+         * arrived.
          */
         end(how: 'closed' | 'lost' | 'silent'): void {
           if (how !== 'silent') rooms.get(seatedAt.get(userId) ?? '')?.admission.noteReceived(connection);

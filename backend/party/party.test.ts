@@ -28,13 +28,13 @@ async function arrive() {
     socket,
     id: account.user.id,
     join: (code: string) => socket.emitWithAck('room:join', { code }),
-    /** Ends when the backend has dealt with it. */
+    /** Resolves when the backend has handled the event. */
     async send(event: string, payload?: unknown) {
       socket.emit(event, payload);
       await settle();
     },
-    /** All that came since the last call. */
-    async news() {
+    /** Events received since the last call. */
+    async newEvents() {
       await settle();
       return received.splice(0);
     },
@@ -59,11 +59,11 @@ async function playingRoom(settings: object = {}) {
   const code = await open(host, settings);
   await guest.join(code);
   await host.send('room:sync', { position: 50, paused: false, hostTs: Date.now() });
-  await Promise.all([host.news(), guest.news()]);
+  await Promise.all([host.newEvents(), guest.newEvents()]);
   return { host, guest, code };
 }
 
-/** Passes the check of every event. */
+/** A payload that is valid for every event. */
 const forEveryEvent = (code: string, userId: string) => ({
   code,
   roomCode: code,
@@ -96,7 +96,7 @@ test("a stranger's socket learns nothing of a room and does nothing to it, whate
       stranger.socket.emit(event, payload, (response: unknown) => responses.push(response));
     }
   }
-  const received = await stranger.news();
+  const received = await stranger.newEvents();
   expect(responses).toContainEqual(expect.objectContaining({ messageKey: 'api.errors.thisPartyIsFriendsOnly' }));
   expect(JSON.stringify([received, responses])).not.toMatch(new RegExp(`Secret|matchKey|${host.id}|${guest.id}`));
 
@@ -104,12 +104,12 @@ test("a stranger's socket learns nothing of a room and does nothing to it, whate
   stranger.socket.emit('room:chat', { ...valid, text: 'x'.repeat(2 ** 17) });
   await dropped;
 
-  expect([await host.news(), await guest.news()]).toEqual([[], []]);
+  expect([await host.newEvents(), await guest.newEvents()]).toEqual([[], []]);
   expect((await guest.join(code)).room).toMatchObject({ participants: [{}, {}], state: { paused: false } });
   expect(failures).not.toHaveBeenCalled();
 });
 
-test("a guest can do nothing that is the host's, and cannot seek by pausing", async () => {
+test("a guest can neither use the host's controls nor seek by pausing", async () => {
   const hostOnly = [
     'sync',
     'seek',
@@ -122,60 +122,63 @@ test("a guest can do nothing that is the host's, and cannot seek by pausing", as
   ];
   const { host, guest, code } = await playingRoom({ pauseMode: 'host' });
   for (const name of [...hostOnly, 'play', 'pause']) await guest.send(`room:${name}`, forEveryEvent(code, guest.id));
-  expect([await host.news(), await guest.news()]).toEqual([[], []]);
+  expect([await host.newEvents(), await guest.newEvents()]).toEqual([[], []]);
 
   const free = await playingRoom();
   await free.guest.send('room:pause', { position: 4000 });
-  expect(await free.host.news()).toMatchObject([['room:pause', { position: expect.closeTo(50, -2) }]]);
+  expect(await free.host.newEvents()).toMatchObject([['room:pause', { position: expect.closeTo(50, -2) }]]);
   const { position } = (await free.host.join(free.code)).room.state;
   await free.guest.send('room:pause', { position: position + 1.5 });
-  expect(await free.host.news()).toMatchObject([['room:pause', { position }]]);
+  expect(await free.host.newEvents()).toMatchObject([['room:pause', { position }]]);
 });
 
-test('chat is cut, and whoever floods it is told so', async () => {
+test('chat messages are truncated, and a user who sends too many is told so', async () => {
   const { host, guest } = await playingRoom();
   for (let line = 0; line < 25; line++) guest.socket.emit('room:chat', { text: 'x'.repeat(9000) });
-  expect((await guest.news()).at(-1)).toMatchObject(['room:chat', { kind: 'system' }]);
-  expect(await host.news()).toMatchObject(Array(20).fill(['room:chat', { text: 'x'.repeat(500) }]));
+  expect((await guest.newEvents()).at(-1)).toMatchObject(['room:chat', { kind: 'system' }]);
+  expect(await host.newEvents()).toMatchObject(Array(20).fill(['room:chat', { text: 'x'.repeat(500) }]));
 });
 
-test('what was written between two networks arrives, though the line of the first still looks open', async () => {
+test('a message sent after a change of networks arrives, though the old connection still looks open', async () => {
   const { host, guest } = await playingRoom();
   const next = await guest.account.connect('party');
   sockets.push(next);
   next.emit('room:chat', { text: 'back on mobile' });
   await next.emitWithAck('time:sync', 0);
-  expect(await host.news()).toMatchObject([['room:chat', { text: 'back on mobile' }]]);
+  expect(await host.newEvents()).toMatchObject([['room:chat', { text: 'back on mobile' }]]);
 });
 
-test('a blocked person reaches nobody and stays out', async () => {
+test('a blocked user reaches nobody and cannot join', async () => {
   const { host, guest, code } = await playingRoom({ friendsOnly: false });
   const [pest, other] = await Promise.all([arrive(), arrive()]);
   await pest.join(code);
   await guest.account.ask('POST', `/friends/block/${pest.id}`);
-  await guest.news();
+  await guest.newEvents();
   await pest.send('room:chat', { text: 'boo' });
   await pest.send('room:reaction', { emote: '💀' });
   const invite = await pest.socket.emitWithAck('watchparty:invite', { targetUserId: guest.id, roomCode: code });
-  expect([invite.success, await guest.news()]).toEqual([false, []]);
+  expect([invite.success, await guest.newEvents()]).toEqual([false, []]);
   expect(JSON.stringify(await guest.join(code))).not.toContain('boo');
 
   await host.account.ask('POST', `/friends/block/${pest.id}`);
-  expect((await pest.news()).at(-1)?.[0]).toBe('room:kicked');
+  expect((await pest.newEvents()).at(-1)?.[0]).toBe('room:kicked');
   expect(await pest.join(code)).toEqual({ error: { code: 'NOT_ALLOWED' } });
   await host.account.ask('POST', `/friends/block/${other.id}`);
   expect(await other.join(code)).toEqual({ error: { code: 'NOT_ALLOWED' } });
 });
 
-test('whoever blocks the host has left, and was not removed', async () => {
+test('a guest who blocks the host leaves, and is not told of a removal', async () => {
   const { host, guest, code } = await playingRoom();
   await guest.account.ask('POST', `/friends/block/${host.id}`);
-  expect(await guest.news()).toMatchObject([
+  expect(await guest.newEvents()).toMatchObject([
     ['friend:list_changed', undefined],
     ['room:closed', { code, messageKey: 'api.errors.youAreNoLongerInThisParty', goesOn: true }],
     ['friend:party_ended', { userId: host.id, code }],
   ]);
-  expect(await host.news()).toContainEqual(['room:participant_left', expect.objectContaining({ userId: guest.id })]);
+  expect(await host.newEvents()).toContainEqual([
+    'room:participant_left',
+    expect.objectContaining({ userId: guest.id }),
+  ]);
 });
 
 test('a removed guest has to knock again, and can be invited back', async () => {
@@ -190,31 +193,31 @@ test('a removed guest has to knock again, and can be invited back', async () => 
   }
 });
 
-test('an invite goes with the friendship, but not a seat that was taken', async () => {
+test('the end of a friendship withdraws an invite, but not a seat', async () => {
   const [host, guest, seated] = await Promise.all([arrive(), arrive(), arrive()]);
   for (const friend of [guest, seated]) await befriend(host, friend);
   const roomCode = await open(host, { approveJoins: true, friendsOnly: false });
   for (const { id } of [guest, seated]) await host.send('watchparty:invite', { targetUserId: id, roomCode });
   await seated.join(roomCode);
   for (const { id } of [guest, seated]) await host.account.ask('DELETE', `/friends/${id}`);
-  expect(await guest.news()).toContainEqual(['friend:invite_revoked', { roomCode }]);
+  expect(await guest.newEvents()).toContainEqual(['friend:invite_revoked', { roomCode }]);
   expect([await guest.join(roomCode), await seated.join(roomCode)]).toMatchObject([
     { pendingApproval: true },
     { room: {} },
   ]);
-  // For whoever was away when it was first said.
+  // The event is repeated for users who were offline when it was first sent.
   guest.socket.disconnect().connect();
-  expect(await guest.news()).toContainEqual(['friend:invite_revoked', { roomCode }]);
+  expect(await guest.newEvents()).toContainEqual(['friend:invite_revoked', { roomCode }]);
   await befriend(host, guest);
   await host.send('watchparty:invite', { targetUserId: guest.id, roomCode });
-  await guest.news();
+  await guest.newEvents();
   guest.socket.disconnect().connect();
-  expect(await guest.news()).not.toContainEqual(['friend:invite_revoked', { roomCode }]);
+  expect(await guest.newEvents()).not.toContainEqual(['friend:invite_revoked', { roomCode }]);
   await host.send('room:leave', { code: roomCode });
-  expect(await guest.news()).toContainEqual(['friend:invite_revoked', { roomCode }]);
+  expect(await guest.newEvents()).toContainEqual(['friend:invite_revoked', { roomCode }]);
 });
 
-test('a removal that was told on a dead line holds for the next, and whoever has heard it can join again', async () => {
+test('a removal sent on a dead connection is repeated on the next one, and then the guest can join again', async () => {
   const { host, guest, code } = await playingRoom();
   const next = await guest.account.connect('party');
   sockets.push(next);
@@ -225,13 +228,13 @@ test('a removal that was told on a dead line holds for the next, and whoever has
 
   await host.send('room:kick', { userId: guest.id });
   for (const socket of [next, guest.socket]) socket.close();
-  await expect.poll(host.news).toContainEqual(['friend:offline', { userId: guest.id }]);
+  await expect.poll(host.newEvents).toContainEqual(['friend:offline', { userId: guest.id }]);
   const reloaded = await guest.account.connect('party');
   sockets.push(reloaded);
   expect(await reloaded.emitWithAck('room:join', { code })).toHaveProperty('room');
 });
 
-test('a link that is followed after the party says that it has ended', async () => {
+test('a link to a party that is over says so', async () => {
   const host = await arrive();
   const code = await open(host);
   const status = async (of: string) => (await host.account.ask('GET', `/share/party/${of}`)).data.status;
@@ -240,7 +243,7 @@ test('a link that is followed after the party says that it has ended', async () 
   expect(await status(code.toLowerCase())).toBe('ended');
 });
 
-test('a full room is open to those who have a seat in it, and tells whoever invites a friend that it is full', async () => {
+test('a full room is open to its members, and inviting a friend to it fails', async () => {
   const { host, guest, code } = await playingRoom({ friendsOnly: false });
   const others = await Promise.all(Array.from({ length: 9 }, arrive));
   for (const other of others.slice(1)) await other.join(code);
@@ -259,13 +262,13 @@ test('hidden activity stays hidden: live, in the list, without a profile and as 
   await befriend(anna, ben);
   const film = { imdbId: 'tt1', mediaType: 'movie', title: 'Secret film' };
   await anna.send('activity:update', { ...film, profileId: anna.account.profileId });
-  expect((await ben.news()).at(-1)).toMatchObject(['friend:activity_update', { activities: [film] }]);
+  expect((await ben.newEvents()).at(-1)).toMatchObject(['friend:activity_update', { activities: [film] }]);
 
   await anna.account.ask('PATCH', '/friends/activity-visibility', { visible: false });
-  expect(await ben.news()).toEqual([['friend:activity_update', { userId: anna.id, activities: [] }]]);
+  expect(await ben.newEvents()).toEqual([['friend:activity_update', { userId: anna.id, activities: [] }]]);
   await anna.send('activity:update', { ...film, watchParty: true });
   await open(anna);
-  expect(await ben.news()).toEqual([]);
+  expect(await ben.newEvents()).toEqual([]);
   expect((await ben.account.ask('GET', '/friends')).data).toMatchObject([
     { isOnline: true, activities: [], hostedParty: null },
   ]);

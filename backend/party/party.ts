@@ -48,13 +48,13 @@ function peopleOf({ friends, privacy, profiles, history }: Needs): People {
   };
 }
 
-/** Connects the parties to the accounts, their friends and their sockets. */
+/** Connects watch parties to accounts, friends and sockets. */
 export function createParty(needs: Needs) {
   const { friends, privacy, requireAccount } = needs;
   const clock: TimerClock = {
     now: needs.clock.now,
     after(ms, run) {
-      // A room does not keep the process alive.
+      // Timers of rooms must not keep the process alive.
       const timer = setTimeout(run, ms).unref();
       return () => clearTimeout(timer);
     },
@@ -98,7 +98,7 @@ export function createParty(needs: Needs) {
       socket.on('disconnect', (reason) => {
         const isOver = reason.endsWith('namespace disconnect');
         end(isOver ? 'closed' : reason === 'ping timeout' ? 'silent' : 'lost');
-        // At a shutdown the store that would note it is closing as well.
+        // On shutdown the store is closing too, and can't save this.
         if (reason !== 'server shutting down') friends.markActive(userId);
       });
     },

@@ -1,7 +1,7 @@
 import * as v from 'valibot';
 import { DEFAULT_PARTY_SETTINGS, REACTION_EMOTES } from '../../src/party/partyDefaults';
 
-/** A text for people to read is cut, where an id that is too long is refused. */
+/** Texts that are too long are truncated. IDs that are too long are rejected. */
 const words = (longest: number) =>
   v.pipe(
     v.string(),
@@ -12,7 +12,7 @@ const Title = v.nullish(words(200), '');
 const Kind = v.pipe(v.string(), v.maxLength(30));
 const Ordinal = v.pipe(v.number(), v.safeInteger(), v.minValue(0));
 const Seconds = v.pipe(v.number(), v.minValue(0), v.maxValue(7 * 24 * 3600));
-/** Other people's devices load it, so it must be an address on the web. */
+/** Other users' devices load this image, so it must be a web address. */
 const Poster = v.fallback(v.optional(v.pipe(v.string(), v.maxLength(2000), v.regex(/^https?:\/\//i))), undefined);
 const Code = v.pipe(words(20), v.toUpperCase());
 const Source = v.object({
@@ -23,7 +23,7 @@ const Source = v.object({
 const At = v.object({ position: Seconds });
 const Nothing = v.unknown();
 
-/** The user knows that the account is in a party on another device, and goes on here. */
+/** The user has agreed to leave the party on another device. */
 const TakesSeat = v.optional(v.boolean(), false);
 
 export const NewRoom = v.object({
@@ -49,7 +49,7 @@ export const NewRoom = v.object({
 });
 export type NewRoom = v.InferOutput<typeof NewRoom>;
 
-/** What a device may send. Anything else, and any other member, is dropped before it is looked at. */
+/** Schemas of the events that devices may send. Other events and fields are ignored. */
 export const MESSAGES = {
   keepalive: Nothing,
   'time:sync': Nothing,

@@ -9,13 +9,13 @@ export type Emit = <Event extends keyof PartyServerEvents>(
 /** One device's party socket. */
 export interface Connection {
   userId: string;
-  /** The device's sign-in. It stays the same when the device comes back with another socket. */
+  /** The device's session, which stays the same when it reconnects. */
   sessionId: string;
   emit: Emit;
 }
 
 export interface TimerClock extends Clock {
-  /** Runs it once, unless the answer is called before. */
+  /** Calls `run` after `ms`. Returns a function that cancels this. */
   after(ms: number, run: () => void): () => void;
 }
 
@@ -23,9 +23,9 @@ export interface TimerClock extends Clock {
 export interface People {
   describe(userId: string): { username: string; avatar: PartyAvatar };
   friendsOf(userId: string): string[];
-  /** Whichever of the two has blocked the other. */
+  /** Whether either of the two has blocked the other. */
   isBlocked(a: string, b: string): boolean;
-  /** Without a profile of the account: whether all of them do. */
+  /** If `profileId` is not one of the account's profiles, whether all of them show their activity. */
   showsActivity(userId: string, profileId: string | null | undefined): boolean;
   progressOf(userId: string, activity: FriendActivity): Pick<FriendActivity, 'progressSeconds' | 'durationSeconds'>;
 }

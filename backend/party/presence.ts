@@ -1,12 +1,12 @@
 import type { FriendActivity } from '../../src/party/partyProtocol';
 import type { Connection, Emit, People } from './partyTypes';
 
-/** Who is online, and what each of their devices plays. Only friends hear of it. */
+/** Which users are online, and what their devices play. Only friends receive this. */
 export function createPresence(people: People) {
   const online = new Map<string, Map<Connection, FriendActivity | null>>();
   /**
-   * What the friends were told last. The same is not told twice: each film that a user starts while their activity is
-   * hidden would else send the friends one more empty list, and so tell them that the user is watching.
+   * The activities last sent to a user's friends. Sending the same again would give away hidden activity, with one
+   * more empty list for each film that the user starts.
    */
   const sent = new Map<string, string>();
 

@@ -9,15 +9,15 @@ import { createRoomFilm } from './roomFilm';
 import { createRoomPlayback } from './roomPlayback';
 
 export const MOST_MEMBERS = 10;
-/** Devices try again after 20 s at the most, so this covers a good half minute without a network. */
+/** Devices reconnect at least every 20 s, so this covers more than half a minute without a network. */
 const GRACE_MS = 60_000;
-/** The host's computer may sleep while the others have a break, or watch on. */
+/** Longer, since the host's computer may go to sleep while the others take a break or keep watching. */
 const HOST_GRACE_MS = 10 * GRACE_MS;
 
 interface Member extends PartyMember {
-  /** Null while the member is waited for. */
+  /** Null while the member is disconnected. */
   connection: Connection | null;
-  /** The device that has the seat. */
+  /** The session of the device that has the seat. */
   sessionId: string;
   cancelGrace?: () => void;
   ready: boolean;
@@ -32,15 +32,15 @@ interface RoomServices {
 
 export type Room = ReturnType<typeof createRoom>;
 
-/** Why a device is in a room no more, which may go on without it. */
+/** The payload of `room:closed`. `goesOn` is true if the room continues without this device. */
 export function closedWords(code: string, key: RefusalKey, goesOn: boolean) {
   const { error: reason, messageKey } = wordsOf(key);
   return { code, reason, messageKey, goesOn };
 }
 
 /**
- * One party: it gives its members their seats, keeps the seat of whoever loses the connection, and closes with its host.
- * Nobody else hears anything of it.
+ * One watch party. It keeps the seats of disconnected members for a while, and closes when its host leaves. Only its
+ * members receive its events.
  */
 export function createRoom(code: string, hostId: string, wanted: NewRoom, { clock, people, onClosed }: RoomServices) {
   const { settings } = wanted;
@@ -84,7 +84,7 @@ export function createRoom(code: string, hostId: string, wanted: NewRoom, { cloc
     };
   }
 
-  /** Without its host, a room goes on for ten minutes as long as somebody else has a seat, and else for one. */
+  /** Without its host, a room stays open for ten minutes if another member has a seat, and otherwise for one. */
   function waitForHost(reason: RefusalKey, leftMs: number): void {
     stopWaitingForHost = clock.after(GRACE_MS, () => {
       if (leftMs <= GRACE_MS || members.size === 1) return close(reason);
@@ -93,7 +93,7 @@ export function createRoom(code: string, hostId: string, wanted: NewRoom, { cloc
     });
   }
 
-  /** Why somebody may not come in. A block is not given away. */
+  /** Why a user may not join. The reason doesn't reveal a block. */
   function objectionTo(userId: string): RoomRefusal | undefined {
     if (userId === hostId || members.has(userId)) return undefined;
     if (settings.friendsOnly && !people.friendsOf(hostId).includes(userId)) return wordsOf('thisPartyIsFriendsOnly');
@@ -103,7 +103,10 @@ export function createRoom(code: string, hostId: string, wanted: NewRoom, { cloc
     return members.size + Number(!members.has(hostId)) >= MOST_MEMBERS ? wordsOf('roomIsFull') : undefined;
   }
 
-  /** Others read who is there, in the lobby or at the film, and the room waits only for them. */
+  /**
+   * Updates a member. Other members are told when this changes whether the member is there, and the room waits only
+   * for those who are.
+   */
   function move(member: Member, change: Partial<Pick<Member, 'connection' | 'sessionId' | 'present'>>): void {
     const { userId } = member;
     const wasThere = isThere(member);
@@ -124,7 +127,7 @@ export function createRoom(code: string, hostId: string, wanted: NewRoom, { cloc
         returning.connection?.emit('room:closed', closedWords(code, 'youJoinedThisPartyOnAnother', true));
       }
       if (returning.isHost) emitToGuests('room:host_reconnected');
-      // A device that comes back while its user is on another screen, such as Home, says so right after this.
+      // If the user is on another screen, such as Home, the device sends `room:present` right after this.
       move(returning, { connection, sessionId, present: true });
       return;
     }
@@ -174,7 +177,7 @@ export function createRoom(code: string, hostId: string, wanted: NewRoom, { cloc
     to()('room:ready_state', { userId: member.userId, ready });
   }
 
-  /** Nobody is taken to be ready still: their film may have failed since the start before. */
+  /** Nobody counts as ready for the new start, since players may have failed after the last one. */
   function beginStart(position: number): void {
     for (const member of members.values()) setReady(member, false);
     playback.arm(position);
@@ -189,9 +192,9 @@ export function createRoom(code: string, hostId: string, wanted: NewRoom, { cloc
     film,
     chat,
     admission,
-    /** Who was ever told of the room by an invite. They hear of its end, also if they were away when the invite ended. */
+    /** Everyone who was ever invited. They are told when the room closes, or later if they are offline then. */
     invited: new Set<string>(),
-    /** Of those, whose invite was taken back while the room goes on. */
+    /** Invited users whose invite was withdrawn while the room stays open. */
     uninvited: new Set<string>(),
     size: () => members.size,
     member: (userId: string) => members.get(userId),
@@ -199,20 +202,20 @@ export function createRoom(code: string, hostId: string, wanted: NewRoom, { cloc
     leave,
     close,
 
-    /** The objection comes last: who may not come in anyway need not be asked about a party on another device. */
+    /** `objection` is checked last: a user who may not join anyway isn't asked about a party on another device. */
     join(connection: Connection, objection?: RoomRefusal): RoomJoinResponse {
       const { userId } = connection;
       const refused = admission.refuseRemoved(connection) ?? objectionTo(userId);
       if (refused) return refused;
       if (settings.approveJoins && !admission.isAdmitted(userId)) return admission.knock(connection);
       if (objection) return objection;
-      // The host may have invited somebody who was still asking to be let in.
+      // The host may have invited a user whose join request was still pending.
       admission.withdrawKnock(userId);
       seat(connection);
       return { room: snapshot(userId) };
     },
 
-    /** What a snapshot has no place for. It follows the answer to a join. */
+    /** Sends what the snapshot lacks, after the response to a join. */
     catchUp({ userId, emit }: Connection): void {
       if (userId === hostId) {
         admission.emitKnocks();
@@ -221,7 +224,7 @@ export function createRoom(code: string, hostId: string, wanted: NewRoom, { cloc
       } else if (members.get(hostId)?.connection === null) emit('room:host_disconnected', { graceMs: HOST_GRACE_MS });
     },
 
-    /** The member keeps the seat for a while. */
+    /** After a lost connection, the member keeps the seat for a while. */
     lose(connection: Connection): void {
       const { userId } = connection;
       admission.lose(connection);
@@ -243,14 +246,14 @@ export function createRoom(code: string, hostId: string, wanted: NewRoom, { cloc
 
     setReady,
 
-    /** A guest may browse on while the party goes on without them. */
+    /** A guest may browse the app while the party continues without them. */
     setPresent(member: Member, present: boolean): void {
       if (!member.isHost && member.present !== present) move(member, { present });
     },
 
     startAt: beginStart,
 
-    /** A player that has loaded the title before this one is not ready for it. */
+    /** A player that has loaded the previous title does not count as ready. */
     loaded(member: Member, title: Message<'room:playback_ready'>): void {
       if ((!title || film.isCurrent(title)) && playback.ready(member.userId)) setReady(member, true);
     },

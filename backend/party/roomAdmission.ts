@@ -13,17 +13,20 @@ interface AdmissionServices {
   emitToHost: Emit;
 }
 
-/** Who may come into a room: whom the host has let in, who still waits for the host's answer, and who was removed. */
+/** Who may join a room: users admitted by the host, pending join requests ("knocks"), and removed users. */
 export function createRoomAdmission(code: string, hostId: string, { clock, people, emitToHost }: AdmissionServices) {
   const knocks = new Map<string, { connection: Connection; cancel(): void }>();
-  /** Who is denied by mistake can ask again at once. A knock that ends without an answer, as a lost line does, is free. */
+  /**
+   * A user who is denied by mistake can ask again at once. A request that ends without the host's decision doesn't
+   * count.
+   */
   const denials = createThrottle(clock, { limit: 3, windowMs: 3 * APPROVAL_TIMEOUT_MS });
-  /** Those who come in without asking the host. */
+  /** Users who may join without asking the host. */
   const admitted = new Set([hostId]);
   /**
-   * Who was removed, and the connection on which they were told, if there was one. It may have been dead: a guest whose
-   * phone changes from Wi-Fi to mobile while the host removes them never hears of it, and the phone joins again by
-   * itself. It is then told on its new connection, and gets no seat.
+   * Removed users, with the connection on which they were told, if there was one. That connection may have been dead,
+   * for example while a phone was switching networks. The phone then rejoins automatically: it is told on its new
+   * connection, and gets no seat.
    */
   const removed = new Map<string, Connection | null>();
 
@@ -47,7 +50,7 @@ export function createRoomAdmission(code: string, hostId: string, { clock, peopl
       admitted.add(userId);
       removed.delete(userId);
     },
-    /** They ask the host like anybody else. */
+    /** The user has to ask the host again. */
     withdrawAdmission: (userId: string) => admitted.delete(userId),
 
     knock(connection: Connection): RoomJoinResponse {
@@ -73,20 +76,20 @@ export function createRoomAdmission(code: string, hostId: string, { clock, peopl
         waiting.emit('room:join_denied');
       }
     },
-    /** For a host who has just come in or come back. */
+    /** Sends the pending requests to a host who has just joined or reconnected. */
     emitKnocks(): void {
       for (const userId of knocks.keys()) emitKnock(userId);
     },
-    /** Answers whom the room's end leaves waiting. */
+    /** Ends all pending requests, and returns their connections. */
     endKnocks: (): Connection[] => [...knocks.keys()].flatMap((userId) => endKnock(userId) ?? []),
 
-    /** They may come back like anybody else. A block keeps them out. */
+    /** The user can ask to join again, unless they are blocked. */
     remove(userId: string, connection: Connection | null): void {
       admitted.delete(userId);
       connection?.emit('room:kicked');
       removed.set(userId, connection);
     },
-    /** Refuses once whoever may not have heard of their removal. */
+    /** Rejects the first join of a removed user who may not know of the removal. */
     refuseRemoved(connection: Connection): RoomRefusal | undefined {
       const emittedOn = removed.get(connection.userId);
       removed.delete(connection.userId);
@@ -94,7 +97,7 @@ export function createRoomAdmission(code: string, hostId: string, { clock, peopl
       connection.emit('room:kicked');
       return wordsOf('youWereRemovedFromThisParty');
     },
-    /** The device has closed the connection itself, and so has heard all that was told on it. */
+    /** The device closed the connection itself, so it has received everything that was sent on it. */
     noteReceived(connection: Connection): void {
       if (removed.get(connection.userId) === connection) removed.delete(connection.userId);
     },

@@ -12,7 +12,7 @@ interface ChatServices {
   to(hears: (userId: string) => boolean): Emit;
 }
 
-/** A room's messages and reactions. Of two people, one of whom has blocked the other, neither sees the other's. */
+/** A room's messages and reactions. If one user has blocked another, neither sees the other's. */
 export function createRoomChat({ clock, people, to }: ChatServices) {
   let messages: WireChatMessage[] = [];
   const listenersOf = (speaker: string) => to((id) => !people.isBlocked(id, speaker));

@@ -9,7 +9,7 @@ interface FilmServices {
   emitToGuests: Emit;
 }
 
-/** What a room watches: the title, and what the host tells of the source that it plays. */
+/** The title that a room watches, and information about the host's source. */
 export function createRoomFilm(wanted: NewRoom, { clock, playback, emitToGuests }: FilmServices) {
   const { hostTags: tags, hostDurationSec: durationSec } = wanted;
   let source: WireSource | undefined =
@@ -32,8 +32,8 @@ export function createRoomFilm(wanted: NewRoom, { clock, playback, emitToGuests 
       imdbId === media.imdbId && season === (media.season ?? null) && episode === (media.episode ?? null),
 
     setSource(next: WireSource): void {
-      // Back in the lobby the host picks again, and the next source may not tell how long the film is. Whether the film
-      // was over can then no longer be told, and the next start would begin past its end.
+      // Must run before the source changes: the new one may lack a duration, and then the next start would begin past
+      // the end of the film.
       playback.stopIfOver(source?.durationSec);
       source = next;
       emitToGuests('room:source_update', { source });

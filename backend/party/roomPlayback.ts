@@ -3,38 +3,47 @@ import { isFilmOver } from '../../src/party/rules/partyExit';
 import type { Message } from './partyMessages';
 import type { Emit, TimerClock } from './partyTypes';
 
-/** How far ahead a start is set: time for the news to arrive, and for the players to get to the place. */
+/** How far ahead a start is scheduled, so that players have time to receive it and to seek. */
 const LEAD_MS: Record<StartReason, number> = { start: 3000, resume: 900, resync: 1500, seek: 1500 };
 const WAITING_TOO_LONG_MS = 15_000;
 const LONGEST_ARMING_MS = 180_000;
 const LONGEST_HOLD_MS = 30_000;
-/** After a guest's pause, samples still arrive that the host sent before it heard of that. They would undo the pause. */
+/**
+ * How long samples are ignored after a pause. The host may have sent them before it received the pause, and they would
+ * undo it.
+ */
 const STALE_SAMPLES_MS = 1500;
-/** A guest may pause or hold the room, but not move it further than this. */
+/** How far a guest's pause or stall may move the room. */
 const GUEST_RANGE_SEC = 2;
 
 type Phase =
   | { kind: 'idle' }
   | { kind: 'arming'; position: number; pending: Set<string>; waitingTooLong: boolean; armUntil: number }
   | { kind: 'holding'; position: number; stalled: Set<string> }
-  /** Playing or paused. A `ts` that lies ahead is a scheduled start. */
+  /** Playing or paused. A `ts` in the future is a scheduled start. */
   | { kind: 'running'; state: PartyPlaybackState };
 
 interface Audience {
   hostId: string;
-  /** Those who are in the lobby or at the film. */
+  /** Members who are in the lobby or the player. */
   presentIds(): string[];
-  /** The connected members, or those of them that pass the test. */
+  /** Emits to connected members, optionally only to those for whom `hears` returns true. */
   to(hears?: (userId: string) => boolean): Emit;
 }
 
-/** Where a room stands in its film. Everybody starts at one time of this clock, and waits for whoever can't keep up. */
+/**
+ * A room's playback state. All members start at the same time by the backend's clock, and wait for members who can't
+ * keep up.
+ */
 export function createRoomPlayback(clock: TimerClock, { hostId, presentIds, to }: Audience) {
   let phase: Phase = { kind: 'idle' };
   let timers: (() => void)[] = [];
   let pausedAt = Number.NEGATIVE_INFINITY;
-  /** Whom a host who was away catches up with: the last guest to pause or play meanwhile, or one who has watched on. */
-  let unheardBy: string | null = null;
+  /**
+   * The last guest who paused, played or kept watching while the host was away. The host gets their state when it
+   * returns.
+   */
+  let changedWithoutHostBy: string | null = null;
 
   const guests = to((id) => id !== hostId);
   const only = (userId: string) => to((id) => id === userId);
@@ -53,7 +62,7 @@ export function createRoomPlayback(clock: TimerClock, { hostId, presentIds, to }
     return position + (paused ? 0 : Math.max(0, time - ts) / 1000);
   }
 
-  function believed(userId: string, position: number | undefined): number {
+  function trustedPosition(userId: string, position: number | undefined): number {
     const own = positionAt(clock.now());
     if (position === undefined) return own;
     return userId === hostId || Math.abs(position - own) <= GUEST_RANGE_SEC ? position : own;
@@ -69,11 +78,11 @@ export function createRoomPlayback(clock: TimerClock, { hostId, presentIds, to }
     to()('room:start_at', { startAt, position, reason });
   }
 
-  function noteUnreceived(userId: string): void {
-    unheardBy = presentIds().includes(hostId) ? null : userId;
+  function noteIfHostIsAway(userId: string): void {
+    changedWithoutHostBy = presentIds().includes(hostId) ? null : userId;
   }
 
-  /** For a member who stands still while the others play. */
+  /** Starts a paused member while the others play. */
   function resync(userId: string): void {
     const startAt = clock.now() + LEAD_MS.resync;
     only(userId)('room:start_at', { startAt, position: positionAt(startAt), reason: 'resync' });
@@ -101,7 +110,10 @@ export function createRoomPlayback(clock: TimerClock, { hostId, presentIds, to }
     start(positionAt(clock.now()), 'resume');
   }
 
-  /** Devices know a new start by its new `armUntil`. A seek while they load is part of the same start, and keeps it. */
+  /**
+   * Devices recognise a new start by its new `armUntil`. A seek while they load belongs to the same start, so it keeps
+   * the value.
+   */
   function arm(position: number, armUntil = clock.now() + LONGEST_ARMING_MS): void {
     endHold();
     const pending = new Set(presentIds());
@@ -119,7 +131,7 @@ export function createRoomPlayback(clock: TimerClock, { hostId, presentIds, to }
     arm: (position: number) => arm(position),
     forceStart,
 
-    /** Answers whether the start has waited for this member. */
+    /** Returns whether the start was waiting for this member. */
     ready(userId: string): boolean {
       const isAwaited = phase.kind === 'arming' && phase.pending.delete(userId);
       if (isAwaited) emitGate();
@@ -137,39 +149,39 @@ export function createRoomPlayback(clock: TimerClock, { hostId, presentIds, to }
 
     play(userId: string, position: number): void {
       if (phase.kind === 'arming' || (phase.kind === 'idle' && userId !== hostId)) return;
-      noteUnreceived(userId);
+      noteIfHostIsAway(userId);
       if (phase.kind === 'holding') resumeFromHold(true);
       else if (isScheduled()) start(positionAt(clock.now()), 'resume');
       else if (isPlaying() && userId !== hostId) resync(userId);
-      else start(believed(userId, position), 'resume');
+      else start(trustedPosition(userId, position), 'resume');
     },
 
     pause(userId: string, at: number): void {
       if (phase.kind !== 'running') return;
-      noteUnreceived(userId);
-      // In a room that is paused already, a guest's position does not count: with one pause after another, each two
-      // seconds further on, a guest could move everybody through the film.
-      const [position, ts] = [believed(userId, isPlaying() || userId === hostId ? at : undefined), clock.now()];
+      noteIfHostIsAway(userId);
+      // In a paused room, a guest's position is ignored. With repeated pauses, each two seconds later, a guest could
+      // move everybody through the film.
+      const [position, ts] = [trustedPosition(userId, isPlaying() || userId === hostId ? at : undefined), clock.now()];
       pausedAt = ts;
       enter({ kind: 'running', state: { position, paused: true, ts } });
       to()('room:pause', { position, ts, userId });
-      // A sample that the host sent before the pause may have set the guest's player playing again. The guest ignores
-      // the news of its own pause, and so is told by a sample.
+      // A sample that the host sent before the pause may have restarted the guest's player. The guest ignores
+      // `room:pause` events for its own pauses, so it gets a sample.
       if (userId !== hostId) only(userId)('room:sync', { position, paused: true, ts });
     },
 
-    /** The host's film may have stood still for minutes, which the others have seen. */
+    /** A host that returns has to catch up with the guests, who kept watching. */
     goOnWithoutHost(): void {
-      unheardBy ??= presentIds()[0] ?? null;
+      changedWithoutHostBy ??= presentIds()[0] ?? null;
     },
 
     /**
-     * Tells a host who is back what a guest has done meanwhile. For example, a guest has paused while the host's player
-     * ran on: its next sample would set everybody playing again.
+     * Sends a returning host what guests have done in the meantime. If a guest has paused while the host's player kept
+     * running, the host's next sample would restart everybody.
      */
     catchUpHost(): void {
-      const userId = unheardBy;
-      unheardBy = null;
+      const userId = changedWithoutHostBy;
+      changedWithoutHostBy = null;
       if (!userId || phase.kind !== 'running') return;
       const { position, paused } = phase.state;
       if (paused) {
@@ -178,7 +190,7 @@ export function createRoomPlayback(clock: TimerClock, { hostId, presentIds, to }
       } else start(positionAt(clock.now()), 'resume');
     },
 
-    /** The guests go there and wait, and a film that was playing goes on for all at once. */
+    /** The guests seek and pause. If the film was playing, everybody then starts together. */
     seek(position: number): void {
       if (phase.kind === 'idle') return;
       if (phase.kind === 'arming') {
@@ -195,7 +207,7 @@ export function createRoomPlayback(clock: TimerClock, { hostId, presentIds, to }
 
     stall(userId: string, { stalled, position }: Message<'room:stall'>): void {
       if (stalled && isPlaying()) {
-        enter({ kind: 'holding', position: believed(userId, position), stalled: new Set() });
+        enter({ kind: 'holding', position: trustedPosition(userId, position), stalled: new Set() });
         timers = [clock.after(LONGEST_HOLD_MS, () => resumeFromHold(true))];
       }
       if (phase.kind !== 'holding' || phase.stalled.has(userId) === stalled) return;
@@ -204,14 +216,14 @@ export function createRoomPlayback(clock: TimerClock, { hostId, presentIds, to }
       emitHold();
     },
 
-    /** Whoever comes while the others load starts with them. */
+    /** A member who joins while the others load starts with them. */
     waitFor(userId: string): void {
       if (phase.kind !== 'arming' || phase.pending.has(userId)) return;
       phase.pending.add(userId);
       emitGate();
     },
 
-    /** Nobody waits for a guest who has left or lost the connection. The start does wait for the host. */
+    /** Stops waiting for a guest who has left or disconnected. A start keeps waiting for the host. */
     stopWaitingFor(userId: string): void {
       if (phase.kind === 'arming' && userId !== hostId && phase.pending.delete(userId)) emitGate();
       else if (phase.kind === 'holding' && phase.stalled.delete(userId)) emitHold();

@@ -2,7 +2,10 @@ import type { Store } from '../store/store';
 
 export type Privacy = ReturnType<typeof createPrivacy>;
 
-/** What others may learn about an account. A switch belongs to the account, but for the activity of a single profile. */
+/**
+ * What others may see of an account. The settings belong to the account, except `activityVisible`, which belongs to a
+ * profile.
+ */
 export function createPrivacy(store: Store) {
   const switches = store.table<boolean>('privacy');
   const listeners = new Set<(accountId: string) => void>();

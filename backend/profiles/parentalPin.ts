@@ -28,7 +28,7 @@ export function createParentalPin(store: Store, clock: Clock, accounts: Accounts
   const isRight = (accountId: string, pin: string) =>
     guesses.guess(accountId, () => isSecret(pin, pins.get(accountId, 'pin')));
 
-  /** As a change of the main profile, which also reaches those who are away now. */
+  /** Sends a change of the main profile, which devices that are offline receive later. */
   function emitToDevices(caller: Caller) {
     const [main] = profiles.list(caller.accountId);
     if (main) profiles.save(caller, main);
@@ -37,7 +37,7 @@ export function createParentalPin(store: Store, clock: Clock, accounts: Accounts
   const isKid = ({ accountId, profileId }: Caller) =>
     profiles.list(accountId).some((profile) => profile.id === profileId && profile.isKid);
 
-  /** The account's password always does, since it is the way out for whoever forgot the PIN. */
+  /** The account's password is always enough, in case the PIN was forgotten. */
   async function checkMayChange(caller: Caller, { currentPin, accountPassword }: PinProof) {
     const { accountId } = caller;
     if (accountPassword) {
@@ -53,7 +53,10 @@ export function createParentalPin(store: Store, clock: Clock, accounts: Accounts
     isSet,
     isRight,
 
-    /** The PIN that let somebody manage the profiles does not hold for the kid who got the device afterwards. */
+    /**
+     * If there is a PIN, a kid's profile can't manage profiles, even if somebody has entered the PIN on the device
+     * before.
+     */
     checkMayManageProfiles(caller: Caller) {
       if (isSet(caller.accountId) && isKid(caller)) throw refusal(403, 'onlyTheMainProfileCanManage');
     },
@@ -61,7 +64,7 @@ export function createParentalPin(store: Store, clock: Clock, accounts: Accounts
     async set(caller: Caller, { pin, ...proof }: v.InferOutput<typeof NewPin>) {
       await checkMayChange(caller, proof);
       const kept = await keepSecret(pin);
-      // Not for an account that was deleted meanwhile.
+      // Throws if the account was deleted in the meantime.
       accounts.get(caller.accountId);
       pins.set(caller.accountId, 'pin', kept);
       guesses.reset(caller.accountId);

@@ -4,7 +4,7 @@ import type { Profiles } from './profiles';
 
 export type ProfileOfCall = ReturnType<typeof createProfileOfCall>;
 
-/** The profile that a call is about: the one in its body, else in its address, else the one the app speaks for. */
+/** The profile that a request is about: from its body, else its query, else the app's active profile. */
 export function createProfileOfCall(profiles: Profiles) {
   return (context: Context<SignedIn>, named?: string): string => {
     const { accountId, profileId } = context.var.caller;

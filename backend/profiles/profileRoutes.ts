@@ -24,7 +24,7 @@ export function profileRoutes(
   routes.get('/', (context) => {
     const { accountId } = context.var.caller;
     const list = profiles.list(accountId).map(publicProfile);
-    // A device keeps what it saved for a profile until it hears that this one was deleted.
+    // Devices keep local data of a profile until its ID appears in `deletedIds`.
     return context.json({ success: true, profiles: list, deletedIds: profiles.deletedIds(accountId) });
   });
   routes.post('/', requireRoom, async (context) => {

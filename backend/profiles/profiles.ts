@@ -33,13 +33,15 @@ export const publicProfile = ({ theme: _theme, ...profile }: Profile): PublicPro
 
 export type Profiles = ReturnType<typeof createProfiles>;
 
-/** The viewing profiles of an account. The first is the main profile: it can't go, and it alone manages kids' profiles. */
+/**
+ * The profiles of an account. The first is the main profile: it can't be deleted, and only it manages kids' profiles.
+ */
 export function createProfiles(store: Store, clock: Clock, changes: Changes) {
   const profiles = store.table<Profile>('profiles');
   const list = (accountId: string) => [...profiles.of(accountId).values()];
   const isMain = (accountId: string, profileId: string | null) => list(accountId)[0]?.id === profileId;
 
-  /** The account's own profile of that id. Another account's is as unknown as one that never was. */
+  /** Throws 404 for unknown profiles, including those of other accounts. */
   function get(accountId: string, profileId: string | null | undefined): Profile {
     const profile = profileId ? profiles.get(accountId, profileId) : undefined;
     if (!profile) throw refusal(404, 'profileNotFound');
@@ -103,7 +105,7 @@ export function createProfiles(store: Store, clock: Clock, changes: Changes) {
       if (isKid && isMain(accountId, id)) throw refusal(400, 'theMainProfileCannotBeA');
       if ((isKid || profile.isKid) && !isMain(accountId, profileId)) throw refusal(403, 'onlyTheMainProfileCanManage');
       const name = input.name === undefined ? profile.name : checkName(accountId, input.name, id);
-      // An older app leaves out the fields that it does not know.
+      // Older apps omit fields that they don't know.
       const changed = { ...profile, ...omitNullish(input), name, isKid };
       save(caller, changed);
       return changed;

@@ -6,7 +6,7 @@ import { respond } from '../http/respond';
 import { accountOf, allowGuests, type RequireAccount, type SignedIn } from '../http/signedIn';
 import { createThrottle } from '../http/throttle';
 
-/** What a link leads to, for the question before it is used. Open to anyone who has the code. */
+/** Previews of party and friend links, which the app shows before it uses them. Open to anyone who has the code. */
 export function shareRoutes(
   clock: Clock,
   previewParty: (code: string, accountId: string | null) => object | undefined,

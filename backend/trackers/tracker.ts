@@ -15,7 +15,7 @@ import { entryOf, type ListStatus, sampleAccount, type TrackerEntry } from './tr
 export interface TrackerKind {
   id: 'simkl' | 'pindle';
   name: string;
-  /** Which of the samples' titles its account holds. */
+  /** Offset in the sample titles, so that each tracker has different ones. */
   shift: number;
 }
 
@@ -41,25 +41,25 @@ interface TrackerServices {
   library: Library;
 }
 
-/** A film or an episode that someone has seen to its end, or a film that they have called watched. */
+/** A watched film or episode, or a film that was marked as watched. */
 type Seen = Pick<HistoryRow, 'imdbId' | 'type' | 'title' | 'poster' | 'watchedAt'>;
 
-const REQUEST_LIFE = 15 * 60_000;
-/** A first import takes a moment, and the app shows that it does. */
-const FIRST_IMPORT = 3000;
+const REQUEST_LIFE_MS = 15 * 60_000;
+/** Simulated duration of the first import, during which the app shows that it is running. */
+const FIRST_IMPORT_MS = 3000;
 const CODE_LETTERS = 'ABCDEFGHJKLMNPQRSTUVWXYZ23456789';
 
 export type Tracker = ReturnType<typeof createTracker>;
 
 /**
- * A watch tracker with one sample account behind it, which every profile can link as its own. It takes and gives what the
- * real one would, and ends with the link.
+ * A simulated watch tracker. Each profile that links it gets its own copy of a sample account, which is deleted with
+ * the link.
  */
 export function createTracker(kind: TrackerKind, { store, clock, getTitles, history, library }: TrackerServices) {
   const links = store.table<Link>(`${kind.id}Links`);
   const entries = store.table<TrackerEntry>(`${kind.id}Entries`);
   const playbacks = store.table<WatchedElsewhere>(`${kind.id}Playbacks`);
-  /** Who waits for an approval, by the code or token that the tracker's page knows. */
+  /** Pending approvals, by the code or token that the tracker's page receives. */
   const requests = new Map<string, Request>();
 
   const link = (profileId: string) => links.get(profileId, 'link');
@@ -70,12 +70,12 @@ export function createTracker(kind: TrackerKind, { store, clock, getTitles, hist
   };
   const request = (code: string) => {
     const found = requests.get(code.trim().toUpperCase()) ?? requests.get(code);
-    return found && clock.now() - found.askedAt < REQUEST_LIFE ? found : undefined;
+    return found && clock.now() - found.askedAt < REQUEST_LIFE_MS ? found : undefined;
   };
-  const asks = createThrottle(clock, { limit: 20, windowMs: REQUEST_LIFE });
+  const asks = createThrottle(clock, { limit: 20, windowMs: REQUEST_LIFE_MS });
   const ask = (code: string, profileId: string) => {
     asks.take(profileId);
-    for (const [old, { askedAt }] of requests) if (clock.now() - askedAt > REQUEST_LIFE) requests.delete(old);
+    for (const [old, { askedAt }] of requests) if (clock.now() - askedAt > REQUEST_LIFE_MS) requests.delete(old);
     requests.set(code, { profileId, askedAt: clock.now(), isApproved: false });
     return code;
   };
@@ -93,7 +93,10 @@ export function createTracker(kind: TrackerKind, { store, clock, getTitles, hist
     links.set(profileId, 'link', { ...found, lastSyncAt: clock.now() });
   }
 
-  /** What was watched or saved here and is not known there. The oldest first: an entry keeps when its title was watched last. */
+  /**
+   * Titles watched or saved in Kinzo that the tracker doesn't have. The watched ones are sorted by date, oldest first,
+   * since each overwrites its title's `lastWatchedAt`.
+   */
   function onlyHere(profileId: string) {
     const isKnown = ({ imdbId, watchedAt }: Seen) =>
       Date.parse(entries.get(profileId, imdbId)?.lastWatchedAt ?? '') >= Date.parse(watchedAt);
@@ -152,11 +155,11 @@ export function createTracker(kind: TrackerKind, { store, clock, getTitles, hist
     sync,
     onlyHere,
     entries: (profileId: string) => [...entries.of(profileId).values()],
-    /** What was watched to its end, as far as it came from this tracker. */
+    /** Watched rows of the history that came from this tracker. */
     watched: (profileId: string) =>
       history.list(profileId).filter((row) => row.externalSource === kind.id && isWatched(row)),
     titleName: async (imdbId: string) => (await getTitles()).titles.find(({ id }) => id === imdbId)?.name,
-    /** What has been seen to its end here since is no longer under way there. */
+    /** Unfinished titles on the tracker, except those that were finished in Kinzo later. */
     playbacks(profileId: string) {
       const seen = history.list(profileId).filter(isWatched);
       return [...playbacks.of(profileId).values()].filter(
@@ -182,7 +185,7 @@ export function createTracker(kind: TrackerKind, { store, clock, getTitles, hist
       return found.isApproved ? 'connected' : 'pending';
     },
 
-    /** What the person does on the tracker's page. False for a code that nobody waits for. */
+    /** Called when the user approves the link on the tracker's page. Returns false if the code is unknown. */
     approve(code: string, username: string): boolean {
       const found = request(code);
       if (!found) return false;
@@ -198,13 +201,14 @@ export function createTracker(kind: TrackerKind, { store, clock, getTitles, hist
     },
 
     /**
-     * Does the first import once its time has come, and hears of what has been watched here since the link was made. What
-     * is older is sent only when the user wants it. Whoever asks for the state drives it.
+     * Runs the first import when it is due, and sends titles that were watched since the link was made. Older ones are
+     * sent only by `sendOnlyHere`. Runs whenever the app requests the state.
      */
     async keepUp(writer: Writer, profileId: string) {
       const found = link(profileId);
       if (!found?.enabled) return;
-      if (found.lastSyncAt === null && clock.now() - found.connectedAt >= FIRST_IMPORT) await sync(writer, profileId);
+      if (found.lastSyncAt === null && clock.now() - found.connectedAt >= FIRST_IMPORT_MS)
+        await sync(writer, profileId);
       const { watched } = onlyHere(profileId);
       await sendWatched(
         profileId,
@@ -229,7 +233,10 @@ export function createTracker(kind: TrackerKind, { store, clock, getTitles, hist
     removePlayback: (profileId: string, imdbId: string) => playbacks.delete(profileId, imdbId),
     setStatus,
 
-    /** What has been watched there keeps its date. Of that only what was given up is planned again, until it is taken back. */
+    /**
+     * Adds a title to the planned ones or removes it. An entry that was watched keeps its date, and only changes
+     * between `dropped` and `planned`.
+     */
     async setPlanned(profileId: string, imdbId: string, isPlanned: boolean) {
       const entry = entries.get(profileId, imdbId);
       if (entry?.lastWatchedAt) {
@@ -240,7 +247,10 @@ export function createTracker(kind: TrackerKind, { store, clock, getTitles, hist
       else if (entry?.shelf === 'planned') entries.delete(profileId, imdbId);
     },
 
-    /** What was there before the link, or is saved here, is planned again. The rest was there for its mark alone. */
+    /**
+     * Removes a watched mark. The entry becomes `planned` if it is older than the link or its title is in the library.
+     * Otherwise it existed only for the mark.
+     */
     async takeBackWatched(profileId: string, imdbId: string) {
       const entry = entries.get(profileId, imdbId);
       if (!entry) return;

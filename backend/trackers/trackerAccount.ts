@@ -1,7 +1,7 @@
 import type { KnownTitle } from '../metadata/titles';
 import type { WatchedElsewhere } from '../sync/importedHistory';
 
-/** Where a title stands in a tracker's lists. Each tracker has its own words for it. */
+/** A title's status on a tracker. Each tracker has its own names for them. */
 export type ListStatus = 'watching' | 'waiting' | 'planned' | 'paused' | 'dropped' | 'watched';
 
 export interface TrackerEntry {
@@ -10,7 +10,7 @@ export interface TrackerEntry {
   title: string;
   year: number | null;
   poster: string | null;
-  /** The tracker's own number of the title. */
+  /** The tracker's own ID of the title. */
   trackerId: number;
   shelf: ListStatus;
   addedAt: string;
@@ -32,8 +32,8 @@ export const entryOf = (title: KnownTitle, shelf: ListStatus, addedAt: string, l
 });
 
 /**
- * What someone who has long used a tracker would have there: titles with every status, a series in the middle, an episode
- * half seen. `shift` gives each tracker other titles.
+ * A typical account after long use, with titles of every status, an unfinished series and a half-watched episode.
+ * `shift` gives each tracker different titles.
  */
 export function sampleAccount(titles: KnownTitle[], shift: number, now: number) {
   const entries: TrackerEntry[] = [];

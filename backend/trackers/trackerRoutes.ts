@@ -32,7 +32,7 @@ const TrackerSettings = v.object({ importWatchedHistory: Flag, syncWatchlist: Fl
 const WatchlistChange = v.object({ items: v.optional(v.array(Title), []), remove: Flag });
 const WatchedMark = v.object({ ...Title.entries, watched: Flag });
 
-/** A profile's linked account on a tracker, as the app reaches it: never directly, always through the account. */
+/** Routes for a profile's linked tracker account. The app never contacts the tracker directly. */
 export function trackerRoutes(
   tracker: Tracker,
   profileOf: ProfileOfCall,

@@ -24,7 +24,7 @@ const approve = (tracker: string, code: string) =>
   });
 const read = async (device: AccountDevice, path: string) => (await device.ask('GET', path)).data;
 
-test('a tracker is linked by a code, imports after a moment, and takes its history along when it goes', async () => {
+test('a tracker is linked by a code and imports its history, which is removed with the link', async () => {
   const phone = await client.createAccount();
   const history = async () => (await read(phone, '/sync/snapshot')).history;
   expect(await read(phone, '/simkl/status')).toMatchObject({ configured: true, connected: false });
@@ -34,7 +34,7 @@ test('a tracker is linked by a code, imports after a moment, and takes its histo
   expect(await poll()).toBe('pending');
   expect((await approve('simkl', 'WRONG')).status).toBe(400);
   expect((await approve('simkl', userCode.toLowerCase())).status).toBe(200);
-  // The moment must not pass by itself on a slow machine.
+  // On a slow machine, the first import could otherwise become due too early.
   await client.advanceClock(-60_000);
   expect(await poll()).toBe('connected');
   expect(await read(phone, '/simkl/status')).toMatchObject({ connected: true, username: 'ann', lastSyncAt: null });
@@ -59,7 +59,7 @@ test('a tracker is linked by a code, imports after a moment, and takes its histo
   await client.reset();
 });
 
-test('a profile can ask for a few codes, and not for any number', async () => {
+test('a profile can request only a limited number of codes', async () => {
   const phone = await client.createAccount();
   const ask = async () => (await phone.call('POST', '/simkl/pin/start')).status;
   let status = await ask();
@@ -67,7 +67,7 @@ test('a profile can ask for a few codes, and not for any number', async () => {
   expect(status).toBe(429);
 });
 
-test('what exists only in the app is offered to the tracker once', async () => {
+test('titles that only the app has are sent to the tracker once', async () => {
   const phone = await client.createAccount();
   const { profileId } = phone;
   const at = new Date().toISOString();
@@ -102,7 +102,7 @@ test('what exists only in the app is offered to the tracker once', async () => {
   expect((await read(phone, '/pindle/library')).items).toEqual([]);
 });
 
-test('what is watched once a tracker is linked reaches it by itself, and what is older does not', async () => {
+test('titles watched after linking a tracker are sent to it automatically, older ones are not', async () => {
   const phone = await client.createAccount();
   const finish = (imdbId: string, clientUpdatedAt?: string) =>
     phone.ask('POST', '/user/history', {
@@ -124,7 +124,7 @@ test('what is watched once a tracker is linked reaches it by itself, and what is
   expect(await read(phone, '/simkl/catch-up')).toMatchObject({ movies: 0 });
 });
 
-test('what is saved and removed here takes no watch date from the tracker', async () => {
+test('saving and removing a title in the app keeps its watch date on the tracker', async () => {
   const phone = await client.createAccount();
   const { userCode } = (await phone.ask('POST', '/simkl/pin/start')).data;
   await approve('simkl', userCode);
@@ -138,7 +138,7 @@ test('what is saved and removed here takes no watch date from the tracker', asyn
   }
 });
 
-test('what was given up on the tracker is planned there while it is saved here', async () => {
+test('a title that was dropped on the tracker is planned there while it is saved in the app', async () => {
   const phone = await client.createAccount();
   const { userCode } = (await phone.ask('POST', '/simkl/pin/start')).data;
   await approve('simkl', userCode);
@@ -155,7 +155,7 @@ test('what was given up on the tracker is planned there while it is saved here',
   await client.reset();
 });
 
-test('a tracker that is paused takes nothing, and a mark that is taken back leaves it as it was', async () => {
+test('a paused tracker receives nothing, and removing a mark restores its entry', async () => {
   const phone = await client.createAccount();
   const { userCode } = (await phone.ask('POST', '/simkl/pin/start')).data;
   await approve('simkl', userCode);
