@@ -1,10 +1,10 @@
 import type { Title } from './library/library';
 
 /**
- * Where each stand-in lives on this server, by the app's setting for the real one. All of them are loopback addresses,
- * for which the app keeps plain http.
+ * Paths of the simulated services, by the app's setting for the real one's URL. All are loopback URLs, for which the
+ * app allows plain HTTP.
  */
-const STANDS_FOR = {
+const SERVICE_PATHS = {
   CINEMETA_BASE_URL: '/cinemeta',
   SUBTITLES_BASE_URL: '/subtitles',
   ARTWORK_BASE_URL: '/artwork',
@@ -20,12 +20,12 @@ const STANDS_FOR = {
   ANISKIP_BASE_URL: '/aniskip',
 } as const;
 
-/** What the metadata add-on here offers: unlike the public one, it has the films as well. */
+/** Resources of the simulated metadata add-on. Unlike the public one, it has streams. */
 export const CINEMETA_RESOURCES = ['catalog', 'meta', 'stream'];
 
 export function settingsFor(address: string): Record<string, string> {
   return {
-    ...Object.fromEntries(Object.entries(STANDS_FOR).map(([name, path]) => [name, address + path])),
+    ...Object.fromEntries(Object.entries(SERVICE_PATHS).map(([name, path]) => [name, address + path])),
     CINEMETA_LOGO_URL: `${address}/logos/cinemeta.svg`,
     SUBTITLES_LOGO_URL: `${address}/logos/subtitles.svg`,
     CINEMETA_RESOURCES: CINEMETA_RESOURCES.join(' '),

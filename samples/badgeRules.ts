@@ -1,4 +1,7 @@
-/** To paste under "Custom badges". Colours of eight digits have their alpha first, as such lists write them. */
+/**
+ * Example rules to paste under "Custom badges". Colours with eight digits begin with their alpha value, as is usual in
+ * such lists.
+ */
 export const BADGE_RULES = {
   filters: [
     { name: 'Ultra HD', pattern: '(?i)\\b(?:2160p|4k)\\b', tagColor: '#FF2FD08A', textColor: '#FF04130C' },

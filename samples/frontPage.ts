@@ -2,7 +2,7 @@ import { html } from 'hono/html';
 import type { Addon } from './addons/protocol';
 import type { SampleServers } from './servers/servers';
 
-/** For whoever opens the address that the start prints: add-ons to try, beside those that are there from the start. */
+/** The page at the address that is printed on startup, with add-ons and media servers to try. */
 export const frontPage = (
   origin: string,
   addons: Record<string, Addon>,

@@ -5,7 +5,7 @@ function studioPath(name: string): string {
   return `/studio-${name.toLowerCase().replaceAll(' ', '-')}.png`;
 }
 
-/** Dollars; a film that people like earns more than it cost, as a rule. */
+/** In dollars. Films with good ratings usually earn more than they cost. */
 function moneyOf({ id, type, rating }: Title) {
   if (type !== 'movie') return { budget: null, revenue: null };
   const budget = (5 + steadyNumber(`${id}cost`, 90)) * 1_000_000;
@@ -15,19 +15,19 @@ function moneyOf({ id, type, rating }: Title) {
   };
 }
 
-/** All that the samples know, for an account backend that answers look-ups about the same titles. */
+/** The metadata of all samples, which the backend fetches for its look-ups. */
 export function libraryResponse(origin: string, now: number) {
   const titles = libraryAt(now);
   return {
-    /** Paths that begin with "/" below are files of this host: base + "/t/p/" + size + path. */
+    /** Images are at this URL + "/t/p/" + size + path, such as `portraitPath`. */
     tmdbImageBase: `${origin}/tmdb`,
     titles: titles.map((title) => ({
       ...title,
       ...pictureAddresses(origin, title.id),
       ...moneyOf(title),
-      /** 2:3, without any text. */
+      /** 2:3, without text. */
       portraitPath: `/${title.id}-portrait.jpg`,
-      /** 16:9, without any text. */
+      /** 16:9, without text. */
       backdropPath: `/${title.id}-backdrop.jpg`,
       trailers: ['Official trailer', 'Behind the scenes'].map((name, index) => ({
         key: `kz-${title.id.slice(2)}-${index + 1}`,

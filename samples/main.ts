@@ -15,7 +15,7 @@ import { startSampleServers } from './servers/servers';
 
 const isTest = process.env.KINZO_TEST === '1';
 const home = openHome();
-// Runs of tests have a new home each, and share the films that an earlier one made.
+// Each test run has a new home, but uses the films of earlier runs.
 const made = isTest ? join(tmpdir(), 'kinzo-sample-films') : join(home, 'films');
 const current = recipe();
 const folder = join(made, current);
@@ -24,7 +24,7 @@ const films = createFilmStore({ folder, pictures: PICTURES });
 const servers = await startSampleServers({ films, home: isTest ? undefined : home });
 const served = await serve(createSamples({ hasTestControls: isTest, films, servers }), portSetting(4300));
 const settings = settingsFor(served.address);
-// Whoever named another add-on gets what that one offers.
+// If the user has set another metadata add-on, its own resources apply.
 if (process.env.CINEMETA_BASE_URL) delete settings.CINEMETA_RESOURCES;
 announce({ address: served.address, settings, discoveryPort: servers.discoveryPort }, async () => {
   endAll();
@@ -36,7 +36,7 @@ if (!isTest) {
   const outdated = (await readdir(made).catch(() => [])).filter((name) => name !== current);
   await Promise.all(outdated.map((name) => rm(join(made, name), { recursive: true, force: true })));
 
-  // What people are likely to play first is made while they still look around.
+  // Renders the films that users are likely to play first in advance.
   const first = [...popular('movie').slice(0, 6), ...popular('series').slice(0, 2)];
   const inAdvance = createFilmStore({ folder, pictures: PICTURES, isPatient: true });
   try {
@@ -45,6 +45,6 @@ if (!isTest) {
       if (film) await inAdvance.film(film, 'mp4');
     }
   } catch {
-    // Whoever asks for a film hears why there is none.
+    // Playing the film reports the error.
   }
 }

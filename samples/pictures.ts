@@ -7,7 +7,7 @@ export const PICTURES = fileURLToPath(new URL('./pictures/', import.meta.url));
 const TITLE = /tt\d{7}/;
 
 async function send(context: Context, file: string) {
-  // Parts of the name come from the address.
+  // Parts of the name come from the URL.
   if (file.includes('..')) return context.notFound();
   const bytes = await readFile(PICTURES + file).catch(() => null);
   if (!bytes) return context.notFound();
@@ -16,8 +16,8 @@ async function send(context: Context, file: string) {
 }
 
 /**
- * The picture hosts, each by its own address rule. The pictures themselves were drawn beforehand (see art/) and lie
- * in pictures/, one folder a title; whatever ending an address has, WebP is sent.
+ * Simulates the image hosts, each with its own URL format. The images were drawn in advance (see art/) and are in
+ * pictures/, in one folder per title. They are WebP files, whatever extension the URL has.
  */
 export function pictures(): Hono {
   const app = new Hono();

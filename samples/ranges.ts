@@ -5,21 +5,21 @@ import type { HttpBindings } from '@hono/node-server';
 import type { Context } from 'hono';
 import { serveRange } from '../server/byteRange';
 
-/** Sends a file or the part of it that is asked for. */
+/** Sends a file, or the requested range of it. */
 export async function sendFile(context: Context, path: string, type: string): Promise<Response> {
   const { size } = await stat(path);
   const { status, headers, part } = serveRange(path, size, context.req.header('range'));
   const head = { status, headers: { ...headers, 'content-type': type } };
   if (!part || context.req.method === 'HEAD') return new Response(null, head);
   const file = createReadStream(path, part);
-  // A player that left before the first byte would leave the file open for good.
+  // The file would stay open if the player disconnected before the first byte.
   const outgoing = (context.env as HttpBindings | undefined)?.outgoing;
   if (outgoing) finished(outgoing, () => file.destroy());
   async function* chunks() {
     try {
       yield* file;
     } catch (error) {
-      // Players leave in the middle all the time, which the server would print as an error.
+      // Players often disconnect during a transfer, which the server would log as an error.
       if (!outgoing?.destroyed) throw error;
     }
   }

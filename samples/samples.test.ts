@@ -23,7 +23,7 @@ async function json(path: string) {
 
 const post = (path: string, body: object) => app.request(path, { method: 'POST', body: JSON.stringify(body) });
 
-test('a catalogue comes in pages that join without a gap, and filters by genre, year and words', async () => {
+test('a catalogue has pages without gaps, and filters by genre, year and search text', async () => {
   const page = async (extra: string) =>
     (await json(`/cinemeta/catalog/movie/top/${extra}.json`)).metas.map((meta: { name: string }) => meta.name);
   const first = await page('skip=0');
@@ -35,7 +35,7 @@ test('a catalogue comes in pages that join without a gap, and filters by genre, 
   expect((await json('/cinemeta/catalog/movie/year/genre=2019&skip=0.json')).metas).toHaveLength(1);
 });
 
-test('whenever one looks, every running series has an episode behind it and one to come', () => {
+test('at any time, every running series has a released and a future episode', () => {
   for (let week = 0; week < 60; week++) {
     const now = Date.UTC(2026, 0, 1) + week * 7 * 86_400_000;
     for (const title of libraryAt(now).filter((candidate) => candidate.status === 'Returning Series')) {
@@ -45,13 +45,13 @@ test('whenever one looks, every running series has an episode behind it and one 
   }
 });
 
-test.each(['movie/tt9910001', 'series/tt9920001:1:1'])('%s plays from the add-on that everybody has', async (id) => {
+test.each(['movie/tt9910001', 'series/tt9920001:1:1'])('%s plays from the preinstalled add-on', async (id) => {
   const { streams } = await json(`/cinemeta/stream/${id}.json`);
   const film = await app.request(streams[0].url);
   expect([film.status, film.headers.get('content-type')]).toEqual([200, 'video/mp4']);
 });
 
-test('the streams of an anime episode are those of the same episode under its IMDb numbers', async () => {
+test('an anime episode has the same streams under its Kitsu ID and its IMDb ID', async () => {
   const urls = async (id: string) =>
     (await json(`/reel/stream/series/${id}.json`)).streams.map((stream: { url?: string }) => stream.url);
   expect(await urls('kitsu:990007:13')).toEqual(await urls('tt9920007:2:1'));
@@ -64,7 +64,7 @@ test.each([
   ['bytes=-2', 206, '89', 'bytes 8-9/10'],
   ['bytes=8-99', 206, '89', 'bytes 8-9/10'],
   ['bytes=10-', 416, '', 'bytes */10'],
-])('a film asked for %s answers %i', async (range, status, body, contentRange) => {
+])('a film request for %s gets the status %i', async (range, status, body, contentRange) => {
   const response = await app.request('/films/tt9910001/any.mp4', { headers: { range } });
   expect([response.status, await response.text(), response.headers.get('content-range')]).toEqual([
     status,
@@ -73,13 +73,13 @@ test.each([
   ]);
 });
 
-test('a real video opens on the real site, and a sample’s trailer here', async () => {
+test('a real video redirects to the real site, and a sample’s trailer plays here', async () => {
   const real = await app.request('/video-site/watch?v=abc_-123');
   expect([real.status, real.headers.get('location')]).toEqual([302, 'https://www.youtube.com/watch?v=abc_-123']);
   expect((await app.request('/video-site/watch?v=kz-9910001-1')).status).toBe(200);
 });
 
-test('without ffmpeg a film says what is missing', async () => {
+test('without ffmpeg, a film request returns an error that names it', async () => {
   vi.stubEnv('FFMPEG', '/nowhere/ffmpeg');
   const folder = mkdtempSync(join(home, 'films-'));
   const poor = createSamples({ hasTestControls: false, films: createFilmStore({ folder, pictures: folder }) });
@@ -88,7 +88,7 @@ test('without ffmpeg a film says what is missing', async () => {
   vi.unstubAllEnvs();
 });
 
-test('a live channel moves on by one piece at a time and marks where films meet', () => {
+test('a live playlist advances by one segment at a time and marks where films change', () => {
   const at = (seconds: number) => livePlaylist('slow', seconds * 1000)!.playlist.split('\n');
   const pieces = (lines: string[]) => lines.filter((line) => line.startsWith('/'));
   for (let seconds = 1_800_000_000; seconds < 1_800_000_720; seconds += 6) {
@@ -101,16 +101,16 @@ test('a live channel moves on by one piece at a time and marks where films meet'
 
 test.each([
   ['rus', 'windows-1251', /-->.*\r\n[А-Яа-яё]/],
-  // Not every Node knows that \x92 is an apostrophe.
+  // Not every version of Node decodes \x92 as an apostrophe.
   ['fre', 'windows-1252', /jusqu[’\x92]à/],
-])('a subtitle in an old character set reads as it was written: %s', async (language, characterSet, words) => {
+])('a subtitle in an old character set is encoded correctly: %s', async (language, characterSet, words) => {
   const { subtitles } = await json('/subtitles/subtitles/movie/tt9910003/filename=a%20b.mkv.json');
   const { url } = subtitles.find(({ lang }: { lang: string }) => lang === language);
   const bytes = await (await app.request(url)).arrayBuffer();
   expect(new TextDecoder(characterSet).decode(bytes)).toMatch(words);
 });
 
-test('a control changes the next answers only, and only where it was set', async () => {
+test('a test control changes only the next responses of its path', async () => {
   const path = '/cinemeta/manifest.json';
   await post('/test/next', { path: '/cinemeta', status: 429, headers: { 'retry-after': '3' }, times: 2 });
   expect((await app.request('/reel/manifest.json')).status).toBe(200);
@@ -131,7 +131,7 @@ test('a control changes the next answers only, and only where it was set', async
 });
 
 test.each(['/subtitle-files/tt9910001/999999/eng.srt', '/artwork/poster/medium/..%2Fpictures%2Ftt9910001/img'])(
-  'an address that no add-on gives out is not served: %s',
+  'a URL that no add-on returns is a 404: %s',
   async (path) => {
     expect((await app.request(path)).status).toBe(404);
   },
@@ -143,11 +143,11 @@ test.each([
   [{ origin: 'https://evil.example' }, 403],
   [{ 'sec-fetch-site': 'cross-site' }, 403],
   [{ host: 'evil.example:4300' }, 403],
-])('a film asked for with %j is answered %i', async (headers, status) => {
+])('a film request with %j gets the status %i', async (headers, status) => {
   expect((await app.request('/films/test-card/a.mp4', { headers })).status).toBe(status);
 });
 
-test('films are made one at a time, none for whoever has left, and a failure stops no other', async () => {
+test('films are rendered one at a time, aborted ones not at all, and a failure stops no other', async () => {
   const inTurn = createFilmQueue();
   const events: string[] = [];
   const making = (name: string) => async () => {

@@ -23,19 +23,19 @@ import { videoSite } from './videoSite';
 const ADDONS = { cinemeta, subtitles, lantern, reel, attic, mishaps };
 
 interface SamplesOptions {
-  /** Whether the testControls for tests answer. */
+  /** Whether the routes under /test/ exist. */
   hasTestControls: boolean;
   films: FilmStore;
   servers?: SampleServers;
 }
 
-/** The samples: add-ons, pictures and films of an invented library, reached over HTTP as those of strangers would be. */
+/** An invented library with add-ons, images and films, served over HTTP like those of third parties. */
 export function createSamples({ hasTestControls, films, servers }: SamplesOptions): Hono {
   const app = new Hono();
   app.use(async (context, next) => {
     const { req } = context;
     const origin = req.header('origin');
-    // A foreign page's video element or plain fetch names no origin, but would have films made all the same.
+    // A foreign page's video element sends no origin, but would still start the rendering of films.
     const isEmbedded = origin === undefined && req.header('sec-fetch-site') === 'cross-site';
     const isAllowed =
       isFromThisComputer({ host: req.header('host'), origin }) && !(isEmbedded && req.path.startsWith('/films/'));

@@ -2,7 +2,7 @@ import { Hono } from 'hono';
 import { playable } from './library/playables';
 import { CREDITS_SECONDS, TITLE_SECONDS } from './subtitles/narration';
 
-/** The two services that know where a film's opening and credits lie. */
+/** Simulates IntroDB, which has the times of openings and credits. */
 export function introDb(): Hono {
   const app = new Hono();
   app.get('/segments', (context) => {
@@ -15,7 +15,7 @@ export function introDb(): Hono {
   return app;
 }
 
-/** Knows anime only, and counts episodes without their season. */
+/** Simulates AniSkip, which has only anime, and counts episodes without their season. */
 export function aniSkip(): Hono {
   const app = new Hono();
   app.get('/v2/skip-times/imdb/:id/:episode', (context) => {

@@ -1,14 +1,14 @@
 import { Hono, type MiddlewareHandler } from 'hono';
 
 /**
- * Controls for tests, answered only with KINZO_TEST=1. All take POST with JSON.
+ * Routes that control the samples in tests, only with KINZO_TEST=1. All take POST with JSON.
  *
  *   /test/next      { path, status?, body?, headers?, delayMs?, times? }
- *                   The next answers (one, or `times`) to addresses whose path begins with `path`. `body` may be text or
- *                   JSON; without `status` and `body` the real answer is sent, only later. "Retry-After" is a header.
- *   /test/pictures  { on: boolean }   off: every picture is a 404
- *   /test/reset     {}                everything as it was at the start
- *   GET /test/requests                the paths asked for since the last reset, oldest first
+ *                   Sets the next response, or the next `times`, for all paths that begin with `path`. `body` may be
+ *                   text or JSON. Without `status` and `body`, the real response is sent after `delayMs`.
+ *   /test/pictures  { on: boolean }   false: every image is a 404
+ *   /test/reset     {}                resets everything
+ *   GET /test/requests                the requested paths since the last reset, oldest first
  */
 export interface PlannedResponse {
   path: string;

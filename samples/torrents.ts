@@ -7,7 +7,7 @@ import { sendFile } from './ranges';
 
 const TAIL = '480p.WEB-DL.AAC2.0.H.264-HIVE';
 
-/** Films as true torrents: an add-on that lists them, a tracker, one seeder on loopback, and a streaming server. */
+/** Films as real torrents, with an add-on that lists them, a tracker, a seeder on loopback and a streaming server. */
 export function createTorrents(films: FilmStore) {
   let seeder: Promise<WebTorrent> | undefined;
   const hashOfFilm = new Map<string, Promise<string>>();
@@ -27,7 +27,7 @@ export function createTorrents(films: FilmStore) {
     return hash;
   }
 
-  // A torrent's hash is that of its bytes, so the first answer for a film waits until the film is made.
+  // A torrent's hash depends on the file, so the first response for a film waits until the film is rendered.
   const addon = streamAddon(
     { id: 'home.kinzo.hive', name: 'The Hive', description: 'Torrents, shared from this computer.', path: 'hive' },
     async ({ id, origin }) => {

@@ -3,8 +3,8 @@ import { html } from 'hono/html';
 import { playable } from './library/playables';
 
 /**
- * Stands for the video site's watch page. A title's trailer is its film, or its first episode. Any other video comes from
- * an add-on of the user's own, and the real site has it.
+ * Simulates the video site's watch page. The trailer of a sample is the film itself or its first episode. Other videos
+ * come from the user's own add-ons, and redirect to the real site.
  */
 export function videoSite(): Hono {
   return new Hono().get('/watch', (context) => {

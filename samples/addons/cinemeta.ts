@@ -39,7 +39,7 @@ function catalogs() {
   });
 }
 
-/** What people see first. */
+/** Titles in the order of the "Popular" catalogue. */
 export function popular(type: Title['type']): Title[] {
   return libraryAt(Date.now())
     .filter((title) => title.type === type)
@@ -47,8 +47,8 @@ export function popular(type: Title['type']): Title[] {
 }
 
 /**
- * Stands for the public metadata add-on: the same catalogues, filled with the invented library. It has the films as well,
- * so that something plays before anybody has added an add-on.
+ * Simulates the public metadata add-on, with the same catalogues. It also has streams, so that something plays before
+ * the user installs other add-ons.
  */
 export const cinemeta: Addon = {
   manifest: (origin) => ({

@@ -47,7 +47,7 @@ function channelMeta(channel: (typeof channels)[number], origin: string) {
   return { ...channel, type: 'tv', poster: picture, background: picture, posterShape: 'landscape' };
 }
 
-/** A second catalogue add-on: shelves with a theme, an anime catalogue with ids of its own, and live channels. */
+/** A second catalogue add-on, with themed catalogues, an anime catalogue that has its own IDs, and live channels. */
 export const lantern: Addon = {
   manifest: (origin) => ({
     id: 'home.kinzo.lantern',

@@ -58,10 +58,7 @@ export function fullMeta(title: Title, origin: string) {
   };
 }
 
-/**
- * The same series as an anime catalogue knows it: one long row of numbered episodes under the catalogue's own id,
- * without a word about IMDb.
- */
+/** A series as an anime catalogue has it: under its own ID, with continuous episode numbers and no IMDb ID. */
 export function animeMeta(title: Title, origin: string) {
   const id = `kitsu:${title.kitsuId}`;
   const { imdb_id: _, videos, links: __, ...meta } = fullMeta(title, origin);
@@ -83,7 +80,7 @@ export function animeMeta(title: Title, origin: string) {
 
 const PAGE = 20;
 
-/** One page of a catalogue, with the hints by which the app keeps it. */
+/** One page of a catalogue, with cache hints for the app. */
 export function catalogPage(items: object[], extra: URLSearchParams) {
   const skip = Number(extra.get('skip')) || 0;
   return { metas: items.slice(skip, skip + PAGE), cacheMaxAge: 600, staleRevalidate: 3600, staleError: 86400 };

@@ -5,18 +5,17 @@ interface AddonRequest {
   id: string;
   /** The last path step before ".json": `skip=20`, `videoHash=..&filename=..`. */
   extra: URLSearchParams;
-  /** Where this server is reached. */
   origin: string;
 }
 
-type Answer = object | null | Promise<object | null>;
+type Result = object | null | Promise<object | null>;
 
 export interface Addon {
   manifest(origin: string): { name: string; description: string };
-  catalog?(request: AddonRequest): Answer;
-  meta?(request: AddonRequest): Answer;
-  stream?(request: AddonRequest): Answer;
-  subtitles?(request: AddonRequest): Answer;
+  catalog?(request: AddonRequest): Result;
+  meta?(request: AddonRequest): Result;
+  stream?(request: AddonRequest): Result;
+  subtitles?(request: AddonRequest): Result;
 }
 
 const RESOURCES = ['catalog', 'meta', 'stream', 'subtitles'] as const;
@@ -33,14 +32,14 @@ function readRequest(context: Context): { resource: string | undefined; request:
     request: {
       type: decodeURIComponent(type ?? ''),
       id: decodeURIComponent(id ?? ''),
-      // A plus sign is a plus sign here, not a blank.
+      // In add-on URLs a plus sign is not a space.
       extra: new URLSearchParams((extra ?? '').replaceAll('+', '%2B')),
       origin,
     },
   };
 }
 
-/** Serves an add-on under its base path; what it does not know is a 404, as add-ons do it. */
+/** Serves an add-on under its base path. Anything unknown is a 404, as with real add-ons. */
 export function serveAddon(addon: Addon): Hono {
   const app = new Hono();
   app.get('/manifest.json', (context) => context.json(addon.manifest(new URL(context.req.url).origin)));

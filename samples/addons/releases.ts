@@ -2,17 +2,17 @@ import { createHash } from 'node:crypto';
 import { type Playable, playable } from '../library/playables';
 
 interface Release {
-  /** What stands in large type on the source's row. */
+  /** Shown in large type in the source's row. */
   label: string;
-  /** The end of the release name, from the quality on. */
+  /** End of the release name, starting with the quality. */
   tail: string;
-  /** How the film is really served. */
+  /** The real format of the film. */
   served: 'mp4' | 'mkv' | 'webm' | 'hls' | 'torrent';
   seeders?: number;
   note?: string;
 }
 
-/** About what a short sample film takes: names may promise more, but who tells a wrong size is taken for a placeholder. */
+/** Approximate sizes of the real files. The app treats a source with a wrong size as a placeholder. */
 const SIZES: Record<Release['served'], string> = {
   mp4: '8 MB',
   mkv: '10 MB',
@@ -21,7 +21,7 @@ const SIZES: Record<Release['served'], string> = {
   torrent: '8 MB',
 };
 
-/** What the films really are. The first is the one that plays soonest. */
+/** Releases whose names match the real files. The first one is ready soonest. */
 export const PLAIN: Release[] = [
   { label: '480p', tail: '480p.WEB-DL.AAC2.0.H.264-KITE', served: 'mp4' },
   { label: '480p', tail: '480p.WEBRip.DUAL.AAC2.0.H.264-TANDEM', served: 'mkv', note: '🇬🇧 🇫🇷' },
@@ -29,7 +29,7 @@ export const PLAIN: Release[] = [
   { label: '360p', tail: '360p.WEB-DL.Opus.2.0.VP9-FERN', served: 'webm' },
 ];
 
-/** One release of nearly every kind that a film comes in, by its name. */
+/** Release names of nearly every kind. */
 export const REEL: Release[] = [
   {
     label: '4K DV',
@@ -75,10 +75,10 @@ export const ATTIC: Release[] = [
 
 function asStream(release: Release, film: Playable, addon: string, origin: string) {
   const fileName = `${film.releaseName}.${release.tail}`;
-  const facts = [release.seeders ? `👤 ${release.seeders}` : '', `💾 ${SIZES[release.served]}`, release.note ?? ''];
+  const details = [release.seeders ? `👤 ${release.seeders}` : '', `💾 ${SIZES[release.served]}`, release.note ?? ''];
   const stream = {
     name: `${addon}\n${release.label}`,
-    title: `${fileName}\n${facts.filter(Boolean).join(' ')}`,
+    title: `${fileName}\n${details.filter(Boolean).join(' ')}`,
     behaviorHints: {
       bingeGroup: `${addon.toLowerCase()}|${release.tail}`,
       ...(release.served === 'hls' || release.served === 'torrent'
@@ -98,7 +98,7 @@ function asStream(release: Release, film: Playable, addon: string, origin: strin
   return { ...stream, url: `${origin}/films/${film.key}/${path}` };
 }
 
-/** The releases of what an id plays; none of what it does not know or is not out yet. */
+/** The releases of a title. Empty if it is unknown or not released yet. */
 export function streamsOf(releases: Release[], id: string, addon: string, origin: string): object[] {
   const film = playable(id, Date.now());
   return film ? releases.map((release) => asStream(release, film, addon, origin)) : [];

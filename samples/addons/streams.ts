@@ -3,16 +3,16 @@ import type { Addon } from './protocol';
 import { ATTIC, REEL, streamsOf } from './releases';
 
 export function streamAddon(
-  facts: { id: string; name: string; description: string; path: string },
+  info: { id: string; name: string; description: string; path: string },
   stream: Addon['stream'],
 ) {
   return {
     manifest: (origin: string) => ({
-      id: facts.id,
+      id: info.id,
       version: '1.0.0',
-      name: facts.name,
-      description: facts.description,
-      logo: `${origin}/logos/${facts.path}.svg`,
+      name: info.name,
+      description: info.description,
+      logo: `${origin}/logos/${info.path}.svg`,
       resources: ['stream'],
       types: ['movie', 'series'],
       idPrefixes: ['tt', 'kitsu:'],
@@ -22,7 +22,7 @@ export function streamAddon(
   } satisfies Addon;
 }
 
-/** Answers at once, with one release of every kind. */
+/** Responds at once, with releases of every kind. */
 export const reel = streamAddon(
   { id: 'home.kinzo.reel', name: 'Reel to Reel', description: 'Short films in every quality.', path: 'reel' },
   ({ id, origin }) => {
@@ -38,7 +38,7 @@ export const reel = streamAddon(
 
 const ATTIC_DELAY_MS = 6000;
 
-/** Thinks for a while, and then has something good. */
+/** Responds after a delay, with good releases. */
 export const attic = streamAddon(
   { id: 'home.kinzo.attic', name: 'The Attic', description: 'Slow to find things, but has them.', path: 'attic' },
   async ({ id, origin }) => {
@@ -47,7 +47,7 @@ export const attic = streamAddon(
   },
 );
 
-/** Sources that go wrong, each in its own way. */
+/** Sources that fail, each in a different way. */
 export const mishaps = streamAddon(
   { id: 'home.kinzo.mishaps', name: 'Mishaps', description: 'Sources that do not work.', path: 'mishaps' },
   ({ id, origin }) => {

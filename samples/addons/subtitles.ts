@@ -1,7 +1,7 @@
 import { playable } from '../library/playables';
 import type { Addon } from './protocol';
 
-/** File names below /subtitle-files/{film}/, each in another form, character set or wrapping. */
+/** Files in different formats, character sets and archives. */
 const FILES = [
   { lang: 'eng', file: 'eng.srt', label: 'SRT' },
   { lang: 'eng', file: 'eng-hearing-impaired.vtt', label: 'WebVTT', m: 'h' },
@@ -15,7 +15,7 @@ const FILES = [
   { lang: 'ara', file: 'ara-windows-1256.srt', label: 'SRT' },
 ];
 
-/** Stands for the public subtitles add-on. */
+/** Simulates the public subtitles add-on. */
 export const subtitles: Addon = {
   manifest: (origin) => ({
     id: 'org.stremio.opensubtitlesv3',

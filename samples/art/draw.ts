@@ -1,8 +1,9 @@
 /**
- * Draws the pictures of the samples anew, into samples/pictures/: `npx tsx samples/art/draw.ts`, or only some of them:
- * `npx tsx samples/art/draw.ts posters,stills "Neon Harbor" "Small Hours"`.
- * It needs Chromium, and fetches the typefaces through npm into a temporary folder. The results lie in the repository, so
- * that nobody needs either to see them.
+ * Redraws the images in samples/pictures/ with `npx tsx samples/art/draw.ts`, or only some of them with `npx tsx
+ * samples/art/draw.ts posters,stills "Neon Harbor" "Small Hours"`.
+ *
+ * Needs Chromium, and installs the typefaces from npm into a temporary folder. The images are in the repository, so
+ * that other users need neither.
  */
 import { execFileSync, spawn } from 'node:child_process';
 import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
@@ -54,7 +55,7 @@ async function loadTypefaces(page: Page): Promise<void> {
     const name = packageOf(face);
     const file = (slant: string) =>
       join(folder, 'node_modules', '@fontsource', name, 'files', `${name}-latin-${face.weight}-${slant}.woff2`);
-    // A typeface without an italic of its own is slanted by the browser.
+    // The browser slants typefaces that have no italic.
     const path = face.isItalic && existsSync(file('italic')) ? file('italic') : file('normal');
     const data = readFileSync(path).toString('base64');
     await page.evaluate((a) => window.loadFont(...a), [
@@ -87,7 +88,7 @@ function billingOf(title: Title) {
   };
 }
 
-/** Where the camera stands for each still: near and far, left and right. */
+/** The camera position for each still. */
 const VIEWS = [
   { zoom: 0.74, pan: [-0.12, 0.03], isMirrored: false },
   { zoom: 1, pan: [0.1, 0], isMirrored: true },
@@ -149,7 +150,7 @@ const DRAW: Record<string, (page: Page, title: Title) => Promise<void>> = {
   },
 };
 
-/** Scenes in which so much moves that they are worth filming. */
+/** Titles whose scenes have enough motion for a video clip. */
 const MOVING = [
   'Saltwater Sky',
   'Neon Harbor',
@@ -169,20 +170,20 @@ const MOVING = [
   'Hollow Pines',
 ];
 const FRAMES = 96;
-const FRAMES_A_SECOND = 8;
+const FRAME_RATE = 8;
 
 async function film(page: Page, title: Title): Promise<void> {
   const unfinished = join(tmpdir(), `kinzo-${title.id}.mp4`);
   const encoder = spawn(
     findProgram('ffmpeg') ?? 'ffmpeg',
-    `-v error -y -f image2pipe -c:v mjpeg -framerate ${FRAMES_A_SECOND} -i - -c:v libx265 -preset slow -crf 27 -x265-params log-level=error -pix_fmt yuv420p -tag:v hvc1`
+    `-v error -y -f image2pipe -c:v mjpeg -framerate ${FRAME_RATE} -i - -c:v libx265 -preset slow -crf 27 -x265-params log-level=error -pix_fmt yuv420p -tag:v hvc1`
       .split(' ')
       .concat(unfinished),
     { stdio: ['pipe', 'inherit', 'inherit'] },
   );
   const ended = new Promise((resolve) => encoder.once('exit', resolve));
   for (let frame = 0; frame < FRAMES; frame++) {
-    const shot = { width: 640, height: 360, time: frame / FRAMES_A_SECOND };
+    const shot = { width: 640, height: 360, time: frame / FRAME_RATE };
     const jpeg = await page.evaluate(([n, s]) => window.frame(n, s), [title.name, shot] as const);
     encoder.stdin.write(Buffer.from(jpeg, 'base64'));
   }

@@ -11,7 +11,7 @@ const HAIR: Record<string, string> = {
   white: '#e4e1dc',
 };
 
-/** One line a person: skin from 0 to 5, hair colour, hair style, then what else there is to see. */
+/** One line per person: index in `SKIN`, hair colour, hair style, and other features. */
 const LOOKS = `
 Ines Calloway|1|chestnut|wavy|
 Tobias Renner|0|blond|short|beard
@@ -83,7 +83,7 @@ function blob(c: Context, x: number, y: number, rx: number, ry: number, turn = 0
   c.fill();
 }
 
-/** The outline of the face, around 0/0: a broad brow and a chin. */
+/** The outline of the face, centred on 0/0. */
 function faceShape(c: Context, isSoft: boolean): void {
   const jaw = isSoft ? 74 : 88;
   c.beginPath();

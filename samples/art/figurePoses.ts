@@ -1,11 +1,11 @@
-/** People as dark shapes, seen from behind: limbs as tapering round lines, with clothes over them. */
+/** A person as a silhouette, seen from behind. */
 export interface Figure {
   coat?: 'long' | 'short' | 'cape' | 'dress' | 'skirt';
   hat?: 'brim' | 'cap' | 'top' | 'hood' | 'western' | 'helmet';
   hair?: 'long' | 'bun' | 'short' | 'tail';
   holds?: 'lantern' | 'umbrella' | 'staff' | 'sword' | 'case' | 'oar' | 'pole' | 'balloon' | 'rifle';
   pose?: 'stand' | 'walk' | 'run' | 'sit' | 'point' | 'sing';
-  /** Grown-ups are 1; a child has a larger head and shorter legs. */
+  /** 1 for adults. Children have a larger head and shorter legs. */
   age?: number;
 }
 

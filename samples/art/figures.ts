@@ -9,7 +9,7 @@ function limb(c: Context, points: Point[], from: number, to: number): void {
   const count = 90;
   for (let i = 0; i <= count; i++) {
     const t = i / count;
-    // A soft bend through the middle joint.
+    // Bends smoothly at the middle joint.
     const at = (axis: 0 | 1) => {
       const first = a[axis] + (b[axis] - a[axis]) * Math.min(1, t * 2);
       const second = b[axis] + (d[axis] - b[axis]) * Math.max(0, t * 2 - 1);
@@ -183,7 +183,7 @@ function line(c: Context, [from, to]: [Point, Point], width: number): void {
   c.stroke();
 }
 
-/** Things in the hand stay as crisp as they are drawn. */
+/** Drawn after the body is blurred, so that the object stays sharp. */
 function drawHeld(c: Context, { holds }: Figure, { arms }: Bones): void {
   const [x, y] = arms[1][2]!;
   if (holds === 'staff' || holds === 'pole')
@@ -296,10 +296,10 @@ function drawHeld(c: Context, { holds }: Figure, { arms }: Bones): void {
   }
 }
 
-/** Draws in a box of height 1 and width 1, with the feet at the bottom of its middle. */
+/** Draws a figure on a square canvas, with its feet at the bottom centre. */
 export function drawFigure(figure: Figure): OffscreenCanvas {
   const bones = bonesOf(figure);
-  // What rises above the head needs room in the same box.
+  // Hats, and objects above the head, need space on the same canvas.
   const scale = SIDE * (figure.holds === 'umbrella' || figure.holds === 'balloon' ? 0.84 : figure.hat ? 0.92 : 0.985);
   const sheet = () => {
     const canvas = new OffscreenCanvas(SIDE, SIDE);
@@ -309,7 +309,7 @@ export function drawFigure(figure: Figure): OffscreenCanvas {
   };
   const body = sheet();
   drawBody(body.context, figure, bones);
-  // Blurred and cut again, the joints grow together as flesh and cloth do.
+  // Blurring the body and sharpening its edges again makes its parts merge smoothly.
   const soft = new OffscreenCanvas(SIDE, SIDE);
   const context = soft.getContext('2d', { willReadFrequently: true })!;
   context.filter = 'blur(11px)';

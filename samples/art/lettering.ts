@@ -3,31 +3,31 @@ import { type Box, inkBox } from './studio';
 export interface Lettering {
   font: string;
   weight?: number;
-  /** Lines parted by "|"; a line that begins with "~" is a small one. */
+  /** Lines are separated by "|". Those that begin with "~" are small. */
   lines: string;
   fill: readonly [top: string, bottom: string];
-  /** For the title without its poster, which stands on dark pictures, when the poster's colours are too dark for that. */
+  /** The fill of the logo, which is shown on dark pictures, if `fill` is too dark for them. */
   light?: readonly [string, string];
-  /** Lines of one size, instead of each as wide as the others. */
+  /** Gives all lines the same font size instead of the same width. */
   isEven?: boolean;
   isItalic?: boolean;
   tracking?: number;
   glow?: string;
   outline?: string;
-  /** A hard shadow below and beside, as printed in a second colour. */
+  /** Colour of a hard drop shadow. */
   drop?: string;
   lineGap?: number;
   place?: 'top' | 'bottom' | 'middle';
-  /** How much of the poster's width it takes. */
+  /** The title's width, as a fraction of the poster's width. */
   width?: number;
-  /** How far the picture moves up or down to make room, in parts of the poster's width. */
+  /** How far the picture moves up or down to make space for the title, as a fraction of the poster's width. */
   shift?: number;
-  /** The shade behind the letters: "none" where the picture is calm enough. */
+  /** Colour of the gradient behind the title, or "none". */
   shade?: string;
   tilt?: number;
-  /** The middle of the letters, from 0 at the left edge to 1. */
+  /** The title's horizontal centre, from 0 at the left edge to 1. */
   middle?: number;
-  /** The colour of the small print, when white would not be read. */
+  /** Colour of the small print, if white would be hard to read. */
   ink?: string;
 }
 
@@ -65,7 +65,7 @@ function measure(context: Context, style: Lettering, width: number): Line[] {
   });
 }
 
-/** Draws the title with its top at `top`, centred on `middle`; the result is where it ends below. */
+/** Draws the title from `top` down, centred on `middle`. Returns its bottom edge. */
 function drawTitle(context: Context, style: Lettering, middle: number, top: number, width: number): number {
   const lines = measure(context, style, width);
   const gap = width * (style.lineGap ?? 0.045);
@@ -114,7 +114,7 @@ function titleHeight(context: Context, style: Lettering, width: number): number 
   return lines.reduce((sum, line) => sum + line.ascent + line.descent + gap, -gap);
 }
 
-/** The title alone, on nothing, cut to its size. */
+/** Draws only the title, on a transparent canvas that is cropped to its size. */
 export function drawLogo(style: Lettering): OffscreenCanvas {
   const width = 1100;
   const sheet = new OffscreenCanvas(width + 300, 2600);
@@ -166,7 +166,7 @@ export function drawPoster(picture: OffscreenCanvas, style: Lettering, billing: 
   const tall = titleHeight(context, style, titleWidth);
   const place = style.place ?? 'bottom';
   const bottom = height * 0.905;
-  // Cards show a title's rating in the upper corner: a title at the top begins below it.
+  // Cards show the rating in the upper corner, so a title at the top begins below it.
   const top =
     place === 'top' ? height * 0.165 : place === 'middle' ? (height - tall) / 2 : bottom - tall - height * 0.045;
 
@@ -240,7 +240,7 @@ export interface Credits {
   rows: (readonly [left: string, right: string])[];
 }
 
-/** The closing credits, white on nothing, to be laid over a moving picture. */
+/** Draws the closing credits in white on a transparent canvas, as an overlay for a video. */
 export function drawCredits({ title, rows }: Credits): OffscreenCanvas {
   const canvas = new OffscreenCanvas(848, 480);
   const context = canvas.getContext('2d')!;

@@ -1,6 +1,6 @@
 import type { Lettering } from './lettering';
 
-// biome-ignore format: this is a table, a title a line.
+// biome-ignore format: this is a table with one title per line.
 export const LETTERINGS: Record<string, Lettering> = {
   'The Last Lamplighter': { font: 'Cinzel', weight: 700, lines: '~The Last|Lamplighter', fill: ['#fff4d0', '#f0a840'], glow: '#c0601880', shift: -0.2, shade: '#070a1e' },
   'Saltwater Sky': { font: 'Marcellus', lines: 'Saltwater|Sky', fill: ['#ffffff', '#ffd8c0'], tracking: 0.06, shift: -0.25, shade: '#141c40', isEven: true, width: 0.62 },
@@ -47,9 +47,8 @@ export const LETTERINGS: Record<string, Lettering> = {
   'Rocket Rascals': { font: 'Bangers', lines: 'ROCKET|RASCALS', fill: ['#fff8a0', '#ffb020'], outline: '#d02860', drop: '#601048', shift: 0.22, shade: 'none', tracking: 0.03, tilt: -0.05, place: 'top', width: 0.72, ink: '#ffe890' },
 };
 
-/** The names of the studios and networks, as they sign their work. */
-// biome-ignore format: this is a table, a name a line.
-/** Dark, as on the image service that the samples stand for: the app turns them light. */
+/** Logos of the studios and networks. They are dark, as on the real image service, and the app lightens them. */
+// biome-ignore format: this is a table with one name per line.
 export const STUDIOS: Record<string, Lettering> = {
   Northlight: { font: 'Marcellus', lines: 'NORTHLIGHT', fill: ['#111111', '#111111'], tracking: 0.2 },
   Halcyon: { font: 'Orbitron', weight: 700, lines: 'HALCYON', fill: ['#111111', '#111111'], tracking: 0.1 },

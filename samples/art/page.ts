@@ -5,11 +5,11 @@ import { SCENES } from './scenes';
 import { type Shot, Studio } from './studio';
 import { things } from './things';
 
-/** What the drawing script calls in the page. */
+/** Functions that draw.ts calls in the page. */
 declare global {
   interface Window {
     names(): string[];
-    /** `width` is that of the result, when the picture is painted larger than it is wanted. */
+    /** The painted picture is scaled down to `width`. */
     paint(name: string, shot: Shot, quality: number, width?: number): Promise<string>;
     frame(name: string, shot: Shot): Promise<string>;
     face(name: string, quality: number): Promise<string>;
@@ -44,7 +44,7 @@ window.paint = async (name, shot, quality, width = shot.width) => {
   const painted = await studio.paint(SCENES[name]!, shot);
   return asBase64(width === shot.width ? painted : smaller(painted, width), quality);
 };
-/** One picture of a moving scene, as JPEG for the encoder. */
+/** One frame of a video clip, as JPEG for the encoder. */
 window.frame = async (name, shot) => asBase64(await studio.paint(SCENES[name]!, shot), 0.95, 'image/jpeg');
 window.face = async (name, quality) => asBase64(smaller(drawFace(name), 300), quality);
 window.wordmark = async (style, quality) => asBase64(drawLogo(style), quality);
@@ -57,7 +57,7 @@ window.loadFont = async (family, weight, isItalic, base64) => {
   });
   document.fonts.add(await face.load());
 };
-/** Painted larger than it is wanted, so that every edge comes out smooth. */
+/** Painted larger and then scaled down, for smooth edges. */
 window.poster = async (name, billing, width, quality) => {
   const style = LETTERINGS[name]!;
   const painted = await studio.paint(SCENES[name]!, { width: 900, height: 1350, time: 3, pan: [0, style.shift ?? 0] });

@@ -1,6 +1,6 @@
 import type { Scene } from './scenes';
 
-// biome-ignore format: this is a table, a layer a line.
+// biome-ignore format: this is a table with one layer per line.
 export const filmScenes: Record<string, Scene> = {
   'The Last Lamplighter': (f) => [
     { kind: 'sky', top: '#070b22', upper: '#14204a', lower: '#2d3f78', low: '#7a6a8f', horizon: f.y(-0.4), stars: 0.9, sun: [f.x(0.12), f.y(0.28)], glow: '#2c2440', reach: 0.35 },

@@ -1,6 +1,6 @@
 import type { Scene } from './scenes';
 
-// biome-ignore format: this is a table, a layer a line.
+// biome-ignore format: this is a table with one layer per line.
 export const seriesScenes: Record<string, Scene> = {
   'Harbour Lights': (f) => [
     { kind: 'sky', top: '#0c1c30', upper: '#1c3c54', lower: '#4c6c78', low: '#c09878', horizon: f.y(-0.3), stars: 0.5, sun: [f.x(-0.6), f.y(-0.25)], glow: '#503020', reach: 0.3 },

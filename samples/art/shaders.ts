@@ -2,9 +2,9 @@ import { EFFECTS } from './effectShaders';
 import { SCENERY } from './sceneryShaders';
 
 /**
- * The layers of a picture, each a fragment shader that paints over what is there. Places are in units of the shorter
- * side, with the middle of the picture at 0 and y upwards. Numbers, colours and places come in as uniforms of the names
- * that a scene gives them.
+ * The layers of a picture. Each is a fragment shader that paints over the layers before it. Positions are in units of
+ * the shorter side, relative to the picture's centre, with y upwards. The values in a scene are passed as uniforms
+ * with the same names.
  */
 
 export const COMMON = `#version 300 es

@@ -4,21 +4,27 @@ import { COMMON, LAYERS } from './shaders';
 
 type Value = number | string | readonly number[] | boolean;
 
-/** One layer of a picture: which shader paints it, and the values of its uniforms. Colours are "#rrggbb". */
+/**
+ * One layer of a picture. `kind` names its shader, and the other fields are values of its uniforms. Colours are
+ * "#rrggbb".
+ */
 export interface Layer {
   kind: string;
-  /** For "sprite": a person, or the name of a drawn thing whose shape is used. */
+  /** For "sprite": a person, or the name of a drawing in things.ts. */
   figure?: Figure;
   thing?: string;
   [uniform: string]: Value | Figure | undefined;
 }
 
-/** What a scene must know of the picture it is painted for. Places go from -1 to 1, left to right and bottom to top. */
+/**
+ * The format of the picture that a scene is painted for. `x` and `y` take positions from -1 to 1, left to right and
+ * bottom to top.
+ */
 export interface Frame {
   isWide: boolean;
   x(part: number): number;
   y(part: number): number;
-  /** The first value in a tall picture, the second in a wide one. */
+  /** Returns the first value for a tall picture, the second for a wide one. */
   either<T>(tall: T, wide: T): T;
 }
 
@@ -26,7 +32,7 @@ export interface Shot {
   width: number;
   height: number;
   time?: number;
-  /** Another view of the same place: other mountains, other clouds. */
+  /** Changes the random seed, for other mountains and clouds. */
   variant?: number;
   zoom?: number;
   pan?: readonly [number, number];
@@ -79,7 +85,7 @@ export class Studio {
   private readonly sprites = new Map<string, Sprite>();
   private readonly copy: WebGLTexture;
 
-  /** `things` holds the drawings (SVG) whose shapes the scenes use, by name. */
+  /** `things` has SVG drawings by name, for sprites. */
   constructor(private readonly things: Record<string, string>) {
     this.gl = this.canvas.getContext('webgl2', { alpha: true, preserveDrawingBuffer: true, antialias: false })!;
     this.copy = this.gl.createTexture()!;
@@ -228,7 +234,7 @@ export interface Box {
   height: number;
 }
 
-/** The smallest box around everything that is drawn. */
+/** The bounding box of everything that is drawn. */
 export function inkBox(context: OffscreenCanvasRenderingContext2D, width: number, height = width): Box {
   const { data } = context.getImageData(0, 0, width, height);
   let [left, top, right, bottom] = [width, height, 0, 0];

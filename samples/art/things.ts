@@ -1,4 +1,4 @@
-/** Shapes of things, each in a box of 100 by 100; only their outlines are used. */
+/** Drawings of objects, each in a box of 100 by 100. Only their outlines are used. */
 const PATHS: Record<string, string> = {
   boat: '<path d="M2 44 Q50 60 98 42 L86 64 Q50 74 14 64Z"/>',
   hut: '<path d="M6 52 L50 20 L94 52 L86 54 L86 90 L14 90 L14 54Z M66 18 h9 v20 h-9z"/>',

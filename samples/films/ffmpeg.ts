@@ -11,7 +11,7 @@ export class NoFfmpeg extends Error {
   }
 }
 
-/** What is being made, and the unfinished file of each. */
+/** Running ffmpeg processes, with their unfinished files. */
 const running = new Map<ChildProcess, string>();
 
 export function endAll(): void {
@@ -22,13 +22,13 @@ export function endAll(): void {
 }
 
 interface Work {
-  /** What ffmpeg reads from its standard input. */
+  /** Data for ffmpeg's standard input. */
   input?: Uint8Array;
-  /** Out of the way of everything else that runs. */
+  /** Whether to run with low priority. */
   isPatient?: boolean;
 }
 
-/** Runs ffmpeg, and puts the file in its place only when it is whole. */
+/** Runs ffmpeg. `file` appears only when it is complete. */
 export async function make(file: string, args: string[], { input, isPatient }: Work = {}): Promise<string> {
   const program = findProgram('ffmpeg');
   if (!program) throw new NoFfmpeg();
@@ -42,12 +42,12 @@ export async function make(file: string, args: string[], { input, isPatient }: W
     try {
       setPriority(child.pid, constants.priority.PRIORITY_LOW);
     } catch {
-      // It was quicker than we were, or the system does not allow it.
+      // The process has ended already, or the system doesn't allow it.
     }
   }
-  let complaint = '';
+  let errorOutput = '';
   child.stderr?.on('data', (text) => {
-    complaint += text;
+    errorOutput += text;
   });
   child.stdin?.on('error', () => {});
   child.stdin?.end(input);
@@ -57,7 +57,7 @@ export async function make(file: string, args: string[], { input, isPatient }: W
   }).finally(() => running.delete(child));
   if (code !== 0) {
     await rm(unfinished, { force: true });
-    throw new Error(`ffmpeg could not make ${basename(file)}: ${complaint.trim().slice(-400)}`);
+    throw new Error(`ffmpeg could not make ${basename(file)}: ${errorOutput.trim().slice(-400)}`);
   }
   await rename(unfinished, file);
   return file;

@@ -1,4 +1,4 @@
-/** Makes one film at a time: each keeps all processors busy. One whose asker has left by its turn is not made. */
+/** Renders one film at a time, since each keeps all processors busy. Skips films whose request has been aborted. */
 export function createFilmQueue() {
   let last: Promise<unknown> = Promise.resolve();
 
@@ -7,7 +7,7 @@ export function createFilmQueue() {
       if (signal?.aborted) throw new Error('Nobody waits for this film any more');
       return make();
     });
-    // Its asker hears of a failure.
+    // The caller handles the error of `made`.
     last = made.catch(() => {});
     return made;
   };

@@ -13,8 +13,8 @@ import { SHOT_SECONDS, type Shot, shotsOf } from './shots';
 export const FORMATS = ['mp4', 'mkv', 'webm', 'hls'] as const;
 export type Format = (typeof FORMATS)[number];
 
-/** Films are cheap to make again, so only the ones watched last are kept. */
-const KEPT = 40;
+/** How many of the most recently watched films are kept. Others can quickly be rendered again. */
+const KEPT_FILMS = 40;
 
 export const TEST_CARD_SECONDS = 120;
 
@@ -24,9 +24,9 @@ const VIDEO = '-c:v libx264 -preset superfast -crf 28 -profile:v main -pix_fmt y
 const AUDIO = '-c:a aac -aac_coder fast -b:a 96k -ar 44100'.split(' ');
 
 export interface FilmStore {
-  /** The file of a film in one format (of HLS, its playlist); waits until it is made. */
+  /** Resolves with the film's file, or its playlist for HLS, once it is rendered. */
   film(film: Playable, format: Format, signal?: AbortSignal): Promise<string>;
-  /** The test picture with a running clock and a tone. */
+  /** A test picture with a running clock and a tone. */
   testCard(format: Format, signal?: AbortSignal): Promise<string>;
 }
 
@@ -46,22 +46,21 @@ function chapters(film: Playable): string {
 }
 
 interface FilmStoreOptions {
-  /** Where the films are kept. */
   folder: string;
-  /** Where the drawn pictures lie. */
+  /** The folder with the drawn images. */
   pictures: string;
-  /** Nobody is waiting: with half of the processors, and only while nothing else wants them. */
+  /** For films that nobody is waiting for. Uses half of the processors, with low priority. */
   isPatient?: boolean;
 }
 
 export function createFilmStore({ folder, pictures, isPatient = false }: FilmStoreOptions): FilmStore {
   const inTurn = createFilmQueue();
-  const being = new Map<string, Promise<string>>();
+  const inProgress = new Map<string, Promise<string>>();
 
-  /** Makes a file once, however many ask for it; a failure is forgotten, so that the next one tries again. */
+  /** Runs `work` only once for parallel requests. After an error, the next request tries again. */
   function once(name: string, work: (file: string) => Promise<string>): Promise<string> {
     const file = join(folder, name);
-    const underWay = being.get(name);
+    const underWay = inProgress.get(name);
     if (underWay) return underWay;
     const made = (async () => {
       if (existsSync(file)) {
@@ -70,18 +69,18 @@ export function createFilmStore({ folder, pictures, isPatient = false }: FilmSto
       }
       await mkdir(dirname(file), { recursive: true });
       return work(file);
-    })().finally(() => being.delete(name));
-    being.set(name, made);
+    })().finally(() => inProgress.delete(name));
+    inProgress.set(name, made);
     return made;
   }
 
-  /** The music of a film of that length, round and round, and fading at its end. Many films share it. */
+  /** Looped music of the given length, with a fade-out. Films with the same mood and length share it. */
   const score = (mood: MoodName, seconds: number) =>
     once(`scores/${mood}-${seconds}.m4a`, async (file) => {
       const music = await compose(mood);
       const source = ['-f', 's16le', '-ar', String(RATE), '-ac', '2', '-i', 'pipe:0'];
       const frames = music.length / 2;
-      // Not without end: an ffmpeg of 4.1 would write all of it into memory before it looks how long it is to be.
+      // The loop must be finite: ffmpeg 4.1 buffers the whole loop in memory before it applies `-t`.
       const repeats = Math.ceil((seconds * RATE) / frames);
       const shape = `aloop=loop=${repeats}:size=${frames},afade=t=out:st=${seconds - 5}:d=5`;
       return make(file, [...source, '-af', shape, '-t', String(seconds), ...AUDIO], {
@@ -99,7 +98,7 @@ export function createFilmStore({ folder, pictures, isPatient = false }: FilmSto
       });
     });
 
-  /** All shots, a few at a time, in their order. */
+  /** Renders all shots, several in parallel, and returns their files in order. */
   async function shots(list: Shot[]): Promise<string[]> {
     const files: string[] = [];
     const processors = availableParallelism();
@@ -117,14 +116,14 @@ export function createFilmStore({ folder, pictures, isPatient = false }: FilmSto
     const ages = await Promise.all(
       names.map(async (name) => ({ name, at: (await stat(join(folder, 'films', name))).mtimeMs })),
     );
-    const old = ages.sort((a, b) => b.at - a.at).slice(KEPT);
+    const old = ages.sort((a, b) => b.at - a.at).slice(KEPT_FILMS);
     await Promise.all(old.map(({ name }) => rm(join(folder, 'films', name), { recursive: true, force: true })));
   }
 
-  /** Puts shots one after the other, under the music. */
+  /** Joins the shots and adds the music. */
   async function joinShots(file: string, files: string[], film: Playable, output: string[]): Promise<string> {
     const music = await score(moodOf(film.title), film.seconds);
-    // Somebody may be watching the one that was made meanwhile.
+    // Another process may have made the file in the meantime, and it may be playing already.
     if (existsSync(file)) return file;
     const list = files.map((path) => `file 'file:${path.replaceAll("'", "'\\''")}'`).join('\n');
     const pictures = ['-f', 'concat', '-safe', '0', '-protocol_whitelist', 'file,pipe', '-i', 'pipe:0'];
@@ -144,7 +143,7 @@ export function createFilmStore({ folder, pictures, isPatient = false }: FilmSto
       return joinShots(file, files, film, ['-movflags', '+faststart']);
     });
 
-  /** Two spoken languages, three texts and chapters, as collectors like it. */
+  /** Has two audio tracks, three subtitle tracks and chapters. */
   const mkv = (film: Playable) =>
     once(filmName(film.key, 'mkv'), async (file) => {
       const other = moodOf(film.title) === 'calm' ? 'wonder' : 'calm';
@@ -176,8 +175,8 @@ export function createFilmStore({ folder, pictures, isPatient = false }: FilmSto
     });
 
   /**
-   * VP9 takes long to make, so here the film's middle is one shot over and over. One thread each: on a busy machine its
-   * threads wait for one another without end.
+   * VP9 is slow to encode, so the middle of the film repeats a single shot. Each encoder has one thread: on a busy
+   * machine, several threads can wait for each other forever.
    */
   const webm = (film: Playable) =>
     once(filmName(film.key, 'webm'), async (file) => {
@@ -211,7 +210,7 @@ export function createFilmStore({ folder, pictures, isPatient = false }: FilmSto
       return make(file, [...picture, ...tone, '-t', String(TEST_CARD_SECONDS), ...codecs[ending]]);
     });
 
-  /** One that is there waits for no other. */
+  /** Films that exist already don't wait in the queue. */
   function queued(key: string, format: Format, get: () => Promise<string>, signal: AbortSignal | undefined) {
     return existsSync(join(folder, filmName(key, format))) ? get() : inTurn(get, signal);
   }

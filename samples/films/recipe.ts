@@ -4,7 +4,7 @@ import { fileURLToPath } from 'node:url';
 
 const INGREDIENTS = ['films', 'library', 'pictures', 'subtitles'];
 
-/** Names all that films are made from: code, titles and pictures. Films of another recipe are out of date. */
+/** A hash of the code, titles and images that films are made from. Films with another hash are outdated. */
 export function recipe(): string {
   const hash = createHash('sha256');
   for (const folder of INGREDIENTS) {

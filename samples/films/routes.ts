@@ -19,7 +19,7 @@ function filmOf(key: string): Playable | null {
   return playable(numbers ? `${id}:${Number(numbers[1])}:${Number(numbers[2])}` : id, Date.now());
 }
 
-/** Any file name does; its ending decides the format. */
+/** Accepts any file name. Its extension selects the format. */
 export function filmRoutes(store: FilmStore): Hono {
   const app = new Hono();
   app.onError((error, context) => {
@@ -53,13 +53,13 @@ export function filmRoutes(store: FilmStore): Hono {
 
 const SEGMENT_SECONDS = 6;
 const WINDOW = 5;
-/** What each channel shows, one after the other, round and round. */
+/** Each channel repeats its films in this order. */
 const PROGRAMMES: Record<string, { keys: string[]; seconds: number }> = {
   slow: { keys: ['tt9910022', 'tt9910002', 'tt9910003', 'tt9910009'], seconds: 180 },
   test: { keys: ['test-card'], seconds: TEST_CARD_SECONDS },
 };
 
-/** A live playlist: the wall clock decides which pieces of the programme are on now. */
+/** A live playlist, whose segments depend on the current time. */
 export function livePlaylist(channel: string, now: number): { key: string; playlist: string } | null {
   const programme = PROGRAMMES[channel];
   if (!programme) return null;

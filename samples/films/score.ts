@@ -1,11 +1,11 @@
 import type { Title } from '../library/library';
 
-/** Chords are in half tones above the root; the tune picks from the chord that sounds. */
+/** Chords are in semitones above `root`. The melody uses notes of the current chord. */
 interface Mood {
   root: number;
   chords: number[][];
   secondsPerChord: number;
-  /** How often the tune plays a note, from 0 to 1. */
+  /** Probability of a melody note in each half second. */
   tune: number;
   brightness: number;
 }
@@ -91,8 +91,8 @@ const STEP = 0.5;
 const SINE = Float32Array.from({ length: 4096 }, (_, index) => Math.sin((2 * Math.PI * index) / 4096));
 
 /**
- * A piece of music that can be played round and round, as 16-bit stereo samples. It pauses after each chord, so that
- * nobody waits for a picture meanwhile.
+ * Composes music that can be looped, as 16-bit stereo samples. Yields to the event loop after each chord, so that
+ * other requests aren't blocked.
  */
 export async function compose(name: MoodName): Promise<Int16Array> {
   const mood: Mood = MOODS[name];

@@ -9,7 +9,7 @@ const HEIGHT = 480;
 const RATE = 24;
 const SHOT_FRAMES = SHOT_SECONDS * RATE;
 
-/** One shot of a film. Shots of the same name are the same, whichever film they are in. */
+/** One shot of a film. Shots with the same name are identical, and are rendered only once. */
 export interface Shot {
   name: string;
   inputs: string[];
@@ -18,7 +18,7 @@ export interface Shot {
 
 const FADES = `fade=t=in:d=0.6,fade=t=out:st=${SHOT_SECONDS - 0.6}:d=0.6`;
 
-/** The camera goes slowly over a picture; drawn at twice the size, so that it does not tremble. */
+/** Pans and zooms slowly over a picture, which is enlarged first to keep the motion smooth. */
 function travel(picture: string, name: string, path: number): Shot {
   const [zoom, x, y] = [
     ['1.02+0.0007*on', 'iw/2-iw/zoom/2', 'ih/2-ih/zoom/2'],
@@ -30,7 +30,7 @@ function travel(picture: string, name: string, path: number): Shot {
   return { name: `${name}-${path % 4}`, inputs: [picture], filter: `[0:v]scale=2560:1440,${move},${FADES}` };
 }
 
-/** A scene that moves by itself. */
+/** An animated scene. */
 function scene(clip: string, name: string): Shot {
   const scaled = `[0:v]scale=${WIDTH}:${HEIGHT}:flags=lanczos,framerate=fps=${RATE}`;
   return { name: `${name}-scene`, inputs: [clip], filter: `${scaled},${FADES}` };
@@ -47,7 +47,7 @@ function withLetters(shot: Shot, letters: string, name: string, dimmed: boolean)
   };
 }
 
-/** The film as a list of shots: its own scene with the title first, its world and its neighbours', the credits last. */
+/** The shots of a film: an opening with its title, scenes of its own and of similar titles, and the credits. */
 export function shotsOf(film: Playable, pictures: string): Shot[] {
   const { title, key } = film;
   const own = join(pictures, title.id);
@@ -60,7 +60,7 @@ export function shotsOf(film: Playable, pictures: string): Shot[] {
     .slice(0, 4);
   const first = steadyNumber(key, STILLS);
   const between = Math.round(film.seconds / SHOT_SECONDS) - 2;
-  // Few different shots, often repeated: whoever presses Play waits for each of them.
+  // Repeats a few shots, since playback waits until each of them is rendered.
   const shots = Array.from({ length: between }, (_, index): Shot => {
     const round = Math.floor(index / 3);
     const other = neighbours[(first + (round % 2)) % neighbours.length];

@@ -2,7 +2,7 @@ interface FilmInfo {
   id: string;
   name: string;
   year: number;
-  /** Minutes; the films are as short as they say. */
+  /** In minutes. The films really are this short. */
   runtime: number;
   rating: number;
   certification: string;
@@ -11,7 +11,7 @@ interface FilmInfo {
   description: string;
   director: string;
   writer: string;
-  /** "Name as Character", the first one first. */
+  /** "Name as Character", separated by commas. */
   cast: string;
   country: string;
   language: string;

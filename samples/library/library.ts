@@ -15,12 +15,12 @@ interface Episode {
   episode: number;
   name: string;
   overview: string;
-  /** ISO time at which it came out or will. */
+  /** ISO time of the release, which may be in the future. */
   released: string;
   runtime: number;
   rating: number;
   votes: number;
-  /** Which of the series' stills it shows. */
+  /** Index of the series' still that it shows. */
   still: number;
 }
 
@@ -33,7 +33,7 @@ export interface Title {
   year: number;
   releaseInfo: string;
   released: string;
-  /** Minutes; of a series, of one episode. */
+  /** In minutes, per episode for a series. */
   runtime: number;
   rating: number;
   votes: number;
@@ -83,7 +83,7 @@ function castOf(text: string): CastMember[] {
   });
 }
 
-/** A number that always comes out the same for the same text, for facts that nobody needs to write by hand. */
+/** A pseudorandom number that is always the same for the same text. */
 export function steadyNumber(text: string, below: number): number {
   let hash = 2166136261;
   for (const character of text) hash = Math.imul(hash ^ character.codePointAt(0)!, 16777619);
@@ -112,9 +112,9 @@ const TURNS = [
   'And then the telephone rings.',
 ];
 
-function overview(facts: SeriesInfo, cast: CastMember[], key: string): string {
+function overview(info: SeriesInfo, cast: CastMember[], key: string): string {
   if (cast.length < 2)
-    return `${facts.tagline} This part follows one of its travellers from the first light to the last.`;
+    return `${info.tagline} This part follows one of its travellers from the first light to the last.`;
   const first = steadyNumber(`${key}a`, cast.length);
   const second = (first + 1 + steadyNumber(`${key}b`, cast.length - 1)) % cast.length;
   const opening = OPENINGS[steadyNumber(`${key}c`, OPENINGS.length)]!;
@@ -123,8 +123,8 @@ function overview(facts: SeriesInfo, cast: CastMember[], key: string): string {
 }
 
 /**
- * The evening on which a season began, so that whenever one looks, between a quarter and three quarters of it are out:
- * before it could end, it slips back by half its length. A coming season is always a few weeks ahead.
+ * The start of a season of which a quarter to three quarters are released at any time. It moves on by half the length
+ * of the season at a time. A coming season always starts within a few weeks.
  */
 function seasonStart(now: number, episodes: number, shift: number, isComing: boolean): number {
   const week = 7 * DAY;
@@ -134,11 +134,11 @@ function seasonStart(now: number, episodes: number, shift: number, isComing: boo
   return isComing ? latest + half : latest - Math.floor(episodes / 4) * week;
 }
 
-function episodesOf(facts: SeriesInfo, cast: CastMember[], now: number): Episode[] {
-  const seasons = facts.past.map((season) => ({ ...season, start: Date.parse(`${season.from}T18:00:00Z`) }));
+function episodesOf(info: SeriesInfo, cast: CastMember[], now: number): Episode[] {
+  const seasons = info.past.map((season) => ({ ...season, start: Date.parse(`${season.from}T18:00:00Z`) }));
   for (const [season, isComing] of [
-    [facts.running, false],
-    [facts.coming, true],
+    [info.running, false],
+    [info.coming, true],
   ] as const) {
     if (!season) continue;
     const start = seasonStart(now, season.titles.split('|').length, season.shift, isComing);
@@ -146,19 +146,19 @@ function episodesOf(facts: SeriesInfo, cast: CastMember[], now: number): Episode
   }
   return seasons.flatMap((season) =>
     season.titles.split('|').map((name, index) => {
-      const key = `${facts.id}:${season.number}:${index + 1}`;
+      const key = `${info.id}:${season.number}:${index + 1}`;
       const released = season.start + index * 7 * DAY;
       const isOut = released <= now;
       return {
         season: season.number,
         episode: index + 1,
         name,
-        overview: overview(facts, cast, key),
+        overview: overview(info, cast, key),
         released: new Date(released).toISOString(),
-        runtime: facts.runtime,
-        rating: isOut ? Math.round((facts.rating - 0.7 + steadyNumber(key, 14) / 10) * 10) / 10 : 0,
+        runtime: info.runtime,
+        rating: isOut ? Math.round((info.rating - 0.7 + steadyNumber(key, 14) / 10) * 10) / 10 : 0,
         votes: isOut ? 40 + steadyNumber(`${key}v`, 900) : 0,
-        still: steadyNumber(`${facts.id}${season.number}`, STILLS) + index,
+        still: steadyNumber(`${info.id}${season.number}`, STILLS) + index,
       };
     }),
   );
@@ -179,7 +179,7 @@ function withSimilar(titles: Omit<Title, 'similar'>[]): Title[] {
 
 let latest: { minute: number; titles: Title[] } | undefined;
 
-/** Everything that the samples know, as it stands at a moment: the running seasons move with the clock. */
+/** All titles at the time `now`, on which the dates of running seasons depend. */
 export function libraryAt(now: number): Title[] {
   const minute = Math.floor(now / 60_000);
   if (latest?.minute !== minute) latest = { minute, titles: buildLibrary(minute * 60_000) };
@@ -212,35 +212,35 @@ function buildLibrary(now: number): Title[] {
     status: 'Released' as const,
     episodes: [],
   }));
-  const seriesTitles = series.map((facts, index) => {
-    const cast = castOf(facts.cast);
-    const episodes = episodesOf(facts, cast, now);
+  const seriesTitles = series.map((info, index) => {
+    const cast = castOf(info.cast);
+    const episodes = episodesOf(info, cast, now);
     const regular = episodes.filter((episode) => episode.season > 0).map((episode) => episode.released);
-    const goesOn = Boolean(facts.running ?? facts.coming);
+    const goesOn = Boolean(info.running ?? info.coming);
     const year = Number(regular[0]!.slice(0, 4));
     return {
-      id: facts.id,
+      id: info.id,
       tmdbId: 920001 + index,
-      ...(facts.kitsuId ? { kitsuId: facts.kitsuId } : {}),
+      ...(info.kitsuId ? { kitsuId: info.kitsuId } : {}),
       type: 'series' as const,
-      name: facts.name,
+      name: info.name,
       year,
       releaseInfo: goesOn ? `${year}-` : `${year}-${regular.at(-1)!.slice(0, 4)}`,
       released: regular[0]!,
-      runtime: facts.runtime,
-      rating: facts.rating,
-      votes: 900 + steadyNumber(facts.name, 9000),
-      certification: facts.certification,
-      genres: list(facts.genres),
-      tagline: facts.tagline,
-      description: facts.description,
+      runtime: info.runtime,
+      rating: info.rating,
+      votes: 900 + steadyNumber(info.name, 9000),
+      certification: info.certification,
+      genres: list(info.genres),
+      tagline: info.tagline,
+      description: info.description,
       directors: [],
       writers: [],
-      creators: list(facts.creator),
+      creators: list(info.creator),
       cast,
-      countries: list(facts.country),
-      languages: list(facts.language),
-      studio: facts.network,
+      countries: list(info.country),
+      languages: list(info.language),
+      studio: info.network,
       status: goesOn ? ('Returning Series' as const) : ('Ended' as const),
       episodes,
     };

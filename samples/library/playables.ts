@@ -1,13 +1,13 @@
 import { libraryAt, type Title } from './library';
 
 export interface Playable {
-  /** Names the film on this server: letters, digits and dashes. */
+  /** The film's name in URLs: letters, digits and dashes. */
   key: string;
   title: Title;
   season?: number;
   episode?: number;
   seconds: number;
-  /** The way release names write it: "Neon.Harbor.2026", "Small.Hours.S03E02". */
+  /** As in release names: "Neon.Harbor.2026", "Small.Hours.S03E02". */
   releaseName: string;
 }
 
@@ -18,7 +18,10 @@ function dotted(name: string): string {
     .replaceAll(' ', '.');
 }
 
-/** What an id of the add-on protocol plays: "tt9910001", "tt9920001:4:2" or "kitsu:990007:15". */
+/**
+ * The film or episode with an ID of the add-on protocol: "tt9910001", "tt9920001:4:2" or "kitsu:990007:15". Null if it
+ * is unknown or not released yet.
+ */
 export function playable(id: string, now: number): Playable | null {
   const titles = libraryAt(now);
   const [scheme, number, count] = id.split(':');

@@ -11,18 +11,18 @@ export interface SeriesInfo {
   country: string;
   language: string;
   network: string;
-  /** Minutes of one episode. */
+  /** In minutes, per episode. */
   runtime: number;
-  /** Seasons that are over: the day of the first episode, then the episodes' titles; one came each week. */
+  /** Finished seasons, with one episode per week since the date `from`. Titles are separated by "|". */
   past: { number: number; from: string; titles: string }[];
   /**
-   * The season that runs now, whenever that is: some of it is always out, and some still to come.
-   * The shift in days spreads the series over the week.
+   * A season that is always running, with released and future episodes. `shift` is in days, and spreads the series
+   * over the week.
    */
   running?: { number: number; titles: string; shift: number };
-  /** A season that is always a few weeks away. */
+  /** A season that always starts in a few weeks. */
   coming?: { number: number; titles: string; shift: number };
-  /** The id in an anime catalogue, for a series that is also listed there. */
+  /** ID in an anime catalogue, for series that are also listed there. */
   kitsuId?: number;
 }
 
@@ -56,7 +56,7 @@ export const series: SeriesInfo[] = [
       {
         number: 1,
         from: '2022-09-04',
-        titles: 'The Log Book|Low Water|LockOwner|The Fog Signal|Dead Reckoning|Salt|The Blind Side|All Hands',
+        titles: 'The Log Book|Low Water|Keeper|The Fog Signal|Dead Reckoning|Salt|The Blind Side|All Hands',
       },
       {
         number: 2,

@@ -10,8 +10,8 @@ import type { ServerState } from './state';
 const plain = (text: string | null | undefined) => (text ?? '').normalize('NFKD').replace(/\p{M}/gu, '').toLowerCase();
 
 const SORT_KEYS: Record<string, (item: Item) => string> = {
-  SortName: ({ facts }) => plain(facts.Name).replace(/^(the|a) /, ''),
-  DateCreated: ({ facts }) => facts.DateCreated ?? '',
+  SortName: ({ info }) => plain(info.Name).replace(/^(the|a) /, ''),
+  DateCreated: ({ info }) => info.DateCreated ?? '',
 };
 
 function sorted(items: Item[], sortBy: string, sortOrder = ''): Item[] {
@@ -26,22 +26,22 @@ function sorted(items: Item[], sortBy: string, sortOrder = ''): Item[] {
     .map(({ item }) => item);
 }
 
-const providerIdsOf = ({ facts }: Item) => Object.entries(facts.ProviderIds ?? {}).map((id) => plain(id.join('.')));
+const providerIdsOf = ({ info }: Item) => Object.entries(info.ProviderIds ?? {}).map((id) => plain(id.join('.')));
 
-/** Libraries, lists, single items and their pictures. */
+/** Routes for libraries, lists, single items and their images. */
 export function browsingRoutes(server: ServerState): Hono {
   const app = new Hono();
   const isEmby = server.flavor === 'emby';
   const all = () => [...server.items.values()];
   const within = (parent: Item, type: string) =>
-    all().filter((item) => item.facts.Type === type && item.parents.includes(parent.id));
+    all().filter((item) => item.info.Type === type && item.parents.includes(parent.id));
 
   const list = (path: string, find: (context: Context, userId: string) => Item[]) =>
     app.get(path, (context) => {
       const { userId } = requireSession(context, server);
       const { includeitemtypes, startindex, limit, fields = '' } = queryOf(context);
       const types = includeitemtypes?.split(',');
-      const found = find(context, userId).filter((item) => types?.includes(item.facts.Type ?? '') ?? true);
+      const found = find(context, userId).filter((item) => types?.includes(item.info.Type ?? '') ?? true);
       const start = Number(startindex ?? 0);
       const page = found.slice(start, limit ? start + Number(limit) : undefined);
       return context.json({
@@ -56,13 +56,13 @@ export function browsingRoutes(server: ServerState): Hono {
     const { parentid, recursive, searchterm, anyprovideridequals, sortby, sortorder, collapseboxsetitems } =
       queryOf(context);
     const isGrouped = server.switches.groupsFilms && collapseboxsetitems !== 'false';
-    // Jellyfin passes over the filter by provider id, and so answers with everything.
+    // Jellyfin ignores the filter by provider ID.
     const wanted = isEmby ? anyprovideridequals?.toLowerCase().split(',') : undefined;
     const found = all().filter(
       (item) =>
-        !(isGrouped && item.parents.some((id) => server.items.get(id)?.facts.Type === 'BoxSet')) &&
+        !(isGrouped && item.parents.some((id) => server.items.get(id)?.info.Type === 'BoxSet')) &&
         (recursive === 'true' ? !parentid || item.parents.includes(parentid) : item.parents[0] === parentid) &&
-        (!searchterm || plain(item.facts.Name).includes(plain(searchterm))) &&
+        (!searchterm || plain(item.info.Name).includes(plain(searchterm))) &&
         (!wanted || providerIdsOf(item).some((id) => wanted.includes(id))),
     );
     return sortby ? sorted(found, sortby, sortorder) : found;
@@ -75,9 +75,9 @@ export function browsingRoutes(server: ServerState): Hono {
   });
   list('/shows/nextup', (context, userId) =>
     all()
-      .filter((item) => item.facts.Type === 'Series')
+      .filter((item) => item.info.Type === 'Series')
       .flatMap((series) => {
-        const episodes = within(series, 'Episode').filter((episode) => episode.facts.ParentIndexNumber !== 0);
+        const episodes = within(series, 'Episode').filter((episode) => episode.info.ParentIndexNumber !== 0);
         const last = episodes.findLastIndex((episode) => server.watched(userId, episode.id)?.isPlayed);
         const next = last >= 0 && episodes[last + 1];
         if (!next) return [];
@@ -89,11 +89,11 @@ export function browsingRoutes(server: ServerState): Hono {
   list('/shows/:item/episodes', (context) => {
     const { season, seasonid } = queryOf(context);
     return within(requireItem(context, server), 'Episode')
-      .filter(({ facts }) => !season || facts.ParentIndexNumber === Number(season))
-      .filter(({ facts }) => !seasonid || facts.SeasonId === seasonid);
+      .filter(({ info }) => !season || info.ParentIndexNumber === Number(season))
+      .filter(({ info }) => !seasonid || info.SeasonId === seasonid);
   });
 
-  // Jellyfin still answers at the path with the user, which its description of the API no longer lists.
+  // Jellyfin still supports the path with the user, though its API description no longer lists it.
   app.on('GET', ['/users/:user/items/:item', ...(isEmby ? [] : ['/items/:item'])], (context) =>
     context.json(itemResponse(server, requireSession(context, server).userId, requireItem(context, server), null)),
   );

@@ -8,15 +8,15 @@ export type Flavor = 'jellyfin' | 'emby';
 
 export const TICKS_PER_SECOND = 10_000_000;
 
-/** One thing that a server holds: a library, a collection, a film, a series, a season or an episode. */
+/** A library, collection, film, series, season or episode. */
 export interface Item {
   id: string;
-  facts: BaseItemDto;
-  /** Everything that it lies in, the nearest first. */
+  info: BaseItemDto;
+  /** IDs of all items that contain this one, nearest first. */
   parents: string[];
-  /** Files of pictures/, by the server's image types. */
+  /** Files in samples/pictures/, by the server's image types. */
   pictures: { primary?: string; backdrop?: string };
-  /** What it plays; null stands for the test card. */
+  /** The film that it plays. Null for the test card. */
   film?: Playable | null;
 }
 
@@ -25,7 +25,7 @@ const WITHOUT_IMDB_ID = 'Paper Moons';
 const COLLECTIONS = { 'Family Evenings': 'Family', 'Other Worlds': 'Sci-Fi' };
 const DAY = 86_400_000;
 
-/** Jellyfin's ids are 32 hexadecimal digits, Emby's are numbers. */
+/** Jellyfin's IDs are 32 hexadecimal digits, Emby's are numbers. */
 export function idOf(flavor: Flavor, key: string): string {
   const digits = createHash('md5').update(`${flavor}:${key}`).digest('hex');
   return flavor === 'jellyfin' ? digits : String(Number.parseInt(digits.slice(0, 11), 16));
@@ -33,10 +33,10 @@ export function idOf(flavor: Flavor, key: string): string {
 
 const picturesOf = (id: string) => ({ primary: `${id}/poster.webp`, backdrop: `${id}/backdrop-small.webp` });
 
-/** All items by id. `extraFilms` adds the library "Archive" with that many. */
+/** All items by ID. `extraFilms` adds a library "Archive" with that many films. */
 export function buildCatalog(flavor: Flavor, now: number, extraFilms: number): Map<string, Item> {
   const items = new Map<string, Item>();
-  const add = (key: string, facts: BaseItemDto, parents: Item[], rest: Partial<Item> = {}): Item => {
+  const add = (key: string, info: BaseItemDto, parents: Item[], rest: Partial<Item> = {}): Item => {
     const DateCreated = new Date(Date.UTC(2026, 0, 1) - steadyNumber(key, 900) * DAY).toISOString();
     const seconds = rest.film?.seconds ?? TEST_CARD_SECONDS;
     const kind: BaseItemDto =
@@ -45,13 +45,13 @@ export function buildCatalog(flavor: Flavor, now: number, extraFilms: number): M
         : { IsFolder: false, MediaType: 'Video', RunTimeTicks: seconds * TICKS_PER_SECOND };
     const id = idOf(flavor, key);
     const within = parents.flatMap((parent) => [parent.id, ...parent.parents]);
-    const item = { id, facts: { Id: id, DateCreated, ...kind, ...facts }, parents: within, pictures: {}, ...rest };
+    const item = { id, info: { Id: id, DateCreated, ...kind, ...info }, parents: within, pictures: {}, ...rest };
     items.set(id, item);
     return item;
   };
   const addLibrary = (Name: string, CollectionType: BaseItemDto['CollectionType']) =>
     add(Name, { Name, Type: 'CollectionFolder', CollectionType }, []);
-  const factsOf = (title: Title): BaseItemDto => ({
+  const infoOf = (title: Title): BaseItemDto => ({
     Name: title.name,
     ProductionYear: title.year,
     Overview: title.description,
@@ -60,15 +60,15 @@ export function buildCatalog(flavor: Flavor, now: number, extraFilms: number): M
     OfficialRating: title.certification,
     ProviderIds: { ...(title.name === WITHOUT_IMDB_ID ? {} : { Imdb: title.id }), Tmdb: String(title.tmdbId) },
   });
-  const addEpisode = (series: Item, season: number, episode: number, facts: BaseItemDto, rest: Partial<Item>) => {
-    const ofSeries = { SeriesId: series.id, SeriesName: series.facts.Name };
+  const addEpisode = (series: Item, season: number, episode: number, info: BaseItemDto, rest: Partial<Item>) => {
+    const ofSeries = { SeriesId: series.id, SeriesName: series.info.Name };
     const key = `${series.id}:${season}`;
     const name = season === 0 ? 'Specials' : `Season ${season}`;
     const parent =
       items.get(idOf(flavor, key)) ??
       add(key, { Name: name, Type: 'Season', IndexNumber: season, ...ofSeries }, [series]);
     const numbers = { ParentIndexNumber: season, IndexNumber: episode, SeasonId: parent.id };
-    add(`${key}:${episode}`, { Type: 'Episode', ...ofSeries, ...numbers, ...facts }, [parent], rest);
+    add(`${key}:${episode}`, { Type: 'Episode', ...ofSeries, ...numbers, ...info }, [parent], rest);
   };
 
   const movies = addLibrary('Movies', 'movies');
@@ -84,10 +84,10 @@ export function buildCatalog(flavor: Flavor, now: number, extraFilms: number): M
   for (const title of films) {
     const within = collections.filter(({ genre }) => title.genres.includes(genre)).map(({ item }) => item);
     const rest = { pictures: picturesOf(title.id), film: playable(title.id, now) };
-    add(title.id, { ...factsOf(title), Type: 'Movie' }, [movies, ...within], rest);
+    add(title.id, { ...infoOf(title), Type: 'Movie' }, [movies, ...within], rest);
   }
   for (const title of titles.filter(({ type }) => type === 'series')) {
-    const series = add(title.id, { ...factsOf(title), Type: 'Series' }, [shows], { pictures: picturesOf(title.id) });
+    const series = add(title.id, { ...infoOf(title), Type: 'Series' }, [shows], { pictures: picturesOf(title.id) });
     for (const { season, episode, name, overview, still } of title.episodes) {
       const film = playable(`${title.id}:${season}:${episode}`, now);
       const pictures = { primary: `${title.id}/still-${still % STILLS}.webp` };
@@ -95,7 +95,7 @@ export function buildCatalog(flavor: Flavor, now: number, extraFilms: number): M
     }
   }
 
-  // Home videos, which no catalogue knows.
+  // Home videos, which have no provider IDs.
   const holiday = { pictures: { primary: 'tt9910015/portrait.webp' }, film: null };
   add('holiday', { Name: 'Holiday at the Lake', Type: 'Movie', ProductionYear: 2018 }, [movies], holiday);
   const diaries = add('diaries', { Name: 'Garden Diaries', Type: 'Series', ProductionYear: 2020 }, [shows], {
@@ -108,8 +108,8 @@ export function buildCatalog(flavor: Flavor, now: number, extraFilms: number): M
   const archive = extraFilms > 0 ? [addLibrary('Archive', 'movies')] : [];
   for (let index = 0; index < extraFilms; index++) {
     const Name = `Reel ${String(index + 1).padStart(5, '0')}`;
-    const facts: BaseItemDto = { Name, Type: 'Movie', DateCreated: new Date(Date.UTC(2020, 0) - index * DAY).toJSON() };
-    add(Name, facts, archive, { pictures: picturesOf(films[index % films.length]!.id), film: null });
+    const info: BaseItemDto = { Name, Type: 'Movie', DateCreated: new Date(Date.UTC(2020, 0) - index * DAY).toJSON() };
+    add(Name, info, archive, { pictures: picturesOf(films[index % films.length]!.id), film: null });
   }
   return items;
 }

@@ -11,13 +11,13 @@ import { type Item, idOf, TICKS_PER_SECOND } from './catalog';
 import { PREVIEW } from './previews';
 import type { ServerState } from './state';
 
-/** The one film that is held with two voices and with subtitles inside. */
+/** The only film in an MKV file, with two audio tracks and embedded subtitles. */
 const HELD_AS_MKV = 'Neon Harbor';
 
 export const filmOf = (server: ServerState, item: Item) => (server.switches.playsTestCard ? null : (item.film ?? null));
 export const secondsOf = (server: ServerState, item: Item) => filmOf(server, item)?.seconds ?? TEST_CARD_SECONDS;
 
-/** Seven digits of a second, as both servers write their times. */
+/** Both servers write times with seven decimal places. */
 const serverTime = (time: number) => new Date(time).toISOString().replace('Z', '0000Z');
 const tagOf = (file: string | undefined) => file && idOf('jellyfin', file);
 
@@ -60,7 +60,7 @@ export function mediaSourceOf(server: ServerState, item: Item): MediaSourceInfo 
   ];
   return {
     Id: server.flavor === 'emby' ? `mediasource_${item.id}` : item.id,
-    Name: item.facts.Name,
+    Name: item.info.Name,
     Protocol: 'File',
     Container: isMkv ? 'mkv' : 'mp4',
     Size: secondsOf(server, item) * 90_000,
@@ -83,11 +83,11 @@ export function segmentsOf(server: ServerState, item: Item): MediaSegmentDto[] {
     StartTicks: from * TICKS_PER_SECOND,
     EndTicks: to * TICKS_PER_SECOND,
   });
-  const intro = item.facts.Type === 'Episode' ? [segment('Intro', 1, TITLE_SECONDS)] : [];
+  const intro = item.info.Type === 'Episode' ? [segment('Intro', 1, TITLE_SECONDS)] : [];
   return [...intro, segment('Outro', end - CREDITS_SECONDS, end)];
 }
 
-/** Emby tells of the same stretches by marked chapters. */
+/** Emby has the same segments as marked chapters. */
 const chaptersOf = (segments: MediaSegmentDto[]) =>
   segments.flatMap(({ Type, StartTicks, EndTicks }) =>
     Object.entries(
@@ -107,14 +107,14 @@ export function userDataOf(server: ServerState, userId: string, item: Item): Use
   };
 }
 
-/** A list names only the costly fields that were asked for; `fields` null gives all, as for a single item. */
+/** Lists have costly fields only if `fields` names them. Null includes all, as for a single item. */
 export function itemResponse(server: ServerState, userId: string, item: Item, fields: string[] | null): BaseItemDto {
   const has = (field: string) => fields?.includes(field) ?? true;
-  const { ProviderIds = {}, Genres = [], Overview, DateCreated, ProductionYear, ...facts } = item.facts;
-  const series = server.items.get(facts.SeriesId ?? '');
+  const { ProviderIds = {}, Genres = [], Overview, DateCreated, ProductionYear, ...info } = item.info;
+  const series = server.items.get(info.SeriesId ?? '');
   const seriesBackdrop = tagOf(series?.pictures.backdrop);
   const result: BaseItemDto = {
-    ...facts,
+    ...info,
     ServerId: server.id,
     ProviderIds: has('ProviderIds') ? ProviderIds : undefined,
     Genres: has('Genres') ? Genres : undefined,

@@ -22,7 +22,7 @@ import { bodyOf, identityOf, queryOf, refuse, requireItem, requireSession } from
 import type { ServerState } from './state';
 
 const PLAYLIST = { 'content-type': 'application/vnd.apple.mpegurl' };
-/** Before this share of a film no place is kept, and after that one it counts as played. */
+/** As fractions of the duration. Below `BEGUN` no position is stored, and above `PLAYED` the film counts as played. */
 const BEGUN = 0.05;
 const PLAYED = 0.9;
 
@@ -37,14 +37,14 @@ function playsDirectly(profile: DeviceProfile | undefined, container: string): b
   );
 }
 
-/** The addresses in it carry the token, as those of the real servers do. */
+/** The URLs contain the token, as with the real servers. */
 function offerFor(server: ServerState, item: Item, asked: PlaybackInfoDto, token: string, playSessionId: string) {
   const source = mediaSourceOf(server, item);
   const { canPlayDirectly, conversion } = server.switches;
   const key = `${server.flavor === 'emby' ? 'api_key' : 'ApiKey'}=${token}`;
   const isDirect =
     canPlayDirectly && asked.EnableDirectPlay !== false && playsDirectly(asked.DeviceProfile, source.Container ?? '');
-  // Tracks are chosen only together with their source.
+  // Track indexes only count together with `MediaSourceId`.
   const chosen = asked.MediaSourceId === source.Id ? asked : {};
   const audio = chosen.AudioStreamIndex ?? source.DefaultAudioStreamIndex;
   const delivery = ({ Type, IsExternal, Index }: MediaStream): MediaStream => {
@@ -71,7 +71,7 @@ function offerFor(server: ServerState, item: Item, asked: PlaybackInfoDto, token
   return { ...offer, TranscodingUrl, TranscodingSubProtocol: 'hls', TranscodingContainer: 'ts' } as const;
 }
 
-/** Emby writes the day of a mark as fourteen digits, Jellyfin in the standard form. */
+/** Emby gets the time of a mark as fourteen digits, Jellyfin as an ISO time. */
 function markTime(server: ServerState, text: string | undefined): number {
   if (!text) return Date.now();
   const digits = /^(\d{4})(\d\d)(\d\d)(\d\d)(\d\d)(\d\d)$/;
@@ -79,7 +79,7 @@ function markTime(server: ServerState, text: string | undefined): number {
   return Date.parse(text.replace(digits, '$1-$2-$3T$4:$5:$6Z')) || refuse(400);
 }
 
-/** Direct and converted play with subtitles and previews, and what players report back. */
+/** Routes for direct play, transcoding, subtitles and previews, and for reports from players. */
 export function playingRoutes(server: ServerState, films: FilmStore): Hono {
   const app = new Hono();
   const isEmby = server.flavor === 'emby';

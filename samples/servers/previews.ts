@@ -4,7 +4,7 @@ import { basename, dirname, join } from 'node:path';
 import { make } from '../films/ffmpeg';
 import { createFilmQueue } from '../films/filmQueue';
 
-/** The pictures above the seek bar. Small sheets, so that even a short film has several. */
+/** The images above the seek bar. Their sheets are small, so that even a short film has several. */
 export const PREVIEW = { width: 320, height: 180, columns: 3, rows: 3, seconds: 10 };
 
 const FRAMES = `fps=1/${PREVIEW.seconds}:round=up,scale=${PREVIEW.width}:${PREVIEW.height}`;
@@ -14,11 +14,11 @@ const BIF_INDEX = 64;
 
 const inTurn = createFilmQueue();
 
-/** The JPEG pictures that a filter makes of a film. They are kept in one file, one after the other. */
+/** JPEG images that ffmpeg's `filter` makes of a film. They are cached in one file. */
 async function picturesOf(film: string, kind: string, filter: string): Promise<Buffer[]> {
   const file = join(dirname(film), '..', 'previews', `${basename(film)}-${kind}.mjpeg`);
   const makeOnce = async () => {
-    // Whoever was earlier in the queue may have asked for the same.
+    // An earlier request in the queue may have made the same file.
     if (existsSync(file)) return file;
     await mkdir(dirname(file), { recursive: true });
     return make(file, ['-skip_frame', 'nokey', '-i', film, '-vf', filter, '-pix_fmt', 'yuvj420p', '-q:v', '5']);

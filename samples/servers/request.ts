@@ -7,7 +7,7 @@ export function refuse(status: 400 | 401 | 403 | 404 | 415): never {
   throw new HTTPException(status);
 }
 
-/** The servers match the names in a query without regard to case. */
+/** The servers ignore the case of query names. */
 export function queryOf(context: Context): Record<string, string | undefined> {
   const pairs = Object.entries(context.req.queries());
   return Object.fromEntries(pairs.map(([name, values]) => [name.toLowerCase(), values.join(',')]));
@@ -18,7 +18,10 @@ export async function bodyOf<Body>(context: Context): Promise<Body> {
   return context.req.json<Body>().catch(() => refuse(400));
 }
 
-/** Who asks. Jellyfin 12 no longer reads the header and query names that it inherited from Emby. */
+/**
+ * The device and the token of a request. Jellyfin 12 no longer reads the header and query names that it inherited from
+ * Emby.
+ */
 export function identityOf(context: Context, server: ServerState): { deviceId: string; token: string } {
   const takesOldNames = server.flavor === 'emby' || Number.parseInt(server.switches.version, 10) < 12;
   const old = (value: string | undefined) => (takesOldNames ? value : undefined);
@@ -34,7 +37,7 @@ export function identityOf(context: Context, server: ServerState): { deviceId: s
   };
 }
 
-/** The session of the request, which may name no user but its own. */
+/** Returns the session of the request. Refuses requests that name another user. */
 export function requireSession(context: Context, server: ServerState): Session {
   const session = server.sessionOf(identityOf(context, server).token) ?? refuse(401);
   const named = context.req.param('user') ?? queryOf(context).userid;

@@ -5,21 +5,24 @@ import { untilClosed } from './playing';
 import { refuse } from './request';
 import type { ServerState, Switches } from './state';
 
-/** Names an item as a test would: "Neon Harbor", or "Small Hours 1x2" for an episode. */
+/** Finds an item by its name, such as "Neon Harbor", or "Small Hours 1x2" for an episode. */
 function itemNamed(server: ServerState, name: string) {
   const found = [...server.items.values()].find(
-    ({ facts }) =>
-      name === (facts.SeasonId ? `${facts.SeriesName} ${facts.ParentIndexNumber}x${facts.IndexNumber}` : facts.Name),
+    ({ info }) =>
+      name === (info.SeasonId ? `${info.SeriesName} ${info.ParentIndexNumber}x${info.IndexNumber}` : info.Name),
   );
   return found ?? refuse(404);
 }
 
-/** Controls of one server, beside those of testControls.ts; tests/mediaServers.ts turns them. All concern the first user. */
+/**
+ * Test controls of one server, in addition to those of testControls.ts. tests/mediaServers.ts has a client for them.
+ * They apply to the first user.
+ */
 export function serverTestControls(server: ServerState): { routes: Hono; intercept: MiddlewareHandler } {
   const userId = server.users[0]!.id;
   const routes = new Hono();
-  const control = <Body>(name: string, turn: (body: Body) => unknown) =>
-    routes.post(`/${name}`, async (context) => context.json(turn(await context.req.json<Body>()) ?? null));
+  const control = <Body>(name: string, run: (body: Body) => unknown) =>
+    routes.post(`/${name}`, async (context) => context.json(run(await context.req.json<Body>()) ?? null));
 
   control('set', (switches: Partial<Switches>) => Object.assign(server.switches, switches));
   control('log', () => server.log);

@@ -14,19 +14,25 @@ import { serverTestControls } from './serverTestControls';
 import { signInRoutes } from './signIn';
 import { ServerState } from './state';
 
-/** Not the real servers' ports: one of those may run on this computer. Emby has a second address for apps to learn. */
+/**
+ * Not the real servers' ports, since one of those may run on this computer. Emby has a second address, which apps can
+ * learn.
+ */
 const PORTS = { jellyfin: [8196], emby: [8296, 8396] };
 const QUESTIONS = { jellyfin: 'who is jellyfinserver?', emby: 'who is embyserver?' };
 
 interface ServersOptions {
   films: FilmStore;
-  /** Where sign-ins and marks are kept. Without it they are for a test: on any ports, and with testControls. */
+  /**
+   * Folder for sessions and watched marks. Without it, the servers run for a test, on free ports and with test
+   * controls.
+   */
   home?: string;
 }
 
 export interface SampleServers {
   addresses: Record<Flavor, string[]>;
-  /** The UDP port at which they hear who looks for servers. */
+  /** The UDP port for discovery requests. */
   discoveryPort: number;
   reset(): void;
   stop(): void;
@@ -34,7 +40,7 @@ export interface SampleServers {
 
 async function startServer(flavor: Flavor, { films, home }: ServersOptions) {
   const state = new ServerState(flavor, home && join(home, `sample-${flavor}.json`));
-  // Paths match without regard to case, and Emby answers both with and without its prefix.
+  // Paths are case-insensitive, and Emby's prefix is optional.
   const prefix = flavor === 'emby' ? /^\/emby(?=\/)/ : /^/;
   const app = new Hono({ getPath: ({ url }) => new URL(url).pathname.toLowerCase().replace(prefix, '') });
   app.use(async ({ req, body }, next) =>
@@ -53,7 +59,7 @@ async function startServer(flavor: Flavor, { films, home }: ServersOptions) {
   return { state, testControls, served };
 }
 
-/** A small Jellyfin and a small Emby over the sample films, each at an address of its own. */
+/** Starts a simulated Jellyfin and a simulated Emby with the sample films. */
 export async function startSampleServers(options: ServersOptions): Promise<SampleServers> {
   const both = await Promise.all([startServer('jellyfin', options), startServer('emby', options)]);
   const socket = createSocket('udp4');

@@ -24,7 +24,7 @@ function publicInfo({ flavor, id, name, addresses, switches }: ServerState) {
   } satisfies PublicSystemInfo;
 }
 
-/** Who the server is, its users, and the ways to sign in and out. */
+/** Routes for the server's public information, its users, and signing in and out. */
 export function signInRoutes(server: ServerState): Hono {
   const app = new Hono();
   const userDto = (id: string): UserDto => {

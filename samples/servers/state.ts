@@ -2,29 +2,29 @@ import { createHash, randomBytes } from 'node:crypto';
 import { existsSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { buildCatalog, type Flavor, type Item, idOf } from './catalog';
 
-/** What a test can change about a server, with POST /test/set. */
+/** Properties of a server that tests change with POST /test/set. */
 export interface Switches {
   version: string;
   isSetUp: boolean;
-  /** "off" drops every connection, "silent" never answers, "html" answers all with a web page. */
+  /** "off" drops every connection, "silent" never responds, "html" always responds with a web page. */
   condition: 'up' | 'off' | 'silent' | 'html' | 'starting';
-  /** Every request is sent on to this origin. */
+  /** Redirects every request to this origin. */
   redirectTo: string | null;
   hasQuickConnect: boolean;
-  /** The sound that the server's user prefers. */
+  /** The language of the default audio track. */
   usualVoice: 'eng' | 'fre';
-  /** Films have a picture subtitle, which the server takes for the usual one. */
+  /** Films have an image-based subtitle, which is their default. */
   showsPictureSubtitle: boolean;
-  /** Lists of films hold a collection in the place of its films. */
+  /** Film lists have collections in place of the films in them. */
   groupsFilms: boolean;
   canPlayDirectly: boolean;
-  /** "stuck" never sends a first segment. */
+  /** Transcoding. "stuck" never sends the first segment. */
   conversion: 'works' | 'stuck' | 'none';
-  /** Everything plays the two-minute test card, which is made within a second. */
+  /** All items play the two-minute test card, which is rendered within a second. */
   playsTestCard: boolean;
-  /** The size of the library "Archive". */
+  /** Number of films in the library "Archive". */
   extraFilms: number;
-  /** Ports that drop every connection, while the server's others answer. */
+  /** Ports that drop every connection, while the server's others work. */
   closedPorts: number[];
 }
 
@@ -53,7 +53,7 @@ export interface LoggedRequest {
   path: string;
   query: Record<string, string>;
   body: Record<string, unknown> | null;
-  /** 0 while there is no answer. */
+  /** 0 until there is a response. */
   status: number;
 }
 
@@ -84,12 +84,12 @@ const firstSwitches = (flavor: Flavor): Switches => ({
 
 export const SAMPLE_PASSWORD = process.env.SAMPLE_SERVER_PASSWORD || 'popcorn';
 
-/** All that one server knows. Sign-ins and what was watched outlast a restart in `file`. */
+/** The state of one server. Sessions and watched marks are saved in `file`. */
 export class ServerState {
   readonly id: string;
   readonly name: string;
   readonly users: { id: string; name: string; password: string }[];
-  /** Known once it listens; the first is the one that discovery names. */
+  /** Set once the server is listening. Discovery returns the first one. */
   addresses: string[] = [];
   switches: Switches;
   quickConnects: QuickConnectRequest[] = [];
@@ -123,7 +123,7 @@ export class ServerState {
     return this.kept.sessions[hashOf(token)];
   }
 
-  /** A user has one token on each device: a new sign-in ends the earlier one. */
+  /** A user has one token per device, so a new sign-in ends the earlier session. */
   startSession(session: Session): string {
     const token = randomBytes(16).toString('hex');
     this.endSessions(({ userId, deviceId }) => userId === session.userId && deviceId === session.deviceId);

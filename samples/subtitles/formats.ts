@@ -14,7 +14,7 @@ export function toSrt(cues: Cue[]): string {
     .join('\r\n');
 }
 
-/** Every eighth line stands at the top of the picture. */
+/** Places every eighth cue at the top of the picture. */
 export function toVtt(cues: Cue[]): string {
   const blocks = cues.map((cue, index) => {
     const place = index % 8 === 7 ? ' line:0' : '';
@@ -37,7 +37,7 @@ Style: Sign,Georgia,52,&H0078D2FF,&H000000FF,&H00203040,&H80000000,0,1,0,0,100,1
 Format: Layer, Start, End, Style, Name, MarginL, MarginR, MarginV, Effect, Text
 `;
 
-/** The signs come as styled, placed, moved and drawn events: what only this format can say. */
+/** `signs` use features that only this format has: styles, positions, movement and drawings. */
 export function toAss(cues: Cue[], signs: Cue[]): string {
   const time = (seconds: number) => clock(seconds, '.').slice(1, -1);
   const event = (cue: Cue, style: string, text: string) =>
@@ -59,7 +59,7 @@ export function toAss(cues: Cue[], signs: Cue[]): string {
 /** The first 32 characters of the upper half of windows-1252, which Node's own decoder may not know. */
 const WESTERN_MARKS = '€\x81‚ƒ„…†‡ˆ‰Š‹Œ\x8dŽ\x8f\x90‘’“”•–—˜™š›œ\x9džŸ';
 
-/** Text in one of the old Windows code pages; what the page lacks becomes a question mark. */
+/** Encodes text in an old Windows code page. Characters that it lacks become question marks. */
 export function toCodePage(text: string, codePage: `windows-${number}`): Uint8Array<ArrayBuffer> {
   const bytes = Uint8Array.from({ length: 128 }, (_, index) => index + 128);
   const upperHalf = [...new TextDecoder(codePage).decode(bytes)];
@@ -71,7 +71,7 @@ export function toCodePage(text: string, codePage: `windows-${number}`): Uint8Ar
   return Uint8Array.from(codes);
 }
 
-/** The archive begins with a note that is no subtitle, as most of them do. */
+/** Like most subtitle archives, this one begins with a text file that isn't a subtitle. */
 export function toZip(fileName: string, text: string): Uint8Array {
   return zipSync({ 'readme.txt': strToU8('Thank you for downloading.'), [fileName]: strToU8(text) });
 }

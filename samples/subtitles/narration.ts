@@ -3,7 +3,7 @@ import { steadyNumber } from '../library/library';
 const LANGUAGES = ['eng', 'fre', 'spa', 'ger', 'rus', 'jpn', 'ara'] as const;
 export type Language = (typeof LANGUAGES)[number];
 
-/** What a voice says over the pictures, whichever film it is: one line each in every language of `LANGUAGES`. */
+/** The subtitle lines of all films, each in every language of `LANGUAGES`. */
 const LINES = `
 Listen.|Écoute.|Escucha.|Hör zu.|Слушай.|聞いて。|اسمع.
 It was quieter than I remembered.|C’était plus calme que dans mon souvenir.|Era más tranquilo de lo que recordaba.|Es war stiller, als ich es in Erinnerung hatte.|Здесь тише, чем я помню.|思っていたより静かだった。|كان المكان أهدأ مما أتذكر.
@@ -42,10 +42,13 @@ export interface Cue {
 export const TITLE_SECONDS = 9;
 export const CREDITS_SECONDS = 12;
 
-/** Seconds of silence after a line. They are as uneven as in speech: by a steady beat no subtitle could be aligned. */
+/**
+ * Seconds of silence after a line. They are as uneven as in speech, since subtitles with a regular rhythm can't be
+ * aligned.
+ */
 const PAUSES = [0.2, 0.2, 0.3, 0.4, 0.6, 0.9, 1.7, 2.8, 4.3];
 
-/** The lines of one film, spread between its opening title and its credits, at the same times in every language. */
+/** The cues of a film, between its title and its credits. Their times are the same in every language. */
 export function narration(film: string, seconds: number, language: Language): Cue[] {
   const column = LANGUAGES.indexOf(language);
   const first = steadyNumber(film, LINES.length / 2) * 2;
