@@ -7,13 +7,13 @@ import { prepareBackendStorage } from './session/prepareBackendStorage';
 const [OWN, SECOND, FRIENDS] = ['http://127.0.0.1:4200', 'http://127.0.0.1:5000', 'https://friends.example'];
 const prefixOf = (backend: string) => (backend === OWN ? '' : `kept ${backend} `);
 
-/** What the app finds in the store when it starts with this backend. */
+/** The stored data that the app sees when it starts with this backend. */
 function contentsAt(device: KeyValueStore, backend: string) {
   const storage = openBackendStorage(device, prefixOf(backend));
   return Object.fromEntries(storage.keys().map((key) => [key, storage.getString(key)]));
 }
 
-test('each backend has its own user data, and all have the same downloads', () => {
+test('each backend has its own user data, while downloads are shared', () => {
   const device = createMemoryStore();
   const [own, friends] = [OWN, FRIENDS].map((backend) => openBackendStorage(device, prefixOf(backend)));
   const received: string[] = [];
@@ -28,7 +28,7 @@ test('each backend has its own user data, and all have the same downloads', () =
   expect(contentsAt(device, SECOND)).toEqual({ downloads_p1: 'film' });
 });
 
-/** As earlier versions stored it: the latest user without a prefix, with the address of their backend. */
+/** Data as earlier versions stored it: the latest user without a prefix, with the address of their backend. */
 const stored = (users: Record<string, string>, latest: string) =>
   Object.entries(users).flatMap(([backend, user]) => {
     const prefix = backend === latest ? '' : `kept ${backend} `;
@@ -48,7 +48,7 @@ async function openEarlier(users: Record<string, string>, latest: string) {
 }
 
 test.each([
-  { what: 'the own backend last', latest: OWN, startedWith: OWN },
+  { what: "Kinzo's own backend last", latest: OWN, startedWith: OWN },
   { what: 'another one last', latest: FRIENDS, startedWith: OWN },
   { what: 'another one last, and now too', latest: FRIENDS, startedWith: FRIENDS },
   { what: 'a second one on this computer last', latest: SECOND, startedWith: OWN },
@@ -68,7 +68,7 @@ test.each([
 test.each([
   { what: 'of one backend', users: { [FRIENDS]: 'ben' } },
   { what: 'of two backends', users: { [FRIENDS]: 'ben', [OWN]: 'ann' } },
-])('an update $what that is interrupted at any point gives no token to another backend', async ({ users }) => {
+])('an interrupted migration $what never gives a token to another backend', async ({ users }) => {
   for (let steps = 0; steps < 8; steps++) {
     const { device, secrets } = await openEarlier(users, FRIENDS);
     device.set('kinzo.sync.deviceId', 'mobile-1');
@@ -90,7 +90,7 @@ test.each([
   }
 });
 
-test('a backend that is new here begins with what a guest has gathered', async () => {
+test('a new backend starts with the data of the guest', async () => {
   const guest = { guestMode: '1', library_guest: 'films', installedAddons: 'addons' };
   const device = createMemoryStore(new Map(Object.entries({ ...guest, 'kinzo.sync.deviceId': 'mobile-1' })));
   const start = (backend: string) =>
@@ -103,7 +103,7 @@ test('a backend that is new here begins with what a guest has gathered', async (
   expect(contentsAt(device, OWN)).toMatchObject(guest);
 });
 
-test('an update keeps what a guest gathered at another backend, and the account of the own one', async () => {
+test('an update keeps the data of a guest at another backend, and the account of the own one', async () => {
   const guest = { guestMode: '1', library_guest: 'films' };
   const kept = stored({ [OWN]: 'ann' }, FRIENDS);
   const device = createMemoryStore(new Map([...Object.entries(guest), ...kept]));

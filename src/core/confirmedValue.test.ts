@@ -6,12 +6,12 @@ function setUp() {
   return { seen, value: createConfirmedValue<string>('start', (shown) => seen.push(shown)) };
 }
 
-function heldAnswer() {
+function pendingResult() {
   let give: (value: string) => void = () => {};
   const result = new Promise<string>((resolve) => {
     give = resolve;
   });
-  return { answer: result, give };
+  return { result, give };
 }
 
 test.each([
@@ -19,18 +19,21 @@ test.each([
   [false, true, 'second'],
   [true, false, 'first'],
   [false, false, 'start'],
-])('of two quick moves the first is taken: %s, the second: %s; it ends at %s', async (first, second, end) => {
-  const { seen, value } = setUp();
-  const move = (wanted: string, isTaken: boolean) =>
-    value.move(wanted, () => (isTaken ? Promise.resolve(wanted) : Promise.reject(new Error('refused'))));
-  const outcomes = await Promise.allSettled([move('first', first), move('second', second)]);
-  expect(seen).toEqual(['first', 'second', 'second', end]);
-  expect(outcomes.map(({ status }) => status === 'fulfilled')).toEqual([first, second]);
-});
+])(
+  'after two quick moves, of which the first succeeds: %s, the second: %s, the value is "%s"',
+  async (first, second, end) => {
+    const { seen, value } = setUp();
+    const move = (wanted: string, isTaken: boolean) =>
+      value.move(wanted, () => (isTaken ? Promise.resolve(wanted) : Promise.reject(new Error('refused'))));
+    const outcomes = await Promise.allSettled([move('first', first), move('second', second)]);
+    expect(seen).toEqual(['first', 'second', 'second', end]);
+    expect(outcomes.map(({ status }) => status === 'fulfilled')).toEqual([first, second]);
+  },
+);
 
-test('a read that crosses a move is dropped, a later one counts', async () => {
+test('a read that overlaps with a move is ignored, a later one is not', async () => {
   const { seen, value } = setUp();
-  const { answer: result, give } = heldAnswer();
+  const { result, give } = pendingResult();
   const before = value.read(() => result);
   const move = value.move('moved', async () => 'moved');
   const during = value.read(() => result);
@@ -41,9 +44,9 @@ test('a read that crosses a move is dropped, a later one counts', async () => {
   expect(seen).toEqual(['moved', 'moved', 'changed elsewhere']);
 });
 
-test('a write waits for the one before, so it cannot overtake it', async () => {
+test('writes run one after another', async () => {
   const { value } = setUp();
-  const { answer: result, give } = heldAnswer();
+  const { result, give } = pendingResult();
   const arrived: string[] = [];
   const arrive = (wanted: string) => {
     arrived.push(wanted);

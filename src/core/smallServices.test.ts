@@ -10,7 +10,7 @@ import { createStorage } from './storage';
 import { emitAddonSync, subscribeAddonSync } from './syncBuses';
 import { watchDay, watchReturns } from './useToday';
 
-test('stored JSON reads as null when it is none', () => {
+test('getJSON returns null for a missing or invalid value', () => {
   const storage = createStorage(
     createMemoryStore(new Map(Object.entries({ empty: '', broken: '{', none: 'null', list: '[]' }))),
   );
@@ -24,18 +24,18 @@ test('stored JSON reads as null when it is none', () => {
   expect(storage.getItem('absent')).toBeNull();
 });
 
-test('a device keeps the id it was given first', () => {
+test('the device id is created once', () => {
   const storage = createStorage(createMemoryStore());
   const id = getOrCreateSyncDeviceId(storage);
   expect(id).toMatch(/^mobile-[\da-z]{10,}$/);
   expect(getOrCreateSyncDeviceId(storage)).toBe(id);
 });
 
-test('the guest profile is nobody to the backend', () => {
+test('the backend gets no id for the guest profile', () => {
   expect([undefined, '', 'guest', 'p1'].map(serverProfileId)).toEqual([null, null, null, 'p1']);
 });
 
-test('news reach every listener, and the emitter waits for all but fails for none', async () => {
+test('an event reaches every listener, and emit waits for all of them even if some throw', async () => {
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
   const done: string[] = [];
   const ends = [
@@ -60,7 +60,7 @@ test('news reach every listener, and the emitter waits for all but fails for non
   warn.mockRestore();
 });
 
-test('a network counts as there unless the device says otherwise', async () => {
+test('the network counts as connected unless the device says otherwise', async () => {
   const states = [
     { isConnected: undefined, isInternetReachable: undefined, type: 'unknown' },
     { isConnected: true, isInternetReachable: false, type: 'ethernet' },
@@ -74,7 +74,7 @@ test('a network counts as there unless the device says otherwise', async () => {
   expect(await fetchNetworkState(() => Promise.reject(new Error('x')))).toEqual({ isConnected: true, isWifi: true });
 });
 
-test('a report gate counts only what it lets through', () => {
+test('a report gate only counts admitted signatures', () => {
   const gate = createReportGate(2);
   expect([gate.wouldAdmit('a'), gate.admit('a'), gate.admit('a'), gate.admit('b'), gate.admit('c')]).toEqual([
     true,
@@ -85,7 +85,7 @@ test('a report gate counts only what it lets through', () => {
   ]);
 });
 
-test('small rules that screens share', () => {
+test('player height and poster ratings', () => {
   const sizes = [{ width: 1080, height: 2400 }, { width: 0, height: 0 }, { width: Number.NaN, height: 5 }, undefined];
   expect(sizes.map((size) => landscapePlayerHeightDp(() => size))).toEqual([1080, 411, 411, 411]);
   expect([posterBadgeRating(7.25, true), posterBadgeRating(0, true), posterBadgeRating(8, false)]).toEqual([
@@ -95,7 +95,7 @@ test('small rules that screens share', () => {
   ]);
 });
 
-test('a new day is noticed soon after a night in which the timers rested', () => {
+test('a new day is noticed soon after a night without timers', () => {
   vi.useFakeTimers({ now: new Date(2026, 6, 1, 20) });
   const onChange = vi.fn();
   const end = watchDay(onChange);
@@ -106,7 +106,7 @@ test('a new day is noticed soon after a night in which the timers rested', () =>
   vi.useRealTimers();
 });
 
-test('somebody returns after a night or after hours, and not while they look on', () => {
+test('watchReturns calls back after a night or a long absence, but not while the app is in use', () => {
   vi.useFakeTimers({ now: new Date(2026, 6, 1, 20) });
   const onReturn = vi.fn();
   const end = watchReturns(onReturn);
@@ -115,7 +115,7 @@ test('somebody returns after a night or after hours, and not while they look on'
   vi.advanceTimersByTime(2 * 3_600_000);
   expect(onReturn).toHaveBeenCalledTimes(1);
   for (const hour of [4, 3]) {
-    // As after a sleep, and after the clock was put right.
+    // After a sleep, and after a correction of the system time.
     vi.setSystemTime(new Date(2026, 6, 2, hour));
     vi.advanceTimersByTime(60_000);
   }

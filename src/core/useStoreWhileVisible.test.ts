@@ -3,7 +3,7 @@ import { createStore } from 'zustand/vanilla';
 import { ALWAYS_VISIBLE, createScreenVisibility } from '#/platform/views/navigation/screenVisibility';
 import { useStoreWhileVisible } from './useStoreWhileVisible';
 
-// Unit tests have no page to draw on: React only hands in the screen's cover and notes each redraw.
+// Unit tests don't render. This React only provides the screen's visibility and records each render.
 const react = vi.hoisted(() => ({ use: vi.fn(), drawn: [] as unknown[] }));
 vi.mock('react', () => ({
   createContext: () => ({}),
@@ -13,17 +13,20 @@ vi.mock('react', () => ({
     subscribe(() => react.drawn.push(read())),
 }));
 
-test.each(['tab', 'screen'] as const)('a tab is not redrawn while its %s is hidden, and then catches up', (hidden) => {
-  const screen = createScreenVisibility(ALWAYS_VISIBLE);
-  const covers = { screen, tab: createScreenVisibility(screen) };
-  react.use.mockReturnValue(covers.tab);
-  react.drawn = [];
-  const store = createStore(() => ({ position: 0 }));
-  useStoreWhileVisible(store, ({ position }) => position);
-  store.setState({ position: 1 });
-  covers[hidden].setHidden(true);
-  for (const position of [2, 3]) store.setState({ position });
-  expect(react.drawn).toEqual([1]);
-  covers[hidden].setHidden(false);
-  expect(react.drawn).toEqual([1, 3]);
-});
+test.each(['tab', 'screen'] as const)(
+  'a tab does not render while its %s is hidden, and catches up afterwards',
+  (hidden) => {
+    const screen = createScreenVisibility(ALWAYS_VISIBLE);
+    const covers = { screen, tab: createScreenVisibility(screen) };
+    react.use.mockReturnValue(covers.tab);
+    react.drawn = [];
+    const store = createStore(() => ({ position: 0 }));
+    useStoreWhileVisible(store, ({ position }) => position);
+    store.setState({ position: 1 });
+    covers[hidden].setHidden(true);
+    for (const position of [2, 3]) store.setState({ position });
+    expect(react.drawn).toEqual([1]);
+    covers[hidden].setHidden(false);
+    expect(react.drawn).toEqual([1, 3]);
+  },
+);

@@ -16,7 +16,7 @@ const FILES = {
   eng: [{ start: 10, end: 12, text: 'Hello', region: 'bottom' as const }],
   fre: [{ start: 10, end: 12, text: 'Bonjour', region: 'bottom' as const }],
   ger: retimed(video, (seconds) => seconds + 3),
-  /** Made for the same film at 25 pictures a second. */
+  /** Made for the same film at 25 frames per second. */
   ita: retimed(video, (seconds) => (seconds * 23.976) / 25),
   por: [],
   pob: [],
@@ -27,15 +27,15 @@ const SLOW_MS = 14_000;
 const LOAD_MS = 200;
 
 interface Offer {
-  /** A second add-on has the same languages. */
+  /** A second add-on offers the same languages. */
   isDouble?: boolean;
-  /** No add-on can be reached at first. */
+  /** All add-ons are offline at first. */
   isOffline?: boolean;
-  /** Comes from a slow add-on. */
+  /** The language that only a slow add-on offers. */
   slow?: string;
-  /** Its file has been deleted. */
+  /** The language whose file has been deleted. */
   gone?: string;
-  /** So many requests for a file fail before one is answered. */
+  /** The number of file requests that fail before one succeeds. */
   failures?: number;
 }
 
@@ -46,7 +46,7 @@ function createApp({ slow, gone, failures = 0, isDouble, isOffline }: Offer = {}
   const reports: string[] = [];
   const searches: unknown[] = [];
   const loads: string[] = [];
-  /** The streams that were looked into beside the player. */
+  /** URLs that were requested besides the player's own requests. */
   const probed: string[] = [];
   const stored = new Map<string, unknown>();
   const storage = {
@@ -120,8 +120,10 @@ function createApp({ slow, gone, failures = 0, isDouble, isOffline }: Offer = {}
       text: () => session.store.getState().activeCue.bottom,
       change: (changed: Partial<TrackInput>) => session.setInput({ ...input, ...changed }),
       at: (time: number, paused = true, rate = 1) => session.setPlayback({ time, paused, rate, duration: 500 }),
-      texts: (...languages: string[]) => handlers.onTextTracks({ nativeEvent: { textTracks: listed(languages) } }),
-      voices: (...languages: string[]) => handlers.onAudioTracks({ nativeEvent: { audioTracks: listed(languages) } }),
+      setTextTracks: (...languages: string[]) =>
+        handlers.onTextTracks({ nativeEvent: { textTracks: listed(languages) } }),
+      setAudioTracks: (...languages: string[]) =>
+        handlers.onAudioTracks({ nativeEvent: { audioTracks: listed(languages) } }),
       times: () => handlers.onSubtitleCueTimes({ nativeEvent: { tracks: [{ index: 0, ...cueTimesOf(video) }] } }),
       shift: (offsetSeconds: number) => send({ type: 'setSubtitleOffset', offsetSeconds }),
       async pick(idx: number) {
@@ -134,7 +136,7 @@ function createApp({ slow, gone, failures = 0, isDouble, isOffline }: Offer = {}
   return { open, pass, crumbs, reports, searches, loads, probed };
 }
 
-test("without tracks of its own a film gets an add-on's subtitle, which keeps time between the reports", async () => {
+test('a film without embedded tracks gets an online subtitle, which stays in time between position reports', async () => {
   const { open, pass } = createApp();
   const player = open();
   await pass(SEARCH_MS + 2999);
@@ -153,7 +155,7 @@ test("without tracks of its own a film gets an add-on's subtitle, which keeps ti
   expect(player.text(), 'paused without a new report').toBe('Hello');
 });
 
-test('a better language replaces an automatic pick in one step, but never the choice of the viewer', async () => {
+test('a better language replaces an automatic choice in one step, but never the choice of the user', async () => {
   const { open, pass } = createApp();
   const settings = { ...DEFAULT_SETTINGS, subtitleLanguage: 'fr' };
   const [left, chosen] = [open({ settings }), open({ settings })];
@@ -161,8 +163,8 @@ test('a better language replaces an automatic pick in one step, but never the ch
   left.store.subscribe(({ selectedTextTrack, activeOnlineSubIdx }) =>
     seen.push({ selectedTextTrack, activeOnlineSubIdx }),
   );
-  left.texts('ita', 'eng');
-  chosen.texts('ita', 'eng');
+  left.setTextTracks('ita', 'eng');
+  chosen.setTextTracks('ita', 'eng');
   chosen.send({ type: 'selectSubtitle', id: '0' });
   await pass(10_000);
   expect(seen).toEqual([
@@ -184,7 +186,7 @@ test.each([
   const { open, pass } = createApp();
   const player = open({ initialSubtitleId, initialSubtitleOffset: 2 });
   const inUse = () => player.state().activeOnlineSubIdx ?? player.state().selectedSubtitleId;
-  player.texts('eng', 'ita');
+  player.setTextTracks('eng', 'ita');
   expect(inUse()).toBe(beforeSearch);
   await pass(SEARCH_MS);
   expect(inUse()).toBe(afterSearch);
@@ -193,11 +195,11 @@ test.each([
 });
 
 test.each([
-  ['a subtitle that is being read stays', 'fre', null, 'eng', 'eng'],
-  ['what was missing altogether is taken', 'eng', null, undefined, 'eng'],
+  ['a subtitle in use stays', 'fre', null, 'eng', 'eng'],
+  ['a missing subtitle is chosen later', 'eng', null, undefined, 'eng'],
   ['a saved file is waited for', 'fre', 'addon:slow:fre', undefined, 'fre'],
-  ['a saved language is not', 'fre', 'addon:fre', 'eng', 'eng'],
-])('a slow add-on holds the others back no longer: %s', async (_case, slow, initialSubtitleId, early, late) => {
+  ['a saved language is not waited for', 'fre', 'addon:fre', 'eng', 'eng'],
+])('a slow add-on does not hold up the others: %s', async (_case, slow, initialSubtitleId, early, late) => {
   const { open, pass } = createApp({ slow });
   const player = open({ initialSubtitleId, settings: { ...DEFAULT_SETTINGS, subtitleLanguage: slow } });
   const inUse = () => {
@@ -215,7 +217,7 @@ test.each([
 test.each([
   ['eng', null, 'fre'],
   ['pob', 'addon:a:pob', 'por'],
-])('a file in %s that is gone gives way to another one, unless it was chosen just now', async (gone, saved, other) => {
+])('an unusable file in %s is replaced, unless the user has just chosen it', async (gone, saved, other) => {
   const { open, pass } = createApp({ gone });
   const settings = { ...DEFAULT_SETTINGS, secondarySubtitleLanguage: 'fr' };
   const player = open({ settings, initialSubtitleId: saved, initialSubtitleOffset: 2 });
@@ -226,7 +228,7 @@ test.each([
   expect(inUse()).toBe(gone);
 });
 
-test('a file whose host fails for a while comes later, and is asked for no more once another one is chosen', async () => {
+test('a failed file is retried, until another one is chosen', async () => {
   const { open, pass, loads } = createApp({ failures: 5 });
   const player = open();
   player.at(11);
@@ -239,7 +241,7 @@ test('a file whose host fails for a while comes later, and is asked for no more 
   expect([player.text(), loads.length]).toEqual(['Bonjour', 6]);
 });
 
-test('the next episode gets its subtitle from the add-on whose file was chosen for the last', async () => {
+test('the next episode gets its subtitle from the same add-on as the last', async () => {
   const { open, pass } = createApp({ isDouble: true });
   const ofSecond = Object.keys(FILES).length + FRENCH;
   const first = open({ season: 1, episode: 1 });
@@ -250,23 +252,23 @@ test('the next episode gets its subtitle from the add-on whose file was chosen f
   expect(next.state().activeOnlineSubIdx).toBe(ofSecond);
 });
 
-test('off by default chooses nothing and remembers nothing', async () => {
+test('with subtitles off by default, none is chosen or saved', async () => {
   const { open, pass } = createApp();
   const player = open({
     settings: { ...DEFAULT_SETTINGS, subtitlesOffByDefault: true },
     initialSubtitleId: 'embedded:eng',
   });
-  player.texts('eng');
+  player.setTextTracks('eng');
   await pass(10_000);
   expect([player.state().selectedSubtitleId, player.savedChoices()]).toEqual(['off', {}]);
   player.send({ type: 'selectSubtitle', id: '0' });
   const { subtitleId } = player.savedChoices();
   player.change({ stream: { url: 'https://host/b.mkv' }, initialSubtitleId: subtitleId, sourceSwitchSave: true });
-  player.texts('ita', 'eng');
+  player.setTextTracks('ita', 'eng');
   expect(player.state().selectedSubtitleId).toBe('1');
 });
 
-test('an offset belongs to its subtitle, and trying another does not forget it', async () => {
+test('an offset belongs to its subtitle, and is kept when another one is tried', async () => {
   const { open, reports } = createApp();
   const first = open();
   await first.pick(ENGLISH);
@@ -288,10 +290,10 @@ test('an offset belongs to its subtitle, and trying another does not forget it',
   expect(otherFile.state().subtitleOffset).toBe(0);
 });
 
-test('a subtitle that is out of reach this time is kept for the next, unless another one is chosen', async () => {
+test('a saved subtitle that is unavailable stays saved, unless another one is chosen', async () => {
   const app = createApp({ isOffline: true });
   const player = app.open({ initialSubtitleId: 'addon:a:fre', initialSubtitleOffset: 2 });
-  player.texts('eng');
+  player.setTextTracks('eng');
   await app.pass(SEARCH_MS);
   expect(player.state().selectedSubtitleId).toBe('0');
   expect(player.choicesForHistory()).toEqual({ subtitleId: 'addon:a:fre', subtitleOffset: 2 });
@@ -299,7 +301,7 @@ test('a subtitle that is out of reach this time is kept for the next, unless ano
   expect(player.choicesForHistory()).toEqual({ subtitleId: 'off', subtitleOffset: 0 });
 });
 
-test('a subtitle that is out of reach keeps its own offset, whatever that of the one in its place', async () => {
+test('an unavailable subtitle keeps its own offset, not that of its replacement', async () => {
   const { open, pass } = createApp();
   const first = open();
   await first.pick(ENGLISH);
@@ -310,34 +312,34 @@ test('a subtitle that is out of reach keeps its own offset, whatever that of the
   expect(next.choicesForHistory()).toEqual({ subtitleId: 'addon:b:fre', subtitleOffset: 2 });
   const late = open({ initialSubtitleId: 'embedded:ita', initialSubtitleOffset: 2 });
   await pass(SEARCH_MS + 3000 + LOAD_MS);
-  late.texts('ita');
+  late.setTextTracks('ita');
   expect(late.state()).toMatchObject({ selectedSubtitleId: '0', subtitleOffset: 2 });
 });
 
-test('add-ons that were down are heard later, and only a saved choice replaces what is being read', async () => {
+test('results of add-ons that were down only replace the subtitle in use if it was saved', async () => {
   const { open, pass } = createApp({ isOffline: true });
   const settings = { ...DEFAULT_SETTINGS, subtitleLanguage: 'fr' };
   const players = [null, 'addon:a:fre'].map((initialSubtitleId) => open({ settings, initialSubtitleId }));
-  for (const player of players) player.texts('eng');
+  for (const player of players) player.setTextTracks('eng');
   await pass(SEARCH_MS + SLOW_MS + 5000);
   expect(players.map(({ state }) => state().activeOnlineSubIdx)).toEqual([null, FRENCH]);
   expect(players[0]?.state()).toMatchObject({ selectedSubtitleId: '0', onlineSubtitles: { length: 6 } });
 });
 
-test('an embedded track is shifted by the view, earlier only where its engine can', () => {
+test('the view shifts embedded tracks, and shows them earlier only if its engine can', () => {
   const player = createApp().open();
-  player.texts('eng');
+  player.setTextTracks('eng');
   player.shift(-2);
   expect(player.state()).toMatchObject({ subtitleTimingSupport: 'laterOnly', subtitleDelayMs: 0 });
   player.change({ engine: 'mpv' });
   expect(player.state()).toMatchObject({ subtitleTracks: [], selectedSubtitleId: '0', subtitleDelayMs: -2000 });
 });
 
-test.each(['exo', 'mpv'] as const)('on %s a late subtitle is aligned, and an undo lasts', async (engine) => {
+test.each(['exo', 'mpv'] as const)('on %s a late subtitle is aligned, and undoing that lasts', async (engine) => {
   const { open, crumbs, reports } = createApp();
   async function play() {
     const player = open({ engine });
-    player.texts('ita');
+    player.setTextTracks('ita');
     if (engine === 'exo') player.times();
     await player.pick(LATE);
     player.at(video[0]!.start + 0.1);
@@ -355,16 +357,16 @@ test.each(['exo', 'mpv'] as const)('on %s a late subtitle is aligned, and an und
   expect(crumbs.filter((crumb) => crumb.startsWith('sub_sync'))).toEqual(['sub_sync:applied:ok:0', 'sub_sync:undone']);
 });
 
-test('a remembered correction is not aligned on top', async () => {
+test('a subtitle with a remembered correction is not aligned', async () => {
   const { open, pass, crumbs } = createApp();
   const first = open();
-  first.texts('ita');
+  first.setTextTracks('ita');
   await first.pick(LATE);
   await pass(1500);
   expect(crumbs.at(-1)).toBe('sub_sync:skipped:no-reference:0');
   first.shift(-3);
   const second = open();
-  second.texts('ita');
+  second.setTextTracks('ita');
   second.times();
   await second.pick(LATE);
   expect(second.state()).toMatchObject({ subtitleOffset: -3, subtitleSyncActive: false });
@@ -374,12 +376,12 @@ test('a remembered correction is not aligned on top', async () => {
   expect(second.state().subtitleSyncActive).toBe(true);
 });
 
-test('a correction of aligned lines comes on top of the alignment, the next time too', async () => {
+test('a correction of an aligned subtitle is added to the alignment, also next time', async () => {
   const { open, pass } = createApp();
   const last = video.at(-1)!;
   async function play(more?: Partial<TrackInput>) {
     const player = open(more);
-    player.texts('eng');
+    player.setTextTracks('eng');
     player.times();
     await player.pick(FAST);
     await pass(1000);
@@ -403,22 +405,22 @@ test('a correction of aligned lines comes on top of the alignment, the next time
 test.each([
   [0.5, true],
   [-3, false],
-])('a correction of %d s that another device has made is aligned as well: %s', async (offset, isAligned) => {
+])('whether a subtitle with a correction of %d s from another device is aligned: %s', async (offset, isAligned) => {
   const { open, pass } = createApp();
   const player = open({ initialSubtitleId: 'addon:a:ger', initialSubtitleOffset: offset });
-  player.texts('ita');
+  player.setTextTracks('ita');
   player.times();
   await pass(SEARCH_MS + LOAD_MS + 1000);
   expect(player.state()).toMatchObject({ subtitleOffset: offset, subtitleSyncActive: isAligned });
 });
 
-test('of several tracks in one language the chosen one comes back, and elsewhere one with all of the dialogue', () => {
+test('of several tracks in one language, the chosen one is restored, or on another device one with all dialogue', () => {
   const { open } = createApp();
   const texts = ['eng Signs & Songs', 'eng Full', 'eng Full (Studio)'];
   const played = (app: typeof open, saved: Partial<TrackInput>) => {
     const player = app(saved);
-    player.texts(...texts);
-    player.voices('fre VFF', 'fre VFQ');
+    player.setTextTracks(...texts);
+    player.setAudioTracks('fre VFF', 'fre VFQ');
     return player;
   };
   const inUse = ({ state }: ReturnType<typeof played>) => [state().selectedSubtitleId, state().selectedAudioTrackId];
@@ -434,13 +436,13 @@ test('of several tracks in one language the chosen one comes back, and elsewhere
   }
 });
 
-test('a chosen track comes back from release to release, though each writes its language another way', () => {
+test('a chosen track is found in other releases, even if they use another code for its language', () => {
   const { open } = createApp();
   const tracks = ['', ' Furigana'];
   let saved: Partial<TrackInput> = {};
   for (const language of ['jpn', 'ja', 'jpn']) {
     const player = open(saved);
-    player.texts(...tracks.map((title) => language + title));
+    player.setTextTracks(...tracks.map((title) => language + title));
     if (!saved.initialSubtitleId) player.send({ type: 'selectSubtitle', id: '1' });
     expect(player.state().selectedSubtitleId).toBe('1');
     saved = { initialSubtitleId: player.savedChoices().subtitleId };
@@ -451,43 +453,43 @@ test.each([
   ['audio:pt-BR', ['por', 'pt-BR']],
   ['audio:por', ['pt-BR', 'por']],
   ['audio:por', ['por Comentários do diretor', 'por Dublado']],
-])('another device takes the second track for %s from %j', (initialAudioTrackId, voices) => {
+])('another device selects the second track for %s from %j', (initialAudioTrackId, audioTracks) => {
   const player = createApp().open({ initialAudioTrackId });
-  player.voices(...voices);
+  player.setAudioTracks(...audioTracks);
   expect(player.state().selectedAudioTrackId).toBe('1');
 });
 
-test('whoever heard the audio description hears it again, but no commentary in its place', () => {
+test('a saved audio description is restored, but not replaced by a commentary', () => {
   const { open } = createApp();
   const first = open();
-  first.voices('eng', 'eng Audio description');
+  first.setAudioTracks('eng', 'eng Audio description');
   first.send({ type: 'selectAudioTrack', id: '1' });
   const saved = { initialAudioTrackId: first.savedChoices().audioTrackId };
-  const heardOf = (...voices: string[]) => {
+  const selectedFrom = (...audioTracks: string[]) => {
     const player = open(saved);
-    player.voices(...voices);
+    player.setAudioTracks(...audioTracks);
     return player.state().selectedAudioTrackId;
   };
-  expect([heardOf('eng', 'eng Commentary', 'eng Audio description'), heardOf('eng', 'eng Commentary')]).toEqual([
-    '2',
-    '0',
-  ]);
+  expect([
+    selectedFrom('eng', 'eng Commentary', 'eng Audio description'),
+    selectedFrom('eng', 'eng Commentary'),
+  ]).toEqual(['2', '0']);
 });
 
-test('the timing of a track that the app has picked is kept for its file, and the track is picked anew', () => {
+test('the offset of an automatic choice is kept for its file, but not the choice itself', () => {
   const { open } = createApp();
   const player = open();
-  player.texts('eng');
+  player.setTextTracks('eng');
   player.shift(1.5);
   expect(player.savedChoices()).toEqual({});
   const [again, otherFile] = ['a', 'b'].map((name) => open({ stream: { url: `https://host/${name}.mkv` } }));
-  again!.texts('ita', 'eng');
-  otherFile!.texts('eng');
+  again!.setTextTracks('ita', 'eng');
+  otherFile!.setTextTracks('eng');
   expect(again!.state()).toMatchObject({ selectedSubtitleId: '1', subtitleOffset: 1.5 });
   expect(otherFile!.state().subtitleOffset).toBe(0);
 });
 
-test('another source is searched for anew, and late answers for the old one are dropped', async () => {
+test('a new source causes a new search, and late responses for the old one are ignored', async () => {
   const { open, pass, searches } = createApp();
   const player = open();
   await pass(SEARCH_MS);
@@ -504,18 +506,21 @@ test('another source is searched for anew, and late answers for the old one are 
   ]);
 });
 
-test.each(['exo', 'mpv'] as const)('on %s the host of a live channel is asked by the player alone', async (engine) => {
-  const { open, pass, probed, searches } = createApp();
-  open({ engine, type: 'tv' });
-  await pass(SEARCH_MS);
-  expect([searches.length, probed]).toEqual([1, []]);
-});
+test.each(['exo', 'mpv'] as const)(
+  'on %s only the player sends requests to the host of a live channel',
+  async (engine) => {
+    const { open, pass, probed, searches } = createApp();
+    open({ engine, type: 'tv' });
+    await pass(SEARCH_MS);
+    expect([searches.length, probed]).toEqual([1, []]);
+  },
+);
 
-test('empty text right after a change of track is held back for a moment', async () => {
+test('empty text right after a change of track is delayed', async () => {
   const { open, pass } = createApp();
   const player = open();
   const report = (text?: string) => player.handlers.onTimedText({ nativeEvent: { text } });
-  player.texts('eng');
+  player.setTextTracks('eng');
   report('One');
   report();
   await pass(499);
@@ -527,29 +532,29 @@ test('empty text right after a change of track is held back for a moment', async
   expect(player.text()).toBeNull();
 });
 
-const onReceived = (index: number, language: string, title = '') =>
+const videoTrack = (index: number, language: string, title = '') =>
   ({ index, language, title, supported: true, isDefault: language === 'jpn' }) as VideoTextTrack;
 
-test("audio is the saved one, else the profile's language; the viewer's stays across engines", () => {
+test('audio is the saved track or one in the preferred language, and the choice of the user survives a change of engine', () => {
   const { open } = createApp();
   const restored = open({ initialAudioTrackId: 'audio:fr' });
-  restored.voices('eng', 'fre');
+  restored.setAudioTracks('eng', 'fre');
   expect([restored.state().selectedAudioTrackId, restored.savedChoices()]).toEqual([
     '1',
     { audioTrackId: 'audio:fre' },
   ]);
   restored.change({ engine: 'mpv' });
-  restored.voices('ita', 'fre', 'eng');
+  restored.setAudioTracks('ita', 'fre', 'eng');
   expect(restored.state().selectedAudioTrack).toEqual({ type: 'index', value: 1 });
 
   const missing = open({ initialAudioTrackId: 'audio:jpn' });
-  missing.voices('fre', 'ita', 'eng');
+  missing.setAudioTracks('fre', 'ita', 'eng');
   expect([missing.state().selectedAudioTrackId, missing.savedChoices()]).toEqual(['2', { audioTrackId: 'audio:jpn' }]);
 
   const foreign = open();
-  const commentary = { ...onReceived(2, 'eng', "Director's Commentary"), selected: true };
+  const commentary = { ...videoTrack(2, 'eng', "Director's Commentary"), selected: true };
   foreign.handlers.onAudioTracks({
-    nativeEvent: { audioTracks: [onReceived(0, 'fre', 'VFF'), onReceived(1, 'jpn'), commentary] },
+    nativeEvent: { audioTracks: [videoTrack(0, 'fre', 'VFF'), videoTrack(1, 'jpn'), commentary] },
   });
   expect(foreign.state().selectedAudioTrackId).toBe('1');
 });

@@ -43,5 +43,5 @@ export function openResponse(status: number, body: Iterable<Uint8Array> | AsyncI
     seen.isClosed = true;
   };
   const response: OpenHttpResponse = { status, url: '', headers, chunks: chunks(), close };
-  return { answer: response, seen };
+  return { response, seen };
 }

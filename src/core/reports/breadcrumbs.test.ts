@@ -23,11 +23,11 @@ test.each([
     'media_server:Users/Items:OFFLINE',
   ],
   [(crumbs: PlaybackBreadcrumbs) => crumbs.mediaServer('http://192.168.1.20/Users'), ''],
-])('%s leaves "%s"', (drop, expected) => {
+])('%s adds "%s"', (drop, expected) => {
   expect(dropped(drop)).toBe(expected);
 });
 
-test('a full ring keeps the newest tokens, oldest first', () => {
+test('a full buffer keeps the newest tokens, oldest first', () => {
   const crumbs = new PlaybackBreadcrumbs(3);
   for (const token of ['a', 'b', 'c']) crumbs.outcome(token);
   expect(crumbs.snapshot()).toBe('a · b · c');
@@ -35,7 +35,7 @@ test('a full ring keeps the newest tokens, oldest first', () => {
   expect(crumbs.snapshot()).toBe('c · d · e');
 });
 
-test('a feedback trail keeps the newest entries and its summary', () => {
+test('the feedback trail keeps the newest entries and the summary', () => {
   const attempt = Array.from({ length: 10 }, (_, index) => `a${index}`).join(' · ');
   const playback = Array.from({ length: 15 }, (_, index) => `p${index}`).join(' · ');
   const trail = feedbackTrail(['screen A', 'screen B', 'screen C'], attempt, playback, ' 3 add-ons ');
@@ -43,7 +43,7 @@ test('a feedback trail keeps the newest entries and its summary', () => {
   expect([trail[0], trail[18], trail[19]]).toEqual(['a6', 'p14', '3 add-ons']);
 });
 
-test('playback tells once what it came back from', () => {
+test('a recovery is reported once, with the first failure', () => {
   const recovery = new PlaybackRecovery();
   expect(recovery.frameRendered()).toBeNull();
   recovery.failed('network');

@@ -15,11 +15,11 @@ test.each([
   [['network', 'http_500'], { type: 'network', code: 'unknown' }],
   [['too_large'], { type: 'unreadable', code: 'too_large' }],
   [['odd'], { type: 'error', code: 'error' }],
-] as [Parameters<typeof addonFailureFromReason>, unknown][])('an add-on failing with %j', (given, expected) => {
+] as [Parameters<typeof addonFailureFromReason>, unknown][])('an add-on fails with %j', (given, expected) => {
   expect(addonFailureFromReason(...given)).toEqual(expected);
 });
 
-test('sizes and types of an answer', () => {
+test('size and type of a response', () => {
   expect([
     bodyBytes('😀'),
     bodyBytes('é'),
@@ -41,7 +41,7 @@ test.each([
   [['xhr poll error'], 'network'],
   [['Invalid token'], 'auth'],
   [['odd'], 'unknown'],
-] as [Parameters<typeof socketConnectReason>, string][])('a socket refused with %j is "%s"', (given, expected) => {
+] as [Parameters<typeof socketConnectReason>, string][])('a socket error with %j is "%s"', (given, expected) => {
   expect(socketConnectReason(...given)).toBe(expected);
 });
 
@@ -52,7 +52,7 @@ test.each([
   [['read timed out', 1003], { type: 'timeout', code: 'unknown' }],
   [['odd', 1003], { type: 'error', code: 'dm_1003' }],
   [['java.io.EOFException: end'], { type: 'error', code: 'EOFException' }],
-] as [Parameters<typeof downloadFailure>, unknown][])('a download failing with %j', (given, expected) => {
+] as [Parameters<typeof downloadFailure>, unknown][])('a download fails with %j', (given, expected) => {
   expect(downloadFailure(...given)).toEqual(expected);
 });
 
@@ -64,11 +64,11 @@ test.each([
   ['OFFLINE', { type: 'offline', code: 'offline' }],
   ['not-a-status', { type: 'error', code: 'error' }],
   [new Error('x'), { type: 'error', code: 'error' }],
-])('a media server failing with %j', (given, expected) => {
+])('a media server fails with %j', (given, expected) => {
   expect(mediaServerFailure(given)).toEqual(expected);
 });
 
-test('only a status joins the name of a report', () => {
+test('only an HTTP status becomes part of the error type', () => {
   expect(operationErrorType('stream_query', { type: 'http', code: '503' })).toBe('stream_query_http_503');
   expect(operationErrorType('stream_query', { type: 'timeout', code: 'dns' })).toBe('stream_query_timeout');
 });

@@ -10,7 +10,7 @@ test.each([
   [{ code: 'ERR_NETWORK' }, t('No connection. Check your internet and try again.'), 'network', 'network'],
   [{ message: "Friend isn't online" }, 'fallback', 'other', 'other'],
   [undefined, 'fallback', 'other', 'other'],
-])('%j is told as "%s" and reported as %s', (error, text, reason, errorCode) => {
+])('%j is shown as "%s" and reported as %s', (error, text, reason, errorCode) => {
   const failure = describeFriendsFailure(error);
   expect(friendsErrorText(failure, 'fallback')).toBe(text);
   expect(friendsReportFields('send', failure)).toMatchObject({ errorType: `friend_send_${reason}`, errorCode });

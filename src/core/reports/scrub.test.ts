@@ -36,13 +36,13 @@ test.each([
   expect(scrubMessage(text)).toBe(expected);
 });
 
-test('a context keeps its known tokens and loses secrets', () => {
+test('a context keeps known tokens and loses secrets', () => {
   expect(scrubContext('host=192.168.1.20 engine=exo password: x')).toBe(
     'host=192.168.1.20 engine=exo password=<redacted>',
   );
 });
 
-test('each text has its length, and nothing stays nothing', () => {
+test('each kind of text has a maximum length, and empty texts stay empty', () => {
   const long = 'word '.repeat(2000);
   expect([scrubMessage(long), scrubStack(long), scrubContext(long)].map((text) => text?.length)).toEqual([
     300, 4000, 400,
@@ -59,12 +59,12 @@ test('each text has its length, and nothing stays nothing', () => {
   expect(safeScrubStack('at x', failing)).toBeUndefined();
 });
 
-test('a whole answer in a message does not hold up the app', () => {
+test('a whole response in a message does not block the app', () => {
   const timeFor = (length: number) => {
     const began = process.cpuUsage();
     scrubMessage('a-'.repeat(length));
     return process.cpuUsage(began).user;
   };
-  // Its end is never looked at. What looks at all of it, from each of its places, takes a hundred times as long.
+  // The end of the text is cut off first. Rules that scanned all of it would take a hundred times as long.
   expect(timeFor(1_000_000)).toBeLessThan(10 * timeFor(100_000));
 });

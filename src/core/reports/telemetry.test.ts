@@ -51,7 +51,7 @@ const settle = () => vi.advanceTimersByTimeAsync(0);
 beforeEach(() => void vi.useFakeTimers({ now: START }));
 afterEach(() => void vi.useRealTimers());
 
-test('a report carries what happened and where, and nothing secret', async () => {
+test('a report contains its details and common context, but no secrets', async () => {
   const { telemetry, backend, events } = startApp({}, { telemetry_version_record: { v: '1.9.0' } });
   vi.advanceTimersByTime(61_000);
   telemetry.reportError({
@@ -80,7 +80,7 @@ test('a report carries what happened and where, and nothing secret', async () =>
   expect(backend.requests[0]?.headers).toEqual({ 'Content-Type': 'application/json' });
 });
 
-test('an update explains failures for one day', async () => {
+test('the previous version is reported for one day after an update', async () => {
   const { storage } = startApp({}, { telemetry_version_record: { v: '1.9.0' } });
   vi.setSystemTime(START + 86_400_000);
   const { telemetry, events } = startApp({}, { telemetry_version_record: storage.getJSON('telemetry_version_record') });
@@ -89,7 +89,7 @@ test('an update explains failures for one day', async () => {
   expect(events()[0]?.context).toBe('up_s=0 fg=1');
 });
 
-test('without consent nothing leaves the app, whatever fails', async () => {
+test('nothing is sent without consent', async () => {
   const crashes = { pending: vi.fn(), acknowledge: vi.fn(), setEnabled: vi.fn(), setScreen: vi.fn() };
   const stored = { settings_p1: { errorReportingEnabled: false } };
   const { telemetry, backend, storage, fail } = startApp({ native: { KinzoNativeCrash: crashes } }, stored);
@@ -109,7 +109,7 @@ test('without consent nothing leaves the app, whatever fails', async () => {
   expect(crashes.pending).not.toHaveBeenCalled();
 });
 
-test('an uncaught error is reported once, and ten of them in a run', async () => {
+test('an uncaught error is reported once, and ten at most per run', async () => {
   const { telemetry, events, fail } = startApp();
   telemetry.installCrashReporter();
   for (let index = 0; index < 12; index++) {
@@ -126,7 +126,7 @@ test('an uncaught error is reported once, and ten of them in a run', async () =>
   });
 });
 
-test('consent that is withdrawn while the network is asked counts, and uses up no report', async () => {
+test('withdrawing consent while the network is checked stops a report without counting it', async () => {
   const { telemetry, events } = startApp();
   const fail = () => telemetry.reportOperationFailure('sync', 'pull', { type: 'http', code: '500' });
   fail();
@@ -162,7 +162,7 @@ test('an operation that fails offline is reported when it fails again online', a
   expect(events()).toHaveLength(20);
 });
 
-test('recorded crashes go out ten at a start, and stay until they have arrived', async () => {
+test('ten recorded crashes are sent per start, and stay recorded until they have arrived', async () => {
   let pending = Array.from({ length: 12 }, (_, index) => ({
     id: String(index),
     errorType: 'SIGSEGV',
@@ -193,7 +193,7 @@ test('recorded crashes go out ten at a start, and stay until they have arrived',
   expect(backend.sentTo('/telemetry/launch')).toHaveLength(1);
 });
 
-test("a developer's build says what it would send to the backend of real users", async () => {
+test('a developer build only logs what it would send to the production backend', async () => {
   const log = vi.spyOn(console, 'log').mockImplementation(() => {});
   const { telemetry, backend } = startApp({
     productionURL: FAKE_BASE_URL,
@@ -208,7 +208,7 @@ test("a developer's build says what it would send to the backend of real users",
   log.mockRestore();
 });
 
-test('feedback tells the last screens and steps', () => {
+test('feedback contains the latest screens and steps', () => {
   const { telemetry } = startApp();
   for (const name of ['', 'Home', 'Home', 'Details', 'Home']) telemetry.setCrashScreen(name);
   expect(
@@ -231,6 +231,6 @@ test.each([
     Array.from({ length: 30 }, (_, line) => `at f (a.js:${line})`).join('\n'),
     expect.stringMatching(/^(?:.+\n){11}.+$/),
   ],
-])('a stack keeps names and places, not where the files lie', (stack, expected) => {
+])('a compact stack has names and positions, but no directories', (stack, expected) => {
   expect(compactStack(stack)).toEqual(expected);
 });

@@ -4,7 +4,7 @@ import { createSimulatedTime } from '../../../tests/simulation/simulatedTime';
 import { createAccountTask } from './accountTask';
 import { RequestFailure } from './requestClient';
 
-/** Work that takes a second each time, and fails with whatever status is set. */
+/** With work that takes a second, and fails if `status` isn't 200. */
 function createWorld() {
   const { clock, pass } = createSimulatedTime(0);
   const reached = createListeners('test');
@@ -32,7 +32,7 @@ function createWorld() {
 beforeEach(() => void vi.spyOn(console, 'warn').mockImplementation(() => {}));
 afterEach(() => void vi.restoreAllMocks());
 
-test('whoever asks during a run gets the one after it, and a burst of changes is one run', async () => {
+test('calls during a run share the next one, and a burst of changes causes one run', async () => {
   const { world, task, pass } = createWorld();
   const results = [task.run(), task.run(), task.run()];
   await pass(5000);
@@ -52,7 +52,7 @@ test.each([
   [500, 1],
   [422, 0],
 ])(
-  'work that fails with %i is done again when the account can be reached, and asks %i times for that',
+  'work that fails with %i runs again when the backend is online, and calls tryLater %i times',
   async (status, times) => {
     const { world, task, pass, reach, tryLater } = createWorld();
     reach();
@@ -71,7 +71,7 @@ test.each([
   },
 );
 
-test('work that the account refuses is done ever more rarely, but at once when somebody asks', async () => {
+test('refused work is repeated ever more rarely, but a direct call runs it at once', async () => {
   const { world, task, pass, reach } = createWorld();
   world.status = 403;
   void task.run();
@@ -84,7 +84,7 @@ test('work that the account refuses is done ever more rarely, but at once when s
   expect(await Promise.all([task.run(), pass(2000)])).toEqual([true, undefined]);
 });
 
-test('what was begun or waits for one account does not count for the next', async () => {
+test('reset drops running and queued work', async () => {
   const { world, task, pass, tryLater } = createWorld();
   world.status = 503;
   const before = task.run();

@@ -17,7 +17,7 @@ import { RequestFailure } from './requestClient';
 const tokens = (name: string) => ({ accessToken: `access-${name}`, refreshToken: `refresh-${name}` });
 const newTokens = (name: string): FakeResponse => ({ body: { data: { tokens: tokens(name) } } });
 
-/** Answers whoever brings this access token, and 401 everybody else. */
+/** Responds to requests with this access token, and with a 401 to all others. */
 const onlyFor =
   (accessToken: string, response: FakeResponse = { body: { data: 'yes' } }) =>
   ({ headers }: SentRequest): FakeResponse =>
@@ -45,7 +45,7 @@ function createWorld(handlers: Parameters<typeof createFakeBackend>[0]) {
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
-test('a request tells who sends it, and for which profile unless the caller says so', async () => {
+test('a request names the device, the session and the profile, unless the caller names another one', async () => {
   const { client, backend, storage, tokenStore } = createWorld({ 'GET /user/list': onlyFor('access-a') });
   await tokenStore.setTokens(tokens('a'));
   storage.setItem('activeProfileId', 'p1');
@@ -65,7 +65,7 @@ test('a request tells who sends it, and for which profile unless the caller says
   expect(second?.headers['X-Profile-Id']).toBe('p2');
 });
 
-test('without a session, account calls never leave the device and open ones go out bare', async () => {
+test('without a session, account requests are not sent and public ones have no token', async () => {
   const { client, backend, reportFailure } = createWorld({ 'GET /config/season': () => ({ body: { data: null } }) });
   await expect(client.get('/user/profile')).rejects.toMatchObject({
     code: 'ERR_NOT_SIGNED_IN',
@@ -80,16 +80,16 @@ test('without a session, account calls never leave the device and open ones go o
 test.each([
   [503, "Couldn't reach Kinzo. Check your connection and try again."],
   [401, 'Not signed in'],
-])('a session whose restoring is answered %i fails a call with "%s"', async (status, message) => {
+])('a session whose refresh gets status %i fails a request with "%s"', async (status, message) => {
   const { client, secureStore } = createWorld({ 'POST /auth/refresh': () => ({ status, body: {} }) });
   await secureStore.set('kinzo.refreshToken', 'refresh-a');
   await expect(client.get('/sync/settings')).rejects.toMatchObject({ code: 'ERR_NOT_SIGNED_IN', message });
 });
 
 test.each([
-  ['as whoever is signed in', newTokens('b'), 'Bearer access-b'],
-  ['as a guest while the session can’t be restored', { status: 503, body: {} }, undefined],
-])('a link to a party is looked up %s', async (_, refreshed, authorization) => {
+  ['with the restored session', newTokens('b'), 'Bearer access-b'],
+  ["as a guest if the session can't be restored", { status: 503, body: {} }, undefined],
+])('a party link is looked up %s', async (_, refreshed, authorization) => {
   const { client, backend, secureStore } = createWorld({
     'POST /auth/refresh': () => refreshed,
     'GET /share/party/ABC234': () => ({ body: { data: { status: 'open' } } }),
@@ -99,7 +99,7 @@ test.each([
   expect(backend.sentTo('/share/party/ABC234').map(({ headers }) => headers.Authorization)).toEqual([authorization]);
 });
 
-test('ten calls after a start restore the session once', async () => {
+test('ten requests after a start restore the session once', async () => {
   const { client, backend, secureStore } = createWorld({
     'POST /auth/refresh': () => newTokens('b'),
     'GET /sync/settings': onlyFor('access-b'),
@@ -111,7 +111,7 @@ test('ten calls after a start restore the session once', async () => {
   expect(await secureStore.get('kinzo.refreshToken')).toBe('refresh-b');
 });
 
-test('a token that runs out is renewed once, however many requests wait or come late', async () => {
+test('an expired token is renewed once, however many requests wait for it', async () => {
   const late = later<void>();
   const { client, backend, tokenStore } = createWorld({
     'POST /auth/refresh': () => newTokens('b'),
@@ -132,7 +132,7 @@ test('a token that runs out is renewed once, however many requests wait or come 
   expect(ids).toEqual([ids[0], ids[0]]);
 });
 
-test('a request that is refused with a fresh token too is not sent a third time', async () => {
+test('a request that is refused with a new token too is not sent a third time', async () => {
   let refreshes = 0;
   const { client, backend, tokenStore } = createWorld({
     'POST /auth/refresh': () => (++refreshes < 5 ? newTokens(`b${refreshes}`) : offline()),
@@ -143,7 +143,7 @@ test('a request that is refused with a fresh token too is not sent a third time'
   expect(backend.sentTo('/user/list')).toHaveLength(2);
 });
 
-test('a revoked session fails every waiting request with the first failure and deletes the tokens', async () => {
+test('a revoked session fails all waiting requests with the first failure and deletes the tokens', async () => {
   const { client, secureStore, tokenStore } = createWorld({
     'POST /auth/refresh': () => ({ status: 401 }),
     'GET /user/a': () => ({ status: 401, body: { error: 'first' } }),
@@ -160,8 +160,8 @@ test('a revoked session fails every waiting request with the first failure and d
 
 test.each([
   ['the network fails', () => offline()],
-  ['the answer holds no tokens', () => ({ body: { data: {} } })],
-])('when %s, a refresh keeps the session for later', async (_, respond) => {
+  ['the response contains no tokens', () => ({ body: { data: {} } })],
+])('the session is kept if a refresh fails because %s', async (_, respond) => {
   const { client, secureStore, tokenStore } = createWorld({
     'POST /auth/refresh': respond,
     'GET /user/list': () => ({ status: 401 }),
@@ -174,7 +174,7 @@ test.each([
 test.each([
   ['sign-out', () => null],
   ['another sign-in', () => tokens('other')],
-])('a refresh that ends after %s changes nothing, and its request is not sent again', async (_, next) => {
+])('a refresh that ends after %s changes nothing, and its request is not retried', async (_, next) => {
   const answered = later<FakeResponse>();
   const { client, backend, secureStore, tokenStore } = createWorld({
     'POST /auth/refresh': () => answered.promise,
@@ -193,7 +193,7 @@ test.each([
   expect(backend.sentTo('/user/history')).toHaveLength(1);
 });
 
-test('a GET that met a broken gateway is sent once more, and only the second failure is reported', async () => {
+test('a GET is retried once after a 502, and only the second failure is reported', async () => {
   const { client, backend, reportFailure } = createWorld({ 'GET /config/season': () => ({ status: 502 }) });
   const request = client.get('/config/season');
   request.catch(() => {});
@@ -205,7 +205,7 @@ test('a GET that met a broken gateway is sent once more, and only the second fai
   expect(reportFailure).toHaveBeenCalledOnce();
 });
 
-/** What a network that wants a login, or a proxy, says in the backend's place. */
+/** The response of a captive portal or proxy in place of the backend. */
 const between = (status: number, body?: unknown): FakeResponse => ({
   status,
   isFromBetween: true,
@@ -223,7 +223,7 @@ test.each<[string, FakeResponse]>([
   ['an empty record', between(200, {})],
   ['nothing', between(200)],
   ['a demand to sign in to the network', between(511, '<h1>Welcome to our Wi-Fi</h1>')],
-])("%s in the account's place is no answer, and ends no session", async (_, response) => {
+])('%s from a captive portal is a network error, and does not end the session', async (_, response) => {
   const { client, secureStore } = createWorld({
     'POST /auth/refresh': () => response,
     'DELETE /config/season': () => response,
@@ -234,7 +234,7 @@ test.each<[string, FakeResponse]>([
   expect(await secureStore.get('kinzo.refreshToken')).toBe('refresh-a');
 });
 
-test("the account's own answers may be lists, pages for what it does not know, and come without its mark", async () => {
+test('responses of the backend may be lists, pages for unknown paths, and lack its header', async () => {
   const { client } = createWorld({
     'GET /board': () => ({ body: [{ id: 'b1' }] }),
     'GET /unknown': () => ({ status: 404, headers: { 'content-type': 'text/html' }, body: '<pre>Cannot GET</pre>' }),
@@ -245,17 +245,17 @@ test("the account's own answers may be lists, pages for what it does not know, a
   expect((await client.get('/unmarked')).data).toEqual({ data: 'yes' });
 });
 
-test.each([413, 429])('a limit of the proxy in front of the account is an answer: %i', async (status) => {
+test.each([413, 429])('a limit of the proxy in front of the backend is a response: %i', async (status) => {
   const { client } = createWorld({ 'POST /feedback': () => between(status, '<h1>nginx</h1>') });
   await expect(client.post('/feedback')).rejects.toMatchObject({ response: { status } });
 });
 
-test('a login page in the place of a file is no file', async () => {
+test('a login page in place of a file is a network error', async () => {
   const { client } = createWorld({ 'GET /export': () => between(200, '<h1>Welcome to our Wi-Fi</h1>') });
   await expect(client.getText('/export')).rejects.toMatchObject({ code: 'ERR_NETWORK' });
 });
 
-test('a failure speaks the language of the app, and tells when the active profile is gone', async () => {
+test('errors are localized, and a 404 for the active profile is reported', async () => {
   const missing = () => ({
     status: 404,
     body: { error: 'Profil nicht gefunden', messageKey: 'api.errors.profileNotFound' },
@@ -276,7 +276,7 @@ test('a failure speaks the language of the app, and tells when the active profil
   expect(onProfileGone.mock.calls).toEqual([['p1', '/user/history']]);
 });
 
-test('listeners hear when a token comes and goes, not when it is renewed', async () => {
+test('listeners are called when a token appears or disappears, not when it is renewed', async () => {
   const { tokenStore } = createWorld({ 'POST /auth/refresh': () => newTokens('b') });
   const received: boolean[] = [];
   tokenStore.subscribeAccessToken((isHeld) => received.push(isHeld));
@@ -286,7 +286,7 @@ test('listeners hear when a token comes and goes, not when it is renewed', async
   expect(received).toEqual([true, false]);
 });
 
-test('a refresh token of an older version moves into the secure store, or waits there for the next start', async () => {
+test('the refresh token of an older version moves into the secure store, or stays until the next start', async () => {
   const { storage, secureStore, tokenStore } = createWorld({});
   storage.setItem('accessToken', 'old');
   storage.setItem('refreshToken', 'kept');
@@ -294,7 +294,7 @@ test('a refresh token of an older version moves into the secure store, or waits 
   vi.spyOn(secureStore, 'set').mockRejectedValueOnce(new Error('locked'));
   await tokenStore.migrateLegacyTokens();
   expect(storage.getItem('refreshToken')).toBe('kept');
-  // Some stores take a text and have nothing of it afterwards.
+  // Some stores accept a text without keeping it.
   vi.spyOn(secureStore, 'set').mockResolvedValueOnce();
   await tokenStore.migrateLegacyTokens();
   expect(storage.getItem('refreshToken')).toBe('kept');

@@ -38,7 +38,7 @@ test.each([
   expect(requiresAccountAuth(url)).toBe(expected);
 });
 
-test('the path of nothing is the root', () => {
+test('the path without a URL is the root', () => {
   expect([pathOf(undefined), pathOf('a#b')]).toEqual(['/', '/a']);
 });
 
@@ -51,7 +51,7 @@ test.each([
   ['POST', 503, false, { idempotent: true }, true],
   ['POST', undefined, false, { idempotent: true }, true],
   ['POST', 500, false, { idempotent: true }, false],
-])('%s answered %s (retried: %s, %j) is sent again: %s', (method, status, retried, options, expected) => {
+])('%s with status %s (retried: %s, %j) is retried: %s', (method, status, retried, options, expected) => {
   expect(shouldRetryTransient(method, status, retried, options)).toBe(expected);
 });
 
@@ -73,7 +73,7 @@ test.each([
   expect(apiPathTemplate({ method, url })).toBe(expected);
 });
 
-test('each kind of failure is reported once, ten in a run, and only what the backend did', async () => {
+test('each kind of backend failure is reported once, and ten at most per run', async () => {
   const report = vi.fn<(event: TelemetryEvent) => void>();
   const readNetwork = async () => ({ isConnected: false, isWifi: false });
   const reportFailure = createApiFailureReporter({ baseURL: BASE, report, readNetwork });
@@ -130,6 +130,6 @@ test.each([
   [{ response: { data: '' }, message: 'Own words' }, 'fallback'],
   [{ message: 'Own words' }, 'Own words'],
   [undefined, 'fallback'],
-])('%j is told as "%s"', (failure, expected) => {
+])('the message for %j is "%s"', (failure, expected) => {
   expect(apiErrorMessage(failure, 'fallback')).toBe(expected);
 });

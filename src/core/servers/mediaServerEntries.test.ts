@@ -13,7 +13,7 @@ const entry = (id: string, more: object = {}) => ({
   ...more,
 });
 
-test('only whole entries count, each once and eight at most', () => {
+test('incomplete and duplicate entries are left out, and eight remain at most', () => {
   const odd = entry('a', { enabled: true, hiddenViews: ['x', 'x', '', 7], userId: ' u ', other: 1 });
   const given = [odd, entry('a'), entry('b', { name: ' ' }), null, ...'cdefghijk'].map((value) =>
     typeof value === 'string' ? entry(value) : value,
@@ -37,11 +37,11 @@ test.each([
     [entry('a'), entry('b', { address: 'http://NAS:1/x' })],
     ['Home (10.0.0.5:8096)', 'Home (nas:1)'],
   ],
-])('servers of one name are told apart', (entries, expected) => {
+])('servers with the same name get unique names', (entries, expected) => {
   expect([...serverDisplayNames(entries as MediaServerEntry[]).values()]).toEqual(expected);
 });
 
-test('what lies under a linked server is secret, a longer port is another server', () => {
+test('URLs under a linked server are secret, those with a longer port are not', () => {
   addSecretBases(['http://learned:1']);
   registerSecretBases(['http://192.168.1.20:8096/', undefined]);
   const base = 'http://192.168.1.20:8096';

@@ -6,7 +6,7 @@ import { createMediaServerSecrets } from './mediaServerSecrets';
 
 const secret = { token: 't', userId: 'u', deviceId: 'd' };
 
-test('a wipe finds the credentials of every profile, after a restart too', async () => {
+test('a wipe finds the credentials of all profiles, even after a restart', async () => {
   const secure = createMemorySecureStore();
   const storage = createStorage(createMemoryStore());
   const before = createMediaServerSecrets(secure, storage);
@@ -18,7 +18,7 @@ test('a wipe finds the credentials of every profile, after a restart too', async
   expect([await secure.get('kz_ms_guest_home'), await secure.get('kz_ms_p_1_home')]).toEqual([null, null]);
 });
 
-test.each(['wipeAll', 'wipeProfile'] as const)('what is read while %s runs is not kept for later', async (wipe) => {
+test.each(['wipeAll', 'wipeProfile'] as const)('credentials read during %s are not cached', async (wipe) => {
   const [secure, storage] = [createMemorySecureStore(), createStorage(createMemoryStore())];
   await createMediaServerSecrets(secure, storage).set('p1', 'home', secret);
   const secrets = createMediaServerSecrets(secure, storage);
@@ -29,7 +29,7 @@ test.each(['wipeAll', 'wipeProfile'] as const)('what is read while %s runs is no
   expect(await secrets.get('p1', 'home')).toBeNull();
 });
 
-test('a refusal by the server is remembered until the next sign-in there', async () => {
+test('a rejection by the server is remembered until the next sign-in', async () => {
   const secrets = createMediaServerSecrets(createMemorySecureStore(), createStorage(createMemoryStore()));
   await secrets.set('p1', 'home', secret);
   await secrets.remove('p1', 'home', true);

@@ -31,7 +31,7 @@ afterAll(async () => {
   await backend.close();
 });
 
-/** The core services of one device, as the app puts them together. */
+/** The core services of one device, connected as in the app. */
 function createDevice() {
   const storage = createStorage(createMemoryStore());
   const parts = { storage, baseURL: testControls.address, http: directHttp };
@@ -59,7 +59,7 @@ const newcomer = () => {
   return { email: `core${accounts}@kinzo.test`, username: `core${accounts}`, password: 'Password1', profileName: 'Jo' };
 };
 
-test('an account from its first day to its last', async () => {
+test('an account from registration to deletion', async () => {
   const { auth, storage } = createDevice();
   const { email, password, ...rest } = newcomer();
   const { user } = await auth.register({ email, password, ...rest });
@@ -87,7 +87,7 @@ test('an account from its first day to its last', async () => {
   await expect(auth.login({ email, password })).rejects.toMatchObject({ code: 'ERR_BAD_STATUS' });
 });
 
-test('a token that has run out is renewed once for a whole screen, and a session ended elsewhere is over', async () => {
+test('an expired token is renewed once for several requests, and a session ended elsewhere is over', async () => {
   const { auth, api, tokens } = createDevice();
   const details = newcomer();
   await auth.register(details);
@@ -103,7 +103,7 @@ test('a token that has run out is renewed once for a whole screen, and a session
   expect(await tokens.hasStoredSession()).toBe(false);
 });
 
-test("settings reach the account's other devices without what each decides for itself", async () => {
+test('settings are synced to other devices, except for those that stay on the device', async () => {
   const [phone, tablet] = [createDevice(), createDevice()];
   const details = newcomer();
   await phone.auth.register(details);
@@ -117,7 +117,7 @@ test("settings reach the account's other devices without what each decides for i
   expect(pulled).not.toHaveProperty('nightMode');
 });
 
-test('failures are reported without a word about the user, and not at all against their will', async () => {
+test('failures are reported without personal data, and not at all if the user has turned reports off', async () => {
   async function failALot(isReporting: boolean): Promise<string[]> {
     const { auth, api, telemetry, tokens } = createDevice();
     const details = newcomer();

@@ -26,7 +26,7 @@ const tokens = (name: string) => ({ accessToken: `access-${name}`, refreshToken:
 const session = (user: typeof anna) => (): FakeResponse => ({ body: { data: { user, tokens: tokens(user.id) } } });
 const renewed = () => ({ body: { data: { tokens: tokens('renewed') } } });
 
-/** The app as it starts with what the device holds, against a backend in memory. */
+/** Starts the app with stored data and a backend in memory. */
 function startApp(handlers: Parameters<typeof createFakeBackend>[0], stored: Record<string, unknown> = {}) {
   const backend = createFakeBackend(handlers);
   const storage = createStorage(createMemoryStore());
@@ -84,7 +84,7 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-test('with the backend down the user is there at once, and the session when it is back', async () => {
+test('shows the stored user while the backend is down, and restores the session afterwards', async () => {
   const { state, backend, storage, end } = startApp({ 'POST /auth/refresh': offline }, signedIn);
   expect(state()).toMatchObject({ user: anna, isAuthenticated: true, isGuest: false, isLoading: false });
   await vi.advanceTimersByTimeAsync(20_000);
@@ -98,7 +98,7 @@ test('with the backend down the user is there at once, and the session when it i
   end();
 });
 
-test('when the network returns, the account is read once', async () => {
+test('reads the account once when the network returns', async () => {
   const { state, backend, setOnline, end } = startApp({ 'POST /auth/refresh': offline }, signedIn);
   setOnline(false);
   await vi.advanceTimersByTimeAsync(0);
@@ -116,15 +116,18 @@ test.each([
   ['revoked', { 'POST /auth/refresh': () => ({ status: 401 }) }, signedIn],
   ['gone', {}, { ...signedIn, 'kinzo.refreshToken': '' }],
   ['refused', { 'POST /auth/refresh': renewed, 'GET /user/profile': () => ({ status: 403 }) }, signedIn],
-])('a session that is %s ends at the sign-in screen, with nothing of the account left', async (_, handlers, stored) => {
-  const { state, storage, secureStore } = startApp(handlers, { ...stored, 'kinzo.uiLanguage': 'de' });
-  await vi.advanceTimersByTimeAsync(0);
-  expect(state()).toMatchObject({ user: null, isAuthenticated: false, isGuest: false });
-  expect(storage.getAllKeys().filter((key) => key !== 'kinzo.sync.deviceId')).toEqual(['kinzo.uiLanguage']);
-  expect(await secureStore.get('kinzo.refreshToken')).toBeFalsy();
-});
+])(
+  'a session that is %s ends at the sign-in screen and deletes the data of the account',
+  async (_, handlers, stored) => {
+    const { state, storage, secureStore } = startApp(handlers, { ...stored, 'kinzo.uiLanguage': 'de' });
+    await vi.advanceTimersByTimeAsync(0);
+    expect(state()).toMatchObject({ user: null, isAuthenticated: false, isGuest: false });
+    expect(storage.getAllKeys().filter((key) => key !== 'kinzo.sync.deviceId')).toEqual(['kinzo.uiLanguage']);
+    expect(await secureStore.get('kinzo.refreshToken')).toBeFalsy();
+  },
+);
 
-test('a session that is revoked while the app runs ends when the account is next read, and that is said', async () => {
+test('a session that is revoked while the app runs ends when the account is next read, and the user is told', async () => {
   const refused = () => ({ status: 401 });
   const handlers = { 'POST /auth/refresh': renewed, 'GET /user/profile': () => ({ body: { data: anna } }) };
   const { state, storage, backend, api, setOnline } = startApp(handlers, signedIn);
@@ -142,10 +145,10 @@ test('a session that is revoked while the app runs ends when the account is next
 });
 
 test.each([
-  ['its user', anna, '["film"]'],
-  ['somebody else', ben, null],
+  ['the same user', anna, '["film"]'],
+  ['another user', ben, null],
   ['a guest', null, null],
-])('what an ended session could not send waits for the next sign-in, and %s finds it so', async (_, next, expected) => {
+])('unsent changes of an ended session are kept for the same user only: %s signs in', async (_, next, expected) => {
   const unsent = { pending_library_dirty_p1: ['tt1'], settings_p1: { errorReportingEnabled: false } };
   const handlers = { 'POST /auth/refresh': () => ({ status: 401 }), 'POST /auth/login': session(next ?? anna) };
   const { state, storage, wipeMediaServerSecrets } = startApp(handlers, { ...signedIn, ...unsent });
@@ -165,7 +168,7 @@ test.each([
   expect(storage.getItem('library_p1')).toBeNull();
 });
 
-test('an earlier version kept only the id of whom unsent changes wait for', async () => {
+test('unsent changes of an earlier version, which only stored the user id', async () => {
   const stored = { unsentChangesOf: anna.id, library_p1: ['film'], pending_library_dirty_p1: ['tt1'] };
   const { state, storage } = startApp({ 'POST /auth/login': session(anna) }, stored);
   expect([state().wouldLoseUnsent(), state().wouldLoseUnsent(anna.email)]).toEqual([true, false]);
@@ -174,10 +177,10 @@ test('an earlier version kept only the id of whom unsent changes wait for', asyn
 });
 
 test.each([
-  ['its user', anna, {}, [true, 'true']],
-  ['somebody else', ben, {}, [true, null]],
-  ['its user, without a parental PIN', anna, { hasNoParentalPin: '1' }, [false, null]],
-])('a kid whose session was ended elsewhere stays one as a guest, and for %s', async (_, next, more, expected) => {
+  ['the same user', anna, {}, [true, 'true']],
+  ['another user', ben, {}, [true, null]],
+  ['the same user, without a parental PIN', anna, { hasNoParentalPin: '1' }, [false, null]],
+])('kid limits outlast a session that was ended elsewhere, for a guest and for %s', async (_, next, more, expected) => {
   const handlers = { 'POST /auth/refresh': () => ({ status: 401 }), 'POST /auth/login': session(next) };
   const { state, storage } = startApp(handlers, { ...signedIn, activeProfileIsKid: 'true', ...more });
   await vi.advanceTimersByTimeAsync(0);
@@ -188,7 +191,7 @@ test.each([
   expect(hasGuestKidLimits(storage)).toBe(false);
 });
 
-test('a kid whose account was deleted on another device is a guest like any other', async () => {
+test('kid limits end when the account was deleted on another device', async () => {
   const gone = { status: 401, body: { messageKey: 'api.errors.userNotFound' } };
   const { state, storage } = startApp(
     { 'POST /auth/refresh': () => gone },
@@ -200,7 +203,7 @@ test('a kid whose account was deleted on another device is a guest like any othe
   expect(hasGuestKidLimits(storage)).toBe(false);
 });
 
-test('whoever signs out does not wait for a backend that keeps silent, and leaves nothing', async () => {
+test('signing out deletes all data, and does not wait for a silent backend', async () => {
   const handlers = { 'POST /auth/refresh': renewed, 'POST /auth/logout': () => later<FakeResponse>().promise };
   const kept = ['media_server_watch_queue_v1_p1', 'library_p1/1', 'simkl.libraryCache.p1'];
   const stored = { ...signedIn, ...Object.fromEntries(kept.map((key) => [key, ['film']])) };
@@ -219,21 +222,21 @@ test('whoever signs out does not wait for a backend that keeps silent, and leave
 });
 
 test.each([
-  ['no longer has it', true, { body: { messageKey: 'api.errors.userNotFound' } }, [null, true, false, null]],
-  ['only ended the session', true, { body: {} }, [null, false, true, '["tt1"]']],
+  ['has deleted the account', true, { body: { messageKey: 'api.errors.userNotFound' } }, [null, true, false, null]],
+  ['has only ended the session', true, { body: {} }, [null, false, true, '["tt1"]']],
   [
-    'cannot be asked, and something else answers',
+    'is offline and a captive portal responds',
     true,
     { body: { error: 'Sign in to this network' }, isFromBetween: true },
     [anna, false, false, '["tt1"]'],
   ],
   [
-    'lost it, though nobody asked for that',
+    'has deleted the account without a request from here',
     false,
     { body: { messageKey: 'api.errors.userNotFound' } },
     [null, false, true, '["tt1"]'],
   ],
-])('the answer to a deletion is lost, and the backend %s', async (_, isAsked, result, expected) => {
+])('after a lost response to a deletion, the backend %s', async (_, isAsked, result, expected) => {
   const handlers = { 'POST /auth/refresh': renewed, 'GET /user/profile': () => ({ body: { data: anna } }) };
   const stored = { ...signedIn, pending_library_dirty_p1: ['tt1'] };
   const { state, storage, backend, setOnline } = startApp(handlers, stored);
@@ -251,7 +254,7 @@ test.each([
   expect([user, wasAccountDeleted, wasSessionEnded, storage.getItem('pending_library_dirty_p1')]).toEqual(expected);
 });
 
-test('a token that runs out and cannot be renewed for now ends no session', async () => {
+test('a token that has expired and cannot be renewed yet does not end the session', async () => {
   const handlers = { 'POST /auth/refresh': renewed, 'GET /user/profile': () => ({ body: { data: anna } }) };
   const { state, backend, setOnline } = startApp(handlers, signedIn);
   await vi.advanceTimersByTimeAsync(0);
@@ -262,7 +265,7 @@ test('a token that runs out and cannot be renewed for now ends no session', asyn
   expect(state().user).toEqual(anna);
 });
 
-test('a backend that fails to read the account changes nothing', async () => {
+test('a server error while reading the account changes nothing', async () => {
   const handlers = { 'POST /auth/refresh': renewed, 'GET /user/profile': () => ({ status: 500 }) };
   const { state } = startApp(handlers, signedIn);
   await vi.advanceTimersByTimeAsync(0);
@@ -279,7 +282,7 @@ const guestStore = {
   settings_guest: { autoPlay: true, mediaServers: [{ id: 's' }] },
 };
 
-test('a guest who makes an account takes along what was gathered', async () => {
+test('a guest who creates an account keeps their data', async () => {
   const { state, storage, backend } = startApp({ 'POST /auth/register': session(ben) }, guestStore);
   expect(state()).toMatchObject({ user: null, isGuest: true });
   await state().register({ ...credentials, username: 'ben' });
@@ -302,7 +305,7 @@ test('a guest who makes an account takes along what was gathered', async () => {
   ]);
 });
 
-test('whoever leaves a new account before it has taken over what the guest had is a guest again, with all of it', async () => {
+test('leaving a new account before it has adopted the data of the guest restores guest mode with all data', async () => {
   const { state, storage, wipeMediaServerSecrets } = startApp(
     { 'POST /auth/register': session(ben), 'POST /auth/login': session(ben) },
     guestStore,
@@ -322,7 +325,7 @@ test.each([
   ['sign-in', 'login', (app: ReturnType<typeof startApp>) => app.state().continueWithoutAccount()],
   ['sign-in', 'login', (app: ReturnType<typeof startApp>) => app.state().withdrawSignIn()],
   ['sign-up', 'register', (app: ReturnType<typeof startApp>) => app.state().continueWithoutAccount()],
-] as const)('a %s that is answered after its user went on as a guest changes nothing', async (_, operation, goOn) => {
+] as const)('a response to a %s after its user went on as a guest changes nothing', async (_, operation, goOn) => {
   const response = later<FakeResponse>();
   const app = startApp(
     { [`POST /auth/${operation}`]: () => response.promise, 'POST /auth/logout': () => ({}) },
@@ -343,7 +346,7 @@ test.each([
   ['', ben],
   [' whose address is not confirmed', { ...ben, emailVerified: false }],
 ])(
-  'a guest who signs in to an account%s leaves nothing behind if they agree, and stays a guest when it fails',
+  'a guest who signs in to an account%s loses their data if they agree, and stays a guest after a failure',
   async (_, user) => {
     const { state, storage, backend } = startApp(
       { 'POST /auth/login': () => ({ status: 400, body: { error: 'No' } }) },
@@ -361,7 +364,7 @@ test.each([
   },
 );
 
-test('a guest keeps everything until the address of their account is confirmed, and may start over', async () => {
+test('a guest keeps all data until the address of their account is confirmed, and may sign up again', async () => {
   const unconfirmed = { ...ben, emailVerified: false };
   const app = startApp(
     { 'POST /auth/register': session(unconfirmed), 'POST /auth/login': session(unconfirmed) },
@@ -393,11 +396,11 @@ test('a guest keeps everything until the address of their account is confirmed, 
   expect(storage.getItem('library_p1/1')).toBeNull();
 });
 
-test('a guest whose sign-up was not answered signs up again after a restart, or signs in with all they have', async () => {
+test('after a sign-up without a response, a guest can sign up again after a restart or sign in with all data', async () => {
   const details = { ...credentials, username: 'ben' };
   const { state, storage } = startApp({ 'POST /auth/register': offline }, guestStore);
   await expect(state().register(details)).rejects.toMatchObject({ code: 'ERR_NETWORK' });
-  // It may be an account from before, which takes over nothing unasked.
+  // The address may belong to an older account, which must not adopt data unasked.
   expect(createGuestSession(storage).isOwnAccount(details.email)).toBe(false);
 
   const unconfirmed = { ...ben, emailVerified: false };
@@ -420,13 +423,13 @@ test('a guest whose sign-up was not answered signs up again after a restart, or 
   const signedIn = startApp({ 'POST /auth/login': session(unconfirmed) }, stored);
   await signedIn.state().login(credentials, async () => false);
   await signedIn.state().logout();
-  // Its address was confirmed on another device.
+  // The address was confirmed on another device.
   signedIn.backend.handlers['POST /auth/login'] = session(ben);
   await signedIn.state().login(credentials);
   expect(signedIn.storage.getJSON('library_guest/1')).toEqual(['film']);
 });
 
-test('an account that was made here before somebody else became a guest takes over nothing of theirs', async () => {
+test('an account that was created before another user became a guest does not adopt their data', async () => {
   const unconfirmed = session({ ...ben, emailVerified: false });
   const { state, storage } = startApp({ 'POST /auth/register': unconfirmed, 'POST /auth/login': unconfirmed });
   await state().register({ ...credentials, username: 'ben' });
@@ -438,9 +441,9 @@ test('an account that was made here before somebody else became a guest takes ov
 });
 
 test.each([
-  ['is deleted for its names', false, '/auth/account/delete'],
-  ['is left alone when it was confirmed meanwhile', true, '/auth/logout'],
-])('an account from before a restart %s', async (_, emailVerified, expected) => {
+  ['is deleted to free its names', false, '/auth/account/delete'],
+  ['is kept if it was confirmed meanwhile', true, '/auth/logout'],
+])('an unconfirmed account from before a restart %s', async (_, emailVerified, expected) => {
   const { state, backend } = startApp(
     {
       'POST /auth/login': session({ ...ben, emailVerified }),
@@ -454,7 +457,7 @@ test.each([
   expect(backend.requests.map(({ path }) => path)).toEqual(['/auth/login', expected, '/auth/register']);
 });
 
-test('an account that was confirmed on another device is known by the answer to who asks for a new code', async () => {
+test('asking for a new code reveals that the address was confirmed on another device', async () => {
   const { state, storage } = startApp(
     {
       'POST /auth/refresh': renewed,
@@ -467,7 +470,7 @@ test('an account that was confirmed on another device is known by the answer to 
   expect([state().user, storage.getItem('guest.pendingAdoption')]).toEqual([ben, '1']);
 });
 
-test('an answer about the former account does not bring it back', async () => {
+test('a late response about the previous account is ignored', async () => {
   const account = later<FakeResponse>();
   const { state, storage } = startApp(
     { 'POST /auth/refresh': renewed, 'GET /user/profile': () => account.promise, 'POST /auth/login': session(ben) },
@@ -481,7 +484,7 @@ test('an answer about the former account does not bring it back', async () => {
   expect([state().user, storage.getJSON('user')]).toEqual([ben, ben]);
 });
 
-test('an address that is confirmed stays so when the account was read before, and answers late', async () => {
+test('a late response does not undo the confirmation of an address', async () => {
   const unconfirmed = { ...anna, emailVerified: false };
   const account = later<FakeResponse>();
   const { state } = startApp(
@@ -501,13 +504,16 @@ test('an address that is confirmed stays so when the account was read before, an
 
 test.each([
   ['confirmed', () => ({ body: { success: true } }), true],
-  ['not heard', offline, false],
-])('signing out everywhere always ends here, and tells when the backend has %s it', async (_, respond, expected) => {
-  const { state, secureStore } = startApp(
-    { 'POST /auth/login': session(ben), 'POST /auth/logout-all': respond },
-    { guestMode: '1' },
-  );
-  await state().login(credentials);
-  expect(await state().logoutAll()).toBe(expected);
-  expect([state().user, state().isGuest, await secureStore.get('kinzo.refreshToken')]).toEqual([null, false, null]);
-});
+  ['not received', offline, false],
+])(
+  'signing out everywhere always signs out here, and returns whether the backend has %s it',
+  async (_, respond, expected) => {
+    const { state, secureStore } = startApp(
+      { 'POST /auth/login': session(ben), 'POST /auth/logout-all': respond },
+      { guestMode: '1' },
+    );
+    await state().login(credentials);
+    expect(await state().logoutAll()).toBe(expected);
+    expect([state().user, state().isGuest, await secureStore.get('kinzo.refreshToken')]).toEqual([null, false, null]);
+  },
+);

@@ -30,7 +30,7 @@ test.each([
   [10 * MINUTE, 5 * MINUTE],
   [2 * MINUTE, 0],
   [-MINUTE, 0],
-])('a token with %i ms to live is renewed after %i ms and the delay of the device', async (life, wait) => {
+])('a token that expires in %i ms is renewed after %i ms plus the delay of the device', async (life, wait) => {
   const { refresh, tryRefreshToken } = createWorld(life);
   refresh.scheduleProactiveRefresh();
   refresh.scheduleProactiveRefresh();
@@ -45,7 +45,7 @@ test.each([
 test.each([
   [6 * MINUTE, 0],
   [4 * MINUTE, 1],
-])('coming back with %i ms left renews the token %i times', async (life, times) => {
+])('returning to the app with %i ms left renews the token %i times', async (life, times) => {
   const { refresh, tryRefreshToken, setAppState } = createWorld(life);
   const end = refresh.startForegroundRefresh();
   setAppState('background');
@@ -57,16 +57,16 @@ test.each([
 });
 
 test.each([
-  ['a token that lasts', 10 * MINUTE, false, 0],
-  ['one that ran out', -MINUTE, false, 1],
-  ['one that was refused', 10 * MINUTE, true, 1],
-])('a line that is opened with %s', async (_, life, wasRefused, times) => {
+  ['a valid token', 10 * MINUTE, false, 0],
+  ['an expired token', -MINUTE, false, 1],
+  ['a refused token', 10 * MINUTE, true, 1],
+])('opening the sync socket with %s', async (_, life, wasRefused, times) => {
   const { refresh, tryRefreshToken } = createWorld(life);
   const token = await refresh.freshAccessToken(wasRefused);
   expect(tryRefreshToken).toHaveBeenCalledTimes(times);
   expect(decodeExp(token!)! * 1000).toBeGreaterThan(Date.now());
 });
 
-test.each(['', 'a.b.c', `x.${btoa('{"exp":"soon"}')}.x`])('"%s" has no end that can be read', (token) => {
+test.each(['', 'a.b.c', `x.${btoa('{"exp":"soon"}')}.x`])('"%s" has no readable expiry time', (token) => {
   expect(decodeExp(token)).toBeNull();
 });

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { DEFAULT_SETTINGS, settingsFrom, withValues } from './profileSettings';
 
-test('a profile without a record has the defaults, in a copy of its own', () => {
+test('a profile without stored settings has its own copy of the defaults', () => {
   const fresh = settingsFrom(null);
   expect(fresh).toEqual(DEFAULT_SETTINGS);
   fresh.homeRowOrder.push('changed');
@@ -35,14 +35,14 @@ test.each([
     { subtitleLanguage: 5, autoPlayNext: 'no', badgeRuleset: [] },
     { subtitleLanguage: 'en', autoPlayNext: true, badgeRuleset: null },
   ],
-])('a stored %j reads as %j', (stored, expected) => {
+])('the stored settings %j are read as %j', (stored, expected) => {
   const merged = settingsFrom(stored);
   expect(merged).toMatchObject(expected);
   expect(merged).not.toHaveProperty('streamSortMethod');
   expect('mediaServers' in merged).toBe('mediaServers' in stored);
 });
 
-test('a record from before there were subtitle styles keeps its look, but not the first default', () => {
+test('subtitles from before there were styles keep their look, except for the first default', () => {
   const first = { fontSize: 12, backgroundOpacity: 0, backgroundColor: '#000000' };
   expect(settingsFrom({ subtitleAppearance: first }).subtitleAppearance).toMatchObject({
     fontSize: 17,
@@ -54,7 +54,7 @@ test('a record from before there were subtitle styles keeps its look, but not th
   expect(own).not.toHaveProperty('edgeStyle');
 });
 
-test('of values from elsewhere only those are taken that can be what is meant', () => {
+test('invalid values are ignored', () => {
   const rules = { version: 1, rules: [], enabled: true };
   const own = { ...settingsFrom(null), subtitleLanguage: 'sv', homeRowOrder: ['continue'], badgeRuleset: rules };
   const nonsense = {

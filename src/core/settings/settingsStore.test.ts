@@ -20,7 +20,7 @@ function createWorld(profileId: string | null, stored: Record<string, unknown> =
   const world = {
     account: new Map<string, StoredSettings>(),
     pushed: [] as { id: string | null; settings: ProfileSettings; changed: readonly string[] }[],
-    /** The account is asked and does not answer. */
+    /** The backend is offline. */
     isAway: false,
     refusesPushes: false,
   };
@@ -90,7 +90,7 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-test('a new profile begins with the shared record, and the engine is set right once', () => {
+test('a new profile starts with the shared settings, and its engine is migrated once', () => {
   const { storage, state, setProfile } = createWorld('p1', { settings: { videoPlayerEngine: 'exo', autoPlay: true } });
   expect(state().settings).toMatchObject({ videoPlayerEngine: 'auto', autoPlay: true });
   expect(storage.getJSON('settings_p1')).toEqual(state().settings);
@@ -101,7 +101,7 @@ test('a new profile begins with the shared record, and the engine is set right o
   expect(state().settings.videoPlayerEngine).toBe('exo');
 });
 
-test('a burst of changes is pushed once, whole', async () => {
+test('a burst of changes is pushed once', async () => {
   const { state, connect, world } = createWorld('p1');
   connect();
   await settle();
@@ -113,7 +113,7 @@ test('a burst of changes is pushed once, whole', async () => {
   expect(state().settings).toMatchObject({ audioLanguage: 'it', nightMode: true });
 });
 
-test('what was changed before the account answered stands, there as well, and all else is the account’s', async () => {
+test('changes made before the first response win over the settings of the backend', async () => {
   const { state, connect, world, backOnline, storage } = createWorld('p1');
   world.account.set('p1', { subtitleLanguage: 'fr', audioLanguage: 'fr' });
   world.isAway = true;
@@ -130,7 +130,7 @@ test('what was changed before the account answered stands, there as well, and al
   expect(world.account.get('p1')).toMatchObject(expected);
 });
 
-test('a change whose push failed is sent again when the account can be reached, not at the next change', async () => {
+test('a failed push is repeated when the backend is online', async () => {
   const { state, connect, world, backOnline } = createWorld('p1');
   connect();
   await settle();
@@ -145,7 +145,7 @@ test('a change whose push failed is sent again when the account can be reached, 
   expect(world.pushed).toHaveLength(1);
 });
 
-test('a change whose push was cut off by the end of the page outlives the next start, and is sent then', async () => {
+test('a change that was not pushed before the page closed is pushed after the next start', async () => {
   const before = createWorld('p1');
   before.connect();
   await settle();
@@ -166,7 +166,7 @@ test('a change whose push was cut off by the end of the page outlives the next s
   expect([last.state().settings.subtitleLanguage, last.world.pushed]).toEqual(['en', []]);
 });
 
-test('an unsent change outlasts what another device tells meanwhile, also when it is made during a push', async () => {
+test('an unsent change survives updates from other devices, even if it is made during a push', async () => {
   const { state, connect, receive, world, pullSettings } = createWorld('p1');
   connect();
   await settle();
@@ -184,7 +184,7 @@ test('an unsent change outlasts what another device tells meanwhile, also when i
   expect(world.account.get('p1')).toEqual(state().settings);
 });
 
-test('an answer from before the last news does not take them back', async () => {
+test('a response from before the latest update is ignored', async () => {
   const { state, connect, receive, world, pullSettings } = createWorld('p1');
   const response = later<StoredSettings | null>();
   pullSettings.mockReturnValueOnce(response.promise);
@@ -196,7 +196,7 @@ test('an answer from before the last news does not take them back', async () => 
   expect(state().settings.subtitleLanguage).toBe('sv');
 });
 
-test('news from before the account took a change do not take it back', async () => {
+test('an update from before the latest push is ignored', async () => {
   const { state, connect, receive } = createWorld('p1');
   connect();
   await settle();
@@ -207,7 +207,7 @@ test('news from before the account took a change do not take it back', async () 
   expect(state().settings.subtitleLanguage).toBe('sv');
 });
 
-test('the changes of a profile that was left at once are sent as well, each with its own record', async () => {
+test('changes of a profile that was left at once are pushed too, with its own settings', async () => {
   const { state, connect, setProfile, world } = createWorld('p1');
   connect();
   await settle();
@@ -223,7 +223,7 @@ test.each([
   [403, 'noRights', 'de'],
   [404, 'profileNotFound', undefined],
 ])(
-  'changes of another profile that are refused with %i, %s, hold up nothing, and go only with it',
+  'changes of another profile that are refused with %i %s do not block others, and are dropped only if it is gone',
   async (...given) => {
     const [status, key, kept] = given;
     const { state, connect, setProfile, world, pullSettings } = createWorld('p1');
@@ -243,7 +243,7 @@ test.each([
   },
 );
 
-test('a late answer for the profile that was left begins nothing for the one that is shown', async () => {
+test('a late response for the previous profile does not start a sync for the current one', async () => {
   const { state, setProfile, connect, pullSettings } = createWorld('p1');
   connect();
   await settle();
@@ -259,7 +259,7 @@ test('a late answer for the profile that was left begins nothing for the one tha
   expect(pullSettings).not.toHaveBeenCalled();
 });
 
-test('what the former profile or user asked for reaches nobody else', async () => {
+test('responses for a previous profile or user are ignored', async () => {
   const { state, connect, setProfile, signOut, pullSettings, world, storage } = createWorld('p1');
   const responses = [later<StoredSettings | null>(), later<StoredSettings | null>()];
   for (const { promise } of responses) pullSettings.mockReturnValueOnce(promise);
@@ -276,7 +276,7 @@ test('what the former profile or user asked for reaches nobody else', async () =
   expect([world.pushed, storage.getJSON('settings_p2'), state().settings.audioLanguage]).toEqual([[], null, 'en']);
 });
 
-test('news from another device: values are taken as they are, a message without any makes the app ask', async () => {
+test('an update from another device is applied, and one without values causes a sync', async () => {
   const { state, connect, receive, pullSettings } = createWorld('p1');
   connect();
   await settle();
@@ -289,7 +289,7 @@ test('news from another device: values are taken as they are, a message without 
   expect(pullSettings).toHaveBeenCalledTimes(2);
 });
 
-test('what a guest chose is sent nowhere', async () => {
+test('settings of a guest are not sent', async () => {
   const { state, connect, pullSettings, world, storage, backOnline } = createWorld('guest');
   connect();
   state().updateSettings({ autoPlay: true });
@@ -299,11 +299,11 @@ test('what a guest chose is sent nowhere', async () => {
   expect(storage.getJSON('settings_guest')).toMatchObject({ autoPlay: true });
 });
 
-test('the first profile of a former guest begins with their choices, also that of the player, and sends them', async () => {
+test('the first profile of a former guest gets and sends their choices, including the engine', async () => {
   const guest = createWorld('guest');
   guest.connect();
   guest.state().updateSettings({ subtitleLanguage: 'sv', videoPlayerEngine: 'exo' });
-  // Changed on another device that confirmed the account.
+  // Changed on another device after the address was confirmed there.
   guest.world.account.set('p1', { autoPlay: true });
   clearUserScopedStorage(guest.storage, true);
   passOnGuestSettings(guest.storage);
@@ -314,7 +314,7 @@ test('the first profile of a former guest begins with their choices, also that o
   expect(guest.world.pushed.map(({ changed }) => changed)).toEqual([['subtitleLanguage']]);
 });
 
-test('error reports that were switched off stay off after a sign-out, and all other choices go', () => {
+test('error reporting stays off after a sign-out, while all other settings are deleted', () => {
   const { state, signOut, setProfile, setTelemetryDisabled } = createWorld('p1');
   state().updateSettings({ errorReportingEnabled: false, audioLanguage: 'de' });
   signOut();
@@ -336,7 +336,7 @@ const serverOf = (id: string): MediaServerEntry => ({
   userName: 'jo',
 });
 
-test('servers that were linked, hidden and unlinked on two devices come together, and none is back', async () => {
+test('servers that were linked, hidden and unlinked on two devices are merged', async () => {
   const { state, connect, world, backOnline } = createWorld('p1');
   const [hidden, unlinkedHere, hiddenAndUnlinked, linkedHere, linkedThere] = ['a', 'b', 'c', 'd', 'e'].map(serverOf);
   const off = (server?: MediaServerEntry) => ({ ...server!, enabled: false as const });
@@ -357,7 +357,7 @@ test('servers that were linked, hidden and unlinked on two devices come together
   expect(world.account.get('p1')?.mediaServers).toEqual([linkedThere]);
 });
 
-test('consent and media servers follow the active profile', async () => {
+test('reporting consent and media servers follow the active profile', async () => {
   const server = serverOf('s');
   const { connect, state, setProfile, setTelemetryDisabled, setActiveMediaServers } = createWorld('p1', {
     settings_p1: { errorReportingEnabled: false, mediaServers: [server] },

@@ -3,7 +3,7 @@ import { boundedPattern } from './boundedPattern';
 
 const PIECES = String.raw`a b B 1 . \d \s \. [ab] [^a\]] \b \B ^ $ | | ( ( (?: (?= (?! (?<= (?<! ) ) ) * + ? *? {2} {1,2} {2,} { \x61`;
 
-test('finds what the built-in engine finds', () => {
+test('matches like the built-in engine', () => {
   let seed = 1;
   const random = (below: number) => {
     seed = (seed * 48271) % 2147483647;
@@ -24,7 +24,7 @@ test('finds what the built-in engine finds', () => {
   expect(Math.min(results.true, results.false)).toBeGreaterThan(1000);
 });
 
-// Each would keep the built-in engine busy for longer than any test may run.
+// Each of these would keep the built-in engine busy for longer than any test may run.
 test.each([
   '(a+)+$',
   '(a|aa)*b',
@@ -32,11 +32,11 @@ test.each([
   `${'a?'.repeat(60)}a{60}b`,
   `${'('.repeat(60)}a*${')*'.repeat(60)}b`,
   '(((a{0,99}){0,99}){0,99}){99999999}b',
-])('%s comes to an end', (source) => {
+])('%s terminates', (source) => {
   expect(boundedPattern(source, 'i')?.(`${'a'.repeat(999)}!`)).toBe(false);
 });
 
-test('the repeats and look-aheads of real badge rules stay within the bound on a long text', () => {
+test('a long text with typical badge rules stays within the step limit', () => {
   const find = boundedPattern(String.raw`(?=.*\b(?:2160p|4k)\b)(?=.*hdr)(?!.*\bcam\b).*remux.*\d+\.\d`, 'i');
   expect(find?.(`2160p HDR ${'word '.repeat(190)} REMUX 7.1`)).toBe(true);
 });

@@ -9,7 +9,7 @@ test.each([
   [59.9, '0:59'],
   [75, '1:15'],
   [3725, '1:02:05'],
-])('%d seconds read %s', (seconds, text) => {
+])('%d seconds are formatted as %s', (seconds, text) => {
   expect(formatPlayerTime(seconds)).toBe(text);
 });
 

@@ -37,7 +37,7 @@ test.each<[Track[], number | null, string]>([
   [[{ frames: 100, title: 'Full' }], 7200, 'full none'],
   [[{ cues: 0 }, { cues: 9 }], null, 'empty cues'],
   [[{ cues: 0 }, { cues: 0 }], null, 'full none'],
-])('the first of %j in a film of %s seconds', (list, duration, expected) => {
+])('the kind of the first track of %j in a film of %s seconds', (list, duration, expected) => {
   const all = tracks(list);
   const { kind, evidence } = classifyEmbeddedSubtitleTrack(all[0]!, all, duration);
   expect(`${kind} ${evidence}`).toBe(expected);
@@ -79,19 +79,19 @@ test.each<[Track[], string[], Partial<SubtitleOffer>, string]>([
   [[{ title: 'English (CC)' }], ['eng'], {}, 'file 0: embedded is hearing-impaired only'],
   [[{}, { title: 'SDH' }], ['eng'], { preferHearingImpaired: true }, 'track 1: embedded wins'],
   [[], ['eng'], { allowAddon: false }, 'none: nothing usable'],
-])('among %j and %j with %j', (embedded, addons, more, expected) => {
+])('the choice between %j and %j with %j', (embedded, addons, more, expected) => {
   const pick = decide(embedded, addons, more);
   const name =
     pick.kind === 'embedded' ? `track ${pick.track.id}` : pick.kind === 'addon' ? `file ${pick.index}` : 'none';
   expect(`${name}: ${pick.rule}`).toBe(expected);
 });
 
-test('the breadcrumb names what kept tracks out', () => {
+test('the breadcrumb contains what ruled out embedded tracks', () => {
   const decision = decide([{ title: 'Signs' }, { frames: 0 }], ['eng']);
   expect(subtitleDecisionBreadcrumb(decision)).toBe('sub_pick:stats+words:chosen=addon');
 });
 
-test.each(['off', 'builtin', 'best'] as const)('the start mode %s is read back as it was stored', (mode) => {
+test.each(['off', 'builtin', 'best'] as const)('the start mode %s is restored from its stored flags', (mode) => {
   const stored = subtitleStartPatch(mode, { subtitlesOffByDefault: true, subtitles: { autoLoad: false } });
   expect(stored.subtitles.autoLoad).toBe(mode === 'best');
   expect(subtitleStartModeFromFlags({ ...stored, autoLoad: readSubtitleAutoLoad(stored.subtitles) })).toBe(mode);

@@ -23,7 +23,7 @@ test.each([
   expect(shown(`\uFEFF1\r\n00:00:01,000 --> 00:00:02,000\r\n${text}\r\n`)).toEqual(cues);
 });
 
-test('times as files write them; a block without one is skipped', () => {
+test('reads the time formats found in files, and skips blocks without a time', () => {
   const cues = parse('01:02,5 --> 1:02:03.4\na\n\n00:00:01 --> 00:00:02\nb\n\nc\n\n00:00:01.5000 --> 0:0:2,05 X1:4\nd');
   expect(cues.map(({ start, end }) => [start, end])).toEqual([
     [62.5, 3723.4],
@@ -66,19 +66,19 @@ test.each([
   expect(shown(HEADER + events)).toEqual(cues);
 });
 
-test('the older numbering of alignments, and columns in an order of their own', () => {
+test('supports the older numbering of alignments, and any order of columns', () => {
   const file = `[Script Info]\n[V4 Styles]\nFormat: Name, Alignment\nStyle: Default,6
 [Events]\nFormat: Style, End, Start, Text\nDialogue: Default,0:00:02.05,0:00:01.5,a, b`;
   expect(parse(file)).toEqual([{ start: 1.5, end: 2.05, text: 'a, b', region: 'top' }]);
 });
 
-test('an embedded track that shows only signs shows nothing, and one without events is left to its plain text', () => {
+test('embedded events that are only signs give no text, and text without events gives null', () => {
   expect(assEventsToCueText(`${event('a')}\n${event('b', 'Sign')}`, HEADER)).toEqual({ bottom: 'a', top: 'b' });
   expect(assEventsToCueText(event('{\\an5}a'), '')).toEqual({ bottom: null, top: null });
   expect(assEventsToCueText('a', HEADER)).toBeNull();
 });
 
-test.each(['<', '{\\', '1', ' ', '\n ', ','])('a megabyte of %j is read without a hang', (piece) => {
+test.each(['<', '{\\', '1', ' ', '\n ', ','])('a megabyte of %j is parsed quickly', (piece) => {
   const flood = piece.repeat(1_000_000 / piece.length);
   expect(parse(`${flood} --> ${flood}\n\n00:01,0 --> 00:02,0\na${flood}a`)).toHaveLength(1);
   expect(parse(`${HEADER}${event('a', 'Default', flood)}\n${event(`a${flood}a`)}`)).toHaveLength(1);

@@ -22,19 +22,19 @@ function withEntryField(zip: Uint8Array, offset: number, bytes: number[]): Uint8
 
 test.each([
   ['plain text', text, SRT],
-  ['text that begins like a zip', strToU8('PK is here'), 'PK is here'],
+  ['text that starts like a zip', strToU8('PK is here'), 'PK is here'],
   ['gzip with a name', gzipSync(text, { filename: 'a.srt' }), SRT],
   ['gzip without its last bytes', gzipSync(text).slice(0, -8), SRT],
   ['gzip with a wrong size', gzipSync(text).fill(7, -8), SRT],
-  ['gzip with megabytes behind it', joinBytes([gzipSync(text), new Uint8Array(5_000_000).fill(7)]), SRT],
+  ['gzip followed by megabytes', joinBytes([gzipSync(text), new Uint8Array(5_000_000).fill(7)]), SRT],
   ['gzip of stored blocks', gzipSync(strToU8(SRT.repeat(9)), { level: 0 }), SRT.repeat(9)],
   ['zip', zipSync({ 'readme.txt': strToU8('no'), subs: { 'Movie.SRT': text } }), SRT],
-  ['a zip of a Mac', zipSync({ '__MACOSX/._a.srt': strToU8('no'), 'a.srt': text }), SRT],
+  ['a zip from a Mac', zipSync({ '__MACOSX/._a.srt': strToU8('no'), 'a.srt': text }), SRT],
   ['stored zip', zipSync({ 'a.ass': text }, { level: 0 }), SRT],
   ['a large file', tooMuch, 'too-large'],
   ['a gzip bomb', gzipSync(tooMuch), 'too-large'],
   ['a zip bomb', zipSync({ 'a.srt': tooMuch }), 'too-large'],
-  ['a zip bomb that lies about its size', withEntryField(zipSync({ 'a.srt': tooMuch }), 24, [9, 0, 0, 0]), 'too-large'],
+  ['a zip bomb with a wrong size', withEntryField(zipSync({ 'a.srt': tooMuch }), 24, [9, 0, 0, 0]), 'too-large'],
   ['half a gzip', gzipSync(text).slice(0, 2000), 'corrupt'],
   ['a damaged zip', zipSync({ 'a.srt': text }).fill(0x55, 900, 902), 'corrupt'],
   ['half a zip', zipSync({ 'a.srt': text }).slice(0, 2000), 'corrupt'],
@@ -64,7 +64,7 @@ test.each([
   [[0xff, 0xfe, 0x41, 0, 0x42], '', 'A'],
   [[0xfe, 0xff, 0, 0x41], '', 'A'],
   [[0xef, 0xbb, 0xbf, 0xe9, 0x0a, 0x41], 'fre', '\uFFFD\nA'],
-])('the bytes %j in %j', (bytes, language, decoded) => {
+])('decodes the bytes %j in the language %j', (bytes, language, decoded) => {
   expect(finished(decodeSubtitleBytes(Uint8Array.from(bytes), language)).text).toBe(decoded);
 });
 
@@ -75,7 +75,7 @@ test.each([
   ['cze', 'Když přijdeš, něco uvidíš.', ['windows-1250', 'iso-8859-2']],
   ['slo', 'Žiaľ, príliš ďaleko »odtiaľ«.', ['windows-1250']],
   ['ara', 'لا أعرف ماذا أقول لك اليوم', ['windows-1256', 'iso-8859-6']],
-])('%s: "%s" is read from any of %j', (language, line, charsets) => {
+])('%s: "%s" is decoded from each of %j', (language, line, charsets) => {
   for (const charset of charsets) {
     const table = new TextDecoder(charset).decode(Uint8Array.from({ length: 256 }, (_, byte) => byte));
     const bytes = Uint8Array.from(line, (character) => table.indexOf(character));
@@ -83,12 +83,12 @@ test.each([
   }
 });
 
-test('one stray byte does not turn a UTF-8 file into another code page', () => {
+test('a single invalid byte does not change the charset of a UTF-8 file', () => {
   const bytes = joinBytes([strToU8('Où ça ? '.repeat(20)), Uint8Array.of(0xe9)]);
   expect(finished(decodeSubtitleBytes(bytes, 'fre')).text).toBe(`${'Où ça ? '.repeat(20)}\uFFFD`);
 });
 
-test('a long file is read in pieces without cutting a character in two', () => {
+test('a long file is decoded in pieces without splitting characters', () => {
   const line = 'a🎵'.repeat(50_000);
   const whole = `00:01,0 --> 00:02,0\n${line}`;
   const file = finished(readSubtitleFile(strToU8(whole), 'eng'));
@@ -104,12 +104,12 @@ function* endless() {
 test.each([
   ['a refusal', openResponse(429, [text]), 0, null],
   ['a file that is gone', openResponse(404, [text]), 0, 'unusable'],
-  ['a page in its place', openResponse(200, [strToU8('<html>')]), 6, 'unusable'],
-  ["a network's login page", openResponse(200, [strToU8('<html>')]), 6, null, true],
-  ['a broken file of a host at home, with no way out', openResponse(200, [strToU8('?')]), 1, 'unusable', true],
+  ['a page instead of the file', openResponse(200, [strToU8('<html>')]), 6, 'unusable'],
+  ['the login page of a captive portal', openResponse(200, [strToU8('<html>')]), 6, null, true],
+  ['a broken file from a local host without internet', openResponse(200, [strToU8('?')]), 1, 'unusable', true],
   ['a declared length over the cap', openResponse(200, endless(), { 'content-length': '6000000' }), 0, 'unusable'],
-  ['an endless answer', openResponse(200, endless()), CAP + 65_536, 'unusable'],
-])('%s is given up', async (_, { answer: response, seen }, bytes, outcome, isClosed = false) => {
+  ['an endless response', openResponse(200, endless()), CAP + 65_536, 'unusable'],
+])('%s is not loaded', async (_, { response, seen }, bytes, outcome, isClosed = false) => {
   const { clock } = createSimulatedTime(0);
   const source = { clock, openHttp: async () => response, isNetworkClosed: async () => isClosed };
   expect(await loadSubtitleFile(entry, new AbortController().signal, source)).toBe(outcome);
@@ -119,7 +119,7 @@ test.each([
 test.each([
   [60, true],
   [600, false],
-])('an answer that drips for %i seconds is read: %s', async (seconds, isRead) => {
+])('a slow response of %i seconds is read: %s', async (seconds, isRead) => {
   const { clock, pass } = createSimulatedTime(0);
   async function* drips() {
     for (let second = 0; second < seconds; second += 10) {
@@ -127,7 +127,7 @@ test.each([
       yield text;
     }
   }
-  const openHttp = async () => openResponse(200, drips()).answer;
+  const openHttp = async () => openResponse(200, drips()).response;
   const source = { clock, openHttp, isNetworkClosed: async () => false };
   const file = loadSubtitleFile(entry, new AbortController().signal, source);
   await pass(700_000);

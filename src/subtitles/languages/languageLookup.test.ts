@@ -11,7 +11,7 @@ test.each([
   ['hbs', ['sh', 'Serbo-Croatian']],
   ['xx', ['xx-YY']],
   [undefined, [' ', null]],
-])('what stands for %s', (code, values) => {
+])('the code is %s for %j', (code, values) => {
   expect(values.map(canonicalSubtitleLanguage)).toEqual(values.map(() => code));
 });
 
@@ -25,7 +25,7 @@ test.each([
   expect(subtitleLanguageMatches(a, b)).toBe(matches);
 });
 
-test('names are in the language of the app', () => {
+test('language names follow the language of the app', () => {
   expect(['ger', 'und'].map(getLanguageName)).toEqual(['German', 'UND']);
   replaceLocale('fr', {});
   expect(getLanguageName('ger')).toBe('Allemand');

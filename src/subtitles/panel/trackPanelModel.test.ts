@@ -31,7 +31,7 @@ test.each([
   ['', 'हिन्दी', 'Hindi'],
   ['und', 'EN', 'Unknown · EN'],
   ['abc', '', 'ABC'],
-])('a subtitle in %j titled %j', (code, title, line) => {
+])('the label of a subtitle in %j with the title %j', (code, title, line) => {
   expect(subtitleLine1(entry('embedded:0', code, { title }))).toBe(line);
 });
 
@@ -39,7 +39,7 @@ test.each([
   ['und', 'English 5.1', 'English · 5.1'],
   ['abc', 'Director', 'ABC · Director'],
   ['', '', 'Track 3'],
-])('audio in %j titled %j', (languageCode, title, line) => {
+])('the label of an audio track in %j with the title %j', (languageCode, title, line) => {
   expect(audioLine1({ key: '2', id: '2', order: 2, languageCode, title })).toBe(line);
 });
 
@@ -52,7 +52,7 @@ const entries = [
   entry('online:2', 'eng'),
 ];
 
-test('the row in use leads, then the preferred language; chips that are gone fall back to all', () => {
+test('the subtitle in use comes first, then the preferred language, and missing chips fall back to all', () => {
   const view = (source: string, language: string, list = entries) =>
     subtitlePanelView({ entries: list, preferred: ['fr'], pinnedKey: 'online:2', source, language });
   const keys = ({ rows }: ReturnType<typeof view>) => rows.map(({ key }) => key).join(' ');
@@ -73,7 +73,7 @@ test('the row in use leads, then the preferred language; chips that are gone fal
   });
 });
 
-test('what the panel starts with, and what its switch turns on', () => {
+test('the initial language chip, and the subtitle that the switch turns on', () => {
   expect(['online:0', 'off'].map((key) => defaultLanguageChip(entries, ['it', 'fr'], key))).toEqual(['ger', 'fre']);
   expect(['online:0', 'online:9'].map((key) => subtitleToTurnOn(entries, ['fr'], key)?.key)).toEqual([
     'online:0',

@@ -12,17 +12,17 @@ function host(file: Uint8Array, { status = 206, total = String(file.length), end
       const range = headers!.Range!.slice('bytes='.length);
       const [first = 0, last = 0] = range.split('-').map(Number);
       const body = [file.subarray(first, last + 1), ...(endsRanges ? [] : [file, file])];
-      const { answer: response, seen } = openResponse(status, body, { 'content-range': `bytes ${range}/${total}` });
+      const { response, seen } = openResponse(status, body, { 'content-range': `bytes ${range}/${total}` });
       reads.push({ range, seen });
       return response;
     },
   });
-  return { reads, facts: (url = 'https://host/film') => probe(url, {}) };
+  return { reads, info: (url = 'https://host/film') => probe(url, {}) };
 }
 
-test('the hash sums both ends and wraps; each end is read once, and no further than asked', async () => {
+test('the hash sums both ends with overflow, and each end is read only once', async () => {
   const file = new Uint8Array(200_000).fill(0xff, 0, 8).fill(1, 199_992);
-  const { reads, facts: info } = host(file, { endsRanges: false });
+  const { reads, info } = host(file, { endsRanges: false });
   expect([await info().hash(), await info().hash(5), await info().size]).toEqual([
     '0101010101040e40',
     '0101010101040e40',
@@ -36,15 +36,15 @@ test('the hash sums both ends and wraps; each end is read once, and no further t
 });
 
 test.each([
-  ['the true size beats a wrong hint', {}, 70_000, '0000000000020000'],
-  ['the hint serves where the host tells no size', { total: '*' }, 131_072, '0000000000020000'],
-  ['no size, no hash', { total: '*' }, null, null],
+  ['the actual size takes precedence over a wrong hint', {}, 70_000, '0000000000020000'],
+  ['the hint is used if the host sends no size', { total: '*' }, 131_072, '0000000000020000'],
+  ['there is no hash without a size', { total: '*' }, null, null],
 ])('%s', async (_, results, knownSize, hash) => {
-  expect(await host(new Uint8Array(131_072), results).facts().hash(knownSize)).toBe(hash);
+  expect(await host(new Uint8Array(131_072), results).info().hash(knownSize)).toBe(hash);
 });
 
-test('a host that ignores ranges is not read, and a local file is not asked for', async () => {
-  const { reads, facts: info } = host(new Uint8Array(131_072), { status: 200 });
+test('neither a response without ranges nor a local file is read', async () => {
+  const { reads, info } = host(new Uint8Array(131_072), { status: 200 });
   expect([await info().hash(), await info().mkvCues(), await info('file:///a.mkv').size]).toEqual([null, null, null]);
   expect(reads).toEqual([{ range: '0-65535', seen: { bytes: 0, isClosed: true } }]);
 });
@@ -62,7 +62,7 @@ const point = (time: number, track: number, duration?: number) =>
     element('b7', element('f7', number(track)), ...(duration ? [element('b2', number(duration))] : [])),
   );
 
-/** A segment of unknown size whose index stands behind the pictures. */
+/** A segment of unknown size, whose index comes after the pictures. */
 function matroska(points: Uint8Array[]) {
   const contents = (at: number) =>
     element('114d9b74', element('4dbb', element('53ab', hex('1c53bb6b')), element('53ac', number(at))));
@@ -72,9 +72,9 @@ function matroska(points: Uint8Array[]) {
   return joinBytes([element('1a45dfa3'), hex('1853806701ffffffffffffff'), contents(position), ...body, cues]);
 }
 
-test("a Matroska file's index gives each track's times, in three reads", async () => {
+test('the index of a Matroska file is read with three requests', async () => {
   const pictures = Array.from({ length: 21_000 }, (_, time) => point(time, 1));
-  const { reads, facts: info } = host(
+  const { reads, info } = host(
     matroska([point(4000, 3, 200), point(3, 3, 100), point(2, 4, 2), point(4, 4), ...pictures]),
   );
   const index = await info().mkvCues();
@@ -88,6 +88,6 @@ test.each([
   ['an index that is cut off', matroska([point(1, 1)]).slice(0, -1)],
   ['a broken cue point', matroska([point(1, 1), hex('bbff')])],
   ['an index over the cap', matroska([element('ec', new Uint8Array(4_200_000))])],
-])('%s gives no times', async (_, file) => {
-  expect(await host(file).facts().mkvCues()).toBeNull();
+])('%s has no index', async (_, file) => {
+  expect(await host(file).info().mkvCues()).toBeNull();
 });

@@ -23,13 +23,13 @@ test.each<[Omit<SubtitleQuery, 'languages'>, string]>([
     { id: 'tt1', season: 1, episode: 2, extras: { filename: 'Å (1)~\uD800.mkv', videoSize: '10', videoHash: 'ab' } },
     'series/tt1%3A1%3A2/videoHash=ab&videoSize=10&filename=%C3%85%20%281%29%7E%ED%A0%80.mkv',
   ],
-])('the request for %j', async (query, path) => {
+])('the request URL for %j', async (query, path) => {
   const http = vi.fn(async (_url: string) => ({ data: 'no JSON', headers: {} }));
   expect(await searchSubtitles({ ...query, languages: [] }, [addon('a')], http)).toEqual([]);
   expect(http.mock.calls.map(([url]) => url)).toEqual([`https://a/subtitles/${path}.json`]);
 });
 
-test('add-ons keep their order, wanted languages lead within each, and a failure spoils nothing else', async () => {
+test('results follow the order of the add-ons, then preferred languages, and one failure does not affect the others', async () => {
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
   const english = Array.from({ length: 7 }, (_, id) => ({ id, url: 'u', lang: 'ENG' }));
   const responses: Record<string, unknown[]> = {
@@ -60,7 +60,7 @@ test('add-ons keep their order, wanted languages lead within each, and a failure
   expect(warn.mock.calls).toEqual([['[Subtitles] Query failed for broken:', 'error']]);
 });
 
-test('nobody waits for an add-on that is down, and it is asked again, ever less often, until it answers', async () => {
+test('an add-on that is down holds nothing up, and is retried ever more rarely until it responds', async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   const { clock, pass } = createSimulatedTime(0);
   const statuses: Record<string, number[]> = { down: [503, 503], refusing: [404], gone: Array(99).fill(502) };
@@ -86,7 +86,7 @@ test('nobody waits for an add-on that is down, and it is asked again, ever less 
   expect([received, asked]).toEqual(['down:1 up:1', { down: 3, refusing: 1, gone: 12, up: 1 }]);
 });
 
-test('hints come before what was read, and the address gives a name only to a video file', () => {
+test('hints take precedence over values read from the file, and only the URL of a video file provides a name', () => {
   const read = { knownSize: 7, computedHash: 'read' };
   const hints = streamFileHints({ filename: ' ', videoSize: 1234.6, videoHash: '0123456789ABCDEF' });
   expect(subtitleExtras({ url: 'http://h/a/Film%20One.MKV?x=/y', hints, ...read })).toEqual({
@@ -101,7 +101,7 @@ test('hints come before what was read, and the address gives a name only to a vi
   });
 });
 
-test("a server's files take only the headers that sign in", () => {
+test('requests to a media server only contain its authorization headers', () => {
   const server = {
     entryId: 'e',
     serverName: '',

@@ -13,7 +13,7 @@ function align(cues: SubtitleCue[], hasDurations = true) {
   return finished(alignSubtitles(ref, tgt));
 }
 
-/** As another translator would have it: some lines left out, and the others timed a little differently. */
+/** Simulates another translation: some lines are missing, and the others have slightly different times. */
 function translated(cues: SubtitleCue[]): SubtitleCue[] {
   const random = createRandom(5);
   return retimed(cues, (seconds) => seconds + random.between(-120, 120) / 1000).filter(() => random.happens(0.85));
@@ -22,30 +22,30 @@ function translated(cues: SubtitleCue[]): SubtitleCue[] {
 test.each<[string, (seconds: number, index: number) => number, string]>([
   ['3 seconds late', (seconds) => seconds + 3, 'ok'],
   ['17 seconds early', (seconds) => seconds - 17.33, 'ok'],
-  ['made for 25 frames a second', (seconds) => (seconds * 23.976) / 25 + 2, 'ok'],
-  ['made for 24 in the place of 23.976', (seconds) => seconds * 0.999, 'ok'],
-  ['drifting by no known rate', (seconds) => seconds * 1.004 + 1, 'ok'],
-  ['made for a cut with one more scene', (seconds, index) => seconds + (index < 330 ? 1 : 26), 'ok-piecewise'],
+  ['for 25 frames per second', (seconds) => (seconds * 23.976) / 25 + 2, 'ok'],
+  ['for 24 instead of 23.976 frames per second', (seconds) => seconds * 0.999, 'ok'],
+  ['with an unknown frame rate', (seconds) => seconds * 1.004 + 1, 'ok'],
+  ['for a cut with an additional scene', (seconds, index) => seconds + (index < 330 ? 1 : 26), 'ok-piecewise'],
   [
-    'made for television: faster, and with two breaks',
+    'for television, which is faster and has two breaks',
     (seconds, index) => seconds * 0.96 + 30 * Math.floor(index / 240),
     'ok-piecewise',
   ],
-])('a subtitle %s is brought into step', (_, mistime, reason) => {
+])('a subtitle %s is aligned', (_, mistime, reason) => {
   const cues = translated(retimed(video, mistime));
   for (const hasDurations of [true, false]) {
     const result = align(cues, hasDurations);
     expect(result).toMatchObject({ apply: true, reason });
     const starts = new Map(video.map(({ text, start }) => [text, start]));
     const astray = applySyncToCues(cues, result).filter(({ text, start }) => Math.abs(start - starts.get(text)!) > 0.3);
-    // A line right at a cut may fit on either side of it.
+    // A line right at a cut may belong to either side.
     expect(astray.length).toBeLessThanOrEqual(result.segments ? 8 : 0);
   }
 });
 
 test.each([
-  ['nearly in step', retimed(video, (seconds) => seconds + 0.3), 'already-in-sync'],
-  ['of 39 lines', video.slice(0, 39), 'too-few-cues'],
+  ['that is nearly in sync', retimed(video, (seconds) => seconds + 0.3), 'already-in-sync'],
+  ['with 39 lines', video.slice(0, 39), 'too-few-cues'],
   [
     'with a third of the lines',
     retimed(video, (seconds) => seconds + 3).filter((_, at) => at % 3 === 0),
@@ -56,6 +56,6 @@ test.each([
     dialogue(700, seed),
     'low-lift',
   ]),
-])('a subtitle %s is left alone', (_, cues, reason) => {
+])('a subtitle %s is not changed', (_, cues, reason) => {
   expect(align(cues)).toMatchObject({ apply: false, reason: expect.stringContaining(reason) });
 });

@@ -12,7 +12,7 @@ test.each([
   ['#FF0000', '#FF0000'],
   [' red ', 'red'],
   ['  ', undefined],
-])('the colour "%s" is read as %s', (given, expected) => {
+])('the colour "%s" is converted to %s', (given, expected) => {
   expect(normalizeBadgeColor(given)).toBe(expected);
 });
 
@@ -22,11 +22,11 @@ test.each([
   ['(?x)abc', 'ABC', true],
   ['(?i)', 'anything', undefined],
   ['(', '(', undefined],
-])('the pattern "%s" in %j gives %s', (pattern, text, expected) => {
+])('whether the pattern "%s" matches %j: %s', (pattern, text, expected) => {
   expect(compileBadgePattern(pattern)?.(text)).toBe(expected);
 });
 
-test('a ruleset is read from a list or from whichever member holds the rules', () => {
+test('a ruleset is read from a list or from any field that contains the rules', () => {
   const rules = [
     { pattern: ' 4k ' },
     { name: 'no pattern' },
@@ -47,7 +47,7 @@ test('a ruleset is read from a list or from whichever member holds the rules', (
   expect(() => parseBadgeRuleset({ data: [1] })).toThrow('No valid badge rules found in the ruleset');
 });
 
-test('the first six matches show, and a file size matches nothing', () => {
+test('only the first six matches are shown, and file sizes do not match', () => {
   const ruleset = parseBadgeRuleset(['GB', 'MB', ...'abcdefg'].map((pattern) => ({ pattern, name: pattern })));
   expect(customBadgesFor('abcdefg 4.5 GB 700MB', ruleset)?.map(({ name }) => name)).toEqual([...'abcdef']);
   expect(customBadgesFor('4.5 GB', ruleset)).toBeNull();

@@ -12,7 +12,7 @@ const topMovies = 'catalog:com.stremio.cinemeta:movie:imdbRating';
 const series = 'catalog:com.stremio.cinemeta:series:top';
 const available = ['continue', series, topMovies, 'catalog:new:movie:x'];
 
-test('a stored order means the rows of today, and rows nobody placed come last', () => {
+test('a stored order is converted to the current rows, and new rows come last', () => {
   const stored = ['topMovies', 'continue', 7, '', 'topMovies', 'catalog:gone:movie:x'];
   expect(normalizeHomeRowOrder(stored)).toEqual(['topMovies', 'continue', 'catalog:gone:movie:x']);
   expect(normalizeHomeRowOrder(stored, available)).toEqual([topMovies, 'continue', series, 'catalog:new:movie:x']);
@@ -20,7 +20,7 @@ test('a stored order means the rows of today, and rows nobody placed come last',
   expect(visibleHomeRows(stored, ['popularSeries'], available)).toEqual([topMovies, 'continue', 'catalog:new:movie:x']);
 });
 
-test('a row that was hidden under its older id can be shown again', () => {
+test('a row that was hidden under an old id can be shown again', () => {
   const hidden = normalizeHiddenHomeRows(['popularSeries', 'gone'], available);
   expect(hidden).toEqual([series, 'gone']);
   expect(visibleHomeRows([], toggleHiddenHomeRow(hidden, series), available)).toContain(series);

@@ -14,7 +14,7 @@ import { DEFAULT_SUBTITLE_STYLE } from './subtitleStyle';
 
 const HEIGHT = 411;
 
-test('an appearance of an older version reads as the look it meant', () => {
+test('an appearance from before subtitle styles keeps its look', () => {
   const subtitleAppearance = { ...PHONE_LEGACY_APPEARANCE, fontSize: 20 };
   expect(phoneSubtitleLayout({ subtitleAppearance }, HEIGHT)).toEqual({ sizePercent: 91.3, positionPercent: 7.79 });
   expect(phoneSubtitleStyle(subtitleAppearance)).toMatchObject({
@@ -25,7 +25,7 @@ test('an appearance of an older version reads as the look it meant', () => {
   });
 });
 
-test('the account gets the style and the phone layout alone', () => {
+test('only the style and the phone layout are sent', () => {
   const settings = { subtitleAppearance: PHONE_DEFAULT_APPEARANCE, subtitleLayout: { tv: { sizePercent: 90 } } };
   expect(phoneSubtitleWire(settings, HEIGHT)).toEqual({
     subtitleAppearance: { ...DEFAULT_SUBTITLE_STYLE, textShadow: true },
@@ -33,7 +33,7 @@ test('the account gets the style and the phone layout alone', () => {
   });
 });
 
-test('a reset keeps what only older versions read', () => {
+test('a reset keeps the fields of older versions', () => {
   const subtitleAppearance = { ...PHONE_DEFAULT_APPEARANCE, edgeStyle: 'none' as const, fontSize: 20 };
   const reset = resetPhoneSubtitle({ subtitleAppearance, subtitleLayout: { phone: { fontSize: 20 } } });
   expect(reset.subtitleAppearance).toMatchObject({ fontSize: 20, edgeStyle: 'dropShadow', shadowEnabled: true });
@@ -41,9 +41,13 @@ test('a reset keeps what only older versions read', () => {
 });
 
 test.each([
-  ['one field changes alone', { edgeStyle: 'outline' }, { edgeStyle: 'outline', textColor: '#FF0000' }],
-  ['no shadow and no edge is no edge', { textShadow: false }, { edgeStyle: 'none', shadowEnabled: false }],
-  ['a list is no appearance', ['x'], { edgeStyle: 'dropShadow', textColor: '#FF0000' }],
+  ['only one field changes', { edgeStyle: 'outline' }, { edgeStyle: 'outline', textColor: '#FF0000' }],
+  [
+    'without shadow and edge style, there is no edge',
+    { textShadow: false },
+    { edgeStyle: 'none', shadowEnabled: false },
+  ],
+  ['a list is ignored', ['x'], { edgeStyle: 'dropShadow', textColor: '#FF0000' }],
 ])('a pulled appearance: %s', (_, pulled, expected) => {
   const subtitleAppearance = { ...PHONE_DEFAULT_APPEARANCE, textColor: '#FF0000', color: '#FF0000' };
   expect(applyPulledPhoneSubtitle({ subtitleAppearance }, pulled, undefined).settings.subtitleAppearance).toMatchObject(
@@ -55,7 +59,7 @@ const localPhone = { sizePercent: 120, positionPercent: 10 };
 
 test.each([
   ['for a television', { tv: { sizePercent: 80 } }, { tv: { sizePercent: 80 }, phone: localPhone }, true],
-  ['that is a text', 'none', { pc: { sizePercent: 70 }, phone: localPhone }, true],
+  ['that is a string', 'none', { pc: { sizePercent: 70 }, phone: localPhone }, true],
   [
     'out of range',
     { phone: { sizePercent: 250, positionPercent: 12 } },
@@ -72,7 +76,7 @@ test.each([
   expect(taken.needsLayoutWrite).toBe(needsLayoutWrite);
 });
 
-test('pixels from an older device become the layout that the account lacks', () => {
+test('pixel values from an older device become the missing layout', () => {
   const pulled = { phone: { fontSize: 24, bottomPosition: 40 } };
   const local: PhoneSubtitleSettings = { subtitleAppearance: PHONE_DEFAULT_APPEARANCE };
   const { settings, needsLayoutWrite } = applyPulledPhoneSubtitle(local, undefined, pulled);

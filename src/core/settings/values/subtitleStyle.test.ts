@@ -25,11 +25,11 @@ test.each([
     { textOpacity: 0.25, lineHeight: 3 },
   ],
   [{ lineHeight: '1.5', fontFamily: "'Noto Sans', serif" }, { fontFamily: "'Noto Sans', serif" }],
-])('the stored look %j', (stored, expected) => {
+])('completes the stored style %j', (stored, expected) => {
   expect(normalizeSubtitleStyle(stored)).toEqual({ ...DEFAULT_SUBTITLE_STYLE, ...expected });
 });
 
-test('sizes and places on a screen', () => {
+test('font size and position on a screen', () => {
   expect(subtitleLayout({ screenHeightPx: 411, screen: 'phone' })).toEqual({ fontPx: 21.91, bottomPx: 32.88 });
   expect(subtitleLayout({ screenHeightPx: 0, screen: 'phone', safeBottomPx: 20 })).toEqual({ fontPx: 0, bottomPx: 20 });
   expect(readSubtitleLayout({ sizePercent: 300, positionPercent: -4 })).toEqual({
@@ -39,7 +39,7 @@ test('sizes and places on a screen', () => {
   expect(readSubtitleLayout({ sizePercent: 100 })).toBeUndefined();
 });
 
-test('what the editors show', () => {
+test('values, labels and colours in the editors', () => {
   expect([52, 52.5, 201, 'x'].map((value) => snapSubtitleValue(value, SUBTITLE_SIZE_RANGE))).toEqual([50, 55, 200, 50]);
   expect([37, 10, 80].map(subtitleSizeSliderMin)).toEqual([35, 25, 50]);
   expect([7.96, 12.5].map(formatSubtitlePercent)).toEqual(['8%', '12.5%']);
