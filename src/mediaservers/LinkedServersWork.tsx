@@ -7,25 +7,25 @@ import { mediaServerRegistry } from './registry/mediaServerRegistry';
 
 const RETRY_MS = 30_000;
 
-/** Of one server, or of all. */
-function sendWaitingMarks(entryId?: string): void {
+/** Without `entryId`, for all servers. */
+function sendQueuedMarks(entryId?: string): void {
   const { profileId, entries } = activeMediaServers();
   for (const entry of entries) {
     if (entryId === undefined || entry.id === entryId) void watchedSync.flushWatchQueue(profileId, entry);
   }
 }
 
-/** What goes on beside the screens for a profile that has linked servers. It draws nothing. */
+/** Background work for a profile with linked servers. Renders nothing. */
 export default function LinkedServersWork() {
   useHandoffPrompts();
   useEffect(() => {
-    sendWaitingMarks();
-    // Nothing else may ask the server for hours. Without waiting marks this sends nothing.
-    const retry = setInterval(() => sendWaitingMarks(), RETRY_MS);
+    sendQueuedMarks();
+    // Retries, since there may be no other request for hours. Sends nothing if no marks are queued.
+    const retry = setInterval(() => sendQueuedMarks(), RETRY_MS);
     const ends = [
       () => clearInterval(retry),
-      onActiveMediaServers(() => sendWaitingMarks()),
-      mediaServerRegistry.subscribeServerOnline(sendWaitingMarks),
+      onActiveMediaServers(() => sendQueuedMarks()),
+      mediaServerRegistry.subscribeServerOnline(sendQueuedMarks),
       onConnectivityChange(mediaServerRegistry.forgetAddresses),
     ];
     return () => {

@@ -6,8 +6,8 @@ import { type MarkedTitle, onTitleMarked } from '#/library/libraryEvents';
 
 const loadWork = () => import('./LinkedServersWork');
 
-function passOnMark(title: MarkedTitle, watched: boolean): void {
-  // Read now: the mark belongs to the profile that made it.
+function sendMark(title: MarkedTitle, watched: boolean): void {
+  // Read synchronously, since the mark belongs to the profile that set it.
   const servers = activeMediaServers();
   if (servers.entries.length === 0) return;
   void import('./marks/watchedSync').then(({ watchedSync }) =>
@@ -15,10 +15,10 @@ function passOnMark(title: MarkedTitle, watched: boolean): void {
   );
 }
 
-/** Stands at the root. A profile without servers loads none of their code. */
+/** Sends watched marks to the linked servers. Profiles without servers load none of the code for them. */
 export function MediaServerHost() {
   const hasServers = useSettings(({ settings }) => (settings.mediaServers?.length ?? 0) > 0);
   const work = useLoaded(hasServers && 'work', loadWork);
-  useEffect(() => onTitleMarked(passOnMark), []);
+  useEffect(() => onTitleMarked(sendMark), []);
   return work ? <work.default /> : null;
 }

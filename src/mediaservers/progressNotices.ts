@@ -1,4 +1,6 @@
 import { createListeners } from '#/platform/subscription';
 
-/** Told the id of an entry whose server has heard of a play's end or of marks: what it has in progress is another list now. */
+/**
+ * Emits an entry's id when its server's list of titles in progress has changed, after a play ended or marks were sent.
+ */
 export const progressNotices = createListeners<[entryId: string]>('MediaServers');

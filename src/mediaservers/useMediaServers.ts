@@ -12,16 +12,16 @@ import { createServerLinks } from './registry/serverLinks';
 import { type MediaServerStatus, serverRowState } from './rules/serverStatus';
 
 export interface LinkedServer {
-  /** Under the name that tells it from the others. */
+  /** With a name that is unique among the profile's servers. */
   entry: MediaServerEntry;
   signedIn: boolean;
-  /** Null while it is not known. */
+  /** Null while unknown. */
   state: MediaServerStatus | null;
 }
 
 const NO_ENTRIES: readonly MediaServerEntry[] = [];
 
-/** The active profile's linked servers as this device sees them. The operations stay the same from draw to draw. */
+/** The active profile's linked servers, with their state on this device. The functions are the same at every render. */
 export function useMediaServers() {
   const settingsStore = useSettingsStore();
   const profileId = useProfiles((state) => state.activeProfile?.id ?? null);
@@ -43,7 +43,7 @@ export function useMediaServers() {
     }
   }, [entries, profileId, signIns]);
 
-  // Screens load anew when their entry is another one, which a new status must not make it.
+  // Memoised, since screens reload when their `entry` changes, and a new status must not cause that.
   const named = useMemo(() => {
     const names = serverDisplayNames(entries);
     return entries.map((entry) => ({ ...entry, name: names.get(entry.id) ?? entry.name }));

@@ -1,7 +1,7 @@
 import { asRecord, recordsIn } from '#/core/values/records';
 import type { MarkedTitle } from '#/library/libraryEvents';
 
-/** A mark that a server has not got yet. */
+/** A watched mark that hasn't reached its server yet. */
 export interface WatchQueueItem {
   entryId: string;
   target: MarkedTitle;
@@ -18,7 +18,7 @@ export const watchKey = ({ entryId, target }: Pick<WatchQueueItem, 'entryId' | '
 export const dequeueWatch = (queue: readonly WatchQueueItem[], item: WatchQueueItem): WatchQueueItem[] =>
   queue.filter((other) => watchKey(other) !== watchKey(item));
 
-/** The latest mark of a title takes the place of an earlier one. Beyond the cap the oldest go. */
+/** Replaces an earlier mark of the same title. Above the cap, the oldest marks are dropped. */
 export const enqueueWatch = (queue: readonly WatchQueueItem[], item: WatchQueueItem): WatchQueueItem[] =>
   [...dequeueWatch(queue, item), item].slice(-WATCH_QUEUE_CAP);
 

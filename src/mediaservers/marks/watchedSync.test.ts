@@ -28,7 +28,7 @@ function setUp() {
   });
   return {
     world,
-    heard: received,
+    received,
     mark: (imdbId: string, played = true) =>
       sync.syncWatchedToServers({ profileId: 'p', entries: [ENTRY] }, { imdbId, type: 'movie' }, played),
     flush: (profileId = 'p') => sync.flushWatchQueue(profileId, ENTRY),
@@ -36,8 +36,8 @@ function setUp() {
   };
 }
 
-test('marks wait for their own profile while the server is off, and arrive with their last word and time', async () => {
-  const { world, heard: received, mark, flush, waiting } = setUp();
+test('marks are queued by profile while the server is offline, and sent with their last state and time', async () => {
+  const { world, received, mark, flush, waiting } = setUp();
   world.failure = async () => 'OFFLINE';
   await mark('a');
   await mark('b');
@@ -49,8 +49,8 @@ test('marks wait for their own profile while the server is off, and arrive with 
   expect([received, waiting()]).toEqual([['b true 2', 'a false 3'], []]);
 });
 
-test('a mark that is taken back while it is under way ends as taken back', async () => {
-  const { world, heard: received, mark } = setUp();
+test('a mark that is removed while it is being sent ends up removed', async () => {
+  const { world, received, mark } = setUp();
   const slow = later<undefined>();
   world.failure = () => slow.promise;
   const both = Promise.all([mark('a'), mark('a', false)]);
@@ -59,14 +59,14 @@ test('a mark that is taken back while it is under way ends as taken back', async
   expect(received).toEqual(['a true 1', 'a false 2']);
 });
 
-test('a refused mark is given up, and one that fails waits without holding up the others', async () => {
-  const { world, heard: received, mark, waiting } = setUp();
+test('a refused mark is dropped, and a failed one stays queued without blocking the others', async () => {
+  const { world, received, mark, waiting } = setUp();
   world.failure = async (itemId) => (({ a: 'FORBIDDEN', b: 'ERROR' }) as const)[itemId as 'a' | 'b'];
   for (const id of 'abc') await mark(id);
   expect([received, waiting()]).toEqual([['c true 3'], ['b']]);
 });
 
-test('beyond 200 waiting marks the oldest go', async () => {
+test('above 200 queued marks, the oldest are dropped', async () => {
   const { world, mark, waiting } = setUp();
   world.failure = async () => 'OFFLINE';
   await Promise.all(Array.from({ length: 201 }, (_, index) => mark(`tt${index}`)));

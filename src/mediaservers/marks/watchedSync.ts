@@ -20,7 +20,7 @@ interface WatchedSyncServices {
 type Outcome = 'done' | 'serverAway' | 'markFailed';
 
 const OUTCOMES: Partial<Record<MediaServerStatus, Outcome>> = {
-  // Asking again would not change these three.
+  // A retry would not change these three.
   NOT_FOUND: 'done',
   FORBIDDEN: 'done',
   AUTH_REQUIRED: 'done',
@@ -29,16 +29,16 @@ const OUTCOMES: Partial<Record<MediaServerStatus, Outcome>> = {
 };
 
 /**
- * Brings watched marks to the servers. A mark is written into the queue of the profile that made it before it is sent, so
- * it outlasts the page. A server gets its marks one after another, so the last word on a title is the last that it hears.
+ * Sends watched marks to the servers. Marks are first stored in the queue of the profile that set them, so that they
+ * survive a reload. A server gets its marks one after the other, so that the last mark of a title wins.
  */
 export function createWatchedSync({ storage, clientFor, matchOnServer, now }: WatchedSyncServices) {
-  /** By profile and entry. */
+  /** Keyed by profile and entry. */
   const flushes = new Map<string, Promise<void>>();
   const keyOf = (profileId: string | null) => `media_server_watch_queue_v1_${profileId || 'guest'}`;
   const read = (profileId: string | null) => readWatchQueue(storage.getJSON(keyOf(profileId)));
 
-  /** Without a sign-in, or a title to mark, there is nothing left to do. */
+  /** Returns 'done' too if the profile isn't signed in, or if the server doesn't have the title. */
   async function send(profileId: string | null, entry: MediaServerEntry, item: WatchQueueItem): Promise<Outcome> {
     try {
       const client = await clientFor(profileId, entry);
@@ -52,7 +52,7 @@ export function createWatchedSync({ storage, clientFor, matchOnServer, now }: Wa
   }
 
   async function sendAll(profileId: string | null, entry: MediaServerEntry): Promise<void> {
-    // One mark that keeps failing must not hold up the others.
+    // A mark that fails must not block the others.
     const failed = new Set<string>();
     let hasSent = false;
     const next = () => read(profileId).find((item) => item.entryId === entry.id && !failed.has(watchKey(item)));
@@ -63,14 +63,14 @@ export function createWatchedSync({ storage, clientFor, matchOnServer, now }: Wa
       if (outcome === 'markFailed') failed.add(watchKey(item));
       const sent = item;
       const queue = read(profileId);
-      // One that was marked the other way meanwhile is still to be sent.
+      // If the user has changed the mark meanwhile, the new one stays in the queue.
       const isSame = queue.some((other) => watchKey(other) === watchKey(sent) && other.played === sent.played);
       if (outcome === 'done' && isSame) storage.setJSON(keyOf(profileId), dequeueWatch(queue, sent));
     }
     if (hasSent) progressNotices.emit(entry.id);
   }
 
-  /** Sends what waits for one server, for as long as it answers. Never fails itself. */
+  /** Sends a server's queued marks until it stops responding. Never throws. */
   function flushWatchQueue(profileId: string | null, entry: MediaServerEntry): Promise<void> {
     const key = `${profileId}|${entry.id}`;
     const flush = flushes.get(key) ?? sendAll(profileId, entry).finally(() => flushes.delete(key));

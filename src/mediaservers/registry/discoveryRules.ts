@@ -7,17 +7,17 @@ function readAddress(value: unknown): string | null {
   return /^https?:\/\/[^\s/]/i.test(address) ? address : null;
 }
 
-/** The address in a server's reply to the call on the local network. */
+/** The address in a server's reply to the discovery request. */
 export function parseDiscoveryReply(text: string): string | null {
   try {
     return readAddress(asRecord(JSON.parse(text)).Address);
   } catch {
-    // Anything on the network may reply.
+    // Any device may reply, with anything.
     return null;
   }
 }
 
-/** The other addresses that an Emby server tells of itself. One that it names both ways is local. */
+/** An Emby server's other addresses. If it lists one as local and as remote, it counts as local. */
 export function learnAddresses(flavor: MediaServerFlavor, info: unknown, address: string) {
   const { LocalAddresses, RemoteAddresses } = flavor === 'emby' ? asRecord(info) : asRecord(null);
   const beyond = (earlier: string[], received: unknown) =>

@@ -24,7 +24,7 @@ const DISCOVERY_PROBES = [
 const DISCOVERY_PORT = 7359;
 const DISCOVERY_MS = 2000;
 
-/** The servers on the local network that are ready to be linked. None when the network can't be asked. */
+/** Finds servers on the local network that can be linked. Returns none if the network can't be searched. */
 export async function discoverServers(): Promise<DiscoveredServer[]> {
   const asked = nativeModules.KinzoServerDiscovery?.discover(DISCOVERY_PROBES, DISCOVERY_PORT, DISCOVERY_MS);
   const replies = (await asked?.catch(() => [])) ?? [];
@@ -35,7 +35,9 @@ export async function discoverServers(): Promise<DiscoveredServer[]> {
   return (await Promise.all(found)).flat();
 }
 
-/** Keeps the server's other local addresses, and gives its address outside. A server that can't be asked has none. */
+/**
+ * Asks a server for its other addresses. Stores the local ones, and returns the one for away. Returns null on failure.
+ */
 export async function learnServerAddresses({
   id,
   type,
@@ -45,7 +47,7 @@ export async function learnServerAddresses({
   try {
     const client = mediaServerRegistry.linkClient(type, address, 'learn');
     const info = await client.call('GET', PUBLIC_INFO_PATH, { timeoutMs: SHORT_TIMEOUT_MS });
-    // Another server may have taken over the address.
+    // Another server may have this address by now.
     if (serverText(asRecord(info).Id) !== serverId) return { away: null };
     const { local, remote } = learnAddresses(type, info, address);
     writeAlternates(storage, id, local);

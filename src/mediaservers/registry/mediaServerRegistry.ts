@@ -20,9 +20,9 @@ import { createAddressChoice } from './serverAddressChoice';
 type ProfileId = string | null | undefined;
 
 interface RegistryState {
-  /** By `signInKey`. Absent until the secret was looked for. */
+  /** By `signInKey`. Missing until the secret was read. */
   signIns: Readonly<Record<string, SignInState>>;
-  /** By entry id: how the last request ended that says something of the server as a whole. */
+  /** By entry id: the result of the last request that concerned the server as a whole. */
   statuses: Readonly<Record<string, MediaServerStatus | undefined>>;
 }
 
@@ -39,12 +39,12 @@ const ONLINE_NOTICE_GAP_MS = 10_000;
 
 export const signInKey = (profileId: ProfileId, entryId: string): string => `${profileId || 'guest'}|${entryId}`;
 export const deviceName = (): string => deviceInfo.model || 'Android phone';
-/** For the device id of a sign-in, and the id of a new entry. */
-export const newDeviceId = (): string => crypto.randomUUID();
+/** For device ids and entry ids. */
+export const newId = (): string => crypto.randomUUID();
 
 const identityOf = (deviceId: string) => ({ device: deviceName(), deviceId, version: deviceInfo.appVersion || '0' });
 
-/** What this device knows of the linked servers beyond their entries, and the only maker of signed-in clients. */
+/** Sign-ins, states and clients of the linked servers on this device. Only the registry creates signed-in clients. */
 export function createMediaServerRegistry(services: RegistryServices) {
   const { secrets, storage, http, now, capabilities } = services;
   const store = createStore<RegistryState>(() => ({ signIns: {}, statuses: {} }));
@@ -116,10 +116,10 @@ export function createMediaServerRegistry(services: RegistryServices) {
         capabilities,
         onStatus(status, text) {
           leaveBreadcrumb(status, text);
-          // A late answer to an earlier sign-in says nothing of the present one.
+          // Ignores late responses to an earlier sign-in, and errors that concern a single request.
           if (clients.get(entry.id) !== own || status === 'NOT_FOUND' || status === 'ERROR') return;
           if (status === 'OFFLINE') addresses.forget(entry.id, base);
-          // What has come to wait meanwhile is sent as soon as the server is back.
+          // Allows an announcement as soon as the server is back, so that queued marks are sent at once.
           if (status === 'OFFLINE' || status === 'STARTING') announcedAt.delete(entry.id);
           if (status === 'AUTH_REQUIRED') void deleteMediaServerSecret(profileId, entry.id, true);
           setStatus(entry.id, status);
@@ -130,7 +130,7 @@ export function createMediaServerRegistry(services: RegistryServices) {
     return client;
   }
 
-  /** Null when the profile is not signed in to the server on this device. */
+  /** Returns null if the profile isn't signed in to the server on this device. */
   async function clientFor(profileId: ProfileId, entry: MediaServerEntry): Promise<MediaServerClient | null> {
     if (!(await getMediaServerSecret(profileId, entry.id))) return null;
     const base = await addresses.choose(entry);
@@ -145,31 +145,31 @@ export function createMediaServerRegistry(services: RegistryServices) {
     getMediaServerSecret,
     deleteMediaServerSecret,
 
-    /** Fails when the device can't keep it. */
+    /** Throws if the device can't store the secret. */
     async setMediaServerSecret(profileId: ProfileId, entryId: string, secret: MediaServerSecret): Promise<void> {
-      // Before the write too: a 401 for the old token that comes meanwhile must not delete the new one.
+      // Also before the write, since a 401 for the old token must not delete the new one meanwhile.
       dropState(entryId);
       await secrets.set(profileId, entryId, secret);
       dropState(entryId);
       setSignIn(profileId, entryId, 'signedIn');
     },
 
-    /** Tries the stored sign-in. */
+    /** Checks the stored sign-in with a request. */
     async probeMediaServer(profileId: ProfileId, entry: MediaServerEntry): Promise<MediaServerStatus> {
       const client = await clientFor(profileId, entry);
       return client ? client.currentUser().then(() => 'ONLINE' as const, statusOf) : 'AUTH_REQUIRED';
     },
 
-    /** A client that is not signed in yet. */
+    /** Creates a client that isn't signed in yet. */
     linkClient: (flavor: MediaServerFlavor, base: string, deviceId: string) =>
       new MediaServerClient({ flavor, base, identity: identityOf(deviceId), http, onStatus: leaveBreadcrumb }),
 
     detectServer: (base: string) => detectServer({ base, http, onStatus: leaveBreadcrumb }),
 
-    /** Told when a server answers, at most every ten seconds while it stays up. */
+    /** Emits when a server responds, at most every ten seconds while it stays online. */
     subscribeServerOnline: online.add,
 
-    /** For a device that has joined another network. */
+    /** For when the device has joined another network. */
     forgetAddresses: addresses.forgetAll,
   };
 }
@@ -179,7 +179,7 @@ export type MediaServerRegistry = ReturnType<typeof createMediaServerRegistry>;
 let capabilities: Promise<DeviceCapabilities> | undefined;
 
 async function readCapabilities(): Promise<DeviceCapabilities> {
-  // A device that does not tell its decoders is sent everything as it is.
+  // Without a list of decoders, servers send all files unconverted.
   const decoders = (await nativeModules.KinzoServerDiscovery?.decoders().catch(() => [])) ?? [];
   const dolbyVision = decodesDolbyVision(decoders);
   return { profile: deviceProfileFromDecoders(decoders, dolbyVision), dolbyVision };
@@ -197,7 +197,7 @@ export const mediaServerRegistry = createMediaServerRegistry({
   breadcrumb: (text) => sessionBreadcrumbs.mediaServer(text),
 });
 
-/** Null unless the server is among the profile's active ones and this device is signed in to it. */
+/** Returns null unless the server is active in the current profile, and signed in on this device. */
 export async function clientForEntry(entryId: string): Promise<MediaServerClient | null> {
   const { profileId, entries } = activeMediaServers();
   const entry = entries.find(({ id }) => id === entryId);

@@ -21,11 +21,11 @@ const ENTRY: MediaServerEntry = {
 };
 const secretOf = (token: string) => ({ token, userId: 'u', deviceId: 'd' });
 
-/** `hosts` says which server's id answers where. A stranger refuses every token. */
+/** `hosts` maps host names to server ids. All servers but "mine" refuse every token. */
 async function setUp(hosts: Record<string, string>) {
   const storage = createStorage(createMemoryStore());
   const tokensSentTo: string[] = [];
-  const world = { hosts, now: 0, answer: {} as FakeResponse | Promise<FakeResponse>, answersWithinMs: 0 };
+  const world = { hosts, now: 0, response: {} as FakeResponse | Promise<FakeResponse>, respondsAfterMs: 0 };
   const registry = createMediaServerRegistry({
     secrets: createMediaServerSecrets(createMemorySecureStore(), storage),
     storage,
@@ -33,9 +33,9 @@ async function setUp(hosts: Record<string, string>) {
       const { host } = new URL(request.url);
       const Id = world.hosts[host];
       if (JSON.stringify(request.headers).includes('Token')) tokensSentTo.push(host);
-      const user = () => (Id === 'mine' ? world.answer : { status: 401 });
+      const user = () => (Id === 'mine' ? world.response : { status: 401 });
       const server = createFakeBackend({ 'GET /System/Info/Public': () => ({ body: { Id } }), 'GET /Users/u': user });
-      const isInTime = (request.timeoutMs ?? 0) >= world.answersWithinMs;
+      const isInTime = (request.timeoutMs ?? 0) >= world.respondsAfterMs;
       return Id && isInTime ? server.http(request) : Promise.reject(offline());
     },
     now: () => world.now,
@@ -49,14 +49,14 @@ async function setUp(hosts: Record<string, string>) {
 }
 
 test.each([ENTRY, { ...ENTRY, awayAddress: 'http://away' }])(
-  'a stranger at the home address gets no token',
+  'a different server at the home address gets no token',
   async (entry) => {
     const { probe, tokensSentTo, signIn } = await setUp({ home: 'other' });
     expect([await probe(entry), tokensSentTo, signIn()]).toEqual(['OFFLINE', [], 'signedIn']);
   },
 );
 
-test('a stranger who takes the place of the server can not end the sign-in, and the next address is tried', async () => {
+test('a different server at the same address can not end the sign-in, and the next address is tried', async () => {
   const { probe, world, tokensSentTo, signIn, storage } = await setUp({ home: 'mine', learned: 'mine' });
   writeAlternates(storage, 'e', ['http://learned']);
   await probe();
@@ -65,16 +65,16 @@ test('a stranger who takes the place of the server can not end the sign-in, and 
   expect(tokensSentTo).toEqual(['home', 'home', 'learned', 'learned']);
 });
 
-test('away from home a slow server is waited for too', async () => {
+test('away from home, a slow server is found too', async () => {
   const { probe, world, tokensSentTo } = await setUp({ away: 'mine' });
-  world.answersWithinMs = 3000;
+  world.respondsAfterMs = 3000;
   expect([await probe({ ...ENTRY, awayAddress: 'http://away' }), tokensSentTo]).toEqual(['ONLINE', ['away']]);
 });
 
-test('a 401 ends the sign-in that it was given for, and no later one', async () => {
+test('a 401 ends the sign-in that it belongs to, and no later one', async () => {
   const { registry, probe, world, signIn, tokensSentTo } = await setUp({ home: 'mine' });
   const slow = later<FakeResponse>();
-  world.answer = slow.promise;
+  world.response = slow.promise;
   const old = probe();
   await expect.poll(() => tokensSentTo).toHaveLength(1);
   await registry.setMediaServerSecret('p', 'e', secretOf('second'));
@@ -83,7 +83,7 @@ test('a 401 ends the sign-in that it was given for, and no later one', async () 
   expect([await probe(), signIn(), await registry.clientFor('p', ENTRY)]).toEqual(['AUTH_REQUIRED', 'rejected', null]);
 });
 
-test('a server that answers is announced every ten seconds at most, and at once when it is back', async () => {
+test('a server that responds is announced every ten seconds at most, and at once when it is back online', async () => {
   const { registry, probe, world } = await setUp({ home: 'mine' });
   const times: number[] = [];
   registry.subscribeServerOnline(() => times.push(world.now));
@@ -112,7 +112,7 @@ async function setUpLinks() {
   return { links, state, leftOf };
 }
 
-test('a new server starts with hidden library rows, and leaves nothing behind when it is unlinked while off', async () => {
+test('a new server has hidden library rows, and unlinking removes all its data, even while it is offline', async () => {
   const { links, state, leftOf } = await setUpLinks();
   await links.saveLink(ENTRY, secretOf('t'));
   links.updateEntry('e', { enabled: true, hiddenViews: [] });
@@ -123,15 +123,15 @@ test('a new server starts with hidden library rows, and leaves nothing behind wh
   expect([state.settings.mediaServers, state.settings.hiddenHomeRows, await leftOf('e')]).toEqual([[], [], [null, []]]);
 });
 
-test('a sign-in to a server with two addresses does not wait until the one at home has told of more', async () => {
+test('a sign-in to a server with two addresses does not wait for `learnAddresses`', async () => {
   const { links, state } = await setUpLinks();
-  const entry = { ...ENTRY, awayAddress: 'https://externalHttp' };
+  const entry = { ...ENTRY, awayAddress: 'https://own' };
   state.onLearn = () => new Promise(() => {});
   void links.saveLink(entry, secretOf('t'));
   await expect.poll(() => state.settings.mediaServers).toEqual([entry]);
 });
 
-test('a link is kept neither as a ninth server nor for a profile that has been left', async () => {
+test('no server is linked as the ninth one, or after the user has left the profile', async () => {
   const { links, state, leftOf } = await setUpLinks();
   state.settings.mediaServers = [...'12345678'].map((id) => ({ ...ENTRY, id }));
   await expect(links.saveLink(ENTRY, secretOf('t'))).rejects.toThrow(TooManyServers);

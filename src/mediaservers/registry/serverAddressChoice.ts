@@ -7,16 +7,16 @@ import { distinctAddresses } from '../rules/serverAddresses';
 import { serverText } from '../rules/serverItems';
 
 const PROBE_MS = 1500;
-/** For a server that wakes up first, or lies behind a slow line. */
+/** For servers that have to wake up, or have a slow connection. */
 const SLOW_PROBE_MS = 6000;
 const MAX_INFO_BYTES = 64 * 1024;
 
 /**
- * Which address each server is reached at. On another network a stranger may answer at the same address, so no token
- * goes to one before it has told the id of the linked server.
+ * Chooses the address for each server. In another network, a different server may respond at the same address. An
+ * address therefore gets no token until it has returned the id of the linked server.
  */
 export function createAddressChoice(http: HttpFunction, alternatesOf: (entryId: string) => string[]) {
-  /** By entry id: the address that has told the server's id, and has not failed since. */
+  /** By entry id: the last address that returned the server's id. Removed when it fails. */
   const chosen = new Map<string, string>();
   const shared = createSingleFlight<HttpResponse>();
 
@@ -32,32 +32,33 @@ export function createAddressChoice(http: HttpFunction, alternatesOf: (entryId: 
     response.status === 200 && serverText(asRecord(parseBody(response)).Id) === entry.serverId;
 
   return {
-    /** The first of home, away and learned addresses where the server answers. With none it is the home address. */
+    /** Returns the first address that responds: home, away or learned. Defaults to the home address. */
     async choose(entry: MediaServerEntry): Promise<string> {
       const candidates = distinctAddresses([entry.address, entry.awayAddress, ...alternatesOf(entry.id)]);
       const lastChosen = chosen.get(entry.id);
       if (lastChosen && candidates.includes(lastChosen)) return lastChosen;
       chosen.delete(entry.id);
-      // A single address is checked by its first request, which has the time for a slow server.
+      // A single address is checked by its first request, whose timeout is long enough for a slow server.
       if (candidates.length === 1) return entry.address;
-      const answersAt = async (base: string, timeoutMs: number) => {
+      const respondsAt = async (base: string, timeoutMs: number) => {
         if (isServerOf(entry, await requestServer(entry, base, timeoutMs))) return base;
         throw new Error('Another server answers at this address');
       };
       let reached: string | null = null;
-      for (const base of candidates) reached ??= await answersAt(base, PROBE_MS).catch(() => null);
-      // The home address alone would have the time for a slow server, and away from home nothing answers there.
-      reached ??= await Promise.any(candidates.map((base) => answersAt(base, SLOW_PROBE_MS))).catch(() => null);
+      for (const base of candidates) reached ??= await respondsAt(base, PROBE_MS).catch(() => null);
+      // Tries again with a longer timeout, since defaulting to the home address is useless away from home.
+      reached ??= await Promise.any(candidates.map((base) => respondsAt(base, SLOW_PROBE_MS))).catch(() => null);
       if (reached) chosen.set(entry.id, reached);
       return reached ?? entry.address;
     },
 
     /**
-     * Sends only to the entry's own server; a stranger counts as no answer. A 401 ends the sign-in, so it is passed on
-     * only where the server no longer knows the user: it gives the same answer for what is merely switched off.
+     * Sends requests only to the entry's own server, and treats any other as offline. A 401 ends the sign-in, but
+     * servers also send it for features that are switched off. It is therefore only returned if the server no longer
+     * accepts the user, and otherwise replaced by a 403.
      */
     guarded(entry: MediaServerEntry, base: string, userId: string): HttpFunction {
-      /** Gives the answer of a server that is starting: it can't tell its id yet. */
+      /** Returns the response of a server that is starting, since it has no id yet. */
       async function check(timeoutMs = PROBE_MS): Promise<HttpResponse | null> {
         const response = await requestServer(entry, base, timeoutMs);
         if (response.status === 503) return response;
@@ -82,7 +83,7 @@ export function createAddressChoice(http: HttpFunction, alternatesOf: (entryId: 
       };
     },
 
-    /** With a base, only when that is the one in use. */
+    /** With `base`, only if that is the chosen address. */
     forget(entryId: string, base?: string): void {
       if (base === undefined || chosen.get(entryId) === base) chosen.delete(entryId);
     },

@@ -10,7 +10,7 @@ import type { MediaServerRegistry } from './mediaServerRegistry';
 interface EntryPatch {
   enabled?: boolean;
   hiddenViews?: string[];
-  /** The empty text removes it. */
+  /** An empty string removes it. */
   awayAddress?: string;
 }
 
@@ -18,7 +18,7 @@ interface ServerLinkServices {
   registry: MediaServerRegistry;
   storage: KeyValueStorage;
   settings(): Pick<SettingsState, 'settings' | 'updateSettings'>;
-  /** The profile that those settings belong to. */
+  /** The profile that `settings` belongs to. */
   profileId(): string | null;
   learnAddresses(entry: MediaServerEntry): Promise<{ away: string | null }>;
 }
@@ -27,7 +27,10 @@ export class TooManyServers extends Error {
   override name = 'TooManyServers';
 }
 
-/** Links, edits and unlinks the servers of the active profile. The list is read anew after every wait. */
+/**
+ * Links, edits and unlinks the active profile's servers. The entries are read again after every `await`, since they may
+ * have changed.
+ */
 export function createServerLinks({ registry, storage, settings, profileId, learnAddresses }: ServerLinkServices) {
   const entries = () => settings().settings.mediaServers ?? [];
   const find = (entryId: string) => entries().find(({ id }) => id === entryId);
@@ -43,19 +46,22 @@ export function createServerLinks({ registry, storage, settings, profileId, lear
       return entry ? registry.clientFor(profileId(), entry) : null;
     },
 
-    /** Of one server, or of all. */
+    /** Without `entryId`, for all servers. */
     refreshStatus(entryId?: string) {
       const asked = entries().filter(({ id }) => entryId === undefined || id === entryId);
       return Promise.all(asked.map((entry) => registry.probeMediaServer(profileId(), entry)));
     },
 
-    /** Fails when the sign-in can't be kept, or with `TooManyServers`. A new server's library rows start hidden. */
+    /**
+     * Throws if the sign-in can't be stored, and `TooManyServers` above the limit. A new server's library rows start
+     * hidden.
+     */
     async saveLink(given: MediaServerEntry, secret: MediaServerSecret): Promise<void> {
       const owner = profileId();
       const wasLinked = !!find(given.id);
       await registry.setMediaServerSecret(owner, given.id, secret);
       const learned = learnAddresses(given);
-      // Whoever signs in from outside would wait in vain for an answer from the address at home.
+      // Not awaited if the away address is known, since the home address may be out of reach.
       const away = given.awayAddress ? null : (await learned).away;
       if (profileId() !== owner) return wasLinked ? undefined : forget(owner, given.id);
       const isNew = !find(given.id);
@@ -77,7 +83,7 @@ export function createServerLinks({ registry, storage, settings, profileId, lear
       const owner = profileId();
       const entry = find(entryId);
       if (!entry) return;
-      // A server that can't be reached is unlinked all the same.
+      // Servers that are offline can be unlinked too.
       await (await registry.clientFor(owner, entry))?.logout().catch(() => {});
       await forget(owner, entryId);
       if (profileId() !== owner) return;

@@ -18,7 +18,7 @@ import { SettingsGroup } from '#/ui/settingRows/SettingsGroup';
 import { colors } from '#/ui/theme/colors';
 import { mediaServerHandoff } from '../../handoff/mediaServerHandoff';
 import { type DiscoveredServer, discoverServers, probeAddress } from '../../registry/mediaServerDiscovery';
-import { deviceName, mediaServerRegistry, newDeviceId } from '../../registry/mediaServerRegistry';
+import { deviceName, mediaServerRegistry, newId } from '../../registry/mediaServerRegistry';
 import { MS_TEXT } from '../../rules/serverTexts';
 import { useMediaServers } from '../../useMediaServers';
 import { MediaServerLogo } from '../MediaServerLogo';
@@ -49,7 +49,7 @@ function useServerLink({ flavor, entry, onLinked }: LinkFlowProps) {
         clock: systemClock,
         handoff: mediaServerHandoff,
         deviceName: deviceName(),
-        newId: newDeviceId,
+        newId,
         detectServer: mediaServerRegistry.detectServer,
         linkClient: mediaServerRegistry.linkClient,
         probeAddress,
@@ -58,7 +58,7 @@ function useServerLink({ flavor, entry, onLinked }: LinkFlowProps) {
         saveLink,
         onLinked: showLinked,
         hasAccount: () => auth.getState().isAuthenticated,
-        tell: showSystemToast,
+        showToast: showSystemToast,
         confirmPlainHttp: () =>
           new Promise((resolve) =>
             showDialog({
@@ -78,7 +78,7 @@ function useServerLink({ flavor, entry, onLinked }: LinkFlowProps) {
   return link;
 }
 
-/** The card on which a server is found and signed in to. Another flavor or entry needs another key. */
+/** A card for finding a server and signing in to it. Needs a new `key` when `flavor` or `entry` changes. */
 export function MediaServerLinkFlow(props: LinkFlowProps) {
   const { flavor, entry } = props;
   const link = useServerLink(props);
