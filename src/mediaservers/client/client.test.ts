@@ -29,7 +29,7 @@ test.each<['GET' | 'POST', (FakeResponse | HttpFailure)[], string]>([
   ['GET', [new HttpFailure('too_large', 'large')], 'media server ERROR'],
   ['POST', [offline()], 'media server OFFLINE'],
   ['POST', [{ status: 503 }], 'media server STARTING 503'],
-])('a %s is sent exactly as often as it is answered here (%#)', async (method, responses, outcome) => {
+])('how often a %s is sent (%#)', async (method, responses, outcome) => {
   const { client, requests } = setUp({ [`${method} /x`]: () => responses[requests.length - 1] ?? {} });
   const ended = await client.call(method, '/x').then(
     () => 'done',
@@ -38,7 +38,7 @@ test.each<['GET' | 'POST', (FakeResponse | HttpFailure)[], string]>([
   expect([ended, requests.length]).toEqual([outcome, responses.length]);
 });
 
-test('no request may follow a redirect to another host, and none goes to an address that only begins like the base', async () => {
+test('no request follows a redirect to another host, or goes to a URL that only starts like the base', async () => {
   const redirects: unknown[] = [];
   const http = createFakeBackend({}).http;
   const client = new MediaServerClient({
@@ -66,13 +66,13 @@ test("a season without a number lists its own episodes, not the whole series'", 
   ]);
 });
 
-test('a sign-in carries no old token, and the next request the new one', async () => {
+test('a sign-in sends no old token, and the next request sends the new one', async () => {
   const result = { body: { AccessToken: 'new', User: { Id: 7 } } };
   const { client, requests } = setUp({ 'POST /emby/Users/AuthenticateByName': () => result }, 'emby');
   await client.authenticateByName('Ada', 'pw');
   await expect(client.logout()).rejects.toThrow('NOT_FOUND');
-  const said = 'MediaBrowser Client="Kinzo", Device="A  big   phone", DeviceId="d", Version="1"';
-  expect(requests.map(({ headers }) => headers['X-Emby-Authorization'])).toEqual([said, `${said}, Token="new"`]);
+  const header = 'MediaBrowser Client="Kinzo", Device="A  big   phone", DeviceId="d", Version="1"';
+  expect(requests.map(({ headers }) => headers['X-Emby-Authorization'])).toEqual([header, `${header}, Token="new"`]);
   await expect(client.views()).rejects.toThrow('AUTH_REQUIRED');
 });
 
@@ -101,7 +101,7 @@ test('Jellyfin is searched by the original title too, and Emby by each id', asyn
     expect([await client.lookup(title), requests.length]).toEqual(['it', 2]);
 });
 
-test('Dolby Vision without its decoder is asked for again converted, under an address without the token', async () => {
+test('Dolby Vision without a decoder is requested as a conversion, with no token in its URL', async () => {
   const source = {
     Id: 'file',
     TranscodingUrl: '/Emby/videos/1/master.m3u8?a=1&&API_KEY=secret&ApiKey=secret',

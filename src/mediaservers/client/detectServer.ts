@@ -13,7 +13,7 @@ export type ServerDetection =
 const IDENTITY = { device: 'Phone', deviceId: 'detect', version: '0' };
 const TIMEOUT_MS = 6000;
 
-/** What kind of server answers at an address. Never fails; the version is the caller's to judge. */
+/** Detects which kind of server responds at an address. Never throws. The caller has to check the version. */
 export async function detectServer(
   options: Pick<TransportOptions, 'base' | 'http' | 'onStatus'>,
 ): Promise<ServerDetection> {
@@ -21,7 +21,7 @@ export async function detectServer(
   async function ask(flavor: MediaServerFlavor): Promise<Fields | undefined> {
     const transport = new ServerTransport({ ...options, flavor, identity: IDENTITY, timeoutMs: TIMEOUT_MS });
     const response = await transport.call('GET', PUBLIC_INFO_PATH).catch((error) => {
-      // A web site is up, and no media server.
+      // The address belongs to a web site, and not to a media server.
       const isSite = error instanceof MediaServerError && error.http === 200;
       failures.push(isSite ? 'UNSUPPORTED' : statusOf(error));
     });

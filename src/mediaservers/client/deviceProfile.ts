@@ -8,7 +8,7 @@ const AUDIO_CODECS = 'aac,mp3,mp2,ac3,eac3,dts,truehd,flac,alac,opus,vorbis,pcm_
 
 const subtitles = (Method: string, formats: string) => formats.split(' ').map((Format) => ({ Format, Method }));
 
-/** Tells a server what it may send as it is, and what to convert the rest to. */
+/** Tells a server which files it may send unconverted, and how to convert the others. */
 export const DIRECT_PLAY_PROFILE = {
   Name: 'Kinzo',
   MaxStreamingBitrate: MAX_BITRATE,
@@ -50,7 +50,7 @@ const CODECS = [
 const atMost = (Property: string, limit: number) =>
   limit > 0 ? [{ Condition: 'LessThanEqual', Property, Value: String(limit), IsRequired: false }] : [];
 
-/** A list without H.264 is not believed: every device has that. */
+/** Ignores a list without H.264, which every device supports. */
 export function deviceProfileFromDecoders(decoders: readonly VideoDecoder[], dolbyVision: boolean): DeviceProfile {
   const supported = CODECS.flatMap(({ mime, codec, needsHardware }) => {
     const decoder = decoders.find((one) => one.mime === mime);

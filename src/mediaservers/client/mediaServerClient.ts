@@ -41,7 +41,7 @@ export interface PlaybackReport {
   failed?: boolean | undefined;
 }
 
-/** Left to itself, a server may burn in the subtitle that it takes for the usual one. */
+/** Sent by default, since a server may otherwise burn in its default subtitle. */
 const NO_SUBTITLE = -1;
 const SEGMENTS_TIMEOUT_MS = 5000;
 const BIF_WIDTH = 320;
@@ -67,7 +67,7 @@ const pictureOf = ({ Type, VideoRangeType, ExtendedVideoSubType, DvProfile }: Fi
   DvProfile: numberOrNull(DvProfile),
 });
 
-/** The client of an Emby or Jellyfin server. To its session and library it adds playing, and telling the server of it. */
+/** Client for an Emby or Jellyfin server. Adds playback, and reports about it, to the session and library requests. */
 export class MediaServerClient extends ServerLibrary {
   private readonly capabilities: () => Promise<DeviceCapabilities>;
 
@@ -76,7 +76,7 @@ export class MediaServerClient extends ServerLibrary {
     this.capabilities = options.capabilities ?? (async () => ({ profile: DIRECT_PLAY_PROFILE, dolbyVision: false }));
   }
 
-  /** How an item can be played. A file that the server would send in colours that this device can't show is converted. */
+  /** Returns how an item can be played. Dolby Vision that this device can't show is requested as a conversion. */
   async playbackInfo(itemId: string, options: PlaybackInfoOptions = {}): Promise<ServerPlaybackInfo> {
     const UserId = this.requireUser();
     const { profile, dolbyVision } = await this.capabilities();
@@ -105,14 +105,14 @@ export class MediaServerClient extends ServerLibrary {
       playSessionId: serverText(response.PlaySessionId) || null,
       sources: sources.map((source) => ({
         ...readMediaSource(source, itemId, this),
-        // Some servers go on offering the file itself.
+        // Some servers still offer the file itself.
         ...(options.forceTranscode && { supportsDirectPlay: false }),
       })),
       errorCode: serverText(response.ErrorCode) || null,
     };
   }
 
-  /** The file as it is. */
+  /** URL of the unconverted file. */
   streamUrl(source: ServerMediaSource, playSessionId?: string | null): string {
     const Container = source.container?.split(',')[0]?.trim().toLowerCase() || 'mkv';
     const query = { static: true, mediaSourceId: source.id, Container, PlaySessionId: playSessionId };
@@ -164,13 +164,15 @@ export class MediaServerClient extends ServerLibrary {
     await this.call('POST', '/Sessions/Playing/Progress', { body });
   }
 
-  /** A server judges "played" anew by the position of the stop, so `keepPlayed` sets the mark again after it. */
+  /**
+   * With `keepPlayed`, sets the watched mark again afterwards, since the server updates it by the position of the stop.
+   */
   async reportStopped(report: PlaybackReport, { keepPlayed = false } = {}): Promise<void> {
     const send = () => this.call('POST', '/Sessions/Playing/Stopped', { body: reportBody(report), outlivesPage: true });
     try {
       await send().catch(send);
     } finally {
-      // The mark was set once already, when the play reached its end.
+      // A failure is harmless, since the mark was already set when the play reached its end.
       if (keepPlayed) await this.setPlayed(report.itemId, true).catch(() => {});
     }
   }

@@ -1,11 +1,11 @@
 import type { MediaServerStatus } from '../rules/serverStatus';
 
-/** A failed call of a media server. Its message names neither the server nor the item. */
+/** A failed request to a media server. The message contains neither the server nor the item, since it may be logged. */
 export class MediaServerError extends Error {
   override name = 'MediaServerError';
   constructor(
     readonly status: MediaServerStatus,
-    /** The status of the answer; null when there was none. */
+    /** The response's status, or null without a response. */
     readonly http: number | null = null,
   ) {
     super(`media server ${status}${http ? ` ${http}` : ''}`);

@@ -16,21 +16,24 @@ export interface ServerMediaSource {
   id: string;
   itemId: string;
   name: string | null;
-  /** May be a list, as "mov,mp4". */
+  /** May be a list, such as "mov,mp4". */
   container: string | null;
   supportsDirectPlay: boolean;
   sizeBytes: number | null;
-  /** As "2160p HEVC HDR EAC3 5.1". */
+  /** Such as "2160p HEVC HDR EAC3 5.1". */
   tech: string;
-  /** The files that lie beside it. */
+  /** Subtitle files beside the video. */
   subtitles: ServerPlayRef['subtitles'];
-  /** A conversion carries no text subtitles: the server hands out those inside the file as files too. */
+  /**
+   * Subtitle files for a converted stream, which has no text subtitles itself. Includes those that the server extracts
+   * from the video.
+   */
   textSubtitlesWhenConverted: ServerPlayRef['subtitles'];
   transcodingUrl: string | null;
-  /** The sound that a conversion has when none is asked for. */
-  usualAudioIndex: number | null;
-  /** The picture subtitle that the server burns into a conversion unless told otherwise. */
-  burnsInByItself: boolean;
+  /** The audio track that a converted stream has by default. */
+  defaultAudioIndex: number | null;
+  /** Whether the server burns an image subtitle into a converted stream by default. */
+  burnsInByDefault: boolean;
   audioStreams: ServerStream[];
   imageSubtitleStreams: ServerStream[];
 }
@@ -44,7 +47,7 @@ const IMAGE_SUBTITLE_CODECS = /^(?:pgs|pgssub|hdmv_pgs_subtitle|dvdsub|dvd_subti
 const CREDENTIAL_PAIR = /^(?:api_key|apikey|x-emby-token)(?:=|$)/i;
 const CHANNEL_NAMES: Readonly<Record<number, string>> = { 2: '2.0', 6: '5.1', 8: '7.1' };
 
-/** An address that the server named, made absolute and without the token that the server wrote into it. */
+/** Makes a URL from the server absolute, and removes the token from it. */
 function deliveryUrl({ apiBase, flavor }: ServerPlace, relative: string): string {
   const [, written = '', query = ''] = /^([^?]*)\??(.*)$/s.exec(relative) ?? [];
   const path = flavor === 'emby' ? written.replace(/^\/emby(?=\/)/i, '') : written;
@@ -52,7 +55,7 @@ function deliveryUrl({ apiBase, flavor }: ServerPlace, relative: string): string
   return `${apiBase}${path.startsWith('/') ? '' : '/'}${path}${pairs.length > 0 ? `?${pairs.join('&')}` : ''}`;
 }
 
-/** By width too, since a wide film is lower than its class. */
+/** Also uses the width, since wide films have a lower height than their class. */
 function resolution(width: number, height: number): string {
   if (width >= 3200 || height >= 1800) return '2160p';
   if (width >= 1700 || height >= 1000) return '1080p';
@@ -99,7 +102,7 @@ export function readMediaSource(source: Fields, askedItemId: string, place: Serv
     title: firstText(Title, DisplayTitle),
     isForced: IsForced === true,
   });
-  const isPicture = ({ IsTextSubtitleStream, Codec }: Fields) =>
+  const isImage = ({ IsTextSubtitleStream, Codec }: Fields) =>
     IsTextSubtitleStream === false || IMAGE_SUBTITLE_CODECS.test(serverText(Codec));
   const conversion = firstText(source.TranscodingUrl);
   const size = numberOrNull(source.Size) ?? 0;
@@ -107,8 +110,8 @@ export function readMediaSource(source: Fields, askedItemId: string, place: Serv
     streams.filter(({ Type }) => Type === 'Audio'),
     (index) => t('Audio {index}', { index }),
   );
-  const pictures = indexed(subtitles.filter(isPicture), (index) => t('Subtitle {index}', { index }));
-  const usualAudio =
+  const imageSubtitles = indexed(subtitles.filter(isImage), (index) => t('Subtitle {index}', { index }));
+  const defaultAudio =
     audioStreams.find(({ index }) => index === source.DefaultAudioStreamIndex) ??
     audioStreams.find(({ isDefault }) => isDefault) ??
     audioStreams[0];
@@ -123,14 +126,14 @@ export function readMediaSource(source: Fields, askedItemId: string, place: Serv
     subtitles: delivered.filter(({ IsExternal }) => IsExternal === true).map(asFile),
     textSubtitlesWhenConverted: delivered.map(asFile),
     transcodingUrl: conversion && deliveryUrl(place, conversion),
-    usualAudioIndex: usualAudio?.index ?? null,
-    burnsInByItself: pictures.some(({ index }) => index === source.DefaultSubtitleStreamIndex),
+    defaultAudioIndex: defaultAudio?.index ?? null,
+    burnsInByDefault: imageSubtitles.some(({ index }) => index === source.DefaultSubtitleStreamIndex),
     audioStreams,
-    imageSubtitleStreams: pictures,
+    imageSubtitleStreams: imageSubtitles,
   };
 }
 
-/** Emby has no segments: it marks the intro and the credits among the chapters. */
+/** Emby has no segments, but marks the intro and the credits as chapters. */
 export function embyMarkerSegments(chapters: readonly Fields[], runTimeTicks: number | null): MediaSegmentRecord[] {
   const marker = (type: string) =>
     numberOrNull(

@@ -25,13 +25,13 @@ export interface ServerItemQuery {
   startIndex?: number | undefined;
   limit?: number | undefined;
   searchTerm?: string | undefined;
-  /** As "imdb.tt0133093". Only Emby knows it. */
+  /** Such as "imdb.tt0133093". Only Emby supports it. */
   anyProviderIdEquals?: string | undefined;
   fields?: string | undefined;
   newest?: boolean | undefined;
 }
 
-/** A library of the user. */
+/** A library that the user has access to. */
 export interface ServerView {
   id: string;
   name: string;
@@ -57,7 +57,7 @@ function sorting({ newest, searchTerm, anyProviderIdEquals }: ServerItemQuery): 
   return searchTerm || anyProviderIdEquals ? {} : { SortBy: 'SortName' };
 }
 
-/** Reading the user's libraries. */
+/** Requests for the user's libraries. */
 export class ServerLibrary extends ServerSession {
   private readonly series = new Map<string, Promise<ServerItem | null>>();
 
@@ -75,7 +75,7 @@ export class ServerLibrary extends ServerSession {
       Recursive: true,
       ParentId: query.parentId,
       IncludeItemTypes: query.types?.join(','),
-      // Where the server groups films, a list would hold their collections in their place.
+      // Otherwise, a server that groups films would return their collections instead.
       CollapseBoxSetItems: query.types?.includes('Movie') ? false : undefined,
       StartIndex: query.startIndex,
       Limit: query.limit,
@@ -99,7 +99,7 @@ export class ServerLibrary extends ServerSession {
     return readServerItems(await this.call('GET', '/Shows/NextUp', { query }));
   }
 
-  /** Asked once for each series; a failure is not kept. */
+  /** Cached by series, except for failures. */
   seriesItem(seriesId: string): Promise<ServerItem | null> {
     const asked =
       this.series.get(seriesId) ??
@@ -121,7 +121,7 @@ export class ServerLibrary extends ServerSession {
     }));
   }
 
-  /** A season without a number is asked for by its id. */
+  /** Seasons without a number are requested by id. */
   async episodes(seriesId: string, season: number | Pick<ServerSeason, 'id'>): Promise<ServerItem[]> {
     const which = typeof season === 'number' ? { season } : { seasonId: season.id };
     const query = { userId: this.requireUser(), ...which, Fields: 'ProviderIds' };
@@ -142,7 +142,7 @@ export class ServerLibrary extends ServerSession {
     return this.url(path, { tag, maxWidth: width, quality: 90 });
   }
 
-  /** The server's id of a film or series. Emby is asked by its ids; Jellyfin can only be searched by its names. */
+  /** Returns the server's id of a film or series. Emby can be searched by ids, Jellyfin only by names. */
   async lookup(title: ServerTitleQuery): Promise<string | null> {
     const kind = title.type === 'movie' ? 'Movie' : 'Series';
     const isJellyfin = this.flavor === 'jellyfin';
@@ -157,7 +157,7 @@ export class ServerLibrary extends ServerSession {
     return matchEpisode(await this.episodes(seriesId, season), season, episode);
   }
 
-  /** Jellyfin names the user in the query, Emby in the path. */
+  /** Jellyfin expects the user in the query, Emby in the path. */
   private getAsUser(jellyfinPath: string, embyPath: string, query: Query = {}): Promise<unknown> {
     return this.flavor === 'jellyfin'
       ? this.call('GET', jellyfinPath, { query: { userId: this.requireUser(), ...query } })

@@ -17,7 +17,7 @@ export interface ServerPublicUser {
   name: string;
 }
 
-/** Signing in and out. */
+/** Requests for signing in and out. */
 export class ServerSession extends ServerTransport {
   async publicUsers(): Promise<ServerPublicUser[]> {
     return recordsIn(await this.call('GET', '/Users/Public'))
@@ -33,7 +33,7 @@ export class ServerSession extends ServerTransport {
     return this.authenticate('/Users/AuthenticateByName', { Username: user, Pw: password });
   }
 
-  /** A server that can't be asked counts as one without it. */
+  /** Returns false if the request fails. */
   async quickConnectEnabled(): Promise<boolean> {
     if (this.flavor !== 'jellyfin') return false;
     const response = await this.call('GET', '/QuickConnect/Enabled', { timeoutMs: SHORT_TIMEOUT_MS }).catch(
@@ -42,7 +42,7 @@ export class ServerSession extends ServerTransport {
     return response === true;
   }
 
-  /** The code is entered on a device that is signed in; the secret stays here. */
+  /** The user enters `code` on a signed-in device. `secret` stays on this one. */
   async quickConnectInitiate(): Promise<{ secret: string; code: string }> {
     const { Secret, Code } = asRecord(await this.call('POST', '/QuickConnect/Initiate'));
     const started = { secret: serverText(Secret), code: serverText(Code) };

@@ -11,7 +11,7 @@ const MAX_BODY_BYTES = 2 ** 24;
 const TIMEOUT_MS = 10_000;
 const BYTES_TIMEOUT_MS = 8000;
 
-/** What a client says of itself in every request. */
+/** Sent with every request. */
 interface MediaServerIdentity {
   device: string;
   deviceId: string;
@@ -26,7 +26,7 @@ export interface TransportOptions {
   userId?: string | undefined;
   http: HttpFunction;
   timeoutMs?: number | undefined;
-  /** Told how each request ended, with a line for the breadcrumb trail. */
+  /** Called with the result of each request, and a text for the breadcrumb trail. */
   onStatus?: ((status: MediaServerStatus, breadcrumb: string) => void) | undefined;
 }
 
@@ -55,7 +55,7 @@ function authHeader(flavor: MediaServerFlavor, identity: MediaServerIdentity): R
   return { [flavor === 'jellyfin' ? 'Authorization' : 'X-Emby-Authorization']: `MediaBrowser ${pairs.join(', ')}` };
 }
 
-/** Nothing for an empty body, and the text itself for one that is not JSON. */
+/** Returns undefined for an empty body, and the text if it isn't JSON. */
 export function parseBody(response: HttpResponse): unknown {
   const text = response.text();
   try {
@@ -67,16 +67,20 @@ export function parseBody(response: HttpResponse): unknown {
 
 const failureKind = (error: unknown) => (error instanceof HttpFailure ? error.kind : 'network');
 
-/** Redirects on the same host have been followed; one that is left leads to another host, where token and password must not go. */
-const leadsElsewhere = ({ status, headers }: HttpResponse) => status >= 300 && status < 400 && !!headers.location;
+/**
+ * Redirects on the same host have been followed already. Any other one leads to another host, which must not get the
+ * token or the password.
+ */
+const isRedirectToOtherHost = ({ status, headers }: HttpResponse) =>
+  status >= 300 && status < 400 && !!headers.location;
 
-function judge(response: HttpResponse): MediaServerStatus {
-  if (leadsElsewhere(response)) return 'FORBIDDEN';
+function responseStatus(response: HttpResponse): MediaServerStatus {
+  if (isRedirectToOtherHost(response)) return 'FORBIDDEN';
   const status = statusFromResult(response.status);
   return status === 'ONLINE' && isWebPage(response) ? 'OFFLINE' : status;
 }
 
-/** Addresses, sends and judges the requests to one address of a server, and holds the session that they carry. */
+/** Sends requests to one address of a server, checks the responses, and holds the session. */
 export class ServerTransport {
   readonly flavor: MediaServerFlavor;
   readonly apiBase: string;
@@ -90,7 +94,7 @@ export class ServerTransport {
     this.userId = options.userId;
   }
 
-  /** The one header that carries the token. No address ever does. */
+  /** The header with the token, which is never part of a URL. */
   requestHeaders(): Record<string, string> {
     return authHeader(this.flavor, this.identity);
   }
@@ -112,7 +116,7 @@ export class ServerTransport {
     return this.apiBase + path + (pairs.length > 0 ? `?${pairs.join('&')}` : '');
   }
 
-  /** Only a GET is sent again: once after a broken connection, and once more for a server that is starting. */
+  /** Only GET requests are retried: once after a network error, and once more if the server is starting. */
   async call(method: 'GET' | 'POST' | 'DELETE', path: string, options: CallOptions = {}): Promise<unknown> {
     const { query, body, timeoutMs = this.options.timeoutMs ?? TIMEOUT_MS } = options;
     const isJson = body !== undefined;
@@ -133,11 +137,11 @@ export class ServerTransport {
     const response = await this.send(request, mayRepeat).catch((error: MediaServerError) =>
       mayRepeat && error.status === 'STARTING' ? this.send(request, true) : Promise.reject(error),
     );
-    this.tell(request.url, 'ONLINE');
+    this.emitStatus(request.url, 'ONLINE');
     return parseBody(response);
   }
 
-  /** A picture or a file of thumbnails. */
+  /** For images and thumbnail files. */
   async fetchBytes(url: string, timeoutMs = BYTES_TIMEOUT_MS): Promise<Uint8Array> {
     if (!isUnderBase(url, this.apiBase)) throw new MediaServerError('FORBIDDEN');
     return (await this.send({ url, headers: this.requestHeaders(), timeoutMs }, false)).body;
@@ -150,16 +154,16 @@ export class ServerTransport {
     } catch (error) {
       if (failureKind(error) === 'too_large') throw new MediaServerError('ERROR');
       if (mayRetry && failureKind(error) === 'network') return this.send(request, false);
-      this.tell(request.url, 'OFFLINE');
+      this.emitStatus(request.url, 'OFFLINE');
       throw new MediaServerError('OFFLINE');
     }
-    const status = judge(response);
+    const status = responseStatus(response);
     if (status === 'ONLINE') return response;
-    this.tell(request.url, status);
+    this.emitStatus(request.url, status);
     throw new MediaServerError(status, response.status);
   }
 
-  private tell(url: string, status: MediaServerStatus): void {
+  private emitStatus(url: string, status: MediaServerStatus): void {
     this.options.onStatus?.(status, breadcrumbFor(url, this.apiBase, status));
   }
 }

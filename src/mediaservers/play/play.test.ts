@@ -34,7 +34,7 @@ function startPlay() {
     { position: () => 5, paused: () => state.paused, finished: () => state.finished },
     { plays, clock, isHidden: () => state.hidden, onAppStateChange: sight.add, onPageEnd: pageEnd.add },
   );
-  /** What the server hears within that time. */
+  /** Returns the requests that the server receives within `ms`. */
   async function after(ms: number, change: Partial<typeof state> = {}): Promise<string> {
     Object.assign(state, change);
     if ('hidden' in change) sight.emit();
@@ -47,7 +47,7 @@ function startPlay() {
   return { ...reporting, plays, after, endPage: pageEnd.emit };
 }
 
-test('a play is reported every ten seconds, after a pause and a seek, and marked once', async () => {
+test('a play is reported every ten seconds, after a pause and a seek, and marked as watched once', async () => {
   const { after, noteSeek, end } = startPlay();
   expect(await after(9000)).toBe('Playing');
   expect(await after(1000)).toBe('Progress');
@@ -58,7 +58,7 @@ test('a play is reported every ten seconds, after a pause and a seek, and marked
   expect(await after(30_000)).toBe('Stopped Mark ActiveEncodings');
 });
 
-test('out of sight a play counts as stopped only while it does not play on, or when the page goes', async () => {
+test('a play in a hidden app counts as stopped only while it is paused, or when the page closes', async () => {
   const { after, endPage, end } = startPlay();
   expect(await after(10_000, { hidden: true })).toBe('Playing Progress');
   expect(await after(30_000, { paused: true })).toBe('Stopped');
@@ -68,7 +68,7 @@ test('out of sight a play counts as stopped only while it does not play on, or w
   expect(await after(30_000)).toBe('Stopped');
 });
 
-test('a play that was stopped for another one says nothing more', async () => {
+test('a play that was stopped for another one sends no further reports', async () => {
   const { after, plays, end, endPage } = startPlay();
   await plays.stopActiveServerPlay();
   expect(await after(30_000, { finished: true })).toBe('Playing Stopped ActiveEncodings');
@@ -77,7 +77,7 @@ test('a play that was stopped for another one says nothing more', async () => {
   expect(await after(0)).toBe('');
 });
 
-test('a slow server does not hold up the answer, and is heard later', async () => {
+test('a slow task does not delay the result, and its own list follows later', async () => {
   const slow = (ms: number, list: string[]) => new Promise<string[]>((resolve) => setTimeout(resolve, ms, list));
   const received: unknown[] = [];
   const tasks = [slow(9000, ['late']), slow(900, ['a']), Promise.reject(new Error()), slow(9000, []), slow(1, ['b'])];
@@ -88,7 +88,7 @@ test('a slow server does not hold up the answer, and is heard later', async () =
   expect(received).toEqual([['a', 'b'], ['late']]);
 });
 
-test('every conversion is asked for in the preferred language, and the other versions stay listed', async () => {
+test('every conversion is requested in the preferred language, and the other versions stay listed', async () => {
   const MediaStreams = ['eng', 'ger'].map((Language, Index) => ({
     Type: 'Audio',
     Language,
@@ -124,7 +124,7 @@ test('every conversion is asked for in the preferred language, and the other ver
   ]);
 });
 
-test('a miss is remembered for a minute and a match for ten; a title whose name is unknown is no miss', async () => {
+test('a miss is cached for a minute and a match for ten, but a failed metadata request is no miss', async () => {
   let Items: object[] = [];
   const { client, requests } = serverWith({ 'GET /Items': () => ({ body: { Items } }) });
   const { matchOnServer } = createTitleMatching(

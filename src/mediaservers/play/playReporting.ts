@@ -5,10 +5,10 @@ import type { MediaServerClient, PlaybackReport } from '../client/mediaServerCli
 import type { ServerPlays } from './serverPlay';
 
 export interface PlayReadings {
-  /** Seconds. */
+  /** In seconds. */
   position(): number;
   paused(): boolean;
-  /** Whether the position counts as the end. */
+  /** Whether the title counts as watched at the current position. */
   finished(): boolean;
 }
 
@@ -24,8 +24,8 @@ const TICK_MS = 1000;
 const PROGRESS_MS = 10_000;
 
 /**
- * Tells a server of a play: that it began, where it is every ten seconds and after a pause or a seek, that it was watched,
- * and that it stopped. Out of sight it counts as stopped while it does not play on, and so it does when the page goes.
+ * Reports a play to its server: the start, the position every ten seconds and after a pause or seek, the watched mark,
+ * and the end. A paused play counts as stopped while the app is hidden, and every play does when the page closes.
  */
 export function startPlayReporting(ref: ServerPlayRef, readings: PlayReadings, services: ReportingServices) {
   const { plays, clock } = services;
@@ -36,12 +36,12 @@ export function startPlayReporting(ref: ServerPlayRef, readings: PlayReadings, s
   let reportedAt = 0;
   let endTick: Unsubscribe;
 
-  /** A lost report is made up for by the next one. */
-  function send(emit: (client: MediaServerClient, report: PlaybackReport) => Promise<void>): void {
+  /** Failures are ignored, since the next report replaces this one. */
+  function send(request: (client: MediaServerClient, report: PlaybackReport) => Promise<void>): void {
     const report = { ...ref, positionMs: positionMs(), isPaused: readings.paused() };
     plays
       .clientOf(ref.entryId)
-      .then((client) => (client ? emit(client, report) : undefined))
+      .then((client) => (client ? request(client, report) : undefined))
       .catch(() => {});
   }
 
@@ -53,7 +53,7 @@ export function startPlayReporting(ref: ServerPlayRef, readings: PlayReadings, s
     send((client, report) => (runs ? client.reportPlaying(report) : client.reportStopped(report, { keepPlayed })));
   }
 
-  const followSight = () => setRunning(!(services.isHidden() && readings.paused()));
+  const updateRunning = () => setRunning(!(services.isHidden() && readings.paused()));
 
   function tick(): void {
     endTick = clock.after(TICK_MS, tick);
@@ -62,7 +62,7 @@ export function startPlayReporting(ref: ServerPlayRef, readings: PlayReadings, s
       plays.finished.add(ref);
       send((client) => client.setPlayed(ref.itemId, true));
     }
-    followSight();
+    updateRunning();
     const paused = readings.paused();
     const isDue = hasSought || paused !== (wasPaused ?? paused) || clock.now() - reportedAt >= PROGRESS_MS;
     wasPaused = paused;
@@ -74,16 +74,16 @@ export function startPlayReporting(ref: ServerPlayRef, readings: PlayReadings, s
 
   const ends = [
     plays.registerActiveServerPlay(ref, positionMs),
-    services.onAppStateChange(followSight),
+    services.onAppStateChange(updateRunning),
     services.onPageEnd(() => setRunning(false)),
   ];
-  // A row that is chosen again is a new play under the same reference.
+  // Selecting the same stream again is a new play with the same `ref`.
   plays.finished.delete(ref);
   setRunning(true);
   endTick = clock.after(TICK_MS, tick);
 
   return {
-    /** Has the next tick report the position. */
+    /** Makes the next tick report the position. */
     noteSeek(): void {
       hasSought = true;
     },

@@ -3,7 +3,7 @@ import { imdbOfServerItem, providerId, type ServerItem } from '../rules/serverIt
 
 type Resolve = (kind: 'movie' | 'series', catalogId: string) => Promise<string | null>;
 
-/** As "tmdb:603", for a film or series that the server knows by no IMDb id. */
+/** An id such as "tmdb:603", for a film or series without an IMDb id on the server. */
 function publicCatalogIdOf(item: ServerItem): string | null {
   if (item.Type !== 'Movie' && item.Type !== 'Series') return null;
   for (const provider of item.Type === 'Movie' ? (['tmdb', 'tvdb'] as const) : (['tvdb', 'tmdb'] as const)) {
@@ -13,7 +13,7 @@ function publicCatalogIdOf(item: ServerItem): string | null {
   return null;
 }
 
-/** Null too when the backend can't be asked. */
+/** Returns null on failures too. */
 export async function resolveServerImdb(
   item: ServerItem,
   resolve: Resolve = catalogService.resolveTrackingIdOrThrow,
@@ -25,7 +25,7 @@ export async function resolveServerImdb(
   return found && /^tt\d+$/.test(found) ? found : null;
 }
 
-/** The items in their order, each with its IMDb id where one can be found. */
+/** Adds missing IMDb ids to the items, where they can be found. */
 export function withResolvedImdb(items: readonly ServerItem[], resolve?: Resolve): Promise<ServerItem[]> {
   return Promise.all(
     items.map(async (item) => {

@@ -7,7 +7,7 @@ import { clientForEntry } from '../registry/mediaServerRegistry';
 import { serverResumeSeconds } from '../rules/serverItems';
 import { serverStreamOptions } from './streamOptions';
 
-/** A conversion without a picture by then has failed. */
+/** A conversion that shows no picture by then counts as failed. */
 export const SERVER_CONVERSION_START_MS = 15_000;
 const STOP_WAIT_MS = 3000;
 const RESUME_WAIT_MS = 2000;
@@ -26,13 +26,13 @@ interface ActivePlay {
 
 export type ServerPlays = ReturnType<typeof createServerPlays>;
 
-/** The life of a play on its server. One play is active at a time, and it is reported as stopped once. */
+/** Reports the start and end of playback to the servers. One play is active at a time, and its end is reported once. */
 export function createServerPlays(clientOf: (entryId: string) => Promise<MediaServerClient | null>, clock: Clock) {
   let active: ActivePlay | null = null;
   let pendingStop: Promise<void> = Promise.resolve();
   const finished = new WeakSet<ServerPlayRef>();
 
-  /** Never fails: a server that does not hear of the stop ends the play by itself after a while. */
+  /** Never throws. Without this report, the server ends the play by itself after a while. */
   async function stop(ref: ServerPlayRef, positionMs: number, failed = false): Promise<void> {
     if (active?.ref === ref) active.stopped = true;
     const client = await clientOf(ref.entryId);
@@ -46,7 +46,7 @@ export function createServerPlays(clientOf: (entryId: string) => Promise<MediaSe
     clientOf,
     finished,
 
-    /** Gives the function that ends the registration. */
+    /** Returns a function that unregisters the play. */
     registerActiveServerPlay(ref: ServerPlayRef, positionMs: () => number): () => void {
       const own = { ref, positionMs, stopped: false };
       active = own;
@@ -57,7 +57,7 @@ export function createServerPlays(clientOf: (entryId: string) => Promise<MediaSe
 
     serverPlayStopped: (ref: ServerPlayRef): boolean => active?.ref !== ref || active.stopped,
 
-    /** Reports the play under way as stopped. Waits three seconds at most, and never fails. */
+    /** Reports the active play as stopped. Waits three seconds at most, and never throws. */
     async stopActiveServerPlay(): Promise<void> {
       if (active && !active.stopped) pendingStop = stop(active.ref, active.positionMs());
       await withinBudget(pendingStop, STOP_WAIT_MS, clock);
@@ -71,7 +71,7 @@ export function createServerPlays(clientOf: (entryId: string) => Promise<MediaSe
       await withinBudget(stop(ref, 0, true), STOP_WAIT_MS, clock);
     },
 
-    /** The same file, converted. Null when the server can't, or can't be asked. */
+    /** Requests a converted stream of the same file. Returns null if the server can't convert it or doesn't respond. */
     async convertedPlay(
       ref: ServerPlayRef,
       { startMs, audio, subtitle }: { startMs: number; audio?: number | undefined; subtitle?: number | undefined },
@@ -96,7 +96,10 @@ export function createServerPlays(clientOf: (entryId: string) => Promise<MediaSe
       return option ? { url: option.url, headers: client.requestHeaders(), ref: option.mediaServer } : null;
     },
 
-    /** Whole seconds, when the server has played the item later than this device has. Waits two seconds at most. */
+    /**
+     * Returns the server's resume position in whole seconds, or null if this device played the item later. Waits two
+     * seconds at most.
+     */
     async serverResumeFor(ref: ServerPlayRef, local: { watchedAt: string } | undefined): Promise<number | null> {
       const asked = clientOf(ref.entryId).then((client) => client?.item(ref.itemId));
       return serverResumeSeconds((await withinBudget(asked, RESUME_WAIT_MS, clock))?.UserData, local);

@@ -16,7 +16,7 @@ import { DIRECT_PLAY_PROFILE } from '../client/deviceProfile';
 import { createMediaServerRegistry } from '../registry/mediaServerRegistry';
 import { optionsOfItem } from './serverSources';
 
-// What the owner of a server can switch, against a server that does as the real ones do.
+// Settings of a server's owner, tested with a sample server that behaves like the real ones.
 
 const folder = mkdtempSync(join(tmpdir(), 'kinzo-server-settings-'));
 const servers = await startSampleServers({ films: createFilmStore({ folder, pictures: PICTURES }) });
@@ -52,7 +52,7 @@ async function link(switches: Partial<Switches> = {}) {
   return { entry, client, signIn: () => registry.store.getState().signIns['p|e'] };
 }
 
-test('a code that can not be approved, as Quick Connect is off, does not end the sign-in', async () => {
+test('approving a code while Quick Connect is off does not end the sign-in', async () => {
   const { client, signIn } = await link({ hasQuickConnect: false });
   await expect(client.quickConnectAuthorize('123456')).rejects.toThrow('FORBIDDEN');
   expect(signIn()).toBe('signedIn');
@@ -65,28 +65,25 @@ test.each([
   [undefined, 2],
   ['fr', 2],
   ['en', 1],
-])(
-  'a conversion for a listener of %s has sound %i, as its record says, and no subtitle burned in',
-  async (language, audio) => {
-    const switches = { usualVoice: 'fre', showsPictureSubtitle: true, canPlayDirectly: false } as const;
-    const { entry, client } = await link(switches);
-    const { id } = await turn<{ id: string }>('item', { name: 'Neon Harbor' });
-    const [option] = (await optionsOfItem(client, entry, id, language)).options;
-    expect(option?.mediaServer).toMatchObject({ method: 'transcode', audioStreamIndex: audio });
-    expect(option?.mediaServer).not.toHaveProperty('subtitleStreamIndex');
-    const asked = new URL(option!.url).searchParams;
-    expect([asked.get('AudioStreamIndex'), asked.get('SubtitleStreamIndex')]).toEqual([String(audio), null]);
-  },
-);
+])('with the audio language %s, a conversion has audio track %i and no burned-in subtitle', async (language, audio) => {
+  const switches = { usualVoice: 'fre', showsPictureSubtitle: true, canPlayDirectly: false } as const;
+  const { entry, client } = await link(switches);
+  const { id } = await turn<{ id: string }>('item', { name: 'Neon Harbor' });
+  const [option] = (await optionsOfItem(client, entry, id, language)).options;
+  expect(option?.mediaServer).toMatchObject({ method: 'transcode', audioStreamIndex: audio });
+  expect(option?.mediaServer).not.toHaveProperty('subtitleStreamIndex');
+  const asked = new URL(option!.url).searchParams;
+  expect([asked.get('AudioStreamIndex'), asked.get('SubtitleStreamIndex')]).toEqual([String(audio), null]);
+});
 
-test('a file sent as it is knows the sound to ask for should it have to be converted', async () => {
+test('an unconverted file has the preferred audio track, in case it has to be converted later', async () => {
   const { entry, client } = await link({ usualVoice: 'fre' });
   const { id } = await turn<{ id: string }>('item', { name: 'Neon Harbor' });
   const [option] = (await optionsOfItem(client, entry, id, 'en')).options;
   expect(option?.mediaServer).toMatchObject({ method: 'direct', preferredAudioIndex: 1 });
 });
 
-test('films that the server groups into collections are listed all the same', async () => {
+test('films are listed even if the server groups them into collections', async () => {
   const { client } = await link();
   const count = async () => (await client.items({ types: ['Movie'] })).total;
   const all = await count();

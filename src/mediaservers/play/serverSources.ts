@@ -11,7 +11,10 @@ import { matchOnServer, type ServerTitleTarget } from './titleMatching';
 
 const SERVER_LOOKUP_BUDGET_MS = 6000;
 
-/** The lists of the tasks that end in time, in the tasks' order. A later one goes to `onLate`; one that fails has none. */
+/**
+ * Joins the lists of the tasks that end in time, in the tasks' order. Later lists go to `onLate`. Failed tasks count as
+ * empty.
+ */
 export async function withBudget<Item>(
   tasks: readonly Promise<Item[]>[],
   budgetMs: number,
@@ -27,8 +30,9 @@ export async function withBudget<Item>(
 }
 
 /**
- * A conversion has one sound, so it is asked for in the preferred language, and without a subtitle burned into it: a
- * server listens to such wishes only together with the file's id. A file sent as it is has everything.
+ * A converted stream has a single audio track, so it is requested in the preferred language, and without burned-in
+ * subtitles. Servers only accept these options together with the file's id, which takes a second request. Files that
+ * are sent unconverted have all tracks.
  */
 export async function optionsOfItem(
   client: MediaServerClient,
@@ -41,9 +45,9 @@ export async function optionsOfItem(
   const askedAgain = first.sources.map(async (source): Promise<ServerStreamOption[]> => {
     if (!source.transcodingUrl || source.supportsDirectPlay) return [];
     const preferred = preferredAudioIndex(source, language);
-    if (preferred === undefined && !source.burnsInByItself) return [];
-    const audioStreamIndex = preferred ?? source.usualAudioIndex ?? undefined;
-    // The usual sound is better than none.
+    if (preferred === undefined && !source.burnsInByDefault) return [];
+    const audioStreamIndex = preferred ?? source.defaultAudioIndex ?? undefined;
+    // If this fails, the first response is used, with the default audio track.
     const second = await client.playbackInfo(itemId, { audioStreamIndex, mediaSourceId: source.id }).catch(() => null);
     if (!second || second.errorCode) return [];
     const own = { ...second, sources: second.sources.filter(({ id }) => id === source.id) };
@@ -53,7 +57,7 @@ export async function optionsOfItem(
     (await Promise.all(askedAgain)).flat().map((option) => [option.mediaServer.mediaSourceId, option]),
   );
   return {
-    // The first answer alone tells how many versions there are, and so how each is called.
+    // Titles come from the first response, since only that lists all versions.
     options: serverStreamOptions(client, entry, first, {}, language).map((option) => ({
       ...(wished.get(option.mediaServer.mediaSourceId) ?? option),
       title: option.title,
@@ -63,8 +67,8 @@ export async function optionsOfItem(
 }
 
 /**
- * What the profile's servers can play of a title, within six seconds and without ever failing. A server that answers
- * later goes to `onLate`; one that has the title but can't send it tells `onError` why.
+ * Finds the streams that the profile's servers have for a title, within six seconds. Never throws. Results of slower
+ * servers go to `onLate`. If a server has the title but can't send it, `onError` gets the reason.
  */
 export function findServerSources(
   target: ServerTitleTarget & { audioLanguage?: string | undefined },

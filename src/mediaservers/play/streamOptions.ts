@@ -9,20 +9,23 @@ import type { ServerMediaSource } from '../client/mediaSources';
 
 export type ServerStreamOption = AddonStream & { url: string; mediaServer: ServerPlayRef };
 
-/** What the server was asked for. */
+/** The tracks that were requested from the server. */
 type Asked = Pick<ServerPlayRef, 'audioStreamIndex' | 'subtitleStreamIndex'>;
 
-/** The first stream in the preferred language, unless the server would take that one anyway. */
+/** The first audio track in the preferred language. Undefined if that is the server's default anyway. */
 export function preferredAudioIndex(source: ServerMediaSource, language: string | undefined): number | undefined {
   const wanted = canonicalSubtitleLanguage(language);
   if (!wanted) return undefined;
   const index = source.audioStreams.find(
     ({ language: spoken, label }) => canonicalSubtitleLanguage(spoken) === wanted && !isCommentary(label),
   )?.index;
-  return index === source.usualAudioIndex ? undefined : index;
+  return index === source.defaultAudioIndex ? undefined : index;
 }
 
-/** One row for each file that the server can send, as it is or converted. The token is in the headers alone. */
+/**
+ * One option for each file that the server can send, unconverted or converted. The token is in the headers, never in a
+ * URL.
+ */
 export function serverStreamOptions(
   client: MediaServerClient,
   entry: Pick<MediaServerEntry, 'id' | 'name'>,
@@ -49,7 +52,7 @@ export function serverStreamOptions(
         language,
       })),
       ...(isDirect && omitNullish({ preferredAudioIndex: preferredAudioIndex(source, language) })),
-      ...(!isDirect && source.usualAudioIndex !== null && { audioStreamIndex: source.usualAudioIndex }),
+      ...(!isDirect && source.defaultAudioIndex !== null && { audioStreamIndex: source.defaultAudioIndex }),
       ...asked,
     };
     return {

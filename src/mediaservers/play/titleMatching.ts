@@ -6,7 +6,7 @@ import { firstYear, serverText } from '../rules/serverItems';
 
 export interface ServerTitleTarget {
   type: 'movie' | 'series';
-  /** Of an episode, its series' id. */
+  /** For episodes, the series' id. */
   imdbId: string;
   title?: string | undefined;
   season?: number | undefined;
@@ -22,7 +22,7 @@ export function createTitleMatching(
 ) {
   const matches = new Map<string, { value: string | null; at: number }>();
 
-  async function remembered(key: string, find: () => Promise<string | null>): Promise<string | null> {
+  async function cachedMatch(key: string, find: () => Promise<string | null>): Promise<string | null> {
     const match = matches.get(key);
     if (match && now() - match.at <= (match.value ? FOUND_MS : MISSING_MS)) return match.value;
     const value = await find();
@@ -31,7 +31,8 @@ export function createTitleMatching(
   }
 
   async function lookup(client: MediaServerClient, { type, imdbId, title }: ServerTitleTarget) {
-    // With a name the server can be asked without the metadata. Without one, Jellyfin's "not there" would be a guess.
+    // With a title, the server can be searched without metadata. Emby can also be searched by id. For Jellyfin, a
+    // failed metadata request must not look like a missing title.
     const canDoWithout = !!title || client.flavor === 'emby';
     const meta = await getMetadata(type, imdbId).catch((error) => (canDoWithout ? null : Promise.reject(error)));
     return client.lookup({
@@ -46,16 +47,16 @@ export function createTitleMatching(
   }
 
   return {
-    /** The server's id of a film or an episode; null when it has none such. */
+    /** Returns the server's id of a film or an episode, or null if the server doesn't have it. */
     async matchOnServer(client: MediaServerClient, entryId: string, target: ServerTitleTarget): Promise<string | null> {
       const { type, imdbId, season, episode } = target;
       const key = `${entryId}|${type}|${imdbId}`;
-      const findTitle = () => remembered(key, () => lookup(client, target));
+      const findTitle = () => cachedMatch(key, () => lookup(client, target));
       if (type === 'movie') return findTitle();
       if (season === undefined || episode === undefined) return null;
       const seriesId = await findTitle();
       return (
-        seriesId && remembered(`${key}|${season}|${episode}`, () => client.lookupEpisode(seriesId, season, episode))
+        seriesId && cachedMatch(`${key}|${season}|${episode}`, () => client.lookupEpisode(seriesId, season, episode))
       );
     },
     forget: () => matches.clear(),

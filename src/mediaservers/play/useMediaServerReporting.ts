@@ -13,7 +13,7 @@ const SERVICES: ReportingServices = {
   onPageEnd,
 };
 
-/** Keeps a server informed of its play while the player shows it. */
+/** Reports playback of a server's file to that server. */
 export function useMediaServerReporting(ref: ServerPlayRef | undefined, readings: PlayReadings): { noteSeek(): void } {
   const reporting = useRef<{ noteSeek(): void }>(undefined);
   const start = useEffectEvent((play: ServerPlayRef) => startPlayReporting(play, readings, SERVICES));

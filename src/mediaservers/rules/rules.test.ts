@@ -33,7 +33,7 @@ test.each([
   expect(result.ok ? result.url : result.error).toBe(wanted);
 });
 
-test('only plain http to a public host is warned of', () => {
+test('only plain http to a public host needs a warning', () => {
   const hosts = [
     '172.32.0.1',
     '169.254.9.9',
@@ -49,7 +49,7 @@ test('only plain http to a public host is warned of', () => {
   expect(addresses.map((address) => classifyHost(address).needsHttpNote)).toEqual([true, false, false]);
 });
 
-test('a redirect is told apart only when it leads to another server', () => {
+test('only a redirect to another server counts as one', () => {
   const to = (location: string) => probeKindFrom({ kind: 'redirect', location }, 'http://a:1');
   expect(['http://a:2/x', 'HTTP://A:1/x', '/web'].map(to)).toEqual(['REDIRECTED', 'OFFLINE', 'OFFLINE']);
 });
@@ -108,7 +108,7 @@ test.each<[string, ServerItem['UserData'], Partial<HistoryItem> | undefined, num
   ['left on the server', { LastPlayedDate: AFTER }, {}, 900],
   ['finished on the server', { LastPlayedDate: AFTER, Played: true, PlaybackPositionTicks: 0 }, {}, 0],
   ['never seen here', {}, undefined, 900],
-])('an item that was last %s goes on accordingly', (_, userData, local, seconds) => {
+])('the resume position of an item that was last %s', (_, userData, local, seconds) => {
   const row: HistoryItem = {
     imdbId: 'tt1',
     type: 'movie',
@@ -121,7 +121,7 @@ test.each<[string, ServerItem['UserData'], Partial<HistoryItem> | undefined, num
   expect(newerPlaceSeconds(server, local && { ...row, ...local })).toBe(seconds);
 });
 
-test('an item with odd fields is still shown', () => {
+test('an item with invalid fields is still shown', () => {
   const item = readServerItem({
     Id: 5,
     Type: 'Episode',
@@ -141,7 +141,7 @@ test('an item with odd fields is still shown', () => {
   ]);
 });
 
-test('only web addresses are taken from a server, each once', () => {
+test('only web addresses are accepted from a server, without duplicates', () => {
   const replies = ['{"Address":" http://a:1/ "}', '{"Address":"a:1"}', 'null', '<'];
   expect(replies.map(parseDiscoveryReply)).toEqual(['http://a:1', null, null, null]);
   const info = { LocalAddresses: ['HTTP://A/', 'http://b', 'file:///c'], RemoteAddresses: 'http://B' };
@@ -149,7 +149,7 @@ test('only web addresses are taken from a server, each once', () => {
   expect(learnAddresses('jellyfin', info, 'http://a')).toEqual({ local: [], remote: [] });
 });
 
-test('the device profile offers what the decoders play well', () => {
+test('the device profile lists the codecs that the decoders play well', () => {
   const decoder = (mime: string, hardware: boolean) => ({ mime, hardware, maxWidth: 0, maxHeight: 0, main10: false });
   const [avc, hevc] = [decoder('video/avc', false), decoder('video/hevc', true)];
   const profile = deviceProfileFromDecoders([decoder('video/av01', false), hevc, avc], false);
@@ -167,7 +167,7 @@ test('the smallest usable sheets are taken, and a position beyond them shows the
   expect([-5, 5999, 99_000].map((ms) => Object.values(tileAt(info, ms)).join())).toEqual(['0,0,0', '0,2,1', '1,1,1']);
 });
 
-test('a BIF file gives the pictures that lie within it', () => {
+test('a BIF file returns only its complete images', () => {
   const bytes = new Uint8Array(100);
   bytes.set([0x89, 0x42, 0x49, 0x46, 0x0d, 0x0a, 0x1a, 0x0a, 0, 0, 0, 0, 3]);
   new Uint32Array(bytes.buffer, 64, 8).set([5, 96, 10, 98, 15, 100, 0, 900]);

@@ -13,7 +13,7 @@ interface AddressParts {
   path: string;
 }
 
-/** All but the path in lower case. Null for a text without a scheme. */
+/** Converts everything but the path to lower case. Returns null without a scheme. */
 export function addressParts(address: string): AddressParts | null {
   const match = /^([a-z][a-z\d+.-]*):\/\/([^/?#]*)([^?#]*)/i.exec(address);
   if (!match) return null;
@@ -25,7 +25,7 @@ export function addressParts(address: string): AddressParts | null {
 
 export const withoutTrailingSlashes = (text: string): string => text.replace(/\/+$/, '');
 
-/** Plain http is worth a warning only where it crosses the internet. */
+/** Plain http only needs a warning if it crosses the internet. */
 export function classifyHost(address: string): { class: HostClass; needsHttpNote: boolean } {
   const parts = addressParts(address);
   const kind = parts ? hostClass(parts.host) : 'public';
@@ -35,7 +35,7 @@ export function classifyHost(address: string): { class: HostClass; needsHttpNote
 const TYPED_ADDRESS = /^(?:([a-z][a-z\d+.-]*):\/\/)?(\[[\da-f:.]+\]|[a-z\d.-]+)(?::(\d{1,5}))?(\/[^?#]*)?(?:[?#].*)?$/i;
 const isLabel = (label: string) => label !== '' && !label.startsWith('-') && !label.endsWith('-');
 
-/** The base address in what someone typed, or copied from the server's own web page. */
+/** Returns the server's base address for user input, which may be the URL of its web page. */
 export function normalizeAddress(input: string, flavor?: MediaServerFlavor): NormalizedAddress {
   const text = input.trim();
   if (text === '') return { ok: false, error: 'EMPTY' };
@@ -55,11 +55,11 @@ export function normalizeAddress(input: string, flavor?: MediaServerFlavor): Nor
   return { ok: true, url: `${scheme}://${host}${port ? `:${port}` : ''}${path}` };
 }
 
-/** A base does not cover a longer port or host name that merely begins like it. */
+/** Compares whole segments, since "http://a:80" must not match "http://a:8096". */
 export const isUnderBase = (address: string, base: string): boolean =>
   address === base || address.startsWith(`${base}/`) || address.startsWith(`${base}?`);
 
-/** Each address once, whatever its letter case. */
+/** Removes duplicates, ignoring letter case. */
 export function distinctAddresses(addresses: readonly (string | null | undefined)[]): string[] {
   const kept = new Map<string, string>();
   for (const address of addresses) {
@@ -78,7 +78,7 @@ export function probeKindFrom(probe: Probe, address: string): 'TLS' | 'REDIRECTE
 
 const ID_SEGMENT = /^(?:[\da-f]{32}|[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}|(?:mediasource_)?\d+)$/i;
 
-/** The route of a request, with nothing that tells the server, the user or the item. */
+/** The route of a request without host and ids, for logs. */
 function logRoute(address: string, apiBase = ''): string {
   const path = addressParts(address)?.path ?? address.replace(/[?#].*$/s, '');
   const basePath = withoutTrailingSlashes(addressParts(apiBase)?.path ?? '');

@@ -31,13 +31,13 @@ interface ServerUserData {
   LastPlayedDate?: string;
 }
 
-/** A film, series, season, episode, collection or library, in the server's own words. */
+/** A film, series, season, episode, collection or library, with the server's field names. */
 export interface ServerItem
   extends Partial<Record<(typeof TEXT_FIELDS)[number], string>>,
     Partial<Record<(typeof NUMBER_FIELDS)[number], number>> {
   Id: string;
   ProviderIds?: Record<string, string>;
-  /** Absent unless they were asked for. */
+  /** Only set if they were requested. */
   Genres?: string[];
   ImageTags?: Record<string, string>;
   BackdropImageTags?: string[];
@@ -45,7 +45,7 @@ export interface ServerItem
   UserData?: ServerUserData;
 }
 
-/** Servers write ids as texts or as numbers. Anything else is the empty text. */
+/** Converts ids, which servers send as strings or numbers. Returns '' for anything else. */
 export const serverText = (value: unknown): string =>
   typeof value === 'string' || typeof value === 'number' ? String(value) : '';
 
@@ -55,7 +55,7 @@ const textsByName = (value: unknown) =>
   Object.fromEntries(Object.entries(asRecord(value)).map(([name, text]) => [name, serverText(text)]));
 const textList = (value: unknown) => (Array.isArray(value) ? value.map(serverText).filter(Boolean) : []);
 
-/** Null without an id. A field of the wrong type is left out. */
+/** Returns null without an id. Leaves out fields of the wrong type. */
 export function readServerItem(value: unknown): ServerItem | null {
   const given = asRecord(value);
   const Id = serverText(given.Id);
@@ -84,7 +84,7 @@ export const readServerItems = (response: unknown): ServerItem[] =>
 export const PROVIDERS = ['imdb', 'tvdb', 'tmdb'] as const;
 type Provider = (typeof PROVIDERS)[number];
 
-/** Servers spell a provider's name in any letter case. */
+/** Ignores letter case, since servers write the providers' names differently. */
 export function providerId(item: ServerItem, provider: Provider): string | null {
   const found = Object.entries(item.ProviderIds ?? {}).find(
     ([name, id]) => name.toLowerCase() === provider && id.trim() !== '',
@@ -101,7 +101,10 @@ export interface TitleIds {
   year?: number | undefined;
 }
 
-/** The id of the first item of the kind with one of the title's ids. With `yearCheck`, all but IMDb's need the year to fit too. */
+/**
+ * Returns the id of the first item of this kind with one of the title's ids. With `yearCheck`, the year must match too,
+ * except for IMDb ids.
+ */
 export function matchByIds(
   items: readonly ServerItem[],
   kind: 'Movie' | 'Series',
@@ -119,7 +122,7 @@ export function matchByIds(
   return null;
 }
 
-/** A file that holds episodes 3 to 4 is found for both. */
+/** Also finds files that contain several episodes. */
 export function matchEpisode(episodes: readonly ServerItem[], season: number, episode: number): string | null {
   const found = episodes.find(
     ({ ParentIndexNumber, IndexNumber, IndexNumberEnd }) =>
@@ -141,7 +144,9 @@ const TICKS_PER_MS = 10_000;
 export const msToTicks = (ms: number): number => Math.max(0, Math.floor(ms)) * TICKS_PER_MS;
 export const ticksToMs = (ticks = 0): number => Math.floor(ticks / TICKS_PER_MS);
 
-/** Servers write seven digits of a second, and at times no zone: that is UTC. NaN for any other text. */
+/**
+ * Parses dates with up to seven decimal places. Without a time zone, they are in UTC. Returns NaN for invalid dates.
+ */
 export function parseServerDate(text = ''): number {
   const match = /^(\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d)(?:\.(\d+))?(?:Z|([+-]\d\d):?(\d\d))?$/.exec(text.trim());
   if (!match) return Number.NaN;
@@ -149,7 +154,7 @@ export function parseServerDate(text = ''): number {
   return Date.parse(`${time}.${fraction.padEnd(3, '0').slice(0, 3)}${hours ? `${hours}:${minutes}` : 'Z'}`);
 }
 
-/** Where the server left off, when that was later than this device did. */
+/** The server's resume position, or null if this device played the item later. */
 export function serverResumeSeconds(
   userData: ServerUserData | undefined,
   local?: { watchedAt: string } | null,
@@ -161,8 +166,8 @@ export function serverResumeSeconds(
 }
 
 /**
- * Where an item was left, by whichever saw it last: it may have been watched on from another source since, or finished on
- * the server's own player. 0 to begin at the start.
+ * The latest resume position of an item, on the server or in this device's history. It may have been continued from
+ * another source, or finished in the server's own player. 0 means the start.
  */
 export function newerPlaceSeconds(userData: ServerUserData | undefined, local: HistoryItem | undefined): number {
   const isServerNewer = parseServerDate(userData?.LastPlayedDate) > (timeOf(local?.watchedAt) ?? 0);
@@ -177,7 +182,7 @@ export interface ServerArtRef {
   tag: string;
 }
 
-/** The pictures for a wide card, the most fitting first. */
+/** Images for a wide card, the best one first. */
 export function serverArtChain(item: ServerItem): ServerArtRef[] {
   const art = (itemId: string | undefined, type: ServerArtRef['type'], tag: string | undefined): ServerArtRef[] =>
     itemId && tag ? [{ itemId, type, ...(type === 'Backdrop' && { index: 0 }), tag }] : [];

@@ -6,7 +6,7 @@ export interface VideoLibrary extends ServerView {
   itemType: (typeof ITEM_TYPES)[keyof typeof ITEM_TYPES];
 }
 
-/** The libraries of films, shows and collections: music, photos and the like are never shown. */
+/** Libraries of films, series and collections. Others, such as music and photos, are never shown. */
 export function videoLibraries(views: readonly ServerView[]): VideoLibrary[] {
   return views.flatMap((view) => {
     const itemType = Object.entries(ITEM_TYPES).find(([kind]) => kind === view.collectionType)?.[1];

@@ -28,7 +28,7 @@ const HTTP_STATUSES: Readonly<Record<number, MediaServerStatus>> = {
 export const statusFromResult = (http: number): MediaServerStatus =>
   HTTP_STATUSES[http] ?? (http >= 200 && http <= 299 ? 'ONLINE' : 'ERROR');
 
-/** The oldest versions that are accepted. */
+/** Oldest supported versions. */
 export const MIN_VERSION: Readonly<Record<MediaServerFlavor, string>> = { jellyfin: '10.9', emby: '4.7' };
 
 export function versionGate(
@@ -44,7 +44,7 @@ export function versionGate(
   return (lead ?? 0) < 0 ? { ok: false, code: 'TOO_OLD' } : { ok: true };
 }
 
-/** From what an address tells of itself at each flavor's path. */
+/** `jellyfin` and `emby` are the responses at each flavor's public info path. */
 export function detectFlavor(
   jellyfin: Fields | undefined,
   emby: Fields | undefined,
@@ -53,10 +53,10 @@ export function detectFlavor(
   return emby?.Version && emby.Id ? 'emby' : 'UNSUPPORTED';
 }
 
-/** Whether this device holds credentials for a server; "rejected" when it had some that the server no longer took. */
+/** Whether this device has credentials for a server. "rejected": the server no longer accepted them. */
 export type SignInState = 'signedIn' | 'rejected' | 'none';
 
-/** Null while it is not known yet. */
+/** Null while unknown. */
 export function serverRowState(
   signIn: SignInState | undefined,
   status: MediaServerStatus | undefined,

@@ -39,7 +39,7 @@ const TEXTS = {
   trackSwitchFailed: () => t('Your server could not switch that track.'),
 };
 
-/** Each is looked up when it is read, so it follows the language. */
+/** Getters, so that the texts follow the app's language. */
 export const MS_TEXT = Object.defineProperties(
   {},
   Object.fromEntries(Object.entries(TEXTS).map(([role, get]) => [role, { get }])),
@@ -88,11 +88,11 @@ const LINK_ERRORS: Partial<Record<LinkErrorKind, (flavor: MediaServerFlavor) => 
   STARTING: TEXTS.starting,
 };
 
-/** The flavor is the one that the user chose. */
+/** `flavor` is the one that the user chose. */
 export const linkErrorMessage = ({ kind, flavor }: { kind: LinkErrorKind; flavor: MediaServerFlavor }): string =>
   LINK_ERRORS[kind]?.(flavor) ?? MS_TEXT.nothingAnswers;
 
-/** `http` is null for a call that got no answer. */
+/** `http` is the response's status, or null without a response. */
 export function quickConnectProblem(step: 'initiate' | 'connect' | 'authorize', http: number | null): string {
   if (http === null) return step === 'authorize' ? MS_TEXT.offline : MS_TEXT.nothingAnswers;
   if (http === 503) return MS_TEXT.starting;

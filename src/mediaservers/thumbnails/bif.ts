@@ -1,4 +1,4 @@
-/** One JPEG picture of a BIF file, Emby's file of thumbnails: its time and its bytes. */
+/** A JPEG image in a BIF file, which is Emby's format for thumbnails. `start` and `end` are byte offsets. */
 interface BifFrame {
   timestampMs: number;
   start: number;
@@ -11,13 +11,13 @@ const UNIT_AT = 16;
 const INDEX_AT = 64;
 const ENTRY_BYTES = 8;
 
-/** The pictures that lie whole within the file. Null when there are none, or it is no BIF file. */
+/** Returns the complete images, or null if there are none or the file is invalid. */
 export function parseBif(bytes: Uint8Array): BifFrame[] | null {
   if (bytes.length < INDEX_AT || MAGIC.some((byte, at) => bytes[at] !== byte)) return null;
   const view = new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength);
   const numberAt = (at: number) => view.getUint32(at, true);
   const count = numberAt(COUNT_AT);
-  // One more entry closes the last picture.
+  // An additional entry marks the end of the last image.
   if (INDEX_AT + (count + 1) * ENTRY_BYTES > bytes.length) return null;
   const unitMs = numberAt(UNIT_AT) || 1000;
   const frames = Array.from({ length: count }, (_, index) => {

@@ -1,7 +1,7 @@
-/** More arguments than this at once overflow the stack. */
+/** Passing more arguments at once may overflow the stack. */
 const CHUNK_BYTES = 0x8000;
 
-/** A picture that needs the server's token is fetched as bytes, and shown under this address. */
+/** Returns a data URL, for images that need the server's token and can't be loaded by their own URL. */
 export function jpegAddress(bytes: Uint8Array): string {
   let binary = '';
   for (let at = 0; at < bytes.length; at += CHUNK_BYTES) {

@@ -5,12 +5,12 @@ import { bifFrameAt, parseBif } from './bif';
 import { jpegAddress } from './jpegAddress';
 import { tileAt } from './trickplay';
 
-/** A whole picture, or one tile of a sheet of `cols` by `sheetRows`. */
+/** A whole image, or one tile of a sheet with `cols` by `sheetRows` tiles. */
 export type SeekThumbnail =
   | { kind: 'frame'; uri: string }
   | { kind: 'tile'; uri: string; cols: number; sheetRows: number; col: number; row: number };
 
-/** Answers at once: null while the picture is being fetched. */
+/** Returns null while the image is loading. */
 export type ThumbAt = (positionMs: number) => SeekThumbnail | null;
 
 type Played = Pick<ServerPlayRef, 'itemId' | 'mediaSourceId'>;
@@ -27,7 +27,7 @@ async function fromSheets(client: MediaServerClient, played: Played, onSheet: ()
 
   async function load(sheet: number, url: string): Promise<void> {
     loading.add(sheet);
-    // The next position in a missing sheet asks for it again.
+    // After a failure, the next position in this sheet requests it again.
     const bytes = await client.fetchBytes(url).catch(() => null);
     loading.delete(sheet);
     if (!bytes) return;
@@ -58,6 +58,6 @@ async function fromBif(client: MediaServerClient, { itemId }: Played): Promise<T
   };
 }
 
-/** Null when the server has no thumbnails of the file. `onSheet` is told when a picture that was missing has come. */
+/** Returns null if the server has no thumbnails for the file. Calls `onSheet` whenever a missing sheet has loaded. */
 export const loadSeekThumbnails = (client: MediaServerClient, played: Played, onSheet: () => void) =>
   client.flavor === 'jellyfin' ? fromSheets(client, played, onSheet) : fromBif(client, played);

@@ -1,9 +1,9 @@
 import { clamp } from '#/core/values/numbers';
 import { asRecord, numberOrNull } from '#/core/values/records';
 
-/** Jellyfin's thumbnails of one size. They come in sheets of `tileWidth` by `tileHeight`. */
+/** Jellyfin's thumbnails of one size, in sheets of `tileWidth` by `tileHeight` tiles. */
 export interface TrickplayInfo {
-  /** Of one thumbnail, in pixels. */
+  /** Width of a thumbnail in pixels. */
   width: number;
   tileWidth: number;
   tileHeight: number;
@@ -11,7 +11,7 @@ export interface TrickplayInfo {
   intervalMs: number;
 }
 
-/** The smallest size that has thumbnails, from an item's sizes by media source and width. */
+/** The smallest size that has thumbnails. `trickplay` has an item's sizes by media source and width. */
 export function trickplayFor(trickplay: unknown, mediaSourceId: string): TrickplayInfo | null {
   const sizes = Object.entries(asRecord(asRecord(trickplay)[mediaSourceId]))
     .filter(([width]) => Number(width) > 0)

@@ -3,7 +3,10 @@ import type { ServerPlayRef } from '#/core/servers/mediaServerTypes';
 import { clientForEntry } from '../registry/mediaServerRegistry';
 import { loadSeekThumbnails, type ThumbAt } from './seekThumbnails';
 
-/** The seek bar's pictures of a server's file; undefined while there are none. It is another function when more have come. */
+/**
+ * The seek bar's thumbnails for a server's file, or undefined if there are none. Returns a new function when more
+ * images have loaded, so that the seek bar renders again.
+ */
 export function useServerThumbnails(ref: ServerPlayRef | undefined): ThumbAt | undefined {
   const [shown, setShown] = useState<{ thumbAt: ThumbAt }>();
   const entryId = ref?.entryId;
@@ -24,7 +27,7 @@ export function useServerThumbnails(ref: ServerPlayRef | undefined): ThumbAt | u
         loaded = thumbAt;
         show();
       })
-      // The seek bar does without.
+      // The seek bar works without thumbnails.
       .catch(() => {});
     return () => {
       isCurrent = false;
