@@ -4,7 +4,7 @@ import { mediaServerRegistry } from '../registry/mediaServerRegistry';
 import type { HandoffRequest } from './handoffText';
 import { mediaServerHandoff } from './mediaServerHandoff';
 
-/** Signs the asking device in with what the profile holds here. False when that failed, which is reported. */
+/** Signs the requesting device in with this device's sign-in. Returns false on failure, which is reported. */
 export async function approveFromHere(
   profileId: string | null,
   entry: MediaServerEntry,

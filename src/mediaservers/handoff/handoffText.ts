@@ -2,20 +2,23 @@ import { asRecord, recordsIn, textOrNull } from '#/core/values/records';
 import { newestFirst, timeOf } from '#/core/values/times';
 import { message, t } from '#/i18n/messages';
 
-/** One device's wish to be signed in to a server by another device of the account. */
+/** A device's request to be signed in to a server by another device of the account. */
 export interface HandoffRequest {
   requestId: string;
   entryId: string;
   flavor: string;
   deviceName: string;
   platform: string;
-  /** "pending", "approved", or any other word for one that has ended. */
+  /** "pending" or "approved". Any other value means that the request has ended. */
   status: string;
   expiresAt: string;
   createdAt: string;
-  /** Jellyfin: the Quick Connect code to approve. */
+  /** For Jellyfin: the Quick Connect code to approve. */
   qcCode: string;
-  /** Emby: the key to seal the sign-in for, and once approved the sealed sign-in. */
+  /**
+   * For Emby: the public key to encrypt the sign-in with. After the approval, the next three fields contain the
+   * encrypted sign-in.
+   */
   requesterPublicKey: string;
   approverPublicKey: string;
   iv: string;
@@ -38,7 +41,7 @@ const REQUEST_FIELDS: readonly (keyof HandoffRequest)[] = [
   'ciphertext',
 ];
 
-/** What the backend left out is the empty text. */
+/** Missing fields become ''. */
 export function readHandoffRequest(value: unknown): HandoffRequest {
   const given = asRecord(value);
   const fields = REQUEST_FIELDS.map((name) => [name, textOrNull(given[name]) ?? '']);
@@ -68,7 +71,7 @@ export function handoffCountdown(ms: number): string {
 export const buildHandoffPayload = ({ token, userId, serverId }: Record<'token' | 'userId' | 'serverId', string>) =>
   JSON.stringify({ token, userId, serverId });
 
-/** Null for anything but a sign-in to that very server. */
+/** Returns null unless this is a sign-in to the server with `serverId`. */
 export function parseHandoffPayload(text: string, serverId: string): { token: string; userId: string } | null {
   try {
     const payload = asRecord(JSON.parse(text));
@@ -85,7 +88,7 @@ export function pollOutcome(result: HandoffRequest | null): 'pending' | 'approve
   return result.approverPublicKey && result.iv && result.ciphertext ? 'sealed' : 'approved';
 }
 
-/** The requests for these servers that still run. `settled` are those that this device has made or answered. */
+/** Unexpired requests for these servers, without those in `settled`. */
 export function approvablePrompts(
   requests: readonly HandoffRequest[],
   entryIds: readonly string[],

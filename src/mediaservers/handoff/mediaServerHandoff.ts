@@ -9,16 +9,16 @@ import type { handoffKeys } from '#/platform/transfers/handoffKeys';
 import type { MediaServerClient } from '../client/mediaServerClient';
 import { buildHandoffPayload, type HandoffRequest, readHandoffRequest, readHandoffRequests } from './handoffText';
 
-/** A request that this device waits on. */
+/** A sign-in request that this device has sent. */
 export interface OwnHandoff {
   requestId: string;
   /** Epoch milliseconds. */
   expiresAt: number;
-  /** Emby: the key pair that opens the answer. */
+  /** For Emby: the key pair that decrypts the sign-in. */
   keyId?: string | undefined;
 }
 
-/** The backend has no hand-off. */
+/** Thrown if the backend doesn't support hand-offs. */
 export class HandoffRouteMissing extends Error {
   override name = 'HandoffRouteMissing';
   override message = 'handoff route missing';
@@ -31,8 +31,9 @@ const pathOf = (requestId: string) => `${COLLECTION}/${encodeURIComponent(reques
 const httpStatusOf = (error: unknown) => (error instanceof RequestFailure ? error.response?.status : undefined);
 
 /**
- * Lets one device of an account sign another in to a server. On Jellyfin it approves the other's Quick Connect code; on
- * Emby it seals its own sign-in for the other's key. The backend never sees a token.
+ * Lets one device of an account sign another one in to a server. For Jellyfin, it approves the other device's Quick
+ * Connect code. For Emby, it encrypts its own sign-in with the other device's public key. The backend never sees a
+ * token.
  */
 function createMediaServerHandoff(api: ApiClient, keys: typeof handoffKeys | undefined) {
   const settled = new Set<string>();
@@ -48,7 +49,7 @@ function createMediaServerHandoff(api: ApiClient, keys: typeof handoffKeys | und
   }
 
   return {
-    /** The requests that this device has made or answered: it is not asked about them. */
+    /** Requests that this device has sent, approved or denied. The user isn't asked about them. */
     settledRequests: settled as ReadonlySet<string>,
 
     handoffAvailable: (flavor: MediaServerFlavor): boolean => !isRouteMissing && (flavor === 'jellyfin' || !!keys),
@@ -76,14 +77,14 @@ function createMediaServerHandoff(api: ApiClient, keys: typeof handoffKeys | und
       }
     },
 
-    /** Null for a request that is gone. */
+    /** Returns null if the request no longer exists. */
     pollHandoff: (requestId: string): Promise<HandoffRequest | null> =>
       api.get(pathOf(requestId)).then(
         ({ data }) => readHandoffRequest(data.data),
         (error) => (httpStatusOf(error) === 404 ? null : Promise.reject(error)),
       ),
 
-    /** Never fails: a request that the backend still holds runs out by itself. */
+    /** Never throws, since the request expires by itself. */
     async cancelHandoff({ requestId, keyId }: OwnHandoff): Promise<void> {
       forgetKey(keyId);
       await api.delete(pathOf(requestId)).catch(() => {});
@@ -99,7 +100,9 @@ function createMediaServerHandoff(api: ApiClient, keys: typeof handoffKeys | und
       return readHandoffRequests(asRecord((await api.get(COLLECTION)).data.data).requests);
     },
 
-    /** The entry's own flavor decides: a request that names another one gets no token sealed for it. */
+    /**
+     * Uses the flavor of `entry` and not of the request, since a request with the wrong flavor must not get a token.
+     */
     async approveHandoff(
       { requestId, qcCode, requesterPublicKey }: HandoffRequest,
       entry: MediaServerEntry,
@@ -118,7 +121,7 @@ function createMediaServerHandoff(api: ApiClient, keys: typeof handoffKeys | und
       await api.post(`${pathOf(requestId)}/approve`, body);
     },
 
-    /** Never fails, like a cancel. */
+    /** Never throws, like `cancelHandoff`. */
     async denyHandoff(requestId: string): Promise<void> {
       settled.add(requestId);
       await api.post(`${pathOf(requestId)}/deny`, {}).catch(() => {});

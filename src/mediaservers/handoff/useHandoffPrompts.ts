@@ -13,8 +13,8 @@ import { approvablePrompts, promptText } from './handoffText';
 import { mediaServerHandoff } from './mediaServerHandoff';
 
 /**
- * Asks, once for each request, whether another device of the account may be signed in to a server that this one is.
- * The question goes when the request is cancelled, answered elsewhere or has run out.
+ * Asks the user, once for each request, whether another device of the account may be signed in to a server. The dialog
+ * closes when the request is cancelled, answered on another device or expired.
  */
 export function useHandoffPrompts(): void {
   const isAuthenticated = useAuth((session) => session.isAuthenticated);
@@ -25,7 +25,7 @@ export function useHandoffPrompts(): void {
   const entryIds = entries.map(({ id }) => id);
 
   const check = useEffectEvent(async () => {
-    // What can't be listed now is asked about at the next check.
+    // After a failure, the next check loads the requests again.
     const requests = await mediaServerHandoff.listHandoffRequests().catch(() => []);
     if (activeMediaServers().profileId !== profileId) return;
     const request = approvablePrompts(requests, entryIds, mediaServerHandoff.settledRequests, Date.now()).find(

@@ -3,7 +3,7 @@ import { withResolvedImdb } from '../play/serverImdb';
 import { imdbOfServerItem, type ServerItem } from '../rules/serverItems';
 import type { ContinueLists } from './serverContinue';
 
-/** A series that can't be read counts as one without an IMDb id. */
+/** A series that fails to load gets null. */
 async function seriesImdbIds(client: MediaServerClient, items: readonly ServerItem[]) {
   const ids = new Set(items.flatMap(({ Type, SeriesId }) => (Type === 'Episode' && SeriesId) || []));
   const pairs = [...ids].map(async (id) => {
@@ -14,7 +14,7 @@ async function seriesImdbIds(client: MediaServerClient, items: readonly ServerIt
   return Object.fromEntries(await Promise.all(pairs));
 }
 
-/** Fails only when what is in progress can't be read: the next episodes are an extra. */
+/** Throws only if the titles in progress fail to load, since the next episodes are optional. */
 export async function loadContinueLists(client: MediaServerClient, entryId: string): Promise<ContinueLists> {
   const [begun, nextUp] = await Promise.all([client.resume(), client.nextUp().catch(() => [])]);
   const [resume, seriesImdb] = await Promise.all([

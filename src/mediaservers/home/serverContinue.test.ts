@@ -20,7 +20,7 @@ const episode = (SeriesId: string, IndexNumber: number): ServerItem => ({
   UserData: begun(2),
 });
 
-test('each title stands once, as it was played last, and a show in progress on one server has no next episode on another', () => {
+test('each title is listed once, as it was last played, and a series in progress on one server has no next episode on another', () => {
   const servers: ContinueLists[] = [
     {
       entryId: 'a',
@@ -43,7 +43,7 @@ test('each title stands once, as it was played last, and a show in progress on o
   expect(serverContinueEntries(servers, { includeUnmatched: true })[0]?.key).toBe('a:own');
 });
 
-test('an item without an IMDb id gets the one that the backend knows for its other ids', async () => {
+test('an item without an IMDb id gets it from the backend by its other ids', async () => {
   const imdbIds: Record<string, string> = {
     'movie tmdb:603': 'tt9',
     'series tvdb:1': 'tt8',

@@ -3,7 +3,7 @@ import type { ContinueWatchingItem } from '#/library/continue/continueWatchingLi
 import { historyItemKey } from '#/library/history/historyItem';
 import { imdbOfServerItem, parseServerDate, type ServerItem, ticksToMs } from '../rules/serverItems';
 
-/** What one server has in progress. */
+/** One server's titles in progress and next episodes. */
 export interface ContinueLists {
   entryId: string;
   resume: readonly ServerItem[];
@@ -16,17 +16,17 @@ export interface ServerContinueEntry {
   entryId: string;
   item: ServerItem;
   nextUp: boolean;
-  /** Epoch milliseconds; 0 when the server does not tell. */
+  /** Epoch milliseconds, or 0 if unknown. */
   lastPlayed: number;
-  /** Percent. */
+  /** In percent. */
   progress: number;
   positionSec: number;
   durationSec: number;
-  /** The same for one film or episode on every server. */
+  /** Equal for the same film or episode on all servers. */
   key: string;
   imdbId: string | null;
   type: 'movie' | 'series';
-  /** Of an episode, its series'. */
+  /** For episodes, the series' title. */
   title: string;
   season?: number | undefined;
   episode?: number | undefined;
@@ -73,8 +73,8 @@ function entriesOf(lists: ContinueLists, item: ServerItem, nextUp: boolean): Ser
 }
 
 /**
- * What is in progress, the latest first, then the next episodes of the shows that have none in progress on any server.
- * Each title stands once. Those without an IMDb id are left out unless asked for.
+ * Titles in progress, the latest first, then the next episodes of series that have none in progress on any server.
+ * Without duplicates. Titles without an IMDb id are only included with `includeUnmatched`.
  */
 export function serverContinueEntries(
   servers: readonly ContinueLists[],
@@ -100,7 +100,7 @@ export function serverContinueEntries(
   );
 }
 
-/** The entry as a card of a continue row, under the id and with the poster that the row knows it by. */
+/** Converts an entry to a card. For items without an IMDb id, `imdbId` is another unique id. */
 export function continueItemOf(entry: ServerContinueEntry, imdbId: string, poster?: string): ContinueWatchingItem {
   const { type, title, season, episode, progress } = entry;
   return {

@@ -8,7 +8,7 @@ import type { ServerItem } from '../rules/serverItems';
 import { followServerHomeRows } from './serverHomeRows';
 import { mediaServerHomeRowIds } from './serverRowIds';
 
-test('a server that was off at the start has its row once it is back and Home is seen, and keeps it when it goes', async () => {
+test('a server that was offline at first is retried once Home is visible, and keeps its row when it goes offline again', async () => {
   vi.useFakeTimers();
   let isOff = true;
   let asked = 0;

@@ -21,14 +21,17 @@ import { mediaServerHomeRowIds, SERVER_CONTINUE_ROW_ID } from './serverRowIds';
 
 const ROW_LENGTH = 18;
 const RETRY_MS = 30_000;
-/** It may be back any time. */
+/** Temporary states, in which a server is retried. */
 const AWAY: readonly MediaServerStatus[] = ['OFFLINE', 'STARTING'];
 const LIBRARY_ROWS = [
   { row: 'movies', collectionType: 'movies', itemType: 'Movie', type: 'movie' },
   { row: 'shows', collectionType: 'tvshows', itemType: 'Series', type: 'series' },
 ] as const;
 
-/** The newest titles of the first library of each kind. Their posters are the public ones: a server's need its token. */
+/**
+ * The newest titles of the first library of each kind. The posters are public ones, since the server's own need its
+ * token.
+ */
 async function libraryRows(
   client: MediaServerClient,
   entry: MediaServerEntry,
@@ -48,7 +51,7 @@ async function libraryRows(
       return { id, imdb_id: id, type, name: item.Name ?? '', poster: metahubPosterUrl(id), year: item.ProductionYear };
     });
     const source = { catalog: 'mediaserver', addonId: `mediaserver:${entry.id}`, addonName: entry.name };
-    // A server may hold one title twice.
+    // A server may have the same title twice.
     const distinct = items.filter(({ id }, index) => items.findIndex((other) => other.id === id) === index);
     return [{ id: ids[row], title: `${entry.name}: ${view.name}`, type, ...source, items: distinct }];
   });
@@ -75,15 +78,15 @@ function continueRow(servers: readonly ContinueLists[]): HomeRow {
 }
 
 interface ServerHomeRows {
-  /** Asks every server anew. */
+  /** Reloads the rows of all servers. */
   reload(): void;
   end: Unsubscribe;
 }
 
 /**
- * Loads the servers' rows, and again when this device signs in to one or out of it, or has changed what one has in progress.
- * The servers are asked side by side and each one's rows are published as they come, so one that is off holds up no other.
- * It keeps what it had, and is asked again from time to time as long as somebody sees the rows. What is hidden is not asked for.
+ * Loads the servers' rows, and reloads them after signing in or out, and when this device has changed a server's titles
+ * in progress. The servers are loaded in parallel, and each one's rows are published as they arrive. A server that is
+ * offline keeps its rows, and is retried while they are visible. Hidden rows aren't loaded.
  */
 export function followServerHomeRows(
   { profileId, entries }: ActiveMediaServers,
@@ -92,7 +95,7 @@ export function followServerHomeRows(
   whenSeen: () => Promise<void>,
 ): ServerHomeRows {
   const { store, clientFor } = mediaServerRegistry;
-  const held = entries.map((entry) => ({
+  const servers = entries.map((entry) => ({
     entry,
     lists: [] as ContinueLists[],
     rows: [] as HomeRow[],
@@ -101,7 +104,7 @@ export function followServerHomeRows(
     retry: createTimer(systemClock),
   }));
 
-  async function loadServer(server: (typeof held)[number]): Promise<void> {
+  async function loadServer(server: (typeof servers)[number]): Promise<void> {
     const { entry, runs, retry, isAway: wasAway } = server;
     const isCurrent = runs.begin();
     retry.cancel();
@@ -125,7 +128,7 @@ export function followServerHomeRows(
     ]);
     if (!isCurrent()) return;
     Object.assign(server, { lists, rows, isAway });
-    publish([continueRow(held.flatMap((one) => one.lists)), ...held.flatMap((one) => one.rows)]);
+    publish([continueRow(servers.flatMap((one) => one.lists)), ...servers.flatMap((one) => one.rows)]);
     if (!isAway) return;
     retry.start(RETRY_MS, async () => {
       await whenSeen();
@@ -134,11 +137,11 @@ export function followServerHomeRows(
   }
 
   const reload = () => {
-    for (const server of held) void loadServer(server);
+    for (const server of servers) void loadServer(server);
   };
   const keys = entries.map(({ id }) => signInKey(profileId, id));
   const endSignIns = store.subscribe(({ signIns }, { signIns: before }) => {
-    // The first look for a sign-in is this load's own.
+    // Ignores a sign-in's first value, which this load reads itself.
     if (keys.some((key) => before[key] && signIns[key] !== before[key])) reload();
   });
   const endNotices = progressNotices.add(reload);
@@ -148,7 +151,7 @@ export function followServerHomeRows(
     end() {
       endSignIns();
       endNotices();
-      for (const { runs, retry } of held) {
+      for (const { runs, retry } of servers) {
         runs.end();
         retry.cancel();
       }

@@ -1,7 +1,7 @@
-/** The Home row with what is in progress on all linked servers. */
+/** Home row of the titles in progress on all linked servers. */
 export const SERVER_CONTINUE_ROW_ID = 'mediaserver:all:continue';
 
-/** "continue" names no row; stored settings may still hold it. */
+/** `continue` is no longer used as a row, but may be in stored settings. */
 export const mediaServerHomeRowIds = (entryId: string) => ({
   continue: `mediaserver:${entryId}:continue`,
   movies: `mediaserver:${entryId}:movies`,

@@ -12,10 +12,10 @@ import { mediaServerHomeRowIds, SERVER_CONTINUE_ROW_ID } from './serverRowIds';
 const NO_ROWS: readonly HomeRow[] = [];
 const loadRowsModule = () => import('./serverHomeRows');
 
-/** The linked servers' rows of Home, loaded anew whenever `refreshes` is another number. None until they have come. */
+/** The linked servers' rows on Home, reloaded when `refreshes` changes. Empty until they have loaded. */
 export function useMediaServerHomeRows(refreshes: number): readonly HomeRow[] {
   const profileId = useProfiles((state) => state.activeProfile?.id ?? null);
-  // As a text: the account's settings arrive as new lists of the same content.
+  // A string, since syncing the settings creates new arrays with the same content.
   const wanted = useSettings(({ settings: { mediaServers = [], hiddenHomeRows } }) => {
     const entries = shownServers(mediaServers);
     return (
@@ -48,7 +48,7 @@ export function useMediaServerHomeRows(refreshes: number): readonly HomeRow[] {
   return wanted && loaded?.profileId === profileId ? loaded.rows : NO_ROWS;
 }
 
-/** The rows' names by their ids, for choosing which stand on Home and in what order. */
+/** Row names by id, for the settings of Home. */
 export function useMediaServerHomeRowLabels(): Record<string, string> {
   const entries = shownServers(useSettings(({ settings }) => settings.mediaServers) ?? []);
   const libraries = entries.flatMap(({ id, name }) => {
