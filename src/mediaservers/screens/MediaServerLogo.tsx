@@ -11,7 +11,6 @@ const JELLYFIN_CORE = 'M256 208c-22 0-90 126-79 147s147 21 158 0-57-147-79-147Z'
 const EMBY_FRAME = 'M244 8l124 124 18-18 122 122-124 124 20 20-132 128-126-126-20 20L4 276l126-126-18-18Z';
 const EMBY_PLAY = 'M204 160l164 96-164 96Z';
 
-/** Both are drawn here after the makers' marks. */
 export function MediaServerLogo({ flavor, size = 28 }: { flavor: MediaServerFlavor; size?: number }) {
   const gradient = `logo${useId().replace(/\W/g, '')}`;
   return (

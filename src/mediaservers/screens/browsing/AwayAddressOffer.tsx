@@ -21,11 +21,11 @@ async function checkAwayAddress(text: string, entry: MediaServerEntry): Promise<
   return found.serverId && found.serverId !== entry.serverId ? { problem: t('That is a different server.') } : address;
 }
 
-/** For a server that does not answer at the only address that it is known by. */
+/** Lets the user add an address for away, when a server doesn't respond at its only known address. */
 export function AwayAddressOffer({ entry }: { entry: MediaServerEntry }) {
   const { updateEntry } = useMediaServers();
   const { primary } = useThemeColors();
-  /** Null until the offer is taken. */
+  /** Null until the user accepts the offer. */
   const [text, setText] = useState<string | null>(null);
   const [problem, setProblem] = useState<string>();
   const [isChecking, setChecking] = useState(false);

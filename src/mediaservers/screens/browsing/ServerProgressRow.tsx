@@ -20,7 +20,7 @@ async function thumbnailOf(client: MediaServerClient, item: ServerItem): Promise
   return undefined;
 }
 
-/** The server's own pictures, for what no catalogue knows. One is fetched at a time. */
+/** The server's own images for items without an IMDb id, loaded one at a time. */
 function useThumbnails(client: MediaServerClient, entries: readonly ServerContinueEntry[]) {
   const [thumbnails, setThumbnails] = useState<Record<string, string | undefined>>({});
   useEffect(() => {
@@ -48,7 +48,7 @@ interface ServerProgressRowProps {
 
 const idOf = ({ imdbId, item }: ServerContinueEntry) => imdbId ?? unmatchedId(item);
 
-/** What is being watched on one server. */
+/** Titles in progress on one server. */
 export function ServerProgressRow({ client, entries, onOpen }: ServerProgressRowProps) {
   const layout = useSettings(({ settings }) => settings.continueWatchingLayout);
   const thumbnails = useThumbnails(client, entries);

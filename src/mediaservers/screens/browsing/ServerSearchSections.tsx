@@ -27,7 +27,7 @@ function cardOf(client: MediaServerClient, item: ServerItem): CatalogItem {
   };
 }
 
-/** A row of hits for each server. A title that a server holds twice stands once. */
+/** A row of results for each server, without duplicates. */
 export function ServerSearchSections({ sections }: { sections: readonly SearchSection[] }) {
   const { openServerItem, sheet } = useServerItemOpener();
   return (

@@ -15,7 +15,10 @@ const PAGE_SIZE = 50;
 interface ServerPaneRow {
   library: VideoLibrary;
   items: ServerItem[];
-  /** Where the next page begins; null after the last. More may have been read than are shown. */
+  /**
+   * Start index of the next page, or null after the last one. Differs from `items.length`, since some items may be
+   * hidden.
+   */
   next: number | null;
 }
 
@@ -33,7 +36,9 @@ const FAILURES: Partial<Record<MediaServerStatus, ServerPaneState['status']>> = 
   AUTH_REQUIRED: 'signin',
 };
 
-/** Reads on until there is something new to show. What moved into a later page meanwhile is not shown twice. */
+/**
+ * Loads pages until there are new items to show. Items that have moved to a later page meanwhile aren't added twice.
+ */
 async function withNextPage(client: MediaServerClient, row: ServerPaneRow): Promise<ServerPaneRow> {
   const { library, next: startIndex } = row;
   if (startIndex === null) return row;
@@ -56,7 +61,7 @@ async function loadInProgress(client: MediaServerClient, entryId: string): Promi
   return entries.filter(({ item }) => allowed.includes(item));
 }
 
-/** One server's libraries. A failed load leaves the rows as they were; of two loads the later one counts. */
+/** The libraries of one server. A failed load keeps the rows. If two loads overlap, the later one wins. */
 export function createServerPaneStore(entryId: string, getClient: (id: string) => Promise<MediaServerClient | null>) {
   const store = createStore<ServerPaneState>(() => ({
     status: 'idle',
@@ -94,7 +99,7 @@ export function createServerPaneStore(entryId: string, getClient: (id: string) =
       if (isCurrent()) store.setState({ ...outcome, isLoading: false });
     },
 
-    /** A row that a load has replaced meanwhile stays as that load left it. */
+    /** Does nothing to a row that `load` has replaced meanwhile. */
     async loadMore(row: ServerPaneRow): Promise<void> {
       const { client } = store.getState();
       if (!client || row.next === null || growing.has(row)) return;
@@ -110,7 +115,7 @@ export function createServerPaneStore(entryId: string, getClient: (id: string) =
       }
     },
 
-    /** Leaves the libraries as far as they were paged. A failure leaves the row as it is too. */
+    /** Keeps the loaded pages of the libraries. On failure, the list stays as it is. */
     async reloadInProgress(): Promise<void> {
       const { client } = store.getState();
       const isCurrent = progressRuns.begin();

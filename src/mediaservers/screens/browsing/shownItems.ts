@@ -12,8 +12,8 @@ const KID_FIELDS = 'ProviderIds,ProductionYear,Genres,Overview';
 const AT_A_TIME = 6;
 
 /**
- * Neither the server nor the catalogue may speak against a title, and an episode goes by its series. One that no
- * catalogue knows needs a genre for children on the server. A collection's members are judged when it is opened.
+ * Checks a title with the data of the server and of the catalogue. Episodes are checked by their series. A title that
+ * no catalogue has needs a genre for kids on the server. The titles in a collection are checked when it is opened.
  */
 async function isForKids(client: MediaServerClient, item: ServerItem): Promise<boolean> {
   const isDescribed = item.Genres && !item.SeriesId;
@@ -27,7 +27,7 @@ async function isForKids(client: MediaServerClient, item: ServerItem): Promise<b
   return !(isBlocked ?? !title.Genres?.some(isKidGenre));
 }
 
-/** Those that the active profile may see. What can't be looked up is kept from a kid. */
+/** The items that the active profile may see. For kids, this leaves out items whose look-up fails. */
 export async function allowedItems(client: MediaServerClient, items: readonly ServerItem[]): Promise<ServerItem[]> {
   if (!profileService.getActiveProfileIsKid()) return [...items];
   const allowed = new Set<ServerItem>();
@@ -37,7 +37,7 @@ export async function allowedItems(client: MediaServerClient, items: readonly Se
   return items.filter((item) => allowed.has(item));
 }
 
-/** Asks also for what a kid's profile judges the items by. */
+/** For kids, also requests the fields that `isForKids` needs. */
 export const askItems = (client: MediaServerClient, query: ServerItemQuery) =>
   client.items(profileService.getActiveProfileIsKid() ? { ...query, fields: KID_FIELDS } : query);
 

@@ -26,7 +26,7 @@ async function searchServer(entry: MediaServerEntry, client: MediaServerClient |
   return items.length > 0 ? { entry, client, items } : null;
 }
 
-/** What each signed-in server has for the words, in the order of their answers. */
+/** Search results of each signed-in server, in the order of their responses. */
 export function useMediaServerSearch(query: string): { sections: SearchSection[]; isBusy: boolean } {
   const { activeServers, getClient } = useMediaServers();
   const words = query.trim();
@@ -34,8 +34,8 @@ export function useMediaServerSearch(query: string): { sections: SearchSection[]
     signedIn && words.length >= SHORTEST_QUERY ? entry : [],
   );
   const key = [words, ...entries.map(({ id }) => id)].join('\n');
-  const [found, setFound] = useState<{ key: string; answers: (SearchSection | null)[] }>({ key, answers: [] });
-  if (found.key !== key) setFound({ key, answers: [] });
+  const [found, setFound] = useState<{ key: string; results: (SearchSection | null)[] }>({ key, results: [] });
+  if (found.key !== key) setFound({ key, results: [] });
 
   const search = useEffectEvent(() =>
     entries.map(async (entry) => searchServer(entry, await getClient(entry.id), words)),
@@ -44,12 +44,12 @@ export function useMediaServerSearch(query: string): { sections: SearchSection[]
     let isCurrent = true;
     for (const pending of search()) {
       void pending.then((result) => {
-        if (isCurrent) setFound((last) => (last.key === key ? { key, answers: [...last.answers, result] } : last));
+        if (isCurrent) setFound((last) => (last.key === key ? { key, results: [...last.results, result] } : last));
       });
     }
     return () => {
       isCurrent = false;
     };
   }, [key]);
-  return { sections: found.answers.filter((result) => result !== null), isBusy: found.answers.length < entries.length };
+  return { sections: found.results.filter((result) => result !== null), isBusy: found.results.length < entries.length };
 }

@@ -43,7 +43,10 @@ const episodeOf = (item: ServerItem, seriesName: string | undefined) =>
     episodeTitle: item.Name,
   }) as const;
 
-/** Opens a server's item in the way that fits it. The caller draws `sheet`; a later press overtakes an earlier one. */
+/**
+ * Opens a server's item: its page, the player, or a menu in `sheet`, which the caller renders. Opening another item
+ * cancels the previous one.
+ */
 export function useServerItemOpener() {
   const navigation = useRootNavigation();
   const [content, setContent] = useState<Sheet & { visible: boolean }>({ title: '', actions: [], visible: false });
@@ -110,7 +113,7 @@ export function useServerItemOpener() {
 
   async function open(opening: Opening, item: ServerItem): Promise<void> {
     const { Type, Name, SeriesId } = item;
-    // An episode whose series can't be read plays untracked.
+    // If the series fails to load, the episode plays untracked.
     const title = Type === 'Episode' && SeriesId ? await opening.client.seriesItem(SeriesId).catch(() => null) : item;
     const imdbId = (title && title.Type !== 'Episode' && (await resolveServerImdb(title))) || undefined;
     if (!opening.isCurrent()) return;
@@ -123,12 +126,12 @@ export function useServerItemOpener() {
     }
     const film = { type: 'movie', title: Name || t('Video') } as const;
     const played = Type === 'Episode' ? episodeOf(item, item.SeriesName || Name) : film;
-    // The card may be hours old, and the episode watched on since on another device.
+    // Loads the item again, since the user may have continued it on another device.
     const fresh = await opening.client.item(item.Id).catch(() => null);
     await playItem(opening, fresh ?? item, { ...played, imdbId, poster: imdbId && metahubPosterUrl(imdbId) });
   }
 
-  /** False when the server failed. */
+  /** Returns false if the server failed. */
   function openServerItem(client: MediaServerClient, entry: MediaServerEntry, item: ServerItem): Promise<boolean> {
     const opening: Opening = { client, entry, isCurrent: () => latest.current === opening && navigation.isFocused() };
     latest.current = opening;

@@ -15,7 +15,7 @@ import type { ServerStreamOption } from '../../play/streamOptions';
 import { newerPlaceSeconds, type ServerItem } from '../../rules/serverItems';
 import { MS_TEXT, playbackErrorMessage } from '../../rules/serverTexts';
 
-/** What the player is told of a server's item. Without an IMDb id the play is not tracked. */
+/** Title data for the player. Without `imdbId`, the play isn't tracked. */
 interface ServerPlayTitle {
   imdbId?: string | undefined;
   type: 'movie' | 'series';
@@ -26,7 +26,7 @@ interface ServerPlayTitle {
   poster?: string | undefined;
 }
 
-/** Where an item comes from, and whether the user still waits for it. */
+/** The server of an item that is being opened. `isCurrent` is false once the user has left or opened another item. */
 export interface Opening {
   client: MediaServerClient;
   entry: MediaServerEntry;
@@ -35,7 +35,7 @@ export interface Opening {
 
 type ChooseVersion = (options: ServerStreamOption[], play: (option: ServerStreamOption) => void) => void;
 
-/** From a server's item straight to the player, where it was last left. */
+/** Returns a function that plays a server's item from its latest resume position. */
 export function useServerPlay(chooseVersion: ChooseVersion) {
   const navigation = useRootNavigation();
   const settings = useSettingsStore();
@@ -76,7 +76,7 @@ export function useServerPlay(chooseVersion: ChooseVersion) {
   return async function playItem({ client, entry, isCurrent }: Opening, item: ServerItem, title: ServerPlayTitle) {
     const fail = (error: unknown, errorCode?: string | null) => {
       reportMediaServerFailure('playback', error, 'step=playback_info');
-      // A server that says why it refuses is not offline.
+      // With an error code, the server isn't offline.
       const words = errorCode
         ? { title: t('Cannot play this file'), message: playbackErrorMessage(errorCode) }
         : { title: MS_TEXT.offline, message: MS_TEXT.playerNoAnswer };

@@ -12,7 +12,7 @@ import { AS_TYPED, stepStyles } from './stepStyles';
 
 interface UserTileProps {
   name: string;
-  /** Stands for whoever is not listed. */
+  /** For users who aren't listed. */
   isOther?: boolean;
   isChosen: boolean;
   disabled: boolean;
@@ -40,7 +40,7 @@ function UserTile({ name, isOther = false, isChosen, disabled, onPress }: UserTi
   );
 }
 
-/** It stays through a wait, hidden, so that what was typed is there afterwards. */
+/** Stays mounted but renders nothing while `waiting` is set, so that the input is kept. */
 export function SignInStep({
   link,
   server,
@@ -123,7 +123,7 @@ export function SignInStep({
           label=""
           aria-label={t('Password')}
           secureTextEntry
-          // Else browsers fill in the password that they keep for Kinzo, and it goes to the server.
+          // Otherwise, browsers would fill in the user's Kinzo password, which would go to the server.
           autoComplete="new-password"
           readOnly={isBusy}
           value={password}

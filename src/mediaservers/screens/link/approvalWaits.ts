@@ -31,7 +31,10 @@ const HANDOFF = { everyMs: 2000, graceMs: 2000 };
 
 export const httpOf = (error: unknown): number | null => (error instanceof MediaServerError ? error.http : null);
 
-/** Null when the time is up or nobody waits any more. A server that is away or starting is asked again. */
+/**
+ * Returns null if the code has expired or the attempt was cancelled. Keeps polling while the server is offline or
+ * starting.
+ */
 export async function waitForQuickConnect(secret: string, { client, clock, isCurrent }: Waiting) {
   const deadline = clock.now() + QUICK_CONNECT.forMs;
   while (isCurrent() && clock.now() < deadline) {
@@ -46,7 +49,10 @@ export async function waitForQuickConnect(secret: string, { client, clock, isCur
   return null;
 }
 
-/** Null unless the other device approved. Jellyfin is asked with `secret`; Emby's sign-in comes sealed. */
+/**
+ * Returns null unless the other device approved. For Jellyfin, the server is polled with `secret`. For Emby, the
+ * backend returns the encrypted sign-in.
+ */
 export async function waitForHandoff(
   { request, entry, secret }: { request: OwnHandoff; entry: MediaServerEntry; secret: string | undefined },
   handoff: HandoffRequester,
@@ -57,7 +63,7 @@ export async function waitForHandoff(
     if (!isCurrent()) break;
     const isApproved = secret && (await client.quickConnectApproved(secret).catch(() => false));
     if (isApproved && isCurrent()) return client.authenticateWithQuickConnect(secret);
-    // A backend that can't be reached has not ended the request.
+    // A failed request doesn't mean that the hand-off has ended.
     const result = await handoff.pollHandoff(request.requestId).catch(() => undefined);
     if (result === undefined) continue;
     if (!result || pollOutcome(result) === 'ended') break;

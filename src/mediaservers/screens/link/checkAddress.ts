@@ -8,7 +8,7 @@ import { type LinkErrorKind, linkErrorMessage, MS_TEXT } from '../../rules/serve
 export interface FoundServer {
   address: string;
   away: string | undefined;
-  /** Of the two, the one that answered. */
+  /** `address` or `away`, whichever responded. */
   reachedAt: string;
   serverName: string;
   serverId: string;
@@ -20,7 +20,7 @@ export interface AddressServices {
   report(area: string, error: unknown, context: string): void;
 }
 
-/** Whether a server that can be linked answers at the typed address; with an entry, whether it is that entry's. */
+/** Checks that a supported server responds at the typed address. With `entry`, it must be that entry's server. */
 export async function checkAddress(
   text: string,
   { flavor, entry }: { flavor: MediaServerFlavor; entry?: MediaServerEntry | undefined },
@@ -38,7 +38,7 @@ export async function checkAddress(
   const away = outside?.url;
   let reachedAt = home.url;
   let found = await detectServer(reachedAt);
-  // On another network, a stranger may answer at the home address.
+  // In another network, a different server may respond at the home address.
   if (away && ('error' in found || isAnother(found.serverId))) {
     const second = await detectServer(away);
     if ('error' in found || !('error' in second)) [reachedAt, found] = [away, second];

@@ -47,7 +47,7 @@ function setUp(entry?: MediaServerEntry, changes: Partial<LinkServices> = {}) {
   const spies = {
     saveLink: vi.fn(async () => {}),
     onLinked: vi.fn(),
-    tell: vi.fn(),
+    showToast: vi.fn(),
     linkClient: vi.fn(() => client),
   };
   const link = createLinkStore(
@@ -74,7 +74,7 @@ function setUp(entry?: MediaServerEntry, changes: Partial<LinkServices> = {}) {
   return { ...spies, link, client, handoff, reach, state: link.store.getState };
 }
 
-test('linking the same server and user again keeps what the user chose for it', async () => {
+test('linking the same server and user again keeps the settings', async () => {
   const linked = { ...ENTRY, enabled: false as const, hiddenViews: ['v'], awayAddress: AWAY };
   const { link, reach, saveLink, onLinked } = setUp(undefined, { entries: () => [linked] });
   await link.signInByPassword(await reach('192.168.1.20:8096/web'), ' ada ', 'x');
@@ -90,14 +90,14 @@ test.each([
   ['at home', { ...ENTRY, address: AWAY }, HOME, [HOME, AWAY]],
   ['at home, by name', { ...ENTRY, address: AWAY }, NAMED, [NAMED, AWAY]],
   ['at home, linked outside first', { ...ENTRY, address: AWAY, awayAddress: HOME }, HOME, [AWAY, HOME]],
-  ['at home, by name in place of its number', { ...ENTRY, awayAddress: AWAY }, NAMED, [NAMED, AWAY]],
-  ['at home, by number in place of its name', { ...ENTRY, address: NAMED, awayAddress: AWAY }, HOME, [HOME, AWAY]],
+  ['at home, by host name instead of IP address', { ...ENTRY, awayAddress: AWAY }, NAMED, [NAMED, AWAY]],
+  ['at home, by IP address instead of host name', { ...ENTRY, address: NAMED, awayAddress: AWAY }, HOME, [HOME, AWAY]],
   ['from outside, linked by name', { ...ENTRY, address: NAMED }, AWAY, [NAMED, AWAY]],
-  ['outside that is encrypted by now', { ...ENTRY, address: PLAIN }, AWAY, [AWAY, undefined]],
-  ['at its new place', ENTRY, MOVED, [MOVED, undefined]],
-  ['at its new place, linked outside first', { ...ENTRY, address: AWAY, awayAddress: HOME }, MOVED, [MOVED, AWAY]],
-  ['that does not answer where it is looked for', { ...ENTRY, awayAddress: AWAY }, GONE, [HOME, AWAY]],
-])('a sign-in to a server %s keeps the way that other devices have to it', async (_, entry, typed, addresses) => {
+  ['outside that supports https by now', { ...ENTRY, address: PLAIN }, AWAY, [AWAY, undefined]],
+  ['at a new address', ENTRY, MOVED, [MOVED, undefined]],
+  ['at a new address, linked outside first', { ...ENTRY, address: AWAY, awayAddress: HOME }, MOVED, [MOVED, AWAY]],
+  ['that does not respond at the typed address', { ...ENTRY, awayAddress: AWAY }, GONE, [HOME, AWAY]],
+])('a sign-in to a server %s keeps the address that other devices need', async (_, entry, typed, addresses) => {
   const saved: unknown[] = [];
   const saveLink = async ({ address, awayAddress }: MediaServerEntry) => void saved.push([address, awayAddress]);
   const detectServer: LinkServices['detectServer'] = async (address) =>
@@ -107,14 +107,14 @@ test.each([
   expect(saved).toEqual([addresses]);
 });
 
-test('a ninth server is refused with a word', async () => {
+test('a ninth server is refused with a message', async () => {
   const { link, reach, state, onLinked } = setUp(undefined, { saveLink: () => Promise.reject(new TooManyServers()) });
   await link.signInByPassword(await reach(), 'ada', 'x');
   expect(state().error).toContain('8 servers');
   expect(onLinked).not.toHaveBeenCalled();
 });
 
-test('a stranger at the home address gets no password: the away address is used, or none', async () => {
+test('a different server at the home address gets no password: the away address is used, or none', async () => {
   const detectServer = async (address: string) => answering(address === AWAY ? 's1' : 'stranger');
   const away = setUp({ ...ENTRY, awayAddress: AWAY }, { detectServer });
   expect(await away.reach()).toMatchObject({ address: HOME, away: AWAY });
@@ -124,7 +124,7 @@ test('a stranger at the home address gets no password: the away address is used,
   expect(homeOnly.state().error).toContain('different server');
 });
 
-test('plain http on the internet is asked about until it is accepted, and at home never', async () => {
+test('plain http over the internet needs a confirmation until it is accepted, and at home never', async () => {
   const confirmPlainHttp = vi.fn(async () => true).mockResolvedValueOnce(false);
   const reach = (address: string) => setUp(undefined, { confirmPlainHttp }).reach(address);
   await reach(HOME);
@@ -138,7 +138,7 @@ test.each([
   [new MediaServerError('NOT_FOUND', 404), 3000],
   [new MediaServerError('STARTING', 503), 300_000],
   [new MediaServerError('OFFLINE'), 300_000],
-])('Quick Connect that meets %s ends after %d ms', async (failure, ms) => {
+])('Quick Connect with the failure %s ends after %d ms', async (failure, ms) => {
   const { link, reach, state, client } = setUp();
   client.quickConnectApproved.mockRejectedValue(failure);
   void link.startQuickConnect(await reach());
@@ -148,7 +148,7 @@ test.each([
   expect(state()).toMatchObject({ waiting: null, busy: null, error: expect.stringContaining('expired') });
 });
 
-test('a cancelled wait links nothing and does not end the one after it', async () => {
+test('a cancelled attempt links nothing and does not end the next one', async () => {
   const { link, reach, state, client, handoff, saveLink } = setUp(ENTRY);
   const server = await reach();
   let approve = (_: boolean) => {};
@@ -166,7 +166,7 @@ test('a cancelled wait links nothing and does not end the one after it', async (
 
 test.each([
   ['is denied', { status: 'denied' }, 2000],
-  ['is sealed for another server', { status: 'approved', approverPublicKey: 'k', iv: 'i', ciphertext: 'c' }, 2000],
+  ['is a sign-in to another server', { status: 'approved', approverPublicKey: 'k', iv: 'i', ciphertext: 'c' }, 2000],
   ['runs out', { status: 'pending' }, 62_000],
 ])('a hand-off that %s is not approved', async (_, answer, ms) => {
   const { link, reach, state, handoff, saveLink } = setUp(ENTRY);
@@ -178,12 +178,12 @@ test.each([
   expect(handoff.cancelHandoff).toHaveBeenCalledOnce();
 });
 
-test('a hand-off that is approved says so', async () => {
-  const { link, reach, client, tell: emit } = setUp(ENTRY);
+test('an approved hand-off shows a toast', async () => {
+  const { link, reach, client, showToast } = setUp(ENTRY);
   client.quickConnectApproved.mockResolvedValue(true);
   void link.startHandoff(await reach());
   await vi.advanceTimersByTimeAsync(2000);
-  expect(emit).toHaveBeenCalledExactlyOnceWith('Signed in.');
+  expect(showToast).toHaveBeenCalledExactlyOnceWith('Signed in.');
 });
 
 test.each([
@@ -198,7 +198,7 @@ test.each([
   expect(state().offersHandoff).toBe(isOffered);
 });
 
-test('without a hand-off at the backend its button goes, and the next page starts Quick Connect itself', async () => {
+test('if the backend has no hand-offs, the button disappears, and the next page starts Quick Connect itself', async () => {
   const first = setUp(ENTRY);
   first.handoff.createHandoffRequest.mockRejectedValue(new HandoffRouteMissing());
   const server = await first.reach();

@@ -16,7 +16,7 @@ import { type AddressServices, checkAddress, type FoundServer } from './checkAdd
 export interface SignInOffer extends FoundServer {
   client: SignInClient;
   hasQuickConnect: boolean;
-  /** Emby names those who may sign in. */
+  /** The users that Emby lists for signing in. */
   users: ServerPublicUser[];
 }
 
@@ -24,7 +24,7 @@ interface LinkState {
   /** Null on the first step, while the address is entered. */
   server: SignInOffer | null;
   waiting: { kind: 'quick'; code: string } | { kind: 'handoff'; expiresAt: number } | null;
-  /** What is under way. */
+  /** The running operation. */
   busy: 'address' | 'password' | 'quick' | 'handoff' | null;
   error: string | undefined;
   offersHandoff: boolean;
@@ -38,27 +38,30 @@ export interface LinkServices extends AddressServices {
   linkClient(flavor: MediaServerFlavor, address: string, deviceId: string): SignInClient;
   entries(): readonly MediaServerEntry[];
   saveLink(entry: MediaServerEntry, secret: MediaServerSecret): Promise<void>;
-  /** Whether the user goes on with an address that is not encrypted. */
+  /** Asks the user whether to continue with an unencrypted address. */
   confirmPlainHttp(): Promise<boolean>;
   onLinked(entryId: string): void;
-  /** For another device of the account to answer, which a guest has not. */
+  /** Hand-offs need an account, since another device of it has to approve them. */
   hasAccount(): boolean;
-  /** A word that outlasts this card. */
-  tell(text: string): void;
+  /** Stays visible after the card has closed. */
+  showToast(text: string): void;
 }
 
-/** The question is asked once for an address while the app runs. */
+/** The user is asked once for each address, until the app restarts. */
 const acceptedPlainAddresses = new Set<string>();
 
-/** A name without a dot leads nowhere outside, and not every device at home knows it. */
+/**
+ * Returns 0 for private addresses, 1 for host names without a dot, which some devices at home can't resolve, and 2 for
+ * all others.
+ */
 function distanceFromHome(address: string): number {
   if (classifyHost(address).class === 'private') return 0;
   return /^[^.:]+$/.test(addressParts(address)?.host ?? '') ? 1 : 2;
 }
 
 /**
- * Whoever signs in from outside leaves the address at home to the other devices of the account, and the other way round.
- * A new address takes the place of the one that it is most like.
+ * The addresses of an entry after signing in. After a sign-in from outside, the account's other devices still need the
+ * home address, and vice versa. The new address therefore only replaces the most similar one.
  */
 function addressesAfter(
   { address, reachedAt }: FoundServer,
@@ -76,7 +79,7 @@ function addressesAfter(
 
 export type ServerLink = ReturnType<typeof createLinkStore>;
 
-/** Links a server, or with an entry signs in to it again. One attempt runs at a time; a cancelled one changes nothing. */
+/** Links a server, or signs in to `entry` again. Only one attempt runs at a time, and a cancelled one has no effect. */
 export function createLinkStore(
   target: { flavor: MediaServerFlavor; entry?: MediaServerEntry | undefined },
   services: LinkServices,
@@ -84,7 +87,7 @@ export function createLinkStore(
   const { flavor, entry } = target;
   const { clock, handoff, report } = services;
   const deviceId = services.newId();
-  /** The other device approves a Quick Connect code, where the server has such. */
+  /** On Jellyfin, hand-offs need Quick Connect. */
   const offersHandoff = (server: SignInOffer | null) =>
     !!entry &&
     services.hasAccount() &&
@@ -100,7 +103,7 @@ export function createLinkStore(
   let generation = 0;
   let openRequest: OwnHandoff | undefined;
 
-  /** `work` answers with the text of what went wrong, if anything did. */
+  /** `work` returns an error message, or undefined on success. */
   async function attempt(busy: LinkState['busy'], work: (isCurrent: () => boolean) => Promise<string | undefined>) {
     if (store.getState().busy) return;
     const own = ++generation;
@@ -177,7 +180,7 @@ export function createLinkStore(
       const client = services.linkClient(flavor, found.reachedAt, deviceId);
       const [hasQuickConnect, users] = await Promise.all([
         client.quickConnectEnabled(),
-        // Without the list, the name is typed.
+        // Without the list, the user has to type the name.
         flavor === 'emby' ? client.publicUsers().catch(() => []) : [],
       ]);
       if (!isCurrent()) return undefined;
@@ -219,7 +222,7 @@ export function createLinkStore(
         if (auth) {
           openRequest = undefined;
           const problem = await save(server, auth, isCurrent, entry.userName);
-          if (!problem) services.tell(t('Signed in.'));
+          if (!problem) services.showToast(t('Signed in.'));
           return problem;
         }
         report('handoff', 'NOT_APPROVED', 'step=wait');

@@ -27,7 +27,7 @@ const TONES: Partial<Record<MediaServerStatus, StatusTone>> = {
 
 interface DetailProps {
   entryId: string;
-  /** Once the server is no longer linked. */
+  /** Called when the server is no longer linked. */
   onBack: () => void;
   onSignInAgain: (entry: MediaServerEntry) => void;
 }
@@ -66,14 +66,14 @@ function ServerCard({ server, onSignInAgain }: { server: LinkedServer } & Pick<D
   );
 }
 
-/** The page of one linked server. */
+/** Settings of one linked server. */
 export function MediaServerDetail({ entryId, onBack, onSignInAgain }: DetailProps) {
   const { servers, updateEntry, unlink } = useMediaServers();
   const { showDialog } = useDialog();
   const [isApproving, setApproving] = useState(false);
   const [isUnlinking, setUnlinking] = useState(false);
   const server = servers.find(({ entry }) => entry.id === entryId);
-  // Unlinked here or on another device.
+  // The server was unlinked, here or on another device.
   const isGone = !server;
   const leave = useEffectEvent(onBack);
   useEffect(() => {

@@ -9,10 +9,10 @@ import { connectLabel } from '../link/MediaServerLinkFlow';
 import { ROW_ICONS } from '../MediaServerLogo';
 import type { MediaServerPage } from './mediaServerPage';
 
-/** The profile's servers, and the ways to another. */
+/** The profile's servers, and buttons for linking another one. */
 export function MediaServerRows({ onOpen }: { onOpen: (page: MediaServerPage) => void }) {
   const { servers, refreshStatus } = useMediaServers();
-  // A server that nothing has asked yet would read "Checking" for good.
+  // Without a request, the status would stay "Checking".
   useEffect(() => void refreshStatus(), [refreshStatus]);
   return (
     <SettingsGroup title={t('Media servers')} description={t('Play your own media from your server.')}>

@@ -15,7 +15,7 @@ const ICONS = { Movie: Film, Series: Tv, BoxSet: Library };
 
 const librariesOf = async (client: MediaServerClient | null) => client && videoLibraries(await client.views());
 
-/** Which of a signed-in server's libraries are shown. They are asked for once it is known to answer. */
+/** Lets the user choose which of a server's libraries are shown. They are loaded once the server is online. */
 export function ServerLibraries({ entry, isOnline }: { entry: MediaServerEntry; isOnline: boolean }) {
   const { getClient, updateEntry } = useMediaServers();
   const [libraries, setLibraries] = useState<VideoLibrary[]>([]);
@@ -30,7 +30,7 @@ export function ServerLibraries({ entry, isOnline }: { entry: MediaServerEntry; 
       .then(librariesOf)
       .then(
         (found) => isCurrent && setLibraries(found ?? []),
-        // The card above tells what is wrong with the server.
+        // `ServerCard` shows the server's status.
         () => {},
       );
     return () => {

@@ -2,11 +2,11 @@ import { flavorName } from '#/core/servers/mediaServerEntries';
 import type { MediaServerEntry, MediaServerFlavor } from '#/core/servers/mediaServerTypes';
 import { useMediaServers } from '../../useMediaServers';
 
-/** With an entry, the link page signs in to it again. */
+/** With `entry`, the link page signs in to that server again. */
 export type MediaServerPage =
   { kind: 'link'; flavor: MediaServerFlavor; entry?: MediaServerEntry } | { kind: 'linked'; entryId: string };
 
-/** Nothing for no page, and for a server that is gone. */
+/** Returns undefined without a page, and for a server that is no longer linked. */
 export function useMediaServerPageTitle(page: MediaServerPage | null): string | undefined {
   const { servers } = useMediaServers();
   if (page?.kind === 'link') return flavorName(page.flavor);

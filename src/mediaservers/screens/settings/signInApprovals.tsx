@@ -57,7 +57,7 @@ function RequestCard({
   );
 }
 
-/** The account's other devices that wait to be signed in to this server. */
+/** Requests of the account's other devices to be signed in to this server. */
 export function SignInRequests({ entry }: { entry: MediaServerEntry }) {
   const [requests, setRequests] = useState<HandoffRequest[]>([]);
   useEffect(() => {
@@ -65,7 +65,7 @@ export function SignInRequests({ entry }: { entry: MediaServerEntry }) {
     async function load() {
       const asked = mediaServerHandoff.listHandoffRequests();
       latest = asked;
-      // Without an answer the list stays as it was.
+      // On failure, the list stays as it is.
       const all = await asked.catch(() => null);
       if (all && latest === asked)
         setRequests(pendingForEntry(all, entry.id, mediaServerHandoff.settledRequests, Date.now()));
@@ -100,7 +100,7 @@ export function SignInRequests({ entry }: { entry: MediaServerEntry }) {
   );
 }
 
-/** Null when it was approved. */
+/** Returns null if the code was approved. */
 async function approvalProblem(client: MediaServerClient | null, code: string): Promise<string | null> {
   if (!client) return MS_TEXT.approveSignedOut;
   try {
