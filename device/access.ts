@@ -8,9 +8,8 @@ function portOf(host: string): string {
 }
 
 /**
- * A foreign host name that resolves to loopback, or a page of another origin, gets nothing:
- * the companion reaches whatever the user's computer can.
- * `ownPorts` are those on which the companion serves the page and answers it.
+ * Refuses pages of other origins, and host names that merely resolve to loopback, since the companion can access
+ * everything that the user's computer can. `ownPorts` are the companion's ports.
  */
 export function onlyOwnPage(ownPorts: () => string[]): MiddlewareHandler {
   return async (context, next) => {
@@ -18,7 +17,7 @@ export function onlyOwnPage(ownPorts: () => string[]): MiddlewareHandler {
     const origin = context.req.header('origin');
     if (!LOOPBACK_HOST.test(host)) return context.text('Forbidden', 403);
     if (origin === undefined) {
-      // Pictures, scripts and plain fetches of a foreign page carry no origin, but the browser says where they come from.
+      // Images, scripts and simple requests of other pages have no "origin" header, but browsers add "sec-fetch-site".
       const site = context.req.header('sec-fetch-site') ?? 'none';
       const opened = context.req.method === 'GET' && context.req.header('sec-fetch-dest') === 'document';
       if (site !== 'none' && site !== 'same-origin' && !opened) return context.text('Forbidden', 403);
@@ -28,7 +27,7 @@ export function onlyOwnPage(ownPorts: () => string[]): MiddlewareHandler {
     const isOwn = from === host || (LOOPBACK_HOST.test(from) && ownPorts().includes(portOf(from)));
     if (!isOwn) return context.text('Forbidden', 403);
     if (from !== host) {
-      // On the connection itself, so that streams have them too.
+      // Set on Node's response, so that `sendStream` includes them.
       const { outgoing } = context.env as HttpBindings;
       outgoing.setHeader('access-control-allow-origin', origin);
       outgoing.setHeader('access-control-expose-headers', '*');

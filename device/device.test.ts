@@ -13,7 +13,7 @@ afterAll(stop);
 async function relay(wanted: object, init: RequestInit = {}) {
   const response = await ask('/http', { body: JSON.stringify(wanted), ...init });
   const info = response.headers.get('x-relay');
-  return { answer: response, facts: info ? JSON.parse(decodeURIComponent(info)) : null };
+  return { response, info: info ? JSON.parse(decodeURIComponent(info)) : null };
 }
 
 const own = { host: '127.0.0.1:4100' };
@@ -27,11 +27,11 @@ test.each([
   expect((await device.app.request('/', { headers })).status).toBe(status);
 });
 
-// Only root can be somebody else, and only Linux tells who asks.
+// Only root can start a process as another user, and only Linux shows the user of a connection.
 test.runIf(process.platform === 'linux' && process.getuid?.() === 0)(
   'another user of the computer gets no page, and so not the secret in it',
   async () => {
-    const program = `fetch('${companion}').then(async (answer) => console.log(answer.status, await answer.text()))`;
+    const program = `fetch('${companion}').then(async (page) => console.log(page.status, await page.text()))`;
     const askAs = async (uid: number) =>
       (await promisify(execFile)(process.execPath, ['-e', program], { uid, cwd: '/' })).stdout;
     vi.stubEnv('SUDO_UID', '1');
@@ -40,24 +40,24 @@ test.runIf(process.platform === 'linux' && process.getuid?.() === 0)(
   },
 );
 
-test.each(['/%', '/dev.html'])('%s has no file, so it is the app itself', async (path) => {
+test.each(['/%', '/dev.html'])('%s has no file, so it returns the app', async (path) => {
   expect((await fetch(companion + path)).status).toBe(200);
 });
 
-test('without the secret of this start nothing is asked', async () => {
+test('requests without the current secret are refused', async () => {
   const response = await fetch(`${companion}/device/guess/http`, { method: 'POST', body: '{}' });
   expect([response.status, response.headers.get('x-device')]).toEqual([403, 'other-start']);
   const code = await fetch(`${companion}/device/films/wire.ts`);
   expect(code.headers.get('x-device'), 'a file that the page is made of').toBeNull();
 });
 
-test('a request goes out with its own headers and body, and a packed answer comes back unpacked', async () => {
+test('a request is sent with its own headers and body, and a compressed response is decompressed', async () => {
   const host = await startHost((request, response) => {
     response.writeHead(418, { 'content-encoding': 'gzip', 'x-mark': 'yes' });
     request.on('data', (body) => response.end(gzipSync(`${request.headers['user-agent']} ${request.method} ${body}`)));
   });
   const wanted = { url: host, method: 'PUT', headers: { 'User-Agent': 'Phone' } };
-  const { answer: response, facts: info } = await relay({}, { body: `${JSON.stringify(wanted)}\nfirst\nsecond` });
+  const { response, info } = await relay({}, { body: `${JSON.stringify(wanted)}\nfirst\nsecond` });
   expect(await response.text()).toBe('Phone PUT first\nsecond');
   expect(info).toMatchObject({ status: 418, headers: { 'x-mark': 'yes' } });
   expect(info.headers).not.toHaveProperty('content-encoding');
@@ -65,10 +65,10 @@ test('a request goes out with its own headers and body, and a packed answer come
     {},
     { body: `${JSON.stringify({ ...wanted, headers: {} })}\nx`, headers: { 'user-agent': 'Tab' } },
   );
-  expect(await nameless.answer.text()).toMatch(/^Tab PUT/);
+  expect(await nameless.response.text()).toMatch(/^Tab PUT/);
 });
 
-test('a redirect to another host is refused when asked, and never carries who the user is', async () => {
+test('a redirect to another host never gets credentials, and can be refused', async () => {
   const target = await startHost((request, response) =>
     response.end(`${request.headers.authorization} ${request.headers.referer}`),
   );
@@ -76,12 +76,12 @@ test('a redirect to another host is refused when asked, and never carries who th
     response.writeHead(302, { location: request.url === '/near' ? '/far' : target }).end();
   });
   const headers = { authorization: 'Bearer 1', referer: 'r' };
-  expect(await (await relay({ url: `${host}/near`, headers })).answer.text()).toBe('undefined r');
+  expect(await (await relay({ url: `${host}/near`, headers })).response.text()).toBe('undefined r');
   const refused = await relay({ url: `${host}/near`, headers, redirect: 'same-host' });
-  expect(refused.facts).toMatchObject({ status: 302, url: `${host}/far`, headers: { location: target } });
+  expect(refused.info).toMatchObject({ status: 302, url: `${host}/far`, headers: { location: target } });
 });
 
-test('a header that can not be sent is left out, and the others go', async () => {
+test('only invalid headers are omitted', async () => {
   const host = await startHost(({ headers }, response) => response.end(JSON.stringify(headers)));
   const headers = { 'X Title': 'a', 'x-film': '🎬', 'x-line': 'a\nb', referer: 'r' };
   const { body } = await fetchExternal({ url: host, headers });
@@ -89,7 +89,7 @@ test('a header that can not be sent is left out, and the others go', async () =>
   expect(Object.keys(sent).filter((name) => /^x|^referer/i.test(name))).toEqual(['referer']);
 });
 
-test('giving a request up closes the connection to the outside host', async () => {
+test('aborting a request closes the connection to the external host', async () => {
   let closed = () => {};
   const seen = new Promise<void>((resolve) => (closed = resolve));
   const early = new AbortController();
@@ -102,38 +102,38 @@ test('giving a request up closes the connection to the outside host', async () =
   await seen;
 
   const begun = new Promise<void>((resolve) => (closed = resolve));
-  const { answer: response } = await relay({ url: `${host}/begun` });
+  const { response } = await relay({ url: `${host}/begun` });
   await response.body?.cancel();
   await begun;
 });
 
-test('giving a request up just as its last byte is read leaves no failure that would end the companion', async () => {
-  const unheard: unknown[] = [];
-  const hear = (error: unknown) => unheard.push(error);
+test('aborting a request just as its last byte is read causes no unhandled error', async () => {
+  const unhandled: unknown[] = [];
+  const record = (error: unknown) => unhandled.push(error);
   const leaving = new AbortController();
   const { body } = await fetchExternal({
     url: await startHost((_, response) => response.end('all')),
     signal: leaving.signal,
   });
   await once(body, 'readable');
-  process.on('uncaughtExceptionMonitor', hear);
+  process.on('uncaughtExceptionMonitor', record);
   body.read();
   leaving.abort();
   await new Promise(setImmediate);
-  process.off('uncaughtExceptionMonitor', hear);
-  expect(unheard).toEqual([]);
+  process.off('uncaughtExceptionMonitor', record);
+  expect(unhandled).toEqual([]);
 });
 
 test.each([
-  ['GET', 'asked again', 200, 2],
+  ['GET', 'retried', 200, 2],
   ['POST', 'not sent twice', 'reset', 1],
   ['DELETE', 'not sent twice', 'reset', 1],
-])('a %s whose answer is lost on a kept connection is %s', async (method, _, expected, times) => {
+])('a %s whose response is lost on a reused connection is %s', async (method, _, expected, times) => {
   const connections: Socket[] = [];
   let asked = 0;
   const url = await startHost(({ socket, url: path }, response) => {
     if (path !== '/first') asked += 1;
-    // Only the connection that was kept breaks.
+    // Only a reused connection breaks.
     if (connections.includes(socket)) return void socket.destroy();
     connections.push(socket);
     response.end('done');
@@ -148,30 +148,30 @@ test.each([
   expect(asked).toBe(times);
 });
 
-test('a connection for POSTs is closed before its host would close it on the next one', async () => {
+test('an idle connection for POST requests is closed before the host would do so', async () => {
   let line: Socket | undefined;
   const url = await startHost(({ socket }, response) => {
     line = socket;
     response.end('done');
   });
   for await (const _chunk of (await fetchExternal({ url, method: 'POST' })).body);
-  // A host that closes it hears no end.
+  // There would be no "end" event if the host itself closed the connection.
   await once(line!, 'end');
 });
 
-test('an answer that breaks off is a failure, not a short answer', async () => {
+test('an interrupted response is an error, not a short response', async () => {
   let breakOff = () => {};
   const host = await startHost((_request, response) => {
     response.writeHead(200, { 'content-length': 100 }).write('half');
     breakOff = () => response.destroy();
   });
-  const { answer: response } = await relay({ url: host });
+  const { response } = await relay({ url: host });
   breakOff();
   await expect(response.text()).rejects.toThrow();
 });
 
-test.each(['101 Switching\r\nconnection: upgrade\r\nupgrade: other', '099 Odd'])('%j is no answer', async (head) => {
-  const { facts: info } = await relay({
+test.each(['101 Switching\r\nconnection: upgrade\r\nupgrade: other', '099 Odd'])('%j is no response', async (head) => {
+  const { info } = await relay({
     url: await startHost(({ socket }) => socket.write(`HTTP/1.1 ${head}\r\n\r\n`)),
   });
   expect(info).toBeNull();
@@ -181,7 +181,7 @@ test.each([
   ['file:///etc/passwd', 'address'],
   ['http://127.0.0.1:1/', 'refused'],
   ['http://no-such-host.invalid/', 'dns'],
-])('%s is not reached: %s', async (url, cause) => {
-  const { answer: response } = await relay({ url });
+])('%s fails: %s', async (url, cause) => {
+  const { response } = await relay({ url });
   expect(await response.json()).toMatchObject({ cause });
 });

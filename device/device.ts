@@ -10,21 +10,21 @@ import { relay } from './relay';
 import { createTorrents } from './torrents/torrents';
 
 interface DeviceOptions {
-  /** The folder of the built page, or another way to serve it. */
+  /** Folder of the built page, or a function that returns its handler. */
   dist: string | ((launch: () => unknown) => Handler);
   /** The folder of the user's data. */
   home: string;
-  /** The folder of the user's downloads; a part of `home` when absent. */
+  /** Downloads folder. Defaults to one inside `home`. */
   downloads?: string | undefined;
-  /** Addresses of outside services, handed to the page. */
+  /** URLs of external services, passed on to the page. */
   settings: Record<string, string>;
 }
 
 interface Device {
   app: Hono;
   /**
-   * Where the companion listens, the page's own address first. A browser opens six connections to one address,
-   * and a handful of slow hosts would hold them all: so the page spreads its requests over the further ones.
+   * URLs of the companion, the page's own first. Browsers open at most six connections per origin, which a few slow
+   * hosts could block, so the page spreads its requests over the others.
    */
   addresses: string[];
   stop(): Promise<void>;
@@ -32,7 +32,7 @@ interface Device {
 
 /** The companion: serves the page, and does for it what a browser page can't do. */
 export function createDevice(options: DeviceOptions): Device {
-  // Every address of the companion's own begins with this secret. Only the page served here can read it.
+  // Secret prefix of the companion's API. Only the page served here can read it.
   const base = `/device/${randomBytes(24).toString('base64url')}`;
   const addresses: string[] = [];
   const app = new Hono();
@@ -49,9 +49,9 @@ export function createDevice(options: DeviceOptions): Device {
   app.route(`${base}/downloads`, downloads.control);
   app.route(`${base}/torrents`, torrents.control);
   app.route('/torrent', torrents.bytes);
-  // The page holds the secret of an earlier start when this header comes; it reads the new one and asks again.
+  // The header means that the page's secret is from an earlier start. The page then reads the new one and retries.
   app.all('/device/*', (context, next) =>
-    // A page that follows its code also asks for files of this folder, by their own names.
+    // In development, the page also loads source files from the folder `device`.
     context.req.path.endsWith('.ts') ? next() : context.text('Forbidden', 403, { 'x-device': 'other-start' }),
   );
   const launch = () => ({ device: base, lanes: addresses.slice(1), settings: options.settings });

@@ -12,37 +12,37 @@ import { createBrotliDecompress, createGunzip, createInflate } from 'node:zlib';
 
 export interface ExternalRequest {
   url: string;
-  /** "GET" when absent. */
+  /** Defaults to "GET". */
   method?: string;
   headers?: Record<string, string>;
   body?: Uint8Array;
   signal?: AbortSignal;
-  /** The longest silence until the answer begins. While the body still goes up there is none. */
+  /** Maximum idle time before the response begins. Uploading the body isn't idle time. */
   timeoutMs?: number;
-  /** The host says that it is still at work on its answer (102 Processing). */
+  /** Called when the host sends status 102 (Processing). */
   onProcessing?: () => void;
-  /** Asks the host for the bytes as they are, so that their number is known. */
+  /** Requests an uncompressed response, whose size is known. */
   plain?: boolean;
   /**
-   * "manual" hands back the redirecting answer itself; "same-host" does so only when it leads to another
-   * host or port, for requests whose headers no other host may see. "follow" when absent.
+   * "manual" returns the redirect response itself. "same-host" does so only for a redirect to another host or port,
+   * which must not get the headers. Defaults to "follow".
    */
   redirect?: 'follow' | 'manual' | 'same-host';
 }
 
 export interface ExternalResponse {
   status: number;
-  /** The address that answered, after redirects. */
+  /** The final URL, after redirects. */
   url: string;
-  /** Names in lower case; a name that came several times has its values joined. */
+  /** Names are in lower case, and the values of repeated headers are joined. */
   headers: Record<string, string>;
-  /** Unpacked, unless the request itself named the encodings that it takes. */
+  /** Decompressed, unless the request has its own "accept-encoding" header. */
   body: Readable;
 }
 
 export type ExternalCause = 'dns' | 'refused' | 'reset' | 'tls' | 'timeout' | 'address' | 'redirects' | 'unknown';
 
-/** No answer. Its message is the system's own, without the address. */
+/** Thrown if there is no response. `message` is the system's, without the URL. */
 export class ExternalFailure extends Error {
   override name = 'ExternalFailure';
   constructor(
@@ -64,14 +64,17 @@ const CAUSES: [RegExp, ExternalCause][] = [
 
 export function externalFailure(error: unknown): ExternalFailure {
   if (error instanceof ExternalFailure) return error;
-  // A host with several addresses fails with one error for each.
+  // A host with several IP addresses fails with one error for each.
   const first = error instanceof AggregateError && error.errors.length > 0 ? error.errors[0] : error;
   const { code = '', message = String(first) } = (first ?? {}) as NodeJS.ErrnoException;
   const text = message.startsWith(code) ? message : `${code} ${message}`;
   return new ExternalFailure(CAUSES.find(([pattern]) => pattern.test(text))?.[1] ?? 'unknown', text);
 }
 
-/** Aborts with `signal`, or after `ms`. Garbage collection loses an `AbortSignal.timeout` that only `AbortSignal.any` refers to. */
+/**
+ * Aborts with `signal`, or after `ms`. An `AbortSignal.timeout` would be lost to garbage collection if only
+ * `AbortSignal.any` refers to it.
+ */
 export function withTimeout(signal: AbortSignal, ms: number): AbortSignal {
   const timeout = new AbortController();
   setTimeout(() => timeout.abort(), ms).unref();
@@ -81,20 +84,22 @@ export function withTimeout(signal: AbortSignal, ms: number): AbortSignal {
 const MAX_REDIRECTS = 20;
 const REDIRECTS = new Set([301, 302, 303, 307, 308]);
 
-const keepFor = (timeout: number) => ({
+const createAgents = (timeout: number) => ({
   'http:': new HttpAgent({ keepAlive: true, maxFreeSockets: 64, timeout }),
   'https:': new HttpsAgent({ keepAlive: true, maxFreeSockets: 64, timeout }),
 });
-/** Requests that can be sent twice without harm. */
-const REPEATABLE = new Set(['GET', 'HEAD']);
-const agents = keepFor(30_000);
-/** For all others: a host closes no connection that soon, so none is lost by being sent just as that happens. */
-const agentsForChanges = keepFor(1000);
+const RETRYABLE_METHODS = new Set(['GET', 'HEAD']);
+const agents = createAgents(30_000);
+/**
+ * For all other methods. Idle connections are closed before the host would do so, since a request that is sent at that
+ * moment is lost.
+ */
+const agentsWithoutRetry = createAgents(1000);
 
-/** Headers that prove who the user is, in all spellings that media servers and add-ons take. */
+/** Authentication headers of media servers and add-ons. */
 const CREDENTIALS = /^(authorization|cookie|proxy-authorization|x-emby-.*|x-mediabrowser-.*|x-api-key|x-auth-.*)$/i;
 
-/** The headers for a request that goes on to another host: what proves who the user is stays behind. */
+/** Headers for a redirect to another host, without credentials. */
 export function headersForOtherHost(headers: Record<string, string>): Record<string, string> {
   return Object.fromEntries(
     Object.entries(headers).filter(([name]) => !CREDENTIALS.test(name) && name.toLowerCase() !== 'host'),
@@ -105,8 +110,8 @@ function hasHeader(headers: Record<string, string>, wanted: string): boolean {
   return Object.keys(headers).some((name) => name.toLowerCase() === wanted);
 }
 
-/** Add-ons name headers for their films, and one that no request can carry must not keep a film from playing. */
-function canBeSent([name, value]: [string, string]): boolean {
+/** Add-ons specify headers for their films. An invalid one must not prevent playback. */
+function isValidHeader([name, value]: [string, string]): boolean {
   try {
     validateHeaderName(name);
     validateHeaderValue(name, value);
@@ -116,9 +121,9 @@ function canBeSent([name, value]: [string, string]): boolean {
   }
 }
 
-/** A host that allows one connection may take seconds to notice that the last one has ended. */
+/** A host that allows one connection may take this long to notice that the last one has closed. */
 const NOTICED_AFTER_MS = 6000;
-/** When each host last began or ended to send a file, or a part of one. */
+/** When the last response with a file began or ended, by host. */
 const filesSentAt = new Map<string, number>();
 
 function noteFile(host: string, body: Readable): void {
@@ -127,14 +132,14 @@ function noteFile(host: string, body: Readable): void {
   body.once('close', note);
 }
 
-/** Whether a refusal may be for the connection that we have just had there. */
+/** Whether the host may still count a recent connection, and refuse another. */
 export const hasJustSentFile = (address: string): boolean =>
   performance.now() - (filesSentAt.get(new URL(address).host) ?? Number.NEGATIVE_INFINITY) < NOTICED_AFTER_MS;
 
-/** Asks any host, with any headers, over kept connections. An answer of any status is an answer. */
+/** Sends a request to any host, with any headers. Resolves for every HTTP status. */
 export async function fetchExternal(request: ExternalRequest): Promise<ExternalResponse> {
   let { url, method = 'GET', body } = request;
-  let headers = Object.fromEntries(Object.entries(request.headers ?? {}).filter(canBeSent));
+  let headers = Object.fromEntries(Object.entries(request.headers ?? {}).filter(isValidHeader));
   const unpack = !hasHeader(headers, 'accept-encoding');
   if (unpack) {
     const plain = request.plain || hasHeader(headers, 'range');
@@ -192,7 +197,7 @@ function send(
   { signal, timeoutMs, onProcessing }: ExternalRequest,
 ): Promise<IncomingMessage> {
   const protocol = url.protocol === 'https:' ? 'https:' : 'http:';
-  const isRepeatable = REPEATABLE.has(method.toUpperCase());
+  const isRetryable = RETRYABLE_METHODS.has(method.toUpperCase());
   const once = () =>
     new Promise<IncomingMessage>((resolve, reject) => {
       let sent: ClientRequest;
@@ -201,14 +206,14 @@ function send(
         sent = (protocol === 'https:' ? httpsRequest : httpRequest)(url, {
           method,
           headers: { accept: '*/*', ...headers, ...(body ? { 'content-length': String(body.byteLength) } : {}) },
-          agent: (isRepeatable ? agents : agentsForChanges)[protocol],
+          agent: (isRetryable ? agents : agentsWithoutRetry)[protocol],
           ...(timeoutMs && { timeout: timeoutMs }),
         });
       } catch (error) {
         return reject(error);
       }
-      // Not through the request's own signal: given up just as its last byte is read, a request hands its broken
-      // connection back to be kept, where nobody hears of the failure, and that ends the process.
+      // Doesn't use the request's `signal` option: if aborted just as the last byte is read, Node would return the
+      // broken connection to the pool, and its unhandled error would end the process.
       let underWay: ClientRequest | IncomingMessage = sent;
       const giveUp = () => underWay.destroy(new Error('The request was given up'));
       const forget = () => signal?.removeEventListener('abort', giveUp);
@@ -228,8 +233,9 @@ function send(
         reject(new ExternalFailure('unknown', 'The host gave no answer that can be read'));
       });
       sent.on('error', (error) => {
-        // The other side may have closed a kept connection just as it was taken again, or have done all that was asked.
-        const stale = isRepeatable && sent.reusedSocket && (error as NodeJS.ErrnoException).code === 'ECONNRESET';
+        // The host may have closed a pooled connection just as it was reused. It may also have processed the request,
+        // so only safe methods are retried.
+        const stale = isRetryable && sent.reusedSocket && (error as NodeJS.ErrnoException).code === 'ECONNRESET';
         reject(stale && !signal?.aborted ? new StaleConnection() : error);
       });
       sent.end(body);
@@ -241,7 +247,7 @@ function send(
 
 class StaleConnection extends Error {}
 
-/** Headers that belong to one connection and are made anew for the next one. */
+/** Headers that only apply to a single connection. */
 const CONNECTION_HEADERS = new Set(['connection', 'keep-alive', 'transfer-encoding', 'upgrade', 'proxy-authenticate']);
 
 function plainHeaders(response: IncomingMessage, unpack: boolean): Record<string, string> {
@@ -266,7 +272,7 @@ function bodyOf(response: IncomingMessage, method: string, unpack: boolean): Rea
           ? createBrotliDecompress()
           : null;
   if (!decoder || method === 'HEAD') return response;
-  // An answer without a body still names its encoding at times; that is an empty body, not a broken one.
+  // Some empty responses have a "content-encoding", but a decoder would fail without data.
   if (response.statusCode === 204 || response.statusCode === 304 || response.headers['content-length'] === '0')
     return response;
   return pipeline(response, decoder, new PassThrough(), () => {});

@@ -7,7 +7,7 @@ import type { Handler } from 'hono';
 import { createServer, type ViteDevServer } from 'vite';
 import { pageFileOf, respondWithPage } from './page';
 
-/** Serves the page from its sources, for `npm run dev`: an open page follows the files as they change. */
+/** Serves the page from its sources for `npm run dev`, with hot reloading. */
 export function serveLivePage(launch: () => unknown): Handler {
   const cspNonce = randomUUID();
   let starting: Promise<ViteDevServer> | undefined;

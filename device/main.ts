@@ -5,11 +5,11 @@ import { createDevice } from './device';
 
 const LANES = 6;
 
-/** The services at home stand in for every outside one whose address nobody has given. */
+/** Local stand-ins are used for all external services whose URL isn't configured. */
 const settings: Record<string, string> = JSON.parse(process.env.KINZO_STAND_INS ?? '{}');
 for (const name of SETTING_NAMES) {
   const given = process.env[name];
-  // The app puts a path right behind these.
+  // The app appends paths to these URLs.
   if (given) settings[name] = name.endsWith('_BASE_URL') ? given.replace(/\/+$/, '') : given;
 }
 
@@ -23,13 +23,13 @@ const page = await serve(device.app, portSetting(4100));
 const servers = [page.server];
 device.addresses.push(page.address);
 for (let lane = 1; lane <= LANES; lane++) {
-  // Near the page's own port, so that a page finds them where they were after a restart of the companion.
+  // Next to the page's port, so that an open page finds them again after a restart of the companion.
   const served = await serve(device.app, page.port + lane);
   servers.push(served.server);
   device.addresses.push(served.address);
 }
-// The torrent engine throws at some of what strangers send it, in callbacks of its own that nothing can be put around.
-// That costs one connection, and must not cost the film, the downloads and the page. The message may name an address.
+// The torrent engine throws on some malformed data from peers, in callbacks that can't be wrapped. This must not end
+// films, downloads and the page. The message isn't logged, since it may contain a URL.
 process.on('uncaughtException', (error: NodeJS.ErrnoException) => {
   const frames = error?.stack?.split('\n').filter((line) => /^\s+at /.test(line)) ?? [];
   console.error([`The companion goes on after a fault: ${error?.code ?? error?.name}`, ...frames].join('\n'));

@@ -1,23 +1,23 @@
 import { readFile } from 'node:fs/promises';
 import type { Socket } from 'node:net';
 
-/** Where Linux keeps the user of a login, whoever they have become since. */
-const LOGIN = '/proc/self/loginuid';
-const NOBODY = 4_294_967_295;
+/** Contains the user who logged in, even after `sudo`. Linux only. */
+const LOGIN_UID_FILE = '/proc/self/loginuid';
+const UNSET_UID = 4_294_967_295;
 
 /**
- * Root, whoever runs this process, and who that was before they became root: their browser still runs as them. Nobody
- * has logged in to start a service or a container. Whose that is can't be told, so it has no owners.
+ * IDs of the users who may open the page: root, the user of this process, and whoever started it with `sudo`, since
+ * their browser runs under their own ID. Empty for a service or a container, whose owner is unknown.
  */
 async function findOwners(): Promise<number[]> {
-  const login = Number(await readFile(LOGIN, 'latin1').catch(() => NOBODY));
-  const starters = [login, Number(process.env.SUDO_UID) || NOBODY].filter((user) => user !== NOBODY);
+  const login = Number(await readFile(LOGIN_UID_FILE, 'latin1').catch(() => UNSET_UID));
+  const starters = [login, Number(process.env.SUDO_UID) || UNSET_UID].filter((user) => user !== UNSET_UID);
   return starters.length > 0 ? [0, process.getuid?.() ?? 0, ...starters] : [];
 }
 
 const port = (value: number) => value.toString(16).toUpperCase().padStart(4, '0');
 
-/** The user whose process holds the other end of a connection over loopback, where the system tells. */
+/** ID of the user at the other end of a loopback connection. Undefined if the system doesn't provide it. */
 async function userBehind({ remotePort, localPort }: Socket): Promise<number | undefined> {
   if (!remotePort || !localPort) return undefined;
   // "  12: 0100007F:9C40 0100007F:1004 01 00000000:00000000 00:00000000 00000000  1000 ..."
@@ -32,7 +32,7 @@ async function userBehind({ remotePort, localPort }: Socket): Promise<number | u
   return undefined;
 }
 
-/** Whether a connection is another user's of this computer. They must not reach what the owner reaches. */
+/** Whether a connection comes from another user of this computer, who must not get the owner's access. */
 export async function isOfAnotherUser(socket: Socket): Promise<boolean> {
   const user = await userBehind(socket);
   const owners = await findOwners();

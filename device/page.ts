@@ -17,10 +17,10 @@ const TYPES: Record<string, string> = {
   '.wasm': 'application/wasm',
 };
 
-/** Any address without a file is the app itself. */
+/** All paths without a file are routes of the app. */
 export const pageFileOf = (path: string) => (path === '/dev.html' ? 'dev.html' : 'index.html');
 
-/** Answers with the page, told how to reach the companion: that is for the companion's owner alone. */
+/** Responds with the page. `launch` contains the companion's secret, so only the companion's owner gets it. */
 export async function respondWithPage(
   context: Context,
   html: string,
@@ -40,7 +40,7 @@ export async function respondWithPage(
     200,
     {
       'cache-control': 'no-store',
-      // Script that came in with a foreign text must not run: what this page may ask for, it may ask for too.
+      // Injected scripts must not run, since they would have the page's access to the companion.
       'content-security-policy': `script-src ${scriptSources}; object-src 'none'; base-uri 'none'; frame-ancestors 'none'`,
     },
   );
@@ -50,7 +50,7 @@ export async function respondWithPage(
 export function servePage(dist: string, launch: () => unknown): Handler {
   const root = resolve(dist);
   return async (context) => {
-    // Read with a stray percent sign too.
+    // Accepts a stray percent sign.
     const path = resolve(root, `.${tryDecode(context.req.path, decodeURIComponent)}`);
     const type = TYPES[extname(path)];
     if (type && path.startsWith(root + sep)) {
@@ -60,7 +60,7 @@ export function servePage(dist: string, launch: () => unknown): Handler {
       return context.body(file, 200, { 'content-type': type, 'cache-control': kept });
     }
     const html = (name: string) => readFile(resolve(root, name), 'utf8');
-    // Most builds are without the developers' page.
+    // Most builds don't include "dev.html".
     const page = await html(pageFileOf(context.req.path)).catch(() => html('index.html'));
     return respondWithPage(context, page, launch());
   };

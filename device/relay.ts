@@ -2,14 +2,14 @@ import { type Context, Hono } from 'hono';
 import { type ExternalRequest, externalFailure, fetchExternal } from './externalHttp';
 import { sendStream } from './sendStream';
 
-/** What the page sends up with a request: settings backups and pictures at most. */
-const MAX_UPLOAD = 64 * 1024 * 1024;
+/** The largest uploads are settings backups and pictures. */
+const MAX_UPLOAD_BYTES = 64 * 1024 * 1024;
 
 /**
- * Sends a request for the page with any headers, and hands back the real status, headers and body.
- * The wanted request is the first line of the body, as JSON, and what follows is the body to send.
- * The answer's facts stand in the header `x-relay`; the body streams, so its reader sets the pace. Without the header
- * the body says why there was no answer. That is no failure of the companion, which a browser would log as an error.
+ * Sends HTTP requests for the page, without a browser's restrictions. The first line of the body is the
+ * `ExternalRequest` as JSON, and the rest is the body to send.
+ * The header `x-relay` contains the status, URL and headers of the response, whose body is streamed. Without that
+ * header, the body says why there was no response. The status is 200 even then, since browsers log others as errors.
  */
 export function relay(): Hono {
   const app = new Hono();
@@ -19,7 +19,7 @@ export function relay(): Hono {
     const end = received.indexOf('\n');
     const wanted = JSON.parse(received.toString('utf8', 0, end === -1 ? undefined : end)) as ExternalRequest;
     const body = end === -1 ? undefined : received.subarray(end + 1);
-    // Some hosts turn away whoever doesn't say what they are, so the browser's own word stands in.
+    // Some hosts refuse requests without a user agent, so the browser's is the default.
     const browser = context.req.header('user-agent');
     const headers = { ...(browser && { 'user-agent': browser }), ...wanted.headers };
     try {
@@ -45,7 +45,7 @@ async function readUpload(context: Context): Promise<Buffer | null> {
   let size = 0;
   for await (const chunk of context.req.raw.body ?? []) {
     size += chunk.length;
-    if (size > MAX_UPLOAD) return null;
+    if (size > MAX_UPLOAD_BYTES) return null;
     chunks.push(chunk);
   }
   return Buffer.concat(chunks);

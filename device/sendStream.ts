@@ -4,8 +4,8 @@ import { RESPONSE_ALREADY_SENT } from '@hono/node-server/utils/response';
 import type { Context } from 'hono';
 
 /**
- * Answers with a stream at its reader's pace. A body that fails breaks the answer off, so that nobody takes it
- * for whole, and a reader that leaves ends the body.
+ * Responds with a stream. If `body` fails, the connection is closed, so that the response doesn't look complete. If the
+ * client disconnects, `body` is destroyed.
  */
 export function sendStream(context: Context, body: Readable, headers: Record<string, string>, status = 200): Response {
   const { outgoing } = context.env as HttpBindings;

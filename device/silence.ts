@@ -1,14 +1,16 @@
 import type { Readable } from 'node:stream';
 import { ExternalFailure } from './externalHttp';
 
-/** A host that sends nothing for so long, while more is wanted, is asked anew. */
-const SILENCE_MS = 15_000;
+const SILENCE_TIMEOUT_MS = 15_000;
 
-/** Ends a body that stays silent while someone waits for it. A reader that takes its time is no silence. */
+/**
+ * Ends `body` with an error if no data arrives for too long after `wait`. The time after `rest`, while the reader is
+ * busy, doesn't count.
+ */
 export function watchSilence(body: Readable) {
   let since: number | null = null;
   const clock = setInterval(() => {
-    if (since === null || performance.now() - since < SILENCE_MS) return;
+    if (since === null || performance.now() - since < SILENCE_TIMEOUT_MS) return;
     body.destroy(new ExternalFailure('timeout', 'The host sent nothing more'));
   }, 1000);
   return {

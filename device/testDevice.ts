@@ -6,7 +6,7 @@ import { join } from 'node:path';
 import { serve } from '../server/serve';
 import { createDevice } from './device';
 
-/** A companion for unit tests, with hosts around it that answer as a test wants. */
+/** Starts a companion for unit tests, which can add their own hosts. */
 export async function startTestDevice() {
   const home = await mkdtemp(join(tmpdir(), 'kinzo-device-'));
   await writeFile(join(home, 'index.html'), '<div id="root"></div>');
@@ -21,7 +21,7 @@ export async function startTestDevice() {
     device,
     home,
     companion: served.address,
-    /** Asks as the page does, with the secret. */
+    /** Sends a request with the secret, as the page does. */
     ask: (path: string, init: RequestInit) => fetch(served.address + secret + path, { method: 'POST', ...init }),
     async startHost(respond: RequestListener): Promise<string> {
       const server = createServer(respond);

@@ -1,21 +1,21 @@
 import { createSocket } from 'node:dgram';
 import type { NetworkInterfaceInfo } from 'node:os';
 import { expect, test, vi } from 'vitest';
-import { addressOfAll, discovery } from './discovery';
+import { broadcastAddress, discovery } from './discovery';
 
-// The time for answers ends when the test says so, however busy the machine is.
+// The test itself ends the waiting time, so that it also works on a busy machine.
 const time = vi.hoisted(() => ({ end: () => {} }));
 vi.mock('node:timers/promises', () => ({ setTimeout: () => new Promise<void>((resolve) => (time.end = resolve)) }));
 
-test('servers on the network are asked in their own words and answer in their order', async () => {
+test('all probes are broadcast, and replies are returned in order of arrival', async () => {
   const server = createSocket('udp4');
   await new Promise<void>((resolve) => server.bind(0, resolve));
   const asked: string[] = [];
   server.on('message', async (message, { port, address }) => {
-    // A computer with several networks is asked on each.
+    // A computer with several networks receives each probe more than once.
     if (address !== '127.0.0.1' || asked.unshift(String(message)) < 2) return;
     for (const name of asked) await new Promise((sent) => server.send(`{"Name":"${name}"}`, port, address, sent));
-    // Between a timer and an immediate, whatever has arrived is read.
+    // Node reads all received messages between a timer and an immediate.
     setTimeout(() => setImmediate(time.end), 100);
   });
   const probes = [{ message: 'Who is slow?' }, { message: 'who is quick?' }];
@@ -33,5 +33,5 @@ test.each([
   ['10.4.70.3', '255.255.240.0', false, '10.4.79.255'],
   ['127.0.0.1', '255.0.0.0', true, '127.0.0.1'],
 ])('%s with %s', (address, netmask, internal, expected) => {
-  expect(addressOfAll({ address, netmask, internal } as NetworkInterfaceInfo)).toBe(expected);
+  expect(broadcastAddress({ address, netmask, internal } as NetworkInterfaceInfo)).toBe(expected);
 });

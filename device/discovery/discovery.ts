@@ -14,11 +14,11 @@ export interface DiscoveryReply {
 }
 
 const MAX_TIME_MS = 10_000;
-/** More than a home has servers; each answers with a line of JSON. */
+/** More than the number of servers in any home. */
 const MAX_REPLIES = 256;
 
-/** Where every computer of an interface's network hears; this computer itself for its own interface. */
-export function addressOfAll({ address, netmask, internal }: NetworkInterfaceInfo): string {
+/** Broadcast address of an interface's network. For loopback, the address itself. */
+export function broadcastAddress({ address, netmask, internal }: NetworkInterfaceInfo): string {
   if (internal) return address;
   const mask = netmask.split('.').map(Number);
   return address
@@ -30,7 +30,7 @@ export function addressOfAll({ address, netmask, internal }: NetworkInterfaceInf
 async function discover({ probes, port, timeMs }: DiscoveryRequest): Promise<DiscoveryReply[]> {
   const replies: DiscoveryReply[] = [];
   const socket = createSocket('udp4');
-  // A network that refuses a broadcast only means that nobody answers from there.
+  // If a network refuses broadcasts, there are just no replies from it.
   socket.on('error', () => {});
   socket.on('message', (text) => {
     if (replies.length < MAX_REPLIES) replies.push({ text: text.toString('utf8') });
@@ -38,9 +38,10 @@ async function discover({ probes, port, timeMs }: DiscoveryRequest): Promise<Dis
   await new Promise<void>((resolve) => socket.bind(0, resolve));
   socket.setBroadcast(true);
   const networks = Object.values(networkInterfaces()).flatMap((list) => list ?? []);
-  // By each network's own address: the general one leaves the computer through a single network.
-  const addresses = new Set(networks.filter(({ family }) => family === 'IPv4').map(addressOfAll));
-  // The sample servers listen elsewhere, to leave the usual port to a real one. Journeys ask them alone.
+  // Uses the broadcast address of each network, since 255.255.255.255 only reaches one of them.
+  const addresses = new Set(networks.filter(({ family }) => family === 'IPv4').map(broadcastAddress));
+  // The sample servers have their own port, since a real server may use the standard one. Journeys only query the
+  // samples.
   const samplesPort = Number(process.env.SAMPLES_DISCOVERY_PORT);
   if (samplesPort && process.env.KINZO_TEST === '1') addresses.clear();
   for (const { message } of probes) {
@@ -52,7 +53,7 @@ async function discover({ probes, port, timeMs }: DiscoveryRequest): Promise<Dis
   return replies;
 }
 
-/** Asks the local network for media servers. */
+/** Finds media servers on the local network. */
 export function discovery(): Hono {
   const app = new Hono();
   app.post('/', async (context) => context.json(await discover(await context.req.json<DiscoveryRequest>())));

@@ -5,7 +5,10 @@ import { beginsAgain } from './ranges';
 import { clockSeconds, type FilmContents, type ProbeFailure, statedFields } from './wire';
 
 const BITMAP_CODECS = new Set(['hdmv_pgs_subtitle', 'dvd_subtitle', 'dvb_subtitle', 'xsub']);
-/** Only those that ffmpeg can read: every text track comes along with the picture, and one that it can't ends both. */
+/**
+ * Only codecs that ffmpeg can decode. Text tracks are converted together with the video, so an unsupported one would
+ * end both.
+ */
 export const TEXT_CODECS = new Set([
   'ass',
   'ssa',
@@ -44,16 +47,16 @@ interface Probed {
   chapters?: { start_time?: string; tags?: Record<string, string> }[];
 }
 
-/** These state where their clock ends as their duration, also when it does not begin at zero. */
+/** Formats whose stated duration is the last timestamp, even if the first one isn't zero. */
 const STATES_END = /matroska|mp4|nut|asf/;
 
-/** The film's length in seconds, or NaN. */
+/** Returns seconds, or NaN if unknown. */
 function readDuration({ streams = [], format = {} }: Probed, firstTime: number): number {
   const stated = Number(format.duration ?? Number.NaN);
-  // Matroska's own tools state the length.
+  // Files written with libebml state the real length.
   const isEnd = STATES_END.test(format.format_name ?? '') && !/libebml/.test(format.tags?.encoder ?? '');
   if (!isEnd || firstTime <= 0 || !(stated > firstTime)) return stated;
-  // Whether a header holds the one or the other shows in the streams, where they have lengths of their own.
+  // The durations of the streams show which of the two a header states.
   const longest = Math.max(0, ...streams.map(({ duration }) => Number(duration) || 0));
   return Math.max(stated - firstTime, Math.min(longest, stated));
 }
@@ -67,7 +70,7 @@ function readContents(probed: Probed): FilmContents {
   const ofType = (type: string) => streams.filter((stream) => stream.codec_type === type && stream.codec_name);
   const pictures = ofType('video').filter(({ disposition }) => disposition?.attached_pic !== 1);
   const stated = readDuration(probed, firstTime);
-  // A file is as long as its longest track, and its subtitles may go on after the film.
+  // The file's duration is that of its longest track, which can be subtitles that end after the film.
   const filmEnd = Math.max(...[...pictures, ...ofType('audio')].map(endOf));
   const duration = ofType('subtitle').some((stream) => endOf(stream) > filmEnd) ? Math.min(stated, filmEnd) : stated;
   const span = (stream: ProbedStream) => {
@@ -119,7 +122,7 @@ function readContents(probed: Probed): FilmContents {
         ...statedFields({
           framesTag: tag(stream, 'NUMBER_OF_FRAMES'),
           durationTag: tag(stream, 'DURATION'),
-          // Matroska numbers its tracks from 1, in the order in which they stand in the file.
+          // Matroska track IDs count from 1, in file order.
           trackId: isMatroska ? stream.index + 1 : stream.id === undefined ? undefined : Number(stream.id),
         }),
       })),
@@ -132,7 +135,7 @@ function readContents(probed: Probed): FilmContents {
 
 const MAX_OUTPUT = 8 * 1024 * 1024;
 
-/** Null for an output that was cut at its cap. */
+/** Returns null if the output was truncated at `MAX_OUTPUT`. */
 function parseProbed(output: string): Probed | null {
   try {
     return JSON.parse(output);
@@ -141,7 +144,7 @@ function parseProbed(output: string): Probed | null {
   }
 }
 
-/** Its message is ffprobe's own. */
+/** `message` is ffprobe's error output. */
 export class ProbeError extends Error {
   override name = 'ProbeError';
   constructor(
@@ -152,7 +155,7 @@ export class ProbeError extends Error {
   }
 }
 
-/** Containers of broadcasts. They are live unless something is known to end them. */
+/** Broadcast formats. They count as live unless the film is known to end. */
 const BROADCASTS = /^(mpegts|(live_)?flv|mp3|aac)$/;
 
 export async function probeFilm(film: Film, ffprobe: string): Promise<FilmContents> {
@@ -161,12 +164,12 @@ export async function probeFilm(film: Film, ffprobe: string): Promise<FilmConten
       if (!/allowed_\w*extensions|extension_picky/.test(error.message)) throw error;
       return probe(film, ffprobe, { isPlaylist, hasOddNames: true });
     });
-  // An address that looks like a playlist may lead to a file, and the other way round.
+  // A URL that looks like a playlist may return a media file, and vice versa.
   const probed = probeAs(film.expectsPlaylist).catch((error: ProbeError) => {
     if (error.reason !== 'unreadable' || film.traffic.now().failure || film.playlists.kind) throw error;
     return probeAs(!film.expectsPlaylist);
   });
-  // Whatever ffprobe made of the playlists that were kept from it, this is the reason.
+  // ffprobe's own error is misleading if the companion has refused a playlist.
   const contents = await probed.finally(() => {
     if (film.playlists.isTooLarge) throw new ProbeError('unreadable', 'The playlists are too large');
   });
@@ -174,7 +177,7 @@ export async function probeFilm(film: Film, ffprobe: string): Promise<FilmConten
   if (duration) return container === 'hls' ? { ...contents, text: await listPlaylistTexts(film) } : contents;
   if (film.playlists.kind) return { ...contents, isLive: true };
   if (!film.hasEnd && film.isListedAsFilm) {
-    // A slow line brings no film ahead of its time, but begins it at the same place again.
+    // On a slow connection `comesAhead` is false even for a recording, which `beginsAgain` still detects.
     film.isRecording ??= (await comesAhead(film, ffprobe, contents)) || (await beginsAgain(film).catch(() => false));
     return { ...contents, isLive: !film.isRecording };
   }
@@ -182,11 +185,11 @@ export async function probeFilm(film: Film, ffprobe: string): Promise<FilmConten
   return BROADCASTS.test(container) ? { ...contents, isLive: true } : contents;
 }
 
-/** Live hosts begin with some seconds that they have in store. */
+/** More than the buffer that live hosts send at first. */
 const AHEAD_S = 30;
 const AHEAD_WITHIN_MS = 5000;
 
-/** Whether the host sends so much in advance, or all that there is. */
+/** Whether the host sends `AHEAD_S` seconds, or the whole film, faster than real time. */
 function comesAhead(film: Film, ffprobe: string, { hasOddNames }: FilmContents): Promise<boolean> {
   const count = ['-v', 'quiet', '-read_intervals', `%+${AHEAD_S}`, '-count_packets', '-show_entries', 'stream=index'];
   const child = film.run(ffprobe, [...count, ...inputArguments(film, { isPlaylist: false, hasOddNames })], 1);
@@ -221,11 +224,11 @@ function probe(film: Film, ffprobe: string, kind: InputKind): Promise<FilmConten
         const message = film.withoutAddresses(complaints()).trim() || 'The film could not be read';
         return reject(new ProbeError(code === null ? 'crashed' : 'unreadable', message));
       }
-      // Such a guess goes by the sound's bit rate alone, and is many times too long for a film with a picture.
+      // This estimate is based on the audio bit rate alone, which makes it far too long for a video.
       const hasPicture = found.streams?.some(({ codec_type }) => codec_type === 'video');
-      // A camera's tape has one bit rate throughout, so there the guess is right.
-      const isTape = found.format?.format_name === 'dv';
-      if (hasPicture && !isTape && complaints().includes('Estimating duration from bitrate')) {
+      // DV has a constant bit rate, so its estimate is right.
+      const isDv = found.format?.format_name === 'dv';
+      if (hasPicture && !isDv && complaints().includes('Estimating duration from bitrate')) {
         for (const part of [found.format, ...(found.streams ?? [])]) delete part?.duration;
       }
       resolve({ ...readContents(found), ...(kind.hasOddNames ? { hasOddNames: true } : {}) });

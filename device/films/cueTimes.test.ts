@@ -16,7 +16,7 @@ writeFileSync(
 test.each([
   ['matroska', 'film.mkv', 'srt'],
   ['mp4', 'film.mp4', 'mov_text'],
-])('the index of a %s file tells when its cues are', async (container, name, format) => {
+])('cue times are read from the index of a %s file', async (container, name, format) => {
   const film = join(folder, name);
   const sound = ['-f', 'lavfi', '-i', 'sine=d=80'];
   const cues = ['-i', join(folder, 'one.srt'), '-map', '0', '-map', '1'];
@@ -26,7 +26,7 @@ test.each([
   expect([...times]).toEqual([[2, { starts: [1500, 70_000], durations: [1500, 2250] }]]);
 });
 
-test('an index that claims billions of cues in a few bytes is not believed', async () => {
+test('an index that claims billions of cues is ignored', async () => {
   const film = join(folder, 'liar.mp4');
   execFileSync(findProgram('ffmpeg')!, ['-loglevel', 'error', '-i', join(folder, 'one.srt'), '-c:s', 'mov_text', film]);
   const data = readFileSync(film);
@@ -35,7 +35,7 @@ test('an index that claims billions of cues in a few bytes is not believed', asy
   expect(await readCueTimes('mp4', async (start, length) => data.subarray(start, start + length))).toEqual(new Map());
 });
 
-test.each(['matroska', 'mp4'])('a broken %s file has none', async (container) => {
+test.each(['matroska', 'mp4'])('a corrupt %s file has no cue times', async (container) => {
   const noise = Buffer.from(Array.from({ length: 4000 }, (_, index) => (index * 7919) % 256));
   expect(await readCueTimes(container, async (start, length) => noise.subarray(start, start + length))).toEqual(
     new Map(),

@@ -2,18 +2,18 @@ import { childrenOf, type EbmlElement, readHeader } from '../../src/subtitles/se
 import { cuesOfPoint, findMkvCues, findMkvTimecodeScale, MKV_ID } from '../../src/subtitles/search/mkvIndex';
 import type { CueTimes } from './wire';
 
-/** Reads a part of the file. The answer is shorter at the file's end. */
+/** Reads a range of the file. The result is shorter at the file's end. */
 type ReadPart = (start: number, length: number) => Promise<Buffer>;
 
 const HEAD_BYTES = 256 * 1024;
 /** The indexes of a long film take a few megabytes. */
 const MAX_INDEX_BYTES = 32 * 1024 * 1024;
-/** Of all text tracks together. An index can claim billions in a few bytes. */
+/** For all text tracks together. A few corrupt bytes in an index can claim billions. */
 const MAX_CUES = 500_000;
 
 /**
- * When the cues of each text track begin, in milliseconds, by the track's own number. The file's index tells it,
- * so that nobody has to read the film itself. Empty for files without such an index.
+ * Reads the cue times of each text track from the file's index, so that the film itself needn't be read. Keyed by track
+ * ID, and empty for files without such an index.
  */
 export async function readCueTimes(container: string, read: ReadPart): Promise<Map<number, CueTimes>> {
   if (container.includes('matroska')) return matroskaCues(read);
@@ -27,7 +27,7 @@ function collect(times: Map<number, CueTimes>, track: number, start: number, dur
   ofTrack.durations.push(Math.round(duration));
 }
 
-/** Whatever stands before it, such as the room that an editor of tags has left. */
+/** Skips elements before it, such as padding from a tag editor. */
 function findSegment(head: Buffer): EbmlElement | null {
   let element = readHeader(head, 0);
   while (element && element.id !== MKV_ID.segment) {
@@ -50,14 +50,14 @@ async function matroskaCues(read: ReadPart): Promise<Map<number, CueTimes>> {
     let count = 0;
     for (const point of childrenOf(index, { ...cues, data: 0 })) {
       for (const { track, start, duration } of cuesOfPoint(index, point, scale)) {
-        // Only cues of text tracks last a time of their own.
+        // Only the index entries of text tracks have a duration.
         if (Number.isNaN(duration)) continue;
         if (++count > MAX_CUES) return new Map();
         collect(times, track, start, duration);
       }
     }
   } catch {
-    // The file is cut off or broken there. The times before that are right.
+    // The file is truncated or corrupt. The times read so far are right.
   }
   return times;
 }
@@ -112,7 +112,7 @@ async function mp4Cues(read: ReadPart): Promise<Map<number, CueTimes>> {
       const length = lengths.readUInt32BE(12 + entry * 8);
       for (let count = lengths.readUInt32BE(8 + entry * 8); count > 0; count--, sample++) {
         if (++samples > MAX_CUES) return new Map();
-        // The pauses between cues are samples that hold no more than their own length.
+        // Pauses between cues are samples that contain only their own length.
         const size = sameSize || sizes.readUInt32BE(12 + sample * 4);
         if (size > 2) collect(times, id, (time * 1000) / scale, (length * 1000) / scale);
         time += length;

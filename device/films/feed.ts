@@ -22,12 +22,12 @@ import {
 } from './wire';
 
 /**
- * Seconds before the wanted moment from which a film is read, one try after the other, until a key frame comes in
- * time. In a film without an index ffmpeg lands anywhere, and has no clean picture before the next key frame.
+ * How long before the requested position ffmpeg starts to read, for each attempt, until a key frame comes early enough.
+ * Without an index, ffmpeg can't seek precisely.
  */
 const LEADS_S = [0, 4, 12, 40, 150];
 const WITHOUT_INDEX = /^(mpegts|mpeg)$/;
-/** What a try may bring before it is taken as it is, with no key frame seen. */
+/** An attempt with more buffered data is accepted without having seen a key frame. */
 const MAX_HELD_BYTES = 32 * 1024 * 1024;
 
 function frame(kind: number, body: Uint8Array): Buffer {
@@ -46,18 +46,20 @@ function eachLine(source: Readable | undefined, onLine: (line: string) => void):
   });
 }
 
-/** Reads ffmpeg's list of frames: a time base in its header, then a stream, two times and more for each frame. */
+/**
+ * Parses ffmpeg's "framecrc" output: a header with the time base, then a line with stream, DTS and PTS for each frame.
+ */
 function onFrameTime(source: Readable | undefined, onTime: (seconds: number) => void): void {
   let timeBase = 0;
   eachLine(source, (line) => {
     const [, numerator, denominator] = /^#tb 0: (\d+)\/(\d+)/.exec(line) ?? [];
     if (numerator) timeBase = Number(numerator) / Number(denominator);
-    // A time that the file does not give is a huge negative number.
+    // A missing timestamp is a huge negative number.
     else if (line.startsWith('0,')) onTime(Math.max(...line.split(',').slice(1, 3).map(Number)) * timeBase);
   });
 }
 
-/** The cues of one text track from a moment on, until the reader has enough. */
+/** Streams the cues of a text track from `start` on, until the reader closes the stream. */
 export function startText(
   film: Film,
   ffmpeg: string,
@@ -73,8 +75,8 @@ export function startText(
 }
 
 /**
- * The film from one moment on, as fragments that a browser takes, with the cues of every text track beside them.
- * ffmpeg works no further ahead than the page reads, and ends with the page's interest.
+ * Streams the film as fragmented MP4, together with the cues of its text tracks. ffmpeg pauses while the page doesn't
+ * read, and ends when the page closes the stream.
  */
 export function startFeed(
   film: Film,
@@ -99,7 +101,7 @@ export function startFeed(
     const args = feedArguments(input, request, contents, { toneMap, checks });
     const child = film.run(ffmpeg, args, FIRST_TEXT_PIPE - 1 + texts.length);
     const pipes = child.stdio as unknown as (Readable | undefined)[];
-    /** While it is checked, what the try brings is held back. */
+    /** While checking, output is buffered in `held`. */
     let state: 'checking' | 'sending' | 'stopped' = checks.size > 0 ? 'checking' : 'sending';
     const held: Buffer[] = [];
     let heldBytes = 0;
@@ -122,7 +124,7 @@ export function startFeed(
       state = 'stopped';
       wire.off('drain', resume).off('close', stop);
       child.kill('SIGKILL');
-      // One that waits with something unread would stay open for ever.
+      // A paused pipe with unread data would stay open forever.
       for (const pipe of pipes) pipe?.destroy();
     };
     const retry = () => {
@@ -156,7 +158,7 @@ export function startFeed(
       if (state !== 'checking' || !video) return;
       if (isWhole) return pass('firstPicture');
       stop();
-      // The page gets H.264 either way, so it need not know.
+      // Converts the video instead. The page needn't know, since it gets H.264 either way.
       const start = Math.max(0, request.start - CONVERSION_LEAD_S);
       attempt({ ...request, start, video: { ...video, convert: true } }, [lead, ...longerLeads]);
     };
@@ -168,7 +170,7 @@ export function startFeed(
     });
     child.once('error', () => end(true));
     child.once('close', (code) => {
-      // ffmpeg takes a film that is cut off for one that ends there.
+      // ffmpeg treats a lost connection as the end of the film.
       const { isCutOff } = film.traffic;
       if (state === 'checking' && canBeginEarlier && code !== null && !isCutOff) retry();
       else end(code !== 0 || isCutOff);

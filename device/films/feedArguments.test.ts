@@ -8,7 +8,7 @@ import { findProgram } from '../../server/findProgram.mjs';
 import { feedArguments, PICTURE_PIPE } from './feedArguments';
 import type { FilmContents } from './wire';
 
-test('the first decoded picture is told at once, and not when the film has ended', async () => {
+test('the first decoded frame is reported at once, not at the end of the film', async () => {
   const endless = { arguments: ['-nostdin', '-re', '-f', 'lavfi', '-i', 'testsrc2=s=64x64'], zero: 0 };
   const contents = { video: [{ stream: 0, codec: 'h264' }], audio: [], text: [] } as unknown as FilmContents;
   const request = { start: 0, video: { stream: 0, convert: true } };
@@ -22,10 +22,10 @@ test('the first decoded picture is told at once, and not when the film has ended
   await expect.poll(() => sent).toMatch(/^0,/m);
 });
 
-test('a subtitle that is drawn into the picture holds up no picture until the next one', async () => {
+test('a burned-in subtitle does not hold back the video until the next one', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'kinzo-gap-'));
   const write = (name: string, content: string | Buffer) => writeFileSync(join(folder, name), content);
-  // An empty picture, one second into the film.
+  // An empty bitmap subtitle at one second.
   const [shown, end] = ['5047 00015f90 00000000 16 000b 0140 00b4 10 0001 80 000000', '5047 00015f90 00000000 80 0000'];
   write('drawn.sup', Buffer.from((shown + end).replaceAll(' ', ''), 'hex'));
   write('text.srt', '1\n00:00:01,000 --> 00:00:02,000\nOne\n');
@@ -54,7 +54,7 @@ test('a subtitle that is drawn into the picture holds up no picture until the ne
   await expect.poll(() => bytes, { timeout: 30_000 }).toBeGreaterThan(40_000);
 });
 
-test('what moves on a tape has no stripes', () => {
+test('interlaced video is deinterlaced', () => {
   const run = (args: string[], input?: Buffer) => spawnSync(findProgram('ffmpeg')!, args, { input, maxBuffer: 1e8 });
   const picture = ['-f', 'lavfi', '-i', 'testsrc2=r=50:d=2', '-vf', 'tinterlace=interleave_top'];
   const tape = run([...picture, '-c:v', 'mpeg2video', '-flags', '+ilme+ildct', '-f', 'mpeg', '-']).stdout;

@@ -6,14 +6,14 @@ import { FEED_SHIFT_S, type FeedRequest, type FilmContents, type FilmText, hasTe
 
 const SAMPLE_RATE = 48_000;
 const MAX_HEIGHT = 1080;
-/** Bringing down a high range of brightness costs three times the rest of the work, which must not fall behind the film. */
+/** Tone mapping takes three times as long as the rest of the conversion, which must keep up with playback. */
 const MAX_TONE_MAPPED_HEIGHT = 720;
-/** The picture's brightness and colours as a plain screen shows them. */
+/** Converts HDR to SDR. */
 const TO_STANDARD_RANGE =
   'zscale=t=linear:npl=100,format=gbrpf32le,zscale=p=bt709,tonemap=hable:desat=0,zscale=t=bt709:m=bt709:r=tv';
 const HIGH_RANGE = new Set(['smpte2084', 'arib-std-b67']);
 
-/** Whether the film needs `TO_STANDARD_RANGE`; not every ffmpeg has its filters. */
+/** Whether HDR video is converted. Not every ffmpeg has the filters for it: see `canToneMap`. */
 export function needsToneMapping({ video }: FeedRequest, contents: FilmContents): boolean {
   const { transfer = '' } = contents.video.find(({ stream }) => stream === video?.stream) ?? {};
   return video?.convert === true && HIGH_RANGE.has(transfer);
@@ -41,9 +41,9 @@ function videoArguments(request: FeedRequest, contents: FilmContents, toneMap: b
   const height = toneMap ? MAX_TONE_MAPPED_HEIGHT : MAX_HEIGHT;
   const steps = [
     ...(trimAt > 0 ? [`trim=start=${trimAt.toFixed(3)}`] : []),
-    // Tapes and DVDs hold two moments in each picture, line by line. Others pass as they are.
+    // Deinterlaces video from tapes and DVDs. Progressive frames stay unchanged.
     'yadif=deint=interlaced',
-    // The encoder takes even sizes only.
+    // The encoder needs even dimensions.
     `scale=-2:'2*trunc(min(${height},ih)/${isHalved ? 4 : 2})'`,
   ];
   if (toneMap) steps.push(TO_STANDARD_RANGE);
@@ -57,9 +57,9 @@ function videoArguments(request: FeedRequest, contents: FilmContents, toneMap: b
         '[out]',
       ]
     : ['-map', `0:${plan.stream}`, '-vf', steps.join(',')];
-  // The way to the page costs nothing, so size gives way to speed.
+  // The stream doesn't leave the computer, so speed matters more than size.
   const quality = ['-preset', 'superfast', '-crf', '20', '-maxrate', '25M', '-bufsize', '25M', '-profile:v', 'high'];
-  // At a constant rate, ffmpeg would fill the time before the first frame with copies of it.
+  // At a constant frame rate, ffmpeg would fill the time before the first frame with copies of it.
   return [...picture, '-vsync', 'vfr', '-c:v', 'libx264', ...quality, '-g', '48', '-tune', 'zerolatency'];
 }
 
@@ -68,14 +68,15 @@ function audioArguments({ audio: plan, start }: FeedRequest, contents: FilmConte
   if (!plan || !audio) return [];
   const map = ['-map', `0:${plan.stream}`];
   if (plan.convert) {
-    // Not every file tells that its sound begins late, but at the film's start nothing can come before it.
-    const isFilled = (plan.start ?? 0) > start || (start === 0 && !contents.isLive);
-    const lateFrom = isFilled ? `:first_pts=${Math.round((start - zero) * SAMPLE_RATE)}` : '';
+    // Pads audio that begins late with silence. Not every file states a late start, but at the film's beginning padding
+    // is always right.
+    const isPadded = (plan.start ?? 0) > start || (start === 0 && !contents.isLive);
+    const lateFrom = isPadded ? `:first_pts=${Math.round((start - zero) * SAMPLE_RATE)}` : '';
     const steps = [
       `aformat=sample_rates=${SAMPLE_RATE}`,
-      // The browser would stand still at a gap in the sound, so gaps become silence.
+      // Fills gaps with silence, since browsers stall at them.
       `aresample=async=1${lateFrom}`,
-      // It takes more than two channels apart only when they stand in one of the usual orders.
+      // Browsers decode more than two AAC channels only in a standard layout.
       'aformat=channel_layouts=mono|stereo|5.1',
     ];
     return [...map, '-c:a', 'aac', '-b:a', audio.channels > 2 ? '448k' : '192k', '-af', steps.join(',')];
@@ -84,15 +85,15 @@ function audioArguments({ audio: plan, start }: FeedRequest, contents: FilmConte
 }
 
 /**
- * The text tracks that come along with the picture, each through a pipe of its own. None does when a subtitle is drawn
- * into the picture: while one of ffmpeg's outputs has nothing to write, all pictures wait for the next subtitle.
+ * Text tracks that are sent with the video, each through its own pipe. None while a subtitle is burned in: ffmpeg would
+ * hold back the video until the next cue.
  */
 export function textStreams({ burn }: FeedRequest, contents: FilmContents): FilmText[] {
   if (burn !== undefined || hasTextApart(contents)) return [];
   return contents.text.filter(({ isBitmap, codec }) => !isBitmap && TEXT_CODECS.has(codec));
 }
 
-/** One text track as the lines of an ASS file, each as soon as it is read. */
+/** Outputs a text track as ASS, flushed after every line. */
 export function textArguments({ stream, codec }: FilmText, pipe: number): string[] {
   const isAss = codec === 'ass' || codec === 'ssa';
   return [
@@ -106,17 +107,17 @@ export const PICTURE_PIPE = 4;
 export const FIRST_TEXT_PIPE = 5;
 
 /**
- * Further outputs of ffmpeg, by which the companion looks at a feed's beginning before it sends any. Each is about one
- * frame long. The last two share a pipe: one is for a copied picture, the other for a converted one.
+ * Additional ffmpeg outputs of one frame each, to check a feed's beginning before sending it. `firstPicture` and
+ * `cleanPicture` share a pipe, since they are for copied and for converted video.
  */
 const CHECKS = {
-  /** The first key frame that ffmpeg comes upon, as a line with its times. A copy begins with no other frame. */
+  /** Timestamps of the first key frame, where copied video begins. */
   keyFrame: ['copy', '-f', 'framecrc', `pipe:${KEY_FRAME_PIPE}`],
-  /** That frame of an H.264 stream as it is. */
+  /** The first key frame of an H.264 stream. */
   firstPicture: ['copy', '-f', 'h264', `pipe:${PICTURE_PIPE}`],
   /**
-   * The times of the first decoded picture, which with intra refresh comes seconds after the key frame.
-   * With several threads the encoder would hold it back until the film's end.
+   * Timestamps of the first decoded frame, which with intra refresh follows seconds after the key frame. With several
+   * threads, the encoder would hold it back until the film's end.
    */
   cleanPicture: ['rawvideo', '-threads', '1', '-enc_time_base', '1/1000', '-f', 'framecrc', `pipe:${PICTURE_PIPE}`],
 };
@@ -139,14 +140,15 @@ export function feedArguments(
   const text = textStreams(request, contents).flatMap((track, index) => textArguments(track, FIRST_TEXT_PIPE + index));
   return [
     ...input.arguments,
-    // Outputs that end early stand first, as ffmpeg looks for those only in front of the first that goes on.
+    // Short outputs come first, since ffmpeg doesn't notice the end of one that follows a longer output.
     ...[...checks].flatMap((check) => (request.video ? checkArguments(request.video.stream, check) : [])),
     ...videoArguments(request, contents, toneMap, request.start - input.zero),
     ...audioArguments(request, contents, input.zero),
     ...['-map_chapters', '-1', '-map_metadata', '-1', '-max_muxing_queue_size', '4096'],
-    // Where all else is copied, cues in an old alphabet would make a film that has played to its end a failure.
+    // Cues in a legacy encoding can't be decoded. If all else is copied, ffmpeg would exit with an error because of
+    // them.
     ...['-max_error_rate', '1'],
-    // Older versions call some formats in an MP4 an experiment, lossless sound among them.
+    // Older ffmpeg versions treat some codecs in MP4 as experimental, such as lossless audio.
     ...['-strict', '-2'],
     ...['-movflags', 'frag_discont+delay_moov+default_base_moof', '-frag_duration', '400000', '-use_editlist', '0'],
     ...[

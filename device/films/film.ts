@@ -8,22 +8,22 @@ import { TrafficMeter } from './traffic';
 import type { WholeFile } from './wholeFile';
 import type { FilmContents, FilmRequest } from './wire';
 
-/** Behind it the companion hands out the film of whichever program asks. */
+/** Under this path, a program gets the film whose token it sends as proxy credentials. */
 const PROGRAM_PATH = '/film/own/';
-/** Live playlists name new addresses all the time. */
-const MOST_NAMED = 300_000;
+/** A limit, since live playlists keep adding addresses. */
+const MAX_NAMED = 300_000;
 
-const OF_EACH_REQUEST = /^(range|accept-encoding|connection|content-length)$/i;
+const PER_REQUEST_HEADERS = /^(range|accept-encoding|connection|content-length)$/i;
 
-/** Players write the same address with other characters escaped. */
+/** Players may percent-encode the same address differently. */
 const plain = (path: string) => tryDecode(path, decodeURIComponent);
 
 /**
- * A film that a page has open. Its token opens the film's own address and what its playlists name, and nothing else.
- * Programs get it through their environment, since every user of the computer can list their arguments.
+ * A film that a page has open. Its token gives access to the film's URL and those in its playlists. ffmpeg gets the
+ * token through its environment, since other users of the computer can read its arguments.
  */
 export class Film {
-  /** Null where there is none. Each film looks for it anew: it may be installed while Kinzo runs. */
+  /** Null if not installed. Looked up for each film, since it may be installed while Kinzo runs. */
   readonly ffmpeg = findProgram('ffmpeg') as string | null;
   readonly token = randomBytes(18).toString('base64url');
   readonly traffic = new TrafficMeter();
@@ -39,42 +39,42 @@ export class Film {
       return this.openBeside(address);
     },
   );
-  /** Whether the page expects a playlist. The host's answer decides. */
+  /** Whether the page expects a playlist. The response may turn out to be another format. */
   readonly expectsPlaylist: boolean;
   readonly isListedAsFilm: boolean;
-  /** Of a film without a length: whether it is no live event after all. Undefined until somebody has looked. */
+  /** For a film without a length: whether it is a recording, not a live stream. Undefined until checked. */
   isRecording: boolean | undefined;
-  /** Whether the host has sent anything of the film itself. */
+  /** Whether a request for the film's own URL has succeeded. */
   hasBegun = false;
   contents: Promise<FilmContents> | undefined;
-  /** They are those of an earlier opening. */
-  hasKeptContents = false;
-  /** The film's first bytes, once there are enough to know it by. */
+  /** Whether `contents` was cached when the film was opened earlier. */
+  hasCachedContents = false;
+  /** The film's first bytes, for `beginsAgain` to compare. Undefined until enough have arrived. */
   beginning: Buffer | undefined;
-  /** Whether the host sends parts, where it does not say so itself. */
+  /** Result of a test request, for hosts that don't declare whether they support ranges. */
   supportsRanges: Promise<boolean | undefined> | undefined;
-  /** Those that can be taken up again where they stood. From an idle one nobody reads at the moment. */
+  /** Resumable connections to the host. An idle one waits for its reader. */
   readonly connections = new Set<{ isIdle: boolean; close(): void }>();
-  /** Where the host sends no parts, but its players need them. */
+  /** Local copy of the film, if players need ranges and the host doesn't support them. */
   wholeFile: Promise<WholeFile> | undefined;
-  /** How often in a row we have been sent on. */
+  /** Consecutive redirects. */
   redirects = 0;
-  /** The paths of the film itself: its own address, and where its host has sent us from there. */
+  /** Paths of the film itself: of its URL, and of where that redirects. */
   private readonly ownPaths = new Set<string>();
   /** The hosts that get all headers. */
   private readonly trusted = new Set<string>();
   private readonly sharesHeaders: boolean;
-  /** From the film's own address, and for its host alone. */
+  /** Basic authentication from the film's URL. Only sent to its host. */
   private readonly login: Record<string, string> = {};
-  /** The paths that playlists and redirects have named, and the beginnings of those that players put together. */
+  /** Paths that playlists and redirects name, and prefixes of paths that players build from templates. */
   private readonly named = new Set<string>();
-  private readonly beginnings = new Set<string>();
+  private readonly namedPrefixes = new Set<string>();
   private readonly ending = new AbortController();
   private readonly processes = new Set<ChildProcess>();
 
   constructor(
     { url, headers, sharesHeaders = false, isPlaylist = false, isListedAsFilm = false }: FilmRequest,
-    /** Where this companion listens. */
+    /** URL of the companion. */
     readonly companion: string,
   ) {
     this.expectsPlaylist = isPlaylist;
@@ -93,22 +93,22 @@ export class Film {
     this.ownPaths.add(this.path);
   }
 
-  /** Whether the host's own doings tell it from a channel, which could go on for ever. */
+  /** Whether the film is known to end, unlike a live channel. */
   get hasEnd(): boolean {
     return this.traffic.hasLength || this.isRecording === true;
   }
 
-  /** Where the film's bytes are handed out as they come. */
+  /** Path of the unmodified film. */
   get path(): string {
     return this.pathOf(this.source.href);
   }
 
-  /** Where the film is handed out as a rewritten playlist. */
+  /** Path of the film as a rewritten playlist. */
   get playlistPath(): string {
     return withMark(this.path, { variant: 0, start: 0 });
   }
 
-  /** What a program that `run` starts calls the film. It tells nobody where the film comes from. */
+  /** The film's path for programs that `run` starts. Other users can read it, so it doesn't contain the film's URL. */
   private get programPath(): string {
     const [type = ''] = /\.[a-z\d]{2,5}$/i.exec(this.source.pathname) ?? [];
     return `${PROGRAM_PATH}the-film${type}`;
@@ -119,54 +119,54 @@ export class Film {
     return this.companion + (playlistStart === undefined ? path : withMark(path, { variant: 0, start: playlistStart }));
   }
 
-  /** What a program means that asks for the film, or for a part that a manifest names by its place beside itself. */
+  /** Maps a program's path to the external URL of the film, or of a segment relative to its manifest. */
   addressForProgram(path: string): string {
     if (path === this.programPath) return this.source.href;
     return new URL(path.slice(PROGRAM_PATH.length), this.playlists.manifestAddress ?? this.source).href;
   }
 
-  /** Lets the film's players ask for an address. Answers the path. */
+  /** Allows players to request `address`. Returns its path. */
   open(address: string): string {
     const path = this.pathOf(address);
     const name = plain(path);
-    // What was named last stands last.
+    // Moved to the end, since the oldest path is removed first.
     this.named.delete(name);
     this.named.add(name);
-    const [oldest = ''] = this.named.size > MOST_NAMED ? this.named : [];
+    const [oldest = ''] = this.named.size > MAX_NAMED ? this.named : [];
     this.named.delete(oldest);
     return path;
   }
 
-  /** Like `open`, for an address that may be a template, or the base of others. */
+  /** Like `open`, for URL templates and base URLs: allows all paths with the same prefix. */
   openBeside(address: string): string {
     const path = this.pathOf(address);
-    const [beginning = ''] = /^[^?$]*(?=\$)|^[^?]*\//.exec(path) ?? [];
-    this.beginnings.add(plain(beginning));
+    const [prefix = ''] = /^[^?$]*(?=\$)|^[^?]*\//.exec(path) ?? [];
+    this.namedPrefixes.add(plain(prefix));
     return path;
   }
 
   isOpen(address: string): boolean {
     const path = plain(this.pathOf(address));
     if (this.isOwn(address) || this.named.has(path)) return true;
-    return [...this.beginnings].some((beginning) => path.startsWith(beginning));
+    return [...this.namedPrefixes].some((prefix) => path.startsWith(prefix));
   }
 
-  /** Whether an address is that of the film, and not of a part that a playlist names. */
+  /** Whether `address` is the film's own, not that of a segment. */
   isOwn(address: string): boolean {
     return this.ownPaths.has(this.pathOf(address));
   }
 
-  /** Never in the clear when the film's own address is encrypted. */
+  /** Credentials of an https film are never sent over http. */
   private isTrusted({ protocol, host }: URL): boolean {
     return this.trusted.has(host) && (protocol === 'https:' || this.source.protocol !== 'https:');
   }
 
-  /** Where a redirect leads is not trusted, and neither is what a playlist from there names. */
+  /** Trusts `address` if the host of `playlist` is trusted. Redirect targets aren't. */
   private trustAs(playlist: string, address: string): void {
     if (this.sharesHeaders && this.isTrusted(new URL(playlist))) this.trusted.add(new URL(address).host);
   }
 
-  /** The film's headers for one of its parts, without those that each request sets for itself. */
+  /** Headers for a request to `address`, without credentials if its host isn't trusted. */
   headersFor(address: string): Record<string, string> {
     const url = new URL(address);
     const isOwnHost = url.host === this.source.host;
@@ -175,12 +175,12 @@ export class Film {
       : headersForOtherHost(this.headers);
     return Object.fromEntries(
       Object.entries(headers).filter(
-        ([name]) => !OF_EACH_REQUEST.test(name) && (isOwnHost || name.toLowerCase() !== 'host'),
+        ([name]) => !PER_REQUEST_HEADERS.test(name) && (isOwnHost || name.toLowerCase() !== 'host'),
       ),
     );
   }
 
-  /** The film's host has sent us on. */
+  /** Records a redirect of the film's own URL. */
   movedTo(address: string): void {
     this.ownPaths.add(this.pathOf(address));
   }
@@ -189,28 +189,28 @@ export class Film {
     for (const { isIdle, close } of this.connections) if (isIdle) close();
   }
 
-  /** Aborted when the film ends. */
+  /** Aborted when the film is closed. */
   get ended(): AbortSignal {
     return this.ending.signal;
   }
 
-  /** The path under which the companion hands out an outside address for this film. */
+  /** The companion's path for an external URL of this film. */
   pathOf(address: string): string {
     const { protocol, host, pathname, search } = new URL(address);
     return `/film/${this.token}/${protocol.slice(0, -1)}/${host || 'local'}${pathname}${search}`;
   }
 
-  /** What a program says about the film, without the addresses under which it reads it here. */
+  /** Removes the companion's URLs from a program's output. */
   withoutAddresses(text: string): string {
     return text.replace(/\bhttp:\/\/[^\s'"]*[^\s'":]/g, (address) =>
       address.includes(this.token) ? 'the film' : address,
     );
   }
 
-  /** Starts a program that ends with the film at the latest. It gets its arguments as they are, through no shell. */
+  /** Starts a program without a shell, and kills it when the film is closed. */
   run(program: string, args: string[], pipes: number): ChildProcess {
-    // With the companion as its proxy, a request for any other host comes here too, and is refused. Windows takes names in
-    // capitals for the same ones, and of two it hands on the one in capitals.
+    // With the companion as proxy, requests to other hosts arrive here too and are refused. Existing variables are
+    // removed in upper case as well: Windows ignores case, and would pass on HTTP_PROXY.
     const env = Object.fromEntries(Object.entries(process.env).filter(([name]) => !/^(http|no)_proxy$/i.test(name)));
     const child = spawn(program, args, {
       env: { ...env, http_proxy: this.companion.replace('://', `://film:${this.token}@`) },

@@ -6,40 +6,43 @@ import { askFile } from './localFiles';
 import type { PlaylistMark } from './playlists/playlists';
 import { hasIndexLast, WholeFile } from './wholeFile';
 
-/** All that a host sends while it is still at work on its answer. A player gives up on one that is silent. */
+/** Counted as traffic, so that a player doesn't give up on a host that is still preparing its response. */
 const PROCESSING_BYTES = 'HTTP/1.1 102 Processing\r\n\r\n'.length;
-/** Many hosts of channels allow one connection, and take seconds to notice that the last one has ended. */
-const UNTIL_FREE_MS = [200, 400, 900, 2000, 3000];
-const BUSY = new Set([401, 403, 409, 423, 429, 458, 503, 509]);
-/** Those of them that say nothing against the link itself: it may have run out, or be good for one request. */
-const TOO_MANY = new Set([429, 458, 503, 509]);
-/** After so long, a host that does not answer may be waiting for the end of another connection. */
-const KEPT_WAITING_MS = 3000;
-/** On top of what the film itself took to answer. A host that allows one connection may keep the next one waiting. */
+/** Many live TV hosts allow one connection, and take seconds to notice that it has closed. */
+const BUSY_RETRY_DELAYS_MS = [200, 400, 900, 2000, 3000];
+const BUSY_STATUSES = new Set([401, 403, 409, 423, 429, 458, 503, 509]);
+/** These only mean too many connections. The others can also mean an expired or single-use link. */
+const OVERLOAD_STATUSES = new Set([429, 458, 503, 509]);
+/** A host that hasn't responded by then may be waiting for another connection to close. */
+const CLOSE_IDLE_AFTER_MS = 3000;
+/**
+ * Timeout of `tryPart`, added to a multiple of the film's own response time. A host that allows one connection may
+ * leave the next one waiting.
+ */
 const TRY_PART_MS = 3000;
 const TRY_PART_FACTOR = 3;
 const TRY_PART_AT_MOST_MS = 10_000;
 const MP4_HEAD_BYTES = 1024;
 
 export interface RangeRequest {
-  /** The outside address. */
+  /** External URL. */
   address: string;
-  /** Present when a playlist is asked for. */
+  /** Present if a playlist is requested. */
   mark?: PlaylistMark | undefined;
-  /** ffmpeg asks, and not the browser. */
+  /** Whether ffmpeg sent the request, not the browser. */
   isForProgram: boolean;
   method: string;
   range?: string;
   signal: AbortSignal;
-  /** The folder of the user's downloads, the only one that file addresses open. */
+  /** Downloads folder, the only one that "file://" URLs can access. */
   downloads: string;
-  /** Where a film can be kept while it is open. */
+  /** Folder for the local copy of an open film. */
   home: string;
 }
 
 /**
- * Asks a film's host for a part of the film. Players read films in parts, over several connections. This makes that work
- * with hosts that allow only one connection, send parts without saying so, or send whole files only.
+ * Requests a range of the film. Players use several connections at once. This also makes that work for hosts that allow
+ * only one, don't declare their range support, or send whole files only.
  */
 export async function askHost(film: Film, request: RangeRequest): Promise<ExternalResponse> {
   const { address, mark, method, range } = request;
@@ -53,8 +56,8 @@ export async function askHost(film: Film, request: RangeRequest): Promise<Extern
 }
 
 /**
- * Asks once. A host that allows one connection refuses the next or keeps it waiting. Players keep some that they don't
- * read from at the moment, so those are closed then, and `carry` opens them anew when they are read.
+ * Sends a single request. A host that allows one connection refuses the next or leaves it waiting. Idle connections are
+ * then closed, and `carry` reopens them on the next read.
  */
 export async function ask(film: Film, request: RangeRequest, range: string | undefined): Promise<ExternalResponse> {
   const { address, method, signal, downloads } = request;
@@ -62,20 +65,20 @@ export async function ask(film: Film, request: RangeRequest, range: string | und
   const headers = film.headersFor(address);
   if (range) headers.range = range;
   const onProcessing = () => film.traffic.add(PROCESSING_BYTES);
-  const clock = setInterval(() => film.closeIdle(), KEPT_WAITING_MS);
+  const clock = setInterval(() => film.closeIdle(), CLOSE_IDLE_AFTER_MS);
   const asked = fetchExternal({ url: address, method, headers, plain: true, redirect: 'manual', signal, onProcessing });
   const response = await asked.finally(() => clearInterval(clock));
-  if (TOO_MANY.has(response.status)) film.closeIdle();
+  if (OVERLOAD_STATUSES.has(response.status)) film.closeIdle();
   return response;
 }
 
-/** Asks again while a host may still count a connection that has ended. */
+/** Retries while the host may still count a closed connection. */
 async function askOnceFree(film: Film, request: RangeRequest, range: string | undefined): Promise<ExternalResponse> {
   const isChannel = film.hasBegun && !film.hasEnd;
-  const refusals = isChannel ? BUSY : TOO_MANY;
-  // Otherwise only the search for subtitles may have asked for the file, just before.
+  const refusals = isChannel ? BUSY_STATUSES : OVERLOAD_STATUSES;
+  // Before the film's first response, the subtitle search may have used a connection.
   const hasSent = film.hasBegun || hasJustSentFile(request.address);
-  for (const ms of hasSent ? UNTIL_FREE_MS : UNTIL_FREE_MS.slice(0, 2)) {
+  for (const ms of hasSent ? BUSY_RETRY_DELAYS_MS : BUSY_RETRY_DELAYS_MS.slice(0, 2)) {
     const response = await ask(film, request, range);
     if (!refusals.has(response.status)) return response;
     response.body.destroy();
@@ -86,12 +89,12 @@ async function askOnceFree(film: Film, request: RangeRequest, range: string | un
 
 async function askWholeFile(film: Film, request: RangeRequest, range: string | undefined): Promise<ExternalResponse> {
   const file = await film.wholeFile;
-  return file ? file.answer(range, request.signal, (bytes) => film.traffic.add(bytes)) : ask(film, request, range);
+  return file ? file.respond(range, request.signal, (bytes) => film.traffic.add(bytes)) : ask(film, request, range);
 }
 
 /**
- * Some hosts send the whole film to whoever asks for it from its beginning on, and do not say that they give parts too.
- * Players would then read all of it up to where they are to begin.
+ * Some hosts support ranges without declaring it, and send the whole film for "bytes=0-". Players would then read
+ * everything up to their start position, so the response is turned into a partial one.
  */
 async function asFirstPart(
   film: Film,
@@ -109,7 +112,7 @@ async function asFirstPart(
   return { ...response, status: 206, headers: { ...headers, ...range } };
 }
 
-/** Undefined when the host does not say: it may allow no second connection, or be too far away to answer in time. */
+/** Whether the host supports ranges. Undefined if it refuses a second connection or responds too slowly. */
 async function tryPart(
   film: Film,
   request: RangeRequest,
@@ -119,10 +122,13 @@ async function tryPart(
   const signal = withTimeout(film.ended, timeoutMs);
   const part = await askFor(film, { ...request, signal }, 'bytes=1-1').catch(() => null);
   part?.body.destroy();
-  return part && !BUSY.has(part.status) ? isPart(part, 1, 1) : undefined;
+  return part && !BUSY_STATUSES.has(part.status) ? isPart(part, 1, 1) : undefined;
 }
 
-/** Players can't begin a film whose index comes last before they have read that, and then need parts. */
+/**
+ * Players need the index to start. If it is at the end of the file, they need range support, which a local copy
+ * provides if the host doesn't.
+ */
 async function withIndexInReach(
   film: Film,
   request: RangeRequest,
@@ -133,7 +139,7 @@ async function withIndexInReach(
   if (headers['accept-ranges'] !== 'none' && !film.supportsRanges) return response;
   if (!hasIndexLast(await peek(body, MP4_HEAD_BYTES, request.signal))) return response;
   body.destroy();
-  // A host that has not said whether it gives parts may do so once no other connection is open.
+  // The open connection may have blocked the test request, so it is repeated after closing that one.
   if (film.supportsRanges && (await film.supportsRanges) === undefined) {
     film.supportsRanges = tryPart(film, request, TRY_PART_AT_MOST_MS, askOnceFree);
     if (await film.supportsRanges)
@@ -143,7 +149,7 @@ async function withIndexInReach(
   return askWholeFile(film, request, request.range);
 }
 
-/** Browsers take no part of a film whose length its host leaves open, though one without an end reaches to the film's. */
+/** Browsers reject a range without the total size. An open range ends at the film's last byte, which gives the size. */
 function withWholeLength({ range = '' }: RangeRequest, response: ExternalResponse): ExternalResponse {
   const [, part, end] = /^(bytes \d+-(\d+))\/\*$/.exec(response.headers['content-range'] ?? '') ?? [];
   if (!part || !/^bytes=\d+-$/.test(range)) return response;
@@ -151,15 +157,15 @@ function withWholeLength({ range = '' }: RangeRequest, response: ExternalRespons
 }
 
 /**
- * Whether an answer begins at `start` and can't be longer than `maxBytes`. What went beyond the length that we have
- * promised, the browser would take for the companion's answer to its next request: a script of the page, say.
+ * Whether a response begins at `start` and is at most `maxBytes` long. The browser would read any excess bytes as the
+ * companion's next response, for example as a script of the page.
  */
 export function isPart({ status, headers }: ExternalResponse, start: number, maxBytes: number): boolean {
   const begins = headers['content-range']?.startsWith(`bytes ${start}-`) ?? false;
   return status === 206 && begins && Number(headers['content-length']) <= maxBytes;
 }
 
-/** The first bytes of a body, which keeps them. Fewer than `length` when it ends, breaks or is given up before. */
+/** Returns a body's first bytes without consuming them. Fewer than `length` if the body ends, fails or is aborted. */
 export function peek(body: Readable, length: number, signal: AbortSignal): Promise<Buffer> {
   return new Promise((resolve) => {
     const settle = (head: Buffer = Buffer.alloc(0)) => {
@@ -174,7 +180,7 @@ export function peek(body: Readable, length: number, signal: AbortSignal): Promi
       body.unshift(head);
       settle(head);
     };
-    // Whoever reads the body next learns of its failure.
+    // The body's next reader handles its errors.
     body.on('error', () => {});
     body.on('readable', look).once('close', giveUp);
     signal.addEventListener('abort', giveUp);

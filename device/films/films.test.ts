@@ -32,7 +32,7 @@ async function openFilm(
 const askFilm = (address: string, path: string, request: object = {}) =>
   ask(`/films/${address.split('/')[4]}/${path}`, { body: JSON.stringify(request) });
 
-test('a film whose connection breaks off goes on where it stood, and takes nothing but the rest', async () => {
+test('a film resumes after a lost connection, and accepts only the missing range', async () => {
   let breakOff = () => {};
   const film = Buffer.from(Array.from({ length: 300_000 }, (_, index) => index % 251));
   const ranges: (string | undefined)[] = [];
@@ -58,15 +58,15 @@ test('a film whose connection breaks off goes on where it stood, and takes nothi
     if (received.length === 100_000) breakOff();
   }
   expect(film.subarray(1000).equals(received)).toBe(true);
-  // The second answer begins in the wrong place, and the third is too long.
+  // The second response begins at the wrong byte, and the third is too long.
   expect(ranges).toEqual(['bytes=1000-', ...Array(3).fill('bytes=101000-299999')]);
 });
 
 test.each([
-  ['gives parts without saying so', 206, 'bytes 0-9/10', 0, 0],
-  ['gives parts, but is far away', 206, 'bytes 0-9/10', 1500, 3500],
-  ['hands out whole files only', 200, null, 0, 0],
-])('a host that %s is known for it from the first answer on', async (_, status, range, filmMs, partMs) => {
+  ['supports ranges without declaring it', 206, 'bytes 0-9/10', 0, 0],
+  ['supports ranges, but responds slowly', 206, 'bytes 0-9/10', 1500, 3500],
+  ['sends whole files only', 200, null, 0, 0],
+])('a host that %s is recognized with the first response', async (_, status, range, filmMs, partMs) => {
   const host = await startHost(async ({ headers }, response) => {
     const isPart = status === 206 && headers.range === 'bytes=1-1';
     await wait(isPart ? partMs : filmMs);
@@ -81,10 +81,10 @@ test.each([
   ]);
 });
 
-/** As phones write it: the index stands behind the data. */
+/** Beginning of an MP4 from a phone, with the index after the data. */
 const RECORDING = Buffer.concat([Buffer.from([0, 0, 0, 16]), Buffer.from('ftypisom0000'), Buffer.from([0, 0, 35, 48])]);
 
-test('a recording from a host that sends whole files only is asked for once, and given in parts', async () => {
+test('a phone recording from a host without range support is downloaded once and served in ranges', async () => {
   const film = Buffer.concat([RECORDING, Buffer.from('mdat'), Buffer.alloc(9000, 'data'), Buffer.from('moov')]);
   const ranges: (string | undefined)[] = [];
   const host = await startHost(({ headers }, response) => {
@@ -115,7 +115,7 @@ test('a recording from a host that sends whole files only is asked for once, and
 });
 
 test.each(['refuses', 'keeps waiting'])(
-  'a host that %s a second connection is not asked twice beside the film',
+  'a host that %s a second connection gets only one test request',
   async (way) => {
     const asked: string[] = [];
     let open = 0;
@@ -147,7 +147,7 @@ test.each(['refuses', 'keeps waiting'])(
       return statuses;
     };
     expect(await openTwice('film')).toEqual([200, 200]);
-    // Its players need parts, so the film itself is let go for the question.
+    // Players need ranges for this file, so its connection is closed for the test request.
     expect(await openTwice('phone')).toEqual([206, 206]);
     expect(asked).not.toContain('/phone.mp4 all');
     expect(asked.filter((line) => line === '/film.mp4 bytes=1-1')).toHaveLength(1);
@@ -155,7 +155,7 @@ test.each(['refuses', 'keeps waiting'])(
 );
 
 test.each(['refuses', 'keeps waiting'])(
-  'a player goes on elsewhere in a film whose host %s a second connection, and comes back to the first',
+  'a player can seek in a film whose host %s a second connection, and then finish its first request',
   async (way) => {
     let open = 0;
     const film = Buffer.alloc(40_000_000, Buffer.from([...Array(251).keys()]));
@@ -173,7 +173,7 @@ test.each(['refuses', 'keeps waiting'])(
     });
     const address = await openFilm(`${host}/film.mp4`);
     const first = await fetch(address, { headers: { range: 'bytes=0-' } });
-    // Until nobody takes any more of it.
+    // Until all buffers are full and the connection is idle.
     await wait(1000);
     const second = await fetch(address, { headers: { range: 'bytes=39999990-' } });
     expect([second.status, Buffer.from(await second.arrayBuffer())]).toEqual([206, film.subarray(39_999_990)]);
@@ -181,7 +181,7 @@ test.each(['refuses', 'keeps waiting'])(
   },
 );
 
-test('a host that allows one connection, and notices late that it has ended, lets the player go on and the next film begin', async () => {
+test('a host that allows one connection, and notices late that it has closed, can be reopened and play the next film', async () => {
   let isTaken = false;
   const host = await startHost((_, response) => {
     if (isTaken) return void response.writeHead(503).end();
@@ -197,12 +197,12 @@ test('a host that allows one connection, and notices late that it has ended, let
   }
 });
 
-test('a host that refuses a player at times does not cost another one what could not be asked for again', async () => {
+test('a refused request does not close a connection that can not be resumed', async () => {
   const film = Buffer.alloc(40_000_000);
   let asked = 0;
   const host = await startHost((_, response) => {
     asked += 1;
-    // Without its length.
+    // Without a content length it can't be resumed.
     if (asked === 1) response.writeHead(200, { 'accept-ranges': 'bytes' }).end(film);
     else if (asked === 3) response.writeHead(503).end();
     else response.writeHead(206, { 'content-range': 'bytes 8-9/40000000', 'content-length': 2 }).end('ab');
@@ -213,7 +213,7 @@ test('a host that refuses a player at times does not cost another one what could
   expect([asked, (await first.arrayBuffer()).byteLength]).toEqual([4, film.length]);
 });
 
-test('a film without a length that comes in slowly is no live event', async () => {
+test('a slow film without a length is not a live stream', async () => {
   const picture = ['-f', 'lavfi', '-i', 'testsrc2=s=640x360:d=9', '-c:v', 'mpeg2video', '-f', 'mpegts', '-'];
   const film = execFileSync(findProgram('ffmpeg')!, ['-loglevel', 'error', ...picture], { maxBuffer: 1e8 });
   let missed = 0;
@@ -228,7 +228,7 @@ test('a film without a length that comes in slowly is no live event', async () =
   expect(await Promise.all([isLive('film'), isLive('live')])).toEqual([false, true]);
 });
 
-test("a camera's tape, which states no length, is as long as its bytes take", async () => {
+test('the duration of a DV file follows from its size', async () => {
   const inputs = ['-f', 'lavfi', '-i', 'testsrc2=d=2', '-f', 'lavfi', '-i', 'sine=d=2', '-target', 'pal-dv', '-'];
   const film = execFileSync(findProgram('ffmpeg')!, ['-loglevel', 'error', ...inputs], { maxBuffer: 1e8 });
   const host = await startHost((_, response) => response.writeHead(200, { 'content-length': film.length }).end(film));
@@ -236,7 +236,7 @@ test("a camera's tape, which states no length, is as long as its bytes take", as
   expect(await contents.json()).toMatchObject({ container: 'dv', duration: 2 });
 });
 
-test('a part says how long the film is, though its host does not', async () => {
+test('an open range states the total size, though its host does not', async () => {
   const host = await startHost((_, response) =>
     response.writeHead(206, { 'content-range': 'bytes 4-9/*' }).end('456789'),
   );
@@ -265,7 +265,7 @@ test.each([
   expect(statuses).toEqual(expected);
 });
 
-test('a host that is still at work on a film is not silent', async () => {
+test('a host that is still processing the request is not silent', async () => {
   let answerAll = () => {};
   const host = await startHost((_, response) => {
     response.writeProcessing();
@@ -281,8 +281,8 @@ test('a host that is still at work on a film is not silent', async () => {
 
 test.each([
   ['waits for its host', 100_000, true],
-  ['rests with more at hand', 100_000_000, false],
-])('whether a reader %s is told', async (_what, bytes, isWaiting) => {
+  ['pauses with data available', 100_000_000, false],
+])('the waiting time is right for a reader that %s', async (_what, bytes, isWaiting) => {
   const host = await startHost((_, response) => {
     response.writeHead(200, { 'content-length': 2 * bytes }).write(Buffer.alloc(bytes));
   });
@@ -303,42 +303,39 @@ test.each([
 test.each([
   ["an add-on's stream", true, 'key'],
   ["a user's own server", false, undefined],
-])(
-  'the headers of %s go on with what proves who the user is as far as its own playlist leads',
-  async (_, sharesHeaders, key) => {
-    const seen: Record<string, unknown> = {};
-    const note = ({ url = '', headers }: IncomingMessage) => {
-      seen[url] = [headers.authorization, headers['x-api-key'], headers.referer];
-    };
-    const other = await startHost((request, response) => {
-      note(request);
-      response.end(request.url === '/moved.m3u8' ? segment('', '/after-moving.ts') : '');
-    });
-    const host = await startHost((request, response) => {
-      note(request);
-      if (request.url === '/film.m3u8') response.end(segment('', `${other}/piece.ts`));
-      else response.writeHead(302, { location: `${other}/moved.m3u8` }).end();
-    });
-    const headers = { referer: 'r', 'x-api-key': 'key' };
-    for (const name of ['moving', 'film']) {
-      const address = host.replace('//', '//me:secret@');
-      const playlist = await (
-        await fetch(await openFilm(`${address}/${name}.m3u8`, headers, { isPlaylist: true, sharesHeaders }))
-      ).text();
-      await fetch(companion + /^\/film.*$/m.exec(playlist)![0]);
-    }
-    const login = `Basic ${btoa('me:secret')}`;
-    expect(seen).toEqual({
-      '/moving.m3u8': [login, 'key', 'r'],
-      '/moved.m3u8': [undefined, undefined, 'r'],
-      '/after-moving.ts': [undefined, undefined, 'r'],
-      '/film.m3u8': [login, 'key', 'r'],
-      '/piece.ts': [undefined, key, 'r'],
-    });
-  },
-);
+])('credentials for %s go only to hosts that its own playlist may share them with', async (_, sharesHeaders, key) => {
+  const seen: Record<string, unknown> = {};
+  const note = ({ url = '', headers }: IncomingMessage) => {
+    seen[url] = [headers.authorization, headers['x-api-key'], headers.referer];
+  };
+  const other = await startHost((request, response) => {
+    note(request);
+    response.end(request.url === '/moved.m3u8' ? segment('', '/after-moving.ts') : '');
+  });
+  const host = await startHost((request, response) => {
+    note(request);
+    if (request.url === '/film.m3u8') response.end(segment('', `${other}/piece.ts`));
+    else response.writeHead(302, { location: `${other}/moved.m3u8` }).end();
+  });
+  const headers = { referer: 'r', 'x-api-key': 'key' };
+  for (const name of ['moving', 'film']) {
+    const address = host.replace('//', '//me:secret@');
+    const playlist = await (
+      await fetch(await openFilm(`${address}/${name}.m3u8`, headers, { isPlaylist: true, sharesHeaders }))
+    ).text();
+    await fetch(companion + /^\/film.*$/m.exec(playlist)![0]);
+  }
+  const login = `Basic ${btoa('me:secret')}`;
+  expect(seen).toEqual({
+    '/moving.m3u8': [login, 'key', 'r'],
+    '/moved.m3u8': [undefined, undefined, 'r'],
+    '/after-moving.ts': [undefined, undefined, 'r'],
+    '/film.m3u8': [login, 'key', 'r'],
+    '/piece.ts': [undefined, key, 'r'],
+  });
+});
 
-test('what proves who the user is never goes from an encrypted address to an open one', () => {
+test('credentials for an https film are never sent over http', () => {
   const headers = { cookie: 'id=1', referer: 'r' };
   const film = new Film({ url: 'https://me:secret@host.test/film.m3u8', headers, sharesHeaders: true }, companion);
   const pieces = '#EXTM3U\nhttp://host.test/a.ts\nhttps://other.test/a.ts\nhttp://other.test/a.ts\n';
@@ -355,7 +352,7 @@ test.each([
   ['/circle', { failure: { cause: 'redirects' } }],
   ['file:///etc/passwd', { failure: { cause: 'address' } }],
   ['http://[', { failure: { cause: 'address' } }],
-])('what a film turns out to be after its host has sent us on to %s', async (location, expected) => {
+])('the traffic shows the result of a redirect to %s', async (location, expected) => {
   const host = await startHost((request, response) => {
     if (request.url === '/page') response.setHeader('content-type', 'text/html').end('gone');
     else if (request.url === '/gone') response.writeHead(404).end();
@@ -368,24 +365,24 @@ test.each([
   expect((await traffic.json()) as FilmTraffic).toMatchObject(expected);
 });
 
-test("a playlist in a file's place is not handed to the browser, whatever its host calls it", async () => {
+test('a playlist in place of a file is not sent to the browser, whatever its content type', async () => {
   const host = await startHost((_request, response) => {
     response.setHeader('content-type', 'video/mp4').end('#EXTM3U\n#EXTINF:4,\n/part.ts\n');
   });
   expect((await fetch(await openFilm(`${host}/live`))).status).toBe(415);
 });
 
-test("the proxy of the user's network does not come between ffmpeg and the film", async () => {
+test("ffmpeg does not use the user's proxy", async () => {
   vi.stubEnv('HTTP_PROXY', 'http://proxy.test:8080').stubEnv('NO_PROXY', '127.0.0.1');
   const film = new Film({ url: 'http://host.test/film.mkv', headers: {} }, companion);
   const child = film.run(process.execPath, ['-p', "Object.keys(process.env).join(' ')"], 1);
   vi.unstubAllEnvs();
   const names = await text(child.stdout!);
-  // Where Windows finds a name twice, the one in capitals counts.
+  // On Windows, upper-case names would take precedence.
   expect(names.match(/\b(http|no)_proxy\b/gi)).toEqual(['http_proxy']);
 });
 
-test('a playlist that has grown by our addresses does not keep the length that its host gave it', async () => {
+test('a rewritten playlist does not keep its original length', async () => {
   const host = await startHost((_request, response) => {
     response.writeHead(206, { 'content-range': 'bytes 0-16/17' }).end('#EXTM3U\n/part.ts\n');
   });
@@ -401,7 +398,7 @@ const segment = (tags: string, address = 'a.ts') =>
 test.each([
   ['each variant', 0],
   ['its last variant', 7],
-])('a film is refused as too large when %s unpacks to 16 MB, and no further one is fetched', async (_which, first) => {
+])('a film is refused when %s decompresses to 16 MB, and no further playlist is fetched', async (_which, first) => {
   const huge = gzipSync(`#EXTM3U\n${'#EXTINF:4,\na.ts\n'.repeat(1_000_000)}`);
   const variants = Array.from({ length: 8 }, (_, index) => `#EXT-X-STREAM-INF:BANDWIDTH=1\n${index}.m3u8\n`);
   let sent = 0;
@@ -421,7 +418,7 @@ test("a film's token opens nothing else on its host, and no other user sees it o
   let processes = '';
   const host = await startHost(({ url = '' }, response) => {
     asked.push(url);
-    // While ffprobe waits for its answer.
+    // Runs while ffprobe waits for the response.
     processes = execFileSync('ps', ['-eo', 'args'], { encoding: 'utf8' });
     response.end(url.startsWith('/list') ? segment('', '/parts/a%2Bb.ts?key=1') : 'none');
   });
@@ -465,7 +462,7 @@ test.each([
   const host = await startHost((request, response) => {
     if (!request.url?.startsWith('/film')) return void response.writeHead(404).end();
     asked++;
-    // The first piece is too short to tell what it is.
+    // The first chunk is too short to recognize the format.
     response.write(text.slice(0, 3), () => setTimeout(() => response.end(text.slice(3)), 20));
   });
   for (const isPlaylist of [true, false]) {
@@ -476,7 +473,7 @@ test.each([
   expect([asked > 1, connections]).toEqual([true, 0]);
 });
 
-/** A short Matroska film with one text track, as a text of its bytes. */
+/** Returns a short Matroska film with one text track, as a binary string. */
 async function makeFilm(): Promise<string> {
   const [cues, film] = [join(home, 'cues.srt'), join(home, 'film.mkv')];
   await writeFile(cues, '1\n00:00:00,500 --> 00:00:01,000\nCafe noir\n');
@@ -486,8 +483,8 @@ async function makeFilm(): Promise<string> {
 }
 
 test.each([
-  ['in an old alphabet', /Cafe noir/, 'Café noir'],
-  ['of a kind that ffmpeg has no decoder for', /D_WEBVTT\/SUBTITLES/, 'S_HDMV/TEXTST'.padEnd(18, '\0')],
+  ['in a legacy encoding', /Cafe noir/, 'Café noir'],
+  ['that ffmpeg can not decode', /D_WEBVTT\/SUBTITLES/, 'S_HDMV/TEXTST'.padEnd(18, '\0')],
 ])('a film with a text track %s plays to its end', async (_what, plain, odd) => {
   const film = await makeFilm();
   expect(film).toMatch(plain);
@@ -496,7 +493,7 @@ test.each([
   expect(feed.slice(feed.lastIndexOf('{'))).toBe('{"kind":"end","failed":false}');
 });
 
-test('a host that answers a look at the index without end is left', async () => {
+test('reading the index stops when the host sends an endless response', async () => {
   const film = await makeFilm();
   const host = await startHost((request, response) => {
     if (request.headers.range === 'bytes=0-') response.end(film, 'latin1');
@@ -507,7 +504,7 @@ test('a host that answers a look at the index without end is left', async () => 
   expect(await (await askFilm(address, 'traffic')).json()).not.toHaveProperty('failure');
 });
 
-test('of all files only the downloads open', async () => {
+test('only files in the downloads folder can be opened', async () => {
   const outside = join(home, 'private.txt');
   await Promise.all([
     writeFile(outside, 'private'),

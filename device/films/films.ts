@@ -14,24 +14,24 @@ import { readPlaylistText } from './playlists/playlistTexts';
 import { beginsAgain, serveFilmRange } from './ranges';
 import type { ContentsRequest, CueTimes, FeedRequest, FilmContents, FilmOpened, FilmRequest } from './wire';
 
-const TELL_EVERY_MS = 1000;
-const KEPT_CONTENTS = 32;
-/** For the other engine, or a next try, to go on with the same file. */
-const FILE_KEPT_MS = 10_000;
+const TRAFFIC_INTERVAL_MS = 1000;
+const MAX_CACHED_CONTENTS = 32;
+/** Lets the other engine or a retry reuse the local copy. */
+const KEEP_FILE_MS = 10_000;
 
 interface FilmsOptions {
   /** The folder of the user's data. */
   home: string;
   /** The folder of the user's downloads. */
   downloads: string;
-  /** Where this companion listens, for ffmpeg to read from. */
+  /** URL of the companion, from which ffmpeg reads. */
   ownAddress: () => string;
 }
 
 interface Films {
-  /** For the page that holds the secret: opening films, looking into them, playing them through ffmpeg. */
+  /** Routes for the page, which has the secret: open, probe and convert films. */
   control: Hono;
-  /** The bytes of open films, for whoever holds a film's token. */
+  /** Serves open films to clients with the film's token. */
   bytes: Hono;
   stop(): void;
 }
@@ -40,7 +40,7 @@ const UNKEPT = { 'cache-control': 'no-store' };
 
 export function createFilms({ home, downloads, ownAddress }: FilmsOptions): Films {
   const open = new Map<string, Film>();
-  /** Those that are open, and those that were until a moment ago. */
+  /** Open films, and those closed within `KEEP_FILE_MS`. */
   const recent = new Set<Film>();
   const keyOf = ({ source, headers }: Film) => JSON.stringify([source.href, headers]);
   function forget(film: Film): void {
@@ -50,7 +50,7 @@ export function createFilms({ home, downloads, ownAddress }: FilmsOptions): Film
   }
 
   const control = new Hono();
-  // The film lives as long as the page reads this answer, which tells it how the bytes come in.
+  // The film stays open while the page reads this response, which streams the traffic statistics.
   control.post('/', async (context) => {
     const request = await context.req.json<FilmRequest>();
     if (!isFilmAddress(request.url)) return context.json({ message: 'No address' }, 400);
@@ -60,41 +60,42 @@ export function createFilms({ home, downloads, ownAddress }: FilmsOptions): Film
     film.isRecording = before?.isRecording;
     open.set(film.token, film);
     recent.add(film);
-    const line = new PassThrough();
-    const emit = (message: unknown) => line.write(`${JSON.stringify(message)}\n`);
+    const output = new PassThrough();
+    const emit = (message: unknown) => output.write(`${JSON.stringify(message)}\n`);
     emit({
       address: film.path,
       playlistAddress: film.playlistPath,
       canConvert: film.ffmpeg !== null,
     } satisfies FilmOpened);
-    const clock = setInterval(() => emit(film.traffic.now()), TELL_EVERY_MS);
-    line.once('close', () => {
+    const clock = setInterval(() => emit(film.traffic.now()), TRAFFIC_INTERVAL_MS);
+    output.once('close', () => {
       clearInterval(clock);
       open.delete(film.token);
       film.end();
-      setTimeout(() => forget(film), FILE_KEPT_MS).unref();
+      setTimeout(() => forget(film), KEEP_FILE_MS).unref();
     });
-    film.ended.addEventListener('abort', () => line.destroy());
-    return sendStream(context, line, UNKEPT);
+    film.ended.addEventListener('abort', () => output.destroy());
+    return sendStream(context, output, UNKEPT);
   });
 
   const filmOf = (context: Context) => open.get(context.req.param('token') ?? '');
-  // The second engine takes over what the first has opened, and a lost connection opens the same film again.
-  const kept = new Map<string, FilmContents>();
+  // Reused by the second engine, and when a film is reopened after a lost connection.
+  const cachedContents = new Map<string, FilmContents>();
   const contentsOf = (film: Film, doubted: ContentsRequest['doubted'] = 'none') => {
     const key = keyOf(film);
-    if (doubted === 'all' || (doubted === 'kept' && film.hasKeptContents)) {
-      kept.delete(key);
+    if (doubted === 'all' || (doubted === 'kept' && film.hasCachedContents)) {
+      cachedContents.delete(key);
       film.contents = undefined;
     }
-    const keptContents = kept.get(key);
-    if (!film.contents) film.hasKeptContents = keptContents !== undefined;
-    film.contents ??= keptContents ? Promise.resolve(keptContents) : probeFilm(film, ffprobeBeside(film.ffmpeg));
+    const cached = cachedContents.get(key);
+    if (!film.contents) film.hasCachedContents = cached !== undefined;
+    film.contents ??= cached ? Promise.resolve(cached) : probeFilm(film, ffprobeBeside(film.ffmpeg));
     film.contents.then(
       (contents) => {
-        // The probe of an HLS film also tells this opening where its segments begin.
-        if (contents.duration && contents.container !== 'hls') kept.set(key, contents);
-        for (const oldest of kept.keys()) if (kept.size > KEPT_CONTENTS) kept.delete(oldest);
+        // HLS isn't cached, since its probe also records the segment times in `film.playlists`.
+        if (contents.duration && contents.container !== 'hls') cachedContents.set(key, contents);
+        for (const oldest of cachedContents.keys())
+          if (cachedContents.size > MAX_CACHED_CONTENTS) cachedContents.delete(oldest);
       },
       () => {},
     );
@@ -191,7 +192,7 @@ export function createFilms({ home, downloads, ownAddress }: FilmsOptions): Film
     film.traffic.wait(request);
     return serveFilmRange(context, film, request).finally(() => film.traffic.rest(request));
   };
-  // ffmpeg takes the companion for its proxy, and shows the film's token when it is asked who it is.
+  // ffmpeg uses the companion as its proxy, with the film's token as credentials.
   bytes.on(['GET', 'HEAD'], '/own/*', (context) => {
     const [, shown = ''] = (context.req.header('proxy-authorization') ?? '').split(' ');
     const film = open.get(
@@ -201,8 +202,8 @@ export function createFilms({ home, downloads, ownAddress }: FilmsOptions): Film
     );
     if (!film) {
       const [, start = '0'] = /^bytes=(\d+)/.exec(context.req.header('range') ?? '') ?? [];
-      // ffmpeg asks again, and then shows the token, only when this refusal names the byte from which it wanted to
-      // read. For the first byte none may be named: ffmpeg would take that for a host that can seek.
+      // ffmpeg only retries with credentials if this response names the byte from which it wanted to read. For the
+      // first byte that must be omitted, since ffmpeg would conclude that the host supports ranges.
       if (start !== '0') context.header('content-range', `bytes ${start}-`);
       return context.body(null, 407, { 'proxy-authenticate': 'Basic realm="film"' });
     }
@@ -235,12 +236,12 @@ function ffprobeBeside(ffmpeg: string | null): string {
 
 function isFilmAddress(text: string): boolean {
   const url = URL.canParse(text) ? new URL(text) : null;
-  // A name or a password with a stray percent sign can't be read.
+  // A username or password with a stray percent sign can't be decoded.
   const isReadable = !/%(?![0-9a-f]{2})/i.test(`${url?.username}${url?.password}`);
   return isReadable && /^(https?|file):$/.test(url?.protocol ?? '');
 }
 
-/** Numbers and marks alone reach ffmpeg's arguments. */
+/** Only numbers and booleans may reach ffmpeg's arguments. */
 function readFeedRequest(sent: Record<string, unknown>): FeedRequest {
   const plan = (value: unknown) => {
     const { stream, convert } = (value ?? {}) as Record<string, unknown>;

@@ -1,26 +1,29 @@
 import type { Readable } from 'node:stream';
 
 const START_CODE = Buffer.from([0, 0, 1]);
-const UNIT = { slice: 1, freshStartSlice: 5 };
-/** The headers before a picture are far shorter. */
-const MOST_BYTES = 256 * 1024;
+const UNIT = { slice: 1, idrSlice: 5 };
+/** Headers before the first picture are far smaller. */
+const MAX_HEADER_BYTES = 256 * 1024;
 
-/** Whether the first picture of an H.264 stream builds on earlier ones; undefined while it has not come yet. */
+/**
+ * Whether an H.264 stream begins with a predicted picture, which depends on earlier ones. Undefined until that picture
+ * arrives.
+ */
 function beginsPredicted(bytes: Buffer): boolean | undefined {
   for (let at = bytes.indexOf(START_CODE); at !== -1; at = bytes.indexOf(START_CODE, at + 3)) {
     const [header, first] = bytes.subarray(at + 3, at + 5);
     if (header === undefined || first === undefined) break;
     const unit = header & 0x1f;
-    if (unit === UNIT.freshStartSlice) return false;
-    // A one for "at the picture's first block", then the type: "1" and "00110" are the two codes of a P slice.
+    if (unit === UNIT.idrSlice) return false;
+    // A 1 bit for the picture's first macroblock, then the slice type: "1" and "00110" are the codes of a P slice.
     if (unit === UNIT.slice) return first >> 6 === 0b11 || first >> 2 === 0b100110;
   }
-  return bytes.length > MOST_BYTES ? false : undefined;
+  return bytes.length > MAX_HEADER_BYTES ? false : undefined;
 }
 
 /**
- * With intra refresh no key frame is a whole picture: each begins to renew it strip by strip. The browser throws such
- * a stream away without a word, while ffmpeg decodes it once the last strip has come.
+ * Detects intra refresh, where a key frame isn't a complete picture but renews it strip by strip. Browsers silently
+ * discard such a stream, while ffmpeg decodes it after the last strip.
  */
 export function onFirstPicture(source: Readable | undefined, onSeen: (isWhole: boolean) => void): void {
   let bytes: Buffer | null = Buffer.alloc(0);

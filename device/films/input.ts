@@ -1,8 +1,8 @@
-// How ffmpeg and ffprobe get at a film.
+// Input arguments for ffmpeg and ffprobe.
 import type { Film } from './film';
 import type { FilmContents } from './wire';
 
-/** Formats that hold their media themselves. Others name further addresses, which ffmpeg would open. */
+/** Formats that contain their media. Others refer to further URLs, which ffmpeg would open. */
 const MEDIA_FORMATS = [
   'mov,matroska,mpegts,mpeg,avi,asf,flv,live_flv,ogg,rm,nut,mxf,wtv,dv,ivf',
   'h264,hevc,m4v,mpegvideo,vc1,obu,mp3,aac,loas,ac3,eac3,dts,truehd,flac,wav,aiff,caf,webvtt',
@@ -14,8 +14,8 @@ export interface InputKind {
 }
 
 /**
- * ffmpeg may take for a playlist only what comes from a playlist's path, where the companion has written it.
- * "crypto" and "data" open the encrypted segments of some playlists.
+ * Allows playlist formats only for the playlist's path, where the companion has rewritten all URLs. "crypto" and "data"
+ * open the encrypted segments of some playlists.
  */
 export function inputArguments(film: Film, { isPlaylist, hasOddNames }: InputKind, playlistStart = 0): string[] {
   return [
@@ -28,18 +28,18 @@ export function inputArguments(film: Film, { isPlaylist, hasOddNames }: InputKin
 
 export interface TimedInput {
   arguments: string[];
-  /** The film's time at which ffmpeg's clock shows zero, in seconds. */
+  /** Position in the film, in seconds, at which ffmpeg's timestamps are zero. */
   zero: number;
 }
 
-/** Reads a film from about `from` seconds on: from a key frame before it where the file has an index. */
+/** Starts reading about `from` seconds into the film: at the key frame before it, if the file has an index. */
 export function inputFrom(film: Film, contents: FilmContents, from: number): TimedInput {
   const quiet = ['-hide_banner', '-nostdin', '-loglevel', 'error'];
   const kind = { isPlaylist: /^(hls|dash)$/.test(contents.container), hasOddNames: contents.hasOddNames };
   if (contents.container === 'hls' || contents.isLive) {
-    // ffmpeg's own seek in HLS misses the segment's key frame or loses its place, so it gets a shortened playlist.
-    // It then counts on by itself, across breaks in the segments' clock. Any offset has it count from the earliest
-    // of all streams, as `firstSegmentAt` does, and not from the earliest of those that it plays.
+    // ffmpeg's seek in HLS misses key frames or the position, so ffmpeg gets a shortened playlist.
+    // `-dts_delta_threshold` lets it continue across timestamp jumps between segments. Any `-itsoffset` makes its
+    // timestamps start with the earliest of all streams, as `firstSegmentAt` does, not of the selected ones.
     const clock = ['-itsoffset', '0.001', '-dts_delta_threshold', contents.isLive ? '10' : '30'];
     const start = Math.floor(from * 1000) / 1000;
     return {

@@ -5,7 +5,7 @@ import { serveRange } from '../../server/byteRange';
 import { pathInDownloads } from '../downloads/folder';
 import { ExternalFailure, type ExternalResponse } from '../externalHttp';
 
-/** Answers for a file as a host would, ranges included; only for files inside the folder of the user's downloads. */
+/** Returns a file like a host's response, with range support. Refuses files outside the downloads folder. */
 export async function askFile(address: string, range: string | undefined, folder: string): Promise<ExternalResponse> {
   const path = await pathInDownloads(folder, decodeURIComponent(new URL(address).pathname)).catch(() => null);
   const info = path ? await stat(path).catch(() => null) : null;

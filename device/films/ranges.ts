@@ -10,19 +10,19 @@ import { MAX_PLAYLIST_BYTES, PLAYLIST_HEAD_BYTES, playlistKind, withMark } from 
 import { type WholeFileFailure, wholeFileFailure } from './wholeFile';
 import type { FilmFailure } from './wire';
 
-/** They are spread over eight seconds. The player has enough in its buffer to play on for so long. */
+/** Spread over eight seconds, which the player's buffer covers. */
 const MAX_RETRIES = 5;
-/** In a row; ffmpeg follows no more either. */
+/** The same limit as in ffmpeg. */
 const MAX_REDIRECTS = 8;
 const PEEK_MS = 5000;
-/** Tells one film from every other, and a channel from what it was a while ago. */
+/** Enough to tell films apart, and to see that a live channel has moved on. */
 const BEGINNING_BYTES = 64 * 1024;
 const HLS_HEAD_BYTES = 16;
-/** For an answer that is not of the kind that its path asks for. The host is not at fault. */
+/** Status if the path is for a playlist and the host sends a media file, or the other way round. */
 const WRONG_KIND = 415;
 const PASSED_ON = ['content-type', 'content-length', 'content-range', 'accept-ranges', 'etag', 'last-modified'];
 
-/** Answers a player's request for a part of the film: the film itself, a playlist, or a segment that one names. */
+/** Responds to a player's request for the film, a playlist or a segment. */
 export async function serveFilmRange(context: Context, film: Film, request: RangeRequest): Promise<Response> {
   const { address, mark } = request;
   if (mark && film.playlists.isTooLarge) return new Response(null, { status: WRONG_KIND });
@@ -49,7 +49,7 @@ export async function serveFilmRange(context: Context, film: Film, request: Rang
       return new Response(null, { status: 502 });
     }
     if (isFilm) film.movedTo(next.href);
-    // The player follows by itself, so what a playlist names is sought beside the address that really answered.
+    // The player follows the redirect itself, and so resolves a playlist's relative URLs against the final one.
     const path = film.open(next.href);
     return new Response(null, { status: 302, headers: { location: mark ? withMark(path, mark) : path } });
   }
@@ -57,14 +57,14 @@ export async function serveFilmRange(context: Context, film: Film, request: Rang
   if (isFilm && headers['content-type']) film.traffic.contentType = headers['content-type'];
   if (status >= 400) {
     const refusal = await describeRefusal(response);
-    // Players feel for the end of a film, and there is nothing behind it.
+    // Players probe for the end of a film, where status 416 is normal.
     if (status !== 416 || !request.range || request.range.startsWith('bytes=0-')) note(refusal);
     return new Response(null, { status });
   }
-  film.traffic.answered(address);
+  film.traffic.succeed(address);
   if (isFilm) film.hasBegun = true;
   if (isFilm && headers['content-length']) film.traffic.hasLength = true;
-  // A page that a host hands out in a film's place would otherwise run as one of Kinzo's own, if somebody opened it.
+  // A web page in place of a film could otherwise run scripts in Kinzo's origin if somebody opened it.
   const guarded = { 'cache-control': 'no-store', 'content-security-policy': 'sandbox' };
   const passed: Record<string, string> = { ...guarded };
   for (const name of PASSED_ON) if (headers[name] !== undefined) passed[name] = headers[name];
@@ -77,7 +77,7 @@ export async function serveFilmRange(context: Context, film: Film, request: Rang
     return new Response(null, { status: WRONG_KIND });
   };
   if (mark) {
-    // A file in a playlist's place may be a stream without end.
+    // A media file in place of a playlist may be endless.
     const head = await peek(raw, PLAYLIST_HEAD_BYTES, request.signal);
     if (head.length >= PLAYLIST_HEAD_BYTES && !playlistKind(head.toString('utf8'))) return wrongKind();
     const text = await readText(raw, MAX_PLAYLIST_BYTES, (bytes) => film.traffic.add(bytes)).catch(externalFailure);
@@ -86,7 +86,7 @@ export async function serveFilmRange(context: Context, film: Film, request: Rang
     if (!playlist) return wrongKind();
     return new Response(playlist.text, { headers: { ...guarded, 'content-type': playlist.type } });
   }
-  // The browser would play a playlist in a file's place by itself, and fetch its parts past the companion.
+  // The browser would play an HLS playlist in place of a file, and load its segments past the companion.
   if (isFilm && (!request.range || request.range.startsWith('bytes=0-'))) {
     const head = await peek(raw, HLS_HEAD_BYTES, withTimeout(request.signal, PEEK_MS));
     if (playlistKind(head.toString('utf8', 0, HLS_HEAD_BYTES)) === 'hls') return wrongKind();
@@ -96,7 +96,7 @@ export async function serveFilmRange(context: Context, film: Film, request: Rang
   return sendStream(context, body, passed, status);
 }
 
-/** Whether the film begins now as it did before: a recording does, and a channel is somewhere else by then. */
+/** Whether a new request returns the same first bytes: true for a recording, false for a live channel. */
 export async function beginsAgain(film: Film): Promise<boolean> {
   const { beginning } = film;
   if (!beginning) return false;
@@ -113,8 +113,8 @@ export async function beginsAgain(film: Film): Promise<boolean> {
 }
 
 /**
- * Hands the bytes on at the player's pace. A connection that breaks off or falls silent is taken up again
- * where it stood, as long as the host can start in the middle.
+ * Passes the body on at the player's pace. After a lost or silent connection, resumes at the same byte if the host
+ * supports ranges.
  */
 async function* carry(
   film: Film,
@@ -124,7 +124,7 @@ async function* carry(
 ): AsyncGenerator<Uint8Array> {
   const length = Number(first.headers['content-length'] ?? Number.NaN);
   const begin = Number(/^bytes (\d+)-/.exec(first.headers['content-range'] ?? '')?.[1] ?? 0);
-  // A file that is taken in whole has been asked for again already.
+  // `WholeFile` has its own retries.
   const canResume =
     !film.wholeFile && length >= 0 && (first.status === 206 || first.headers['accept-ranges'] === 'bytes');
   const beginning: Buffer[] = [];
@@ -157,7 +157,7 @@ async function* carry(
         silence.wait();
         film.traffic.wait(request);
       }
-      // The player may take long to read what is left.
+      // All data has arrived, though the player may still read it for a while.
       if (Number.isNaN(length) || sent >= length) return film.traffic.rest(request);
       failure = new ExternalFailure('reset', 'The host ended the film too early');
     } catch (error) {
@@ -175,7 +175,7 @@ async function* carry(
       }
       await wait(250 * 2 ** retries++, undefined, { signal: request.signal }).catch(() => {});
       const range = `bytes=${begin + sent}-${begin + length - 1}`;
-      // The host may still count the connection that has just ended, so the first try waits until it is free.
+      // The host may still count the lost connection, so the first retry waits until that is free.
       const asked = retries === 1 ? askHost(film, { ...request, range }) : ask(film, request, range);
       const next = await asked.catch(externalFailure);
       if (!(next instanceof Error) && isPart(next, begin + sent, length - sent)) {
@@ -205,7 +205,7 @@ async function describeRefusal({ status, headers, body }: ExternalResponse): Pro
   };
 }
 
-/** The text as far as the cap goes. */
+/** Returns the first `maxBytes` as text. */
 export async function readText(body: Readable, maxBytes: number, count: (bytes: number) => void): Promise<string> {
   const chunks: Buffer[] = [];
   let size = 0;

@@ -2,14 +2,14 @@ import type { FilmFailure, FilmTraffic } from './wire';
 
 const WINDOW_MS = 2000;
 
-/** Counts what comes in for one film. */
+/** Measures the download of one film. */
 export class TrafficMeter {
   private readonly opened = performance.now();
   private recent: { at: number; bytes: number }[] = [];
   private bytes = 0;
   private firstAt: number | undefined;
   private lastAt: number | undefined;
-  /** The requests for which the host has yet to send something. */
+  /** Requests that wait for data from the host. */
   private readonly waiting = new Set<object>();
   private waitedMs = 0;
   private waitingSince = 0;
@@ -23,19 +23,19 @@ export class TrafficMeter {
     this.lastAt = now;
     this.bytes += bytes;
     const newest = this.recent.at(-1);
-    // Tens of chunks a millisecond come from a fast host; a tenth of a second is as fine as anyone looks.
+    // Merges the chunks of 100 ms, since a fast host sends tens of them per millisecond.
     if (newest && now - newest.at < 100) newest.bytes += bytes;
     else this.recent.push({ at: now, bytes });
     while (this.recent[0] && now - this.recent[0].at > WINDOW_MS) this.recent.shift();
   }
 
-  /** A request waits for the host from now on. */
+  /** Counts the time until `rest` as waiting for the host. */
   wait(request: object): void {
     if (this.waiting.size === 0) this.waitingSince = performance.now();
     this.waiting.add(request);
   }
 
-  /** It has something to hand on, or has ended. */
+  /** Data has arrived for `request`, or it has ended. */
   rest(request: object): void {
     if (this.waiting.delete(request) && this.waiting.size === 0) this.waitedMs += performance.now() - this.waitingSince;
   }
@@ -44,12 +44,12 @@ export class TrafficMeter {
     this.failed = { address, failure, at: performance.now() };
   }
 
-  /** What is answered well in the end has not failed. */
-  answered(address: string): void {
+  /** Clears the last failure once a retry of `address` has succeeded. */
+  succeed(address: string): void {
     if (this.failed?.address === address) this.failed = undefined;
   }
 
-  /** Whether nothing has come in any more since the last failure. */
+  /** Whether no data has arrived since the last failure. */
   get isCutOff(): boolean {
     return this.failed !== undefined && (this.lastAt ?? 0) <= this.failed.at;
   }

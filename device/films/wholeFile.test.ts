@@ -13,7 +13,7 @@ vi.mock('node:fs/promises', async (importOriginal) => ({
 const { companion, ask, startHost, stop } = await startTestDevice();
 afterAll(stop);
 
-test('a film that has to be kept leaves room on the disk, also when that fills up meanwhile', async () => {
+test('a local copy of a film leaves space on the disk, even if that fills up meanwhile', async () => {
   const head = Buffer.concat([Buffer.from([0, 0, 0, 8]), Buffer.from('ftyp'), Buffer.from([0, 0, 35, 48])]);
   const film = Buffer.concat([head, Buffer.from('mdat'), Buffer.alloc(50_000)]);
   const host = await startHost((_, response) => {
@@ -30,7 +30,7 @@ test('a film that has to be kept leaves room on the disk, also when that fills u
   expect(await traffic.json()).toMatchObject({ failure: { cause: 'space' } });
 });
 
-test('a quota that is used up counts as a full disk', () => {
+test('an exceeded quota counts as a full disk', () => {
   const errno = -constants.errno.EDQUOT;
   const error = Object.assign(new Error('write'), { errno, code: `Unknown system error ${errno}` });
   expect(wholeFileFailure(error)).toMatchObject({ reason: 'space' });

@@ -10,19 +10,19 @@ import { ExternalFailure, type ExternalResponse, externalFailure } from '../exte
 import { watchSilence } from '../silence';
 import type { FilmFailure } from './wire';
 
-/** Until a place in the file has come. For longer, another source or a download serves better. */
-const LONGEST_WAIT_MS = 60_000;
-/** After so long, the pace tells how long the rest will take. */
-const PACE_MS = 5000;
+/** For a position in the file to arrive. Beyond that, another source or a download is the better choice. */
+const MAX_WAIT_MS = 60_000;
+/** Measuring time before the remaining wait is estimated. */
+const MEASURE_SPEED_MS = 5000;
 const MAX_RETRIES = 5;
 const CHUNK_BYTES = 256 * 1024;
-/** The user's disk is never filled to the brim, whatever else grows on it meanwhile. */
-const MOST_OF_THE_DISK = 0.8;
-const LOOK_AT_DISK_BYTES = 4 * 1024 * 1024;
-/** What may stand before a film's index, which is "moov". Its data is "mdat". */
+/** Share of the free space that the copy may use, so that the disk never fills up. */
+const MAX_DISK_SHARE = 0.8;
+const CHECK_DISK_EVERY_BYTES = 4 * 1024 * 1024;
+/** MP4 boxes that can precede the index ("moov") and the data ("mdat"). */
 const BEFORE_INDEX = /^(ftyp|free|skip|wide|uuid|pnot)$/;
 
-/** The host does what it can, and the film still can't be played from there. */
+/** The host works, but the film can't be played through a local copy. */
 export class WholeFileFailure extends Error {
   override name = 'WholeFileFailure';
   constructor(
@@ -43,7 +43,7 @@ async function freeBytes(folder: string): Promise<number> {
   return bavail * bsize;
 }
 
-/** Whether a file begins as an MP4 does whose index comes last: phones and cameras write it so. */
+/** Whether `head` begins an MP4 whose index is at the end, as phones and cameras write it. */
 export function hasIndexLast(head: Buffer): boolean {
   let at = 0;
   while (at + 8 <= head.length) {
@@ -52,13 +52,13 @@ export function hasIndexLast(head: Buffer): boolean {
     if (!BEFORE_INDEX.test(name)) return false;
     at += Math.max(8, head.readUInt32BE(at));
   }
-  // After room that was kept for an index which did not fit in.
+  // A box longer than `head` was reserved for an index that didn't fit.
   return at > head.length;
 }
 
 /**
- * The whole file of a film whose host gives no parts, though its players need them. It comes in once, and is kept on the
- * disk for as long as the film is open. Its name goes as soon as it is open: whatever ends the companion leaves nothing.
+ * Local copy of a film, for players that need ranges when the host doesn't support them. It is downloaded once and kept
+ * while the film is open. The file is unlinked as soon as it is open, so that even a crash leaves nothing behind.
  */
 export class WholeFile {
   private received = 0;
@@ -77,20 +77,20 @@ export class WholeFile {
     this.begin();
   }
 
-  /** `ask` asks the host for all of it, as it was when `headers` came. */
+  /** `ask` requests the whole file. `headers` are those of the first response. */
   static async open(home: string, headers: Record<string, string>, ask: WholeFile['ask']): Promise<WholeFile> {
     const length = Number(headers['content-length']);
     const free = await freeBytes(home);
-    if (length > free * MOST_OF_THE_DISK) throw new WholeFileFailure('space', 'The disk has no room for it');
-    const hasRoom = async () => (await freeBytes(home)) > free * (1 - MOST_OF_THE_DISK);
+    if (length > free * MAX_DISK_SHARE) throw new WholeFileFailure('space', 'The disk has no room for it');
+    const hasRoom = async () => (await freeBytes(home)) > free * (1 - MAX_DISK_SHARE);
     const path = join(home, `film-${randomUUID()}`);
     const file = await open(path, 'wx+');
     await rm(path);
     return new WholeFile(file, length, headers['content-type'] ?? 'video/mp4', ask, hasRoom);
   }
 
-  /** Answers as a host that gives parts. `onBytes` hears of what comes in until the part begins. */
-  async answer(
+  /** Responds like a host that supports ranges. `onBytes` is called for data that arrives before the range begins. */
+  async respond(
     range: string | undefined,
     signal: AbortSignal,
     onBytes: (bytes: number) => void,
@@ -133,22 +133,22 @@ export class WholeFile {
     }
   }
 
-  /** Each answer begins at the file's start, also after one that broke off. */
+  /** Every response begins at the file's start, so a retry skips the bytes received before. */
   private async receiveOnce({ headers, body }: ExternalResponse): Promise<void> {
     const silence = watchSilence(body);
     try {
       if (Number(headers['content-length']) !== this.length)
         throw new ExternalFailure('unknown', 'The file has changed');
       let at = 0;
-      let nextLook = 0;
+      let nextCheck = 0;
       silence.wait();
       for await (const chunk of body as AsyncIterable<Buffer>) {
         silence.rest();
         const fresh = chunk.subarray(Math.max(0, this.received - at));
         at += chunk.length;
         if (fresh.length > 0) {
-          if (at > nextLook) {
-            nextLook = at + LOOK_AT_DISK_BYTES;
+          if (at > nextCheck) {
+            nextCheck = at + CHECK_DISK_EVERY_BYTES;
             if (!(await this.hasRoom())) throw new WholeFileFailure('space', 'The disk is filling up');
           }
           await this.file.appendFile(fresh);
@@ -169,8 +169,8 @@ export class WholeFile {
       if (this.failure) throw this.failure;
       const elapsed = performance.now() - this.began.at;
       const fresh = this.received - this.began.received;
-      // A host that has sent nothing yet is silent, and not slow.
-      if (elapsed > PACE_MS && fresh > 0 && position - this.received > (fresh / elapsed) * LONGEST_WAIT_MS) {
+      // Without any data there is no speed to judge. `watchSilence` handles that.
+      if (elapsed > MEASURE_SPEED_MS && fresh > 0 && position - this.received > (fresh / elapsed) * MAX_WAIT_MS) {
         this.fail(new WholeFileFailure('slow', 'The host sends whole files only, and this one takes too long'));
         this.ending.abort();
       } else {

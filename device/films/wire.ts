@@ -1,70 +1,70 @@
-// What the page and the companion tell each other about a film.
+// Messages between the page and the companion about films.
 
 export interface FilmRequest {
   url: string;
   headers: Record<string, string>;
-  /** The headers may go in full to the hosts that the film's playlists name. Those of a user's own server may not. */
+  /** Whether hosts in the film's playlists get all headers, credentials included. Not for a user's own server. */
   sharesHeaders?: boolean;
   /** Whether HLS or DASH is expected. */
   isPlaylist?: boolean;
-  /** It is listed as a film or an episode. That may be a live event all the same. */
+  /** Whether the catalog lists a film or an episode. The stream can still be a live event. */
   isListedAsFilm?: boolean;
 }
 
-/** How the bytes of a film have been coming in, for the reader's progress and failure reports. */
+/** Download statistics of a film, for progress and failure reports. */
 export interface FilmTraffic {
   bytes: number;
-  /** Bytes a second, over the last moments. */
+  /** Bytes per second, over the last two seconds. */
   rate: number;
-  /** Milliseconds from opening the film to its first byte. Absent before it. */
+  /** Time from opening the film to its first byte. */
   firstByteMs?: number;
   lastByteAgoMs?: number;
-  /** Milliseconds for which a reader of the film has had to wait for its host. */
+  /** Total time for which the film's readers have waited for its host. */
   waitedMs?: number;
-  /** The type that the film's own address answered with. */
+  /** Of the film's own URL, not of its segments. */
   contentType?: string;
-  /** The host has said how many bytes there are: what has ended has come whole. */
+  /** Whether the host has stated a content length. If so, a response that ends normally is complete. */
   hasLength?: boolean;
   failure?: FilmFailure;
 }
 
-/** The last request for the film that was not answered as wanted. */
+/** The last failed request for the film. */
 export interface FilmFailure {
-  /** Present when the host answered; `cause` says why it did not. */
+  /** Present if the host responded. Otherwise, `cause` says why it didn't. */
   status?: number;
   cause?: 'dns' | 'refused' | 'reset' | 'tls' | 'timeout' | 'address' | 'redirects' | 'slow' | 'space' | 'unknown';
   message?: string;
-  /** Whether the film's own address failed, and not a part that it names. */
+  /** Whether the film's own URL failed, not a segment. */
   isFilm: boolean;
   contentType?: string;
   contentLength?: number;
-  /** The answering server's software, as it names itself. */
+  /** The response header of the same name. */
   server?: string;
   retryAfterS?: number;
-  /** The start of an answer in words. */
+  /** The beginning of a text response. */
   body?: string;
   loadMs: number;
 }
 
 export interface FilmOpened {
-  /** Where the film's bytes are. */
+  /** Path of the unmodified film. */
   address: string;
-  /** Where it is as a playlist whose parts come through the companion. */
+  /** Path of the film as a playlist whose segments are loaded through the companion. */
   playlistAddress: string;
-  /** Whether ffmpeg is there, to look into the film and to play what the browser can't. */
+  /** Whether ffmpeg is installed, which probes films and converts what the browser can't play. */
   canConvert: boolean;
 }
 
 export interface ContentsRequest {
   /**
-   * What counts no more, since the film does not play as what it is said to be: what was kept from an earlier opening, or
-   * all. The host may hand out something else by now.
+   * Cached contents to discard, because the film doesn't play as they describe it: those from an earlier opening, or
+   * all. The host may send another file by now.
    */
   doubted: 'none' | 'kept' | 'all';
 }
 
 interface FilmStream {
-  /** The stream's number in the file. */
+  /** Index of the stream in the file. */
   stream: number;
   codec: string;
   language?: string;
@@ -72,7 +72,7 @@ interface FilmStream {
   isDefault: boolean;
   isForced: boolean;
   isHearingImpaired: boolean;
-  /** When the stream begins and ends, in seconds from the film's start, where the file tells. */
+  /** Seconds from the film's start, if the file states them. */
   start?: number;
   end?: number;
 }
@@ -83,7 +83,7 @@ export interface FilmVideo extends FilmStream {
   profile?: string;
   level?: number;
   pixelFormat?: string;
-  /** "smpte2084" and "arib-std-b67" are the two of high dynamic range. */
+  /** Transfer function. "smpte2084" and "arib-std-b67" are HDR. */
   transfer?: string;
   dolbyVisionProfile?: number;
 }
@@ -91,29 +91,31 @@ export interface FilmVideo extends FilmStream {
 export interface FilmAudio extends FilmStream {
   profile?: string;
   channels: number;
-  /** Where the channels belong, as ffmpeg names it: "stereo", "5.1(side)". */
+  /** ffmpeg's name of the channel layout, such as "stereo" or "5.1(side)". */
   layout?: string;
 }
 
 export interface FilmText extends FilmStream {
   isBitmap: boolean;
-  /** Statistics that some files carry: the number of cues and how far they reach, as texts. */
+  /** Statistics that some files contain: the number of cues, and the end of the last one. */
   framesTag?: string;
   durationTag?: string;
-  /** The track's own number in the file. */
+  /** The track's ID in the container, which differs from its index. */
   trackId?: number;
 }
 
-/** What the probe of the film found. */
+/** Result of probing a film. */
 export interface FilmContents {
   container: string;
-  /** The parts of a playlist are not named like media; newer versions of ffmpeg want to be told that this is all right. */
+  /**
+   * The playlist's segments have unusual file extensions, which newer ffmpeg versions only accept with an extra option.
+   */
   hasOddNames?: boolean;
-  /** Seconds; absent for a live stream and for a file that does not state it. */
+  /** Seconds. Absent for live streams and for files that don't state it. */
   duration?: number;
-  /** Of what has no duration; absent while nobody can tell. */
+  /** Only set without a `duration`, and if known. */
   isLive?: boolean;
-  /** What the film's own clock shows at its beginning, in seconds. */
+  /** Timestamp of the film's beginning, in seconds. */
   firstTime?: number;
   video: FilmVideo[];
   audio: FilmAudio[];
@@ -121,20 +123,23 @@ export interface FilmContents {
   chapters: { title?: string; start: number }[];
 }
 
-/** Why a film could not be probed: it is none that ffmpeg reads, ffprobe did not start, or it died. */
+/** Why a probe failed: ffmpeg can't read the film, ffprobe didn't start, or it crashed. */
 export type ProbeFailure = 'unreadable' | 'noProgram' | 'crashed';
 
-/** ffmpeg ends a DASH film with the last cue of any text that it reads along, and does not read those of an HLS film. */
+/**
+ * Whether text tracks are read separately from the video. With them, ffmpeg would end a DASH film at its last cue, and
+ * it ignores those of HLS.
+ */
 export function hasTextApart({ container, duration }: FilmContents): boolean {
   return (container === 'dash' || container === 'hls') && duration !== undefined;
 }
 
-/** A channel that comes as one file, and ends only with its connection. A playlist says itself when a channel is over. */
+/** Whether the film is a live channel sent as one endless file. A playlist states the end of its channel. */
 export function isEndless({ container, isLive = false }: FilmContents): boolean {
   return isLive && container !== 'dash' && container !== 'hls';
 }
 
-/** Without the fields of which a file or its host says nothing: also an empty text is no title. */
+/** Omits fields that are undefined, null or an empty string. */
 export function statedFields<Fields extends object>(
   fields: Fields,
 ): { [Name in keyof Fields]?: NonNullable<Fields[Name]> } {
@@ -143,13 +148,13 @@ export function statedFields<Fields extends object>(
   ) as never;
 }
 
-/** When the cues of a text track begin and how long they last, in milliseconds. */
+/** Start times and durations of a text track's cues, in milliseconds. */
 export interface CueTimes {
   starts: number[];
   durations: number[];
 }
 
-/** A time as the lines of a text track write it: "1:02:03.50", or without the hours. */
+/** Parses "1:02:03.50" or "02:03.50". */
 export function clockSeconds(clock: string): number {
   return clock.split(':').reduce((total, part) => total * 60 + Number(part), 0);
 }
@@ -160,29 +165,32 @@ export interface FeedRequest {
   /** Seconds into the film. */
   start: number;
   video?: StreamPlan;
-  /** With the second at which its sound begins, where that is known: often only the page has seen it. */
+  /** `start` is the second at which the audio begins, if known. Often only the page has detected it. */
   audio?: StreamPlan & { start?: number };
-  /** A bitmap subtitle stream to draw into the picture; the video must be converted for it. */
+  /** Bitmap subtitle stream to burn into the video, which must be converted for it. */
   burn?: number;
-  /** Milliseconds by which it is drawn later. */
+  /** Delay of the burned-in subtitle. */
   burnDelayMs?: number;
-  /** A converted picture comes at half its width and height, which costs a slow computer less. */
+  /** Halves the width and height of converted video, for slow computers. */
   isHalved?: boolean;
 }
 
-/** A converted picture begins at the very moment asked for, which must not lie behind the page's own. */
+/**
+ * Converted video begins exactly at the requested time. Requesting it this much earlier ensures that the page's
+ * position is included.
+ */
 export const CONVERSION_LEAD_S = 0.2;
 
-/** Times in the feed's media are this many seconds late, so that none is below zero. */
+/** Offset of the timestamps in the feed's media, so that none is negative. */
 export const FEED_SHIFT_S = 10;
 
-/** The feed is a row of frames: a kind (one byte), a length (four bytes, big-endian) and as many bytes. */
+/** The feed consists of frames: a kind (one byte), a length (four bytes, big-endian) and the body. */
 export const FEED_FRAME = { media: 0, message: 1 } as const;
 export const FEED_HEAD_BYTES = 5;
 
 export type FeedMessage =
-  /** A line of a text track as an ASS file has it; the lines before the first event are its header. */
+  /** A line of a text track in ASS format. The lines before the first event are its header. */
   | { kind: 'cue'; stream: number; line: string }
   | { kind: 'log'; text: string }
-  /** The last message. A feed that ends without it broke off. */
+  /** The last message. A feed that ends without it was interrupted. */
   | { kind: 'end'; failed: boolean };

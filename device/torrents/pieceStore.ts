@@ -5,22 +5,22 @@ import type { ChunkStore } from 'webtorrent';
 type Done<Result = void> = (error: Error | null, result?: Result) => void;
 
 interface HeldPiece {
-  /** Its place in the file, counted in pieces. */
+  /** Position in the file, in pieces. */
   slot: number;
   length: number;
 }
 
-/** Keeps as many pieces of a torrent as there is room for, in one file; old ones make room for new ones. */
+/** Stores a torrent's pieces in one file of limited size. New pieces replace the least recently used ones. */
 export class PieceStore implements ChunkStore {
-  /** To be set before the first piece comes. */
+  /** Must be set before the first `put`. */
   chunkLength = 1;
-  /** The piece that was used longest ago comes first. */
+  /** Sorted by last use, oldest first. */
   private readonly held = new Map<number, HeldPiece>();
   private slots = 0;
   private file: Promise<FileHandle> | null = null;
-  /** Tells the torrent that it has a piece no more. */
+  /** Called when a piece is removed. */
   onDrop: (index: number) => void = () => {};
-  /** Whether somebody will need the piece soon. */
+  /** Whether a piece is needed soon, so that it must not be replaced. */
   isWanted: (index: number) => boolean = () => false;
 
   constructor(
@@ -59,11 +59,11 @@ export class PieceStore implements ChunkStore {
     this.held.delete(index);
     this.held.set(index, piece);
     const { offset = 0, length = piece.length - offset } = part;
-    // Peers choose these numbers.
+    // Peers can send any numbers.
     if (offset + length > piece.length) throw new Error('The piece is not that long');
     const file = await this.file;
     const { buffer } = await file.read(Buffer.alloc(length), 0, length, piece.slot * this.chunkLength + offset);
-    // Another piece may have been written over it meanwhile.
+    // Another piece may have replaced this one during the read.
     if (this.held.get(index) !== piece) throw new Error('The piece is gone');
     return buffer;
   }
@@ -80,7 +80,7 @@ export class PieceStore implements ChunkStore {
     return this.slots++;
   }
 
-  /** The pieces stay, for a viewer who comes back. */
+  /** Keeps the pieces, in case the film is reopened. */
   close(done: Done): void {
     queueMicrotask(() => done(null));
   }

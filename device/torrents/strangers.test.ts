@@ -24,7 +24,7 @@ async function listen(server: Server): Promise<number> {
   return (server.address() as AddressInfo).port;
 }
 
-/** Opens a torrent, and answers with a way to ask for its phase. */
+/** Opens a torrent. Returns a function that requests its phase. */
 async function open(hash: string, tracker: string): Promise<() => Promise<string>> {
   const reader = (await ask('torrents/open', { info_hash: hash, trackers: [tracker] })).body!.getReader();
   onTestFinished(() => reader.cancel());
@@ -32,7 +32,7 @@ async function open(hash: string, tracker: string): Promise<() => Promise<string
   return async () => (await (await ask('torrents/status', stream)).json()).phase;
 }
 
-/** Opens a torrent whose only peer greets properly and then sends these messages. */
+/** Opens a torrent whose only peer completes the handshake and then sends `messages`. */
 async function meet(hash: string, messages: string[]) {
   const peer = createServer();
   const port = await listen(peer);
@@ -43,7 +43,7 @@ async function meet(hash: string, messages: string[]) {
   const connection = once(peer, 'connection') as Promise<[Socket]>;
   const phase = await open(hash, `http://127.0.0.1:${await listen(tracker)}/announce`);
   const [socket] = await connection;
-  // Being hung up on is what this peer is here for.
+  // The companion is expected to disconnect this peer.
   socket.on('error', () => {});
   const [greeting] = (await once(socket, 'data')) as [Buffer];
   const framed = messages.map((text) => Buffer.from(`\0\0\0${String.fromCharCode(text.length)}${text}`, 'latin1'));
@@ -52,7 +52,7 @@ async function meet(hash: string, messages: string[]) {
 }
 
 test.each([
-  ['a number left out', '\x04'],
+  ['a message without its number', '\x04'],
   ['an empty extension message', '\x14\x01'],
 ])('a peer that sends %s is dropped, and the search goes on', async (_what, message) => {
   const { socket, phase } = await meet(randomBytes(20).toString('hex'), [message]);
@@ -77,7 +77,7 @@ test('a tracker address that makes the engine throw does not end the companion',
   expect(await phase()).toBe('searching');
 });
 
-test('whoever asks beyond the end of a piece gets nothing', async () => {
+test('a read beyond the end of a piece fails', async () => {
   const store = new PieceStore(join(home, 'pieces'), 100);
   onTestFinished(() => store.clear());
   store.chunkLength = 5;

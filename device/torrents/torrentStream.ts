@@ -5,24 +5,24 @@ import { isDiskFull } from '../diskFull';
 import type { PieceStore } from './pieceStore';
 import type { TorrentRequest, TorrentStatus } from './wire';
 
-/** A film can start once so much of its beginning is there. */
+/** The film can start once this much of its beginning is downloaded. */
 const HEAD_BYTES = 512 * 1024;
 const SLICE_BYTES = 512 * 1024;
-/** Those of the film's beginning and end. */
-const LASTING_WINDOWS = 2;
+/** Windows for the film's beginning and end, which stay open. */
+const PERMANENT_WINDOWS = 2;
 const FILM = /\.(mkv|mp4|m4v|avi|mov|wmv|ts|m2ts|webm|mpe?g)$/i;
 
 interface StreamOptions {
   client: WebTorrent;
   request: TorrentRequest;
   store: PieceStore;
-  /** What describes the torrent, when it is known from an earlier stream. */
+  /** Torrent file, if known from an earlier stream. */
   metadata: Buffer | null;
-  /** How long nobody may share anything. */
+  /** How long to wait for data before searching for more peers, or reporting that there are none. */
   timeoutMs: number;
 }
 
-/** One film out of a torrent, played while it comes in. */
+/** A film in a torrent, played while it downloads. */
 export class TorrentStream {
   readonly store: PieceStore;
   readonly hash: string;
@@ -32,19 +32,19 @@ export class TorrentStream {
   private readonly trackers: number;
   private readonly timeoutMs: number;
   private readonly windows = new Set<Window>();
-  private readonly news = new EventEmitter();
+  private readonly pieceEvents = new EventEmitter();
   private readonly ending = new AbortController();
   private readonly openedAt = performance.now();
   private readonly peersSeen = new Set<unknown>();
-  private lastSignAt = this.openedAt;
-  /** How many wait for a piece right now. */
+  private lastActivityAt = this.openedAt;
+  /** Number of readers that wait for a piece. */
   private waiting = 0;
   private trackerAnswers = 0;
   private msToReady: number | undefined;
   private hasFailed = false;
-  /** It has failed because the disk is full. */
+  /** Whether it failed because the disk is full. */
   lacksSpace = false;
-  /** Fetches the film's beginning until somebody reads it. */
+  /** Prefetches the film's beginning until the first read. */
   private opening: Window | null = null;
 
   constructor({ client, request, store, metadata, timeoutMs }: StreamOptions) {
@@ -53,7 +53,7 @@ export class TorrentStream {
     this.request = request;
     this.trackers = request.trackers.length;
     this.timeoutMs = timeoutMs;
-    this.news.setMaxListeners(0);
+    this.pieceEvents.setMaxListeners(0);
     const torrent = client.add(metadata ?? `magnet:?xt=urn:btih:${request.info_hash}`, {
       announce: request.trackers,
       preloadedStore: store,
@@ -61,9 +61,9 @@ export class TorrentStream {
     });
     this.torrent = torrent;
     torrent.on('peer', (peer) => this.peersSeen.add(peer?.id ?? peer));
-    torrent.on('wire', dropOnNonsense);
+    torrent.on('wire', dropIfMalformed);
     torrent.on('trackerAnnounce', () => this.trackerAnswers++);
-    torrent.on('download', () => this.noteLife());
+    torrent.on('download', () => this.noteActivity());
     torrent.on('metadata', () => this.choose(request));
     torrent.on('ready', () => this.begin());
     torrent.on('error', (error) => {
@@ -74,24 +74,24 @@ export class TorrentStream {
     this.ended.addEventListener('abort', () => clearInterval(search), { once: true });
   }
 
-  /** Aborted when the stream ends, by itself or because somebody ends it. */
+  /** Aborted when the stream fails or is closed. */
   get ended(): AbortSignal {
     return this.ending.signal;
   }
 
-  /** Whether it is what the request would open. */
+  /** Whether a request asks for the film of this stream. */
   plays({ info_hash, file_idx, file_name }: TorrentRequest): boolean {
     const { hash, request, ended } = this;
     return !ended.aborted && hash === info_hash && request.file_idx === file_idx && request.file_name === file_name;
   }
 
-  /** Before a peer has sent the description, the engine holds an empty one that it would refuse to open. */
+  /** Null until a peer has sent it. The engine's placeholder is empty, and couldn't be reopened. */
   get metadata(): Buffer | null {
     return this.file ? (this.torrent.torrentFile ?? null) : null;
   }
 
-  private noteLife(): void {
-    this.lastSignAt = performance.now();
+  private noteActivity(): void {
+    this.lastActivityAt = performance.now();
   }
 
   private fail(why: string): void {
@@ -101,7 +101,7 @@ export class TorrentStream {
   }
 
   private choose({ file_idx, file_name }: TorrentRequest): void {
-    this.noteLife();
+    this.noteActivity();
     const { torrent, store } = this;
     const { files, pieces } = torrent;
     store.chunkLength = torrent.pieceLength;
@@ -111,7 +111,7 @@ export class TorrentStream {
       files.find(({ name }) => name === file_name) ??
       largest(files.filter(({ name }) => FILM.test(name))) ??
       largest(files);
-    // The engine takes a stranger's description of the torrent as it comes.
+    // The engine doesn't check metadata from peers.
     const addsUp =
       files.every(({ length }) => length >= 0) && pieces.length === Math.ceil(torrent.length / torrent.pieceLength);
     if (!addsUp || !file?.length) {
@@ -119,13 +119,13 @@ export class TorrentStream {
       return;
     }
     this.file = file;
-    // At first the engine wants the whole torrent; the film's readers know better.
+    // The engine selects the whole torrent by default. Only what the film's readers need is downloaded instead.
     torrent.deselect(0, pieces.length - 1, 0);
     const Missing = pieces[0]?.constructor as new (length: number) => MissingPiece;
     store.isWanted = (index) => [...this.windows].some((window) => window.holds(index));
     store.onDrop = (index) => {
       if (torrent.destroyed) return;
-      // The engine itself never gives a piece back: so it is told that this one has never come.
+      // The engine can't remove pieces, so this one is marked as never downloaded.
       torrent.pieces[index] = new Missing(this.lengthOf(index));
       torrent._reservations[index] = [];
       torrent.bitfield.set(index, false);
@@ -140,19 +140,19 @@ export class TorrentStream {
   private begin(): void {
     const { torrent, file } = this;
     if (!file) return;
-    // Whenever all that is wanted now has come, the engine calls the torrent done. Trackers should not hear that, and it
-    // would take no more peers.
+    // Once all selected pieces are there, the engine considers the torrent done. It would report that to trackers and
+    // accept no more peers.
     if (torrent.discovery) torrent.discovery.complete = () => {};
     Object.defineProperty(torrent, 'done', { get: () => false, set: () => {} });
     const first = this.pieceAt(file.offset);
     const last = this.pieceAt(file.offset + Math.min(file.length, HEAD_BYTES) - 1);
     const final = this.pieceAt(file.offset + file.length - 1);
-    // Players read the beginning again at every seek, and many files have their table of contents at the end.
+    // Players reread the beginning at every seek, and many files have their index at the end.
     this.openWindow(last).moveTo(first, last - first);
     this.openWindow(final).moveTo(final, 0);
     this.opening = this.openWindow(final);
     this.opening.moveTo(first, this.piecesAhead());
-    this.arrival(first, last, this.ending.signal).then(
+    this.waitForPieces(first, last, this.ending.signal).then(
       () => {
         this.msToReady = Math.round(performance.now() - this.openedAt);
       },
@@ -165,7 +165,7 @@ export class TorrentStream {
   }
 
   private openWindow(last: number): Window {
-    const window = new Window(this.torrent, last, () => this.news.emit('piece'));
+    const window = new Window(this.torrent, last, () => this.pieceEvents.emit('piece'));
     this.windows.add(window);
     return window;
   }
@@ -175,32 +175,35 @@ export class TorrentStream {
     this.windows.delete(window);
   }
 
-  /** Half of the room is for what comes next, and the rest for what somebody may go back to. */
+  /** Number of pieces to prefetch. They use half of the store, and the rest is for seeking back. */
   private piecesAhead(): number {
-    const readers = this.windows.size - LASTING_WINDOWS;
+    const readers = this.windows.size - PERMANENT_WINDOWS;
     const bytes = this.store.maxBytes / 2 / Math.max(1, readers);
     return Math.max(2, Math.floor(bytes / this.torrent.pieceLength));
   }
 
-  /** The engine tries a lost peer for 20 seconds and asks for others every half hour, while somebody waits for the film. */
+  /**
+   * Searches for peers again while a reader waits. The engine itself retries a lost peer for only 20 seconds, and asks
+   * trackers for others every half hour.
+   */
   private searchWhenStuck(): void {
-    const { torrent, waiting, lastSignAt, timeoutMs } = this;
-    if (waiting === 0 || performance.now() - lastSignAt < timeoutMs || torrent.destroyed) return;
+    const { torrent, waiting, lastActivityAt, timeoutMs } = this;
+    if (waiting === 0 || performance.now() - lastActivityAt < timeoutMs || torrent.destroyed) return;
     torrent.discovery?.tracker?.update();
     if (torrent.discovery?.dht) torrent.discovery._dhtAnnounce();
   }
 
-  private async arrival(first: number, last: number, signal: AbortSignal): Promise<void> {
+  private async waitForPieces(first: number, last: number, signal: AbortSignal): Promise<void> {
     for (let piece = first; piece <= last; piece++) {
       while (!this.torrent.bitfield.get(piece)) {
         this.torrent.critical(piece, piece);
         this.waiting++;
-        await once(this.news, 'piece', { signal }).finally(() => this.waiting--);
+        await once(this.pieceEvents, 'piece', { signal }).finally(() => this.waiting--);
       }
     }
   }
 
-  /** The film's bytes from `start` to `end`, at the reader's pace; what comes next is fetched first. */
+  /** Yields the film's bytes from `start` to `end`, and prefetches the pieces that follow. */
   async *read(start: number, end: number, leaving: AbortSignal): AsyncGenerator<Buffer> {
     const { file, torrent } = this;
     if (!file) return;
@@ -213,7 +216,7 @@ export class TorrentStream {
       for (let at = file.offset + start; at < stop; ) {
         const piece = this.pieceAt(at);
         window.moveTo(piece, this.piecesAhead());
-        await this.arrival(piece, piece, signal);
+        await this.waitForPieces(piece, piece, signal);
         const offset = at % torrent.pieceLength;
         const length = Math.min(SLICE_BYTES, this.lengthOf(piece) - offset, stop - at);
         yield await new Promise<Buffer>((resolve, reject) => {
@@ -230,7 +233,7 @@ export class TorrentStream {
     const { torrent, peersSeen, msToReady } = this;
     const isReady = msToReady !== undefined;
     const timeout = peersSeen.size === 0 ? this.timeoutMs : 2.5 * this.timeoutMs;
-    const isAlone = !isReady && performance.now() - this.lastSignAt > timeout;
+    const isAlone = !isReady && performance.now() - this.lastActivityAt > timeout;
     return {
       phase: this.hasFailed ? 'failed' : isReady ? 'ready' : this.file ? 'buffering' : 'searching',
       ...(isAlone && { verdict: 'no_sharers' }),
@@ -250,8 +253,8 @@ export class TorrentStream {
   }
 }
 
-/** The engine trusts every message to be well formed, and throws where nobody catches it when one is not. */
-function dropOnNonsense(wire: Wire): void {
+/** Disconnects a peer that sends a malformed message, since the engine throws an uncaught error on it. */
+function dropIfMalformed(wire: Wire): void {
   const read = wire._onMessage;
   wire._onMessage = (message) => {
     try {
@@ -262,7 +265,7 @@ function dropOnNonsense(wire: Wire): void {
   };
 }
 
-/** The pieces that one reader needs next: they are asked for first, and stay until it has passed them. */
+/** The pieces that one reader needs next. They are downloaded first, and kept until the reader has passed them. */
 class Window {
   private from = 0;
   private to = -1;
@@ -281,7 +284,7 @@ class Window {
   moveTo(piece: number, ahead: number): void {
     const isInside = piece >= this.from && piece <= this.to;
     this.at = piece;
-    // In large steps, so that peers are not asked anew for each piece.
+    // Moves in large steps, so that the requests to peers don't change with every piece.
     if (isInside && this.to >= Math.min(this.last, piece + ahead / 2)) return;
     this.close();
     this.from = piece;

@@ -22,7 +22,7 @@ const stopSharing = (by: WebTorrent) => new Promise<void>((resolve) => by.destro
 let sharer = startSharer();
 const shared = await share(sharer);
 
-// A tracker that knows the sharer, unless asked for someone else's torrent.
+// A tracker that returns the sharer as a peer for "/sharer", and no peers for other paths.
 const { server: trackerServer, address: tracker } = await serve(
   new Hono().get('/:who', (context) => {
     const peer = Buffer.from([127, 0, 0, 1, sharer.torrentPort >> 8, sharer.torrentPort & 255]);
@@ -70,21 +70,21 @@ async function waitUntilReady(id: string): Promise<string> {
   return (await statusOf(id)).url!;
 }
 
-test.runIf(existsSync('/dev/full'))('a film for which the disk has no room fails and says so', async () => {
-  // By the time that a first one is open, what older companions left is gone.
+test.runIf(existsSync('/dev/full'))('a film fails with the right verdict if the disk is full', async () => {
+  // Once a first stream is open, the leftovers of older companions are deleted.
   await ask('close', { id: (await open('ef'.repeat(20), 'nobody')).id });
   const folder = join(home, 'torrents', `${process.pid}`);
   await mkdir(folder);
   for (let count = 0; count < 3; count++) await symlink('/dev/full', join(folder, `${count}`));
   const { id } = await open(shared.infoHash, 'sharer');
   await expect.poll(() => statusOf(id)).toMatchObject({ phase: 'failed', verdict: 'no_space' });
-  // It has ended by now, and its page may ask once more.
+  // The page may request the status once more after the stream has ended.
   await ask('close', { id });
   expect(await statusOf(id)).toEqual({ phase: 'failed', verdict: 'no_space' });
   await rm(folder, { recursive: true });
 });
 
-test('a film plays while it comes in, from wherever one seeks, in no more room than it is given', async () => {
+test('a film plays while it downloads, supports seeking and stays within the cache size', async () => {
   await ask('start', { profile: 'balanced', cacheBytes: 4 * MEGABYTE });
   const { id } = await open(shared.infoHash, 'sharer');
   const url = await waitUntilReady(id);
@@ -100,7 +100,7 @@ test('a film plays while it comes in, from wherever one seeks, in no more room t
   ]);
   expect(film.subarray(from, from + MEGABYTE + 1).equals(Buffer.from(await part.arrayBuffer()))).toBe(true);
 
-  // From start to end, past what has been dropped in between.
+  // Reads the whole film, including pieces that were dropped in between.
   for (let round = 0; round < 2; round++) {
     expect(film.equals(Buffer.from(await (await fetch(url)).arrayBuffer()))).toBe(true);
     expect(await ask('usage')).toBeLessThanOrEqual(4 * MEGABYTE);
@@ -110,15 +110,15 @@ test('a film plays while it comes in, from wherever one seeks, in no more room t
   expect((await fetch(url)).status).toBe(404);
 });
 
-test('what companions left that were killed is gone, also in a container, where all have one number', () => {
+test('the pieces of killed companions are deleted, also in a container, where all have the same process ID', () => {
   expect(leftovers.map(existsSync)).toEqual([false, false, true]);
 });
 
-test('the rest comes in after a return to the film, and when its sharer has been replaced by another', async () => {
+test('the download continues after the film is reopened, and when another peer replaces the first', async () => {
   await ask('clear');
   const first = await open(shared.infoHash, 'sharer');
   await waitUntilReady(first.id);
-  // All that is fetched ahead, and the film's end.
+  // All prefetched pieces, and the film's end.
   await expect.poll(() => ask('usage')).toBe(2 * MEGABYTE + 2 * shared.pieceLength);
   await ask('close', { id: first.id });
 
@@ -138,7 +138,7 @@ test('the rest comes in after a return to the film, and when its sharer has been
   await ask('close', { id });
 });
 
-test('whoever comes back soon finds the film where it was, also when its sharers are gone', async () => {
+test('a film that is reopened soon still has its pieces, even without peers', async () => {
   await stopSharing(sharer);
   const { id, leave } = await open(shared.infoHash, 'nobody');
   const url = await waitUntilReady(id);
@@ -163,13 +163,13 @@ test('two pages play the same film, and one goes on when the other leaves', asyn
   await expect.poll(() => ask('clear')).toBeGreaterThan(0);
 });
 
-test('a torrent that nobody shares is given up', async () => {
+test('a torrent without peers is reported as such', async () => {
   const { id } = await open('ab'.repeat(20), 'nobody');
   expect((await statusOf(id)).verdict).toBeUndefined();
   await expect.poll(async () => (await statusOf(id)).verdict).toBe('no_sharers');
 });
 
-test('a torrent that is opened again at once, with or without a close before, is not refused as a double', async () => {
+test('a torrent can be reopened at once, with or without closing it first', async () => {
   const warn = vi.spyOn(console, 'warn');
   const hash = 'cd'.repeat(20);
   for (let round = 0; round < 10; round++) {

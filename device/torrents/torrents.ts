@@ -11,7 +11,7 @@ import { PieceStore } from './pieceStore';
 import { TorrentStream } from './torrentStream';
 import type { TorrentOptions, TorrentRequest, TorrentStatus } from './wire';
 
-/** How many peers are asked at once. */
+/** Maximum number of peers, by profile. */
 const CONNECTIONS: Record<string, number> = { balanced: 55, fast: 120, maximum: 250 };
 const OPTIONS: TorrentOptions = {
   profiles: Object.keys(CONNECTIONS),
@@ -20,17 +20,17 @@ const OPTIONS: TorrentOptions = {
   default_cache: 'gb1',
 };
 const DEFAULT_CACHE_BYTES = 1024 ** 3;
-/** The user's disk is never filled to the brim. */
-const MOST_OF_THE_DISK = 0.8;
+/** Share of the free space that pieces may use, so that the disk never fills up. */
+const MAX_DISK_SHARE = 0.8;
 const TIMEOUT_MS = 30_000;
-/** The engine knows its way through the network for a while after a film: another one then starts sooner. */
-const REST_AFTER_MS = 60_000;
-/** Whoever comes back to a film so soon finds what had come in. */
-const KEPT_MS = 5 * 60_000;
+/** The idle client keeps running for a while, since another film then starts sooner. */
+const STOP_CLIENT_AFTER_MS = 60_000;
+/** How long pieces are kept, in case the film is reopened. */
+const KEEP_PIECES_MS = 5 * 60_000;
 
 interface Torrents {
   control: Hono;
-  /** The films' bytes, for whoever holds a stream's id. */
+  /** Serves films to clients with a stream's ID. */
   bytes: Hono;
   stop(): Promise<void>;
 }
@@ -42,24 +42,24 @@ interface KeptPieces {
   timer: NodeJS.Timeout;
 }
 
-/** Plays torrents while they come in. `ownAddress` tells where this companion listens. */
+/** Plays torrents while they download. `ownAddress` returns the companion's URL. */
 export function createTorrents(home: string, ownAddress: () => string, timeoutMs = TIMEOUT_MS): Torrents {
   const folder = join(home, 'torrents');
   const ownFolder = join(folder, String(process.pid));
-  /** Pages that play the same film share its stream, each under an id of its own. */
+  /** By page: pages that play the same film share its stream, each with its own ID. */
   const streams = new Map<string, TorrentStream>();
-  /** The ids of those that have ended because the disk was full. */
+  /** IDs of streams that ended because the disk was full. */
   const lackedSpace = new Set<string>();
   let client: Promise<WebTorrent> | null = null;
   let connections = CONNECTIONS.balanced!;
   let cacheBytes = DEFAULT_CACHE_BYTES;
   let kept: KeptPieces | null = null;
-  let restTimer: NodeJS.Timeout | undefined;
+  let stopTimer: NodeJS.Timeout | undefined;
   let count = 0;
   let changes: Promise<unknown> = Promise.resolve();
   const hasTidied = removeLeftovers(folder);
 
-  /** Streams open and end one at a time: the engine refuses a torrent that it has not quite let go of. */
+  /** Opens and closes streams one at a time, since the engine refuses a torrent that it is still closing. */
   function inTurn<Result>(change: () => Promise<Result>): Promise<Result> {
     const result = changes.then(change);
     changes = result.catch(() => {});
@@ -68,7 +68,7 @@ export function createTorrents(home: string, ownAddress: () => string, timeoutMs
 
   async function startClient(): Promise<WebTorrent> {
     const { default: Client } = await import('webtorrent');
-    // Other ways to find and reach peers end the whole torrent when one of them fails.
+    // Errors in `lsd` or `utp` would end the whole torrent.
     const started = new Client({ maxConns: connections, lsd: false, utp: false });
     started.on('error', (error: Error) => {
       console.warn('The torrent engine stopped:', error.message);
@@ -77,12 +77,12 @@ export function createTorrents(home: string, ownAddress: () => string, timeoutMs
     return started;
   }
 
-  async function restClient(): Promise<void> {
-    clearTimeout(restTimer);
-    const resting = await client?.catch(() => null);
-    if (!resting || streams.size > 0) return;
+  async function stopIdleClient(): Promise<void> {
+    clearTimeout(stopTimer);
+    const idleClient = await client?.catch(() => null);
+    if (!idleClient || streams.size > 0) return;
     client = null;
-    await new Promise<void>((resolve) => resting.destroy(resolve));
+    await new Promise<void>((resolve) => idleClient.destroy(resolve));
   }
 
   async function clearKept(): Promise<number> {
@@ -96,7 +96,7 @@ export function createTorrents(home: string, ownAddress: () => string, timeoutMs
   }
 
   async function openStream(request: TorrentRequest): Promise<TorrentStream> {
-    clearTimeout(restTimer);
+    clearTimeout(stopTimer);
     for (const [id, other] of streams) {
       if (other.plays(request)) return other;
       if (other.hash === request.info_hash) await leaveStream(id);
@@ -108,7 +108,7 @@ export function createTorrents(home: string, ownAddress: () => string, timeoutMs
     } else await clearKept();
     await hasTidied;
     const { bavail, bsize } = await statfs(home);
-    const maxBytes = Math.min(cacheBytes, bavail * bsize * MOST_OF_THE_DISK);
+    const maxBytes = Math.min(cacheBytes, bavail * bsize * MAX_DISK_SHARE);
     const store = keptFilm?.store ?? new PieceStore(join(ownFolder, String(count++)), maxBytes);
     store.maxBytes = maxBytes;
     client ??= startClient();
@@ -128,7 +128,7 @@ export function createTorrents(home: string, ownAddress: () => string, timeoutMs
     return { id, stream };
   }
 
-  /** It ends with the last page that plays it. */
+  /** Removes a page from its stream, which ends with the last one. */
   async function leaveStream(id: string): Promise<void> {
     const stream = streams.get(id);
     if (!stream) return;
@@ -138,16 +138,17 @@ export function createTorrents(home: string, ownAddress: () => string, timeoutMs
     const { hash, metadata, store } = stream;
     await stream.end();
     await clearKept();
-    // On a full disk its pieces are in the way.
-    if (metadata && !stream.lacksSpace) kept = { hash, metadata, store, timer: setTimeout(clearKept, KEPT_MS).unref() };
+    // On a full disk, the pieces are deleted at once.
+    if (metadata && !stream.lacksSpace)
+      kept = { hash, metadata, store, timer: setTimeout(clearKept, KEEP_PIECES_MS).unref() };
     else await store.clear();
-    clearTimeout(restTimer);
-    restTimer = setTimeout(restClient, REST_AFTER_MS).unref();
+    clearTimeout(stopTimer);
+    stopTimer = setTimeout(stopIdleClient, STOP_CLIENT_AFTER_MS).unref();
   }
 
   async function endAll(): Promise<void> {
     for (const id of streams.keys()) await leaveStream(id);
-    await restClient();
+    await stopIdleClient();
   }
 
   const control = new Hono();
@@ -165,20 +166,20 @@ export function createTorrents(home: string, ownAddress: () => string, timeoutMs
       return context.json({ error: (error as Error).message });
     }
   });
-  // The stream lives as long as the page reads this answer, which begins with its id.
+  // The stream stays open while the page reads this response, which begins with the stream's ID.
   control.post('/open', async (context) => {
     const request = await context.req.json<TorrentRequest>();
     if (!/^[0-9a-f]{40}$/.test(request.info_hash)) return context.text(`{"error":"bad_hash"}\n`);
     const { id, stream } = await inTurn(() => joinStream(request));
-    const line = new PassThrough();
-    line.write(`${JSON.stringify({ id })}\n`);
-    const endLine = () => line.end();
-    stream.ended.addEventListener('abort', endLine);
-    line.once('close', () => {
-      stream.ended.removeEventListener('abort', endLine);
+    const output = new PassThrough();
+    output.write(`${JSON.stringify({ id })}\n`);
+    const endOutput = () => output.end();
+    stream.ended.addEventListener('abort', endOutput);
+    output.once('close', () => {
+      stream.ended.removeEventListener('abort', endOutput);
       return inTurn(() => leaveStream(id));
     });
-    return sendStream(context, line, { 'cache-control': 'no-store' });
+    return sendStream(context, output, { 'cache-control': 'no-store' });
   });
   const idIn = async (context: Context) => (await context.req.json<{ id: string }>()).id;
   control.post('/status', async (context) => {
@@ -228,8 +229,8 @@ export function createTorrents(home: string, ownAddress: () => string, timeoutMs
   };
 }
 
-function isOfAnother(pid: number): boolean {
-  // In a container the companion has the same number at every start.
+function isOtherProcess(pid: number): boolean {
+  // In a container, the companion has the same process ID at every start.
   if (pid === process.pid) return false;
   try {
     process.kill(pid, 0);
@@ -239,9 +240,9 @@ function isOfAnother(pid: number): boolean {
   }
 }
 
-/** Companions that were killed leave their pieces behind, each in a folder named after its process. */
+/** Deletes the pieces of killed companions. Each folder is named after its process ID. */
 async function removeLeftovers(folder: string): Promise<void> {
   for (const name of await readdir(folder).catch(() => [])) {
-    if (!isOfAnother(Number(name))) await rm(join(folder, name), { recursive: true, force: true }).catch(() => {});
+    if (!isOtherProcess(Number(name))) await rm(join(folder, name), { recursive: true, force: true }).catch(() => {});
   }
 }

@@ -4,7 +4,7 @@ declare module 'webtorrent' {
   export interface TorrentFile {
     name: string;
     length: number;
-    /** Where it begins among all files of the torrent, as one row of bytes. */
+    /** Byte offset in the torrent, whose files are concatenated. */
     offset: number;
   }
 
@@ -20,7 +20,7 @@ declare module 'webtorrent' {
     destroy(done: (error: Error | null) => void): void;
   }
 
-  /** A piece that is not there yet. */
+  /** A piece that isn't downloaded yet. */
   export interface MissingPiece {
     length: number;
   }
@@ -40,7 +40,7 @@ declare module 'webtorrent' {
     length: number;
     pieceLength: number;
     lastPieceLength: number;
-    /** Null for each one that is there. */
+    /** Null for each downloaded piece. */
     pieces: (MissingPiece | null)[];
     bitfield: { get(index: number): boolean; set(index: number, value: boolean): void };
     store: ChunkStore;
@@ -63,7 +63,7 @@ declare module 'webtorrent' {
 
   export interface TorrentOptions {
     announce?: string[];
-    /** Used as it is; what it holds is looked over first. */
+    /** May already contain pieces, which are verified first. */
     preloadedStore?: ChunkStore;
     storeCacheSlots?: number;
   }
@@ -82,7 +82,7 @@ declare module 'webtorrent' {
     torrentPort: number;
     torrents: Torrent[];
     add(torrent: string | Buffer, options: TorrentOptions): Torrent;
-    /** Given bytes in place of a file's path, it would write them to /tmp/webtorrent and leave them there. */
+    /** Given a buffer instead of a path, it would write it to /tmp/webtorrent and leave it there. */
     seed(path: string, options: { announce?: string[] }, ready: (torrent: Torrent) => void): Torrent;
     destroy(done?: () => void): void;
   }

@@ -1,4 +1,4 @@
-// What the page and the companion tell each other about torrents. The names are the ones that the app's service uses.
+// Messages between the page and the companion about torrents, with the field names of the app's native service.
 
 export interface TorrentOptions {
   profiles: string[];
@@ -17,9 +17,9 @@ export interface TorrentRequest {
 
 export interface TorrentStatus {
   phase: 'searching' | 'buffering' | 'ready' | 'failed';
-  /** Nobody who shares the torrent was found, or the disk is full: then it has failed. */
+  /** No peers were found, or the disk is full. With a full disk, `phase` is "failed". */
   verdict?: 'no_sharers' | 'no_space';
-  /** Once ready. */
+  /** Set once `phase` is "ready". */
   url?: string;
   peers_live: number;
   down_bps: number;

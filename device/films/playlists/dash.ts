@@ -1,22 +1,25 @@
 import { parseXml, XmlElement, XmlText } from '@rgrove/parse-xml';
 
 interface DashOptions {
-  /** The companion's path for an address, which is sought from `base`. */
+  /** Returns the companion's path for `address`, resolved against `base`. */
   pathOf(address: string, kind: 'playlist' | 'media', base: URL): string;
-  /** The manifest's own address. */
+  /** URL of the manifest. */
   base: URL;
-  /** ffmpeg opens no film with captions of a kind that it can't read. */
+  /** Whether ffmpeg reads the manifest. TTML captions are then omitted, since ffmpeg would reject the film. */
   isForProgram: boolean;
 }
 
-/** Elements and attributes, roughly. The parser holds them all in memory. */
+/** Approximate number of elements and attributes, which the parser keeps in memory. */
 const MAX_PIECES = 400_000;
 const MAX_DEPTH = 32;
 const ADDRESS_ATTRIBUTES = new Set(['media', 'initialization', 'sourceurl', 'index', 'bitstreamswitching']);
-/** They would have the player fetch further documents, which nobody has rewritten. */
+/** Names of elements and attributes that make players load further documents, which aren't rewritten. */
 const DROPPED = new Set(['patchlocation', 'contentsteering', 'importedmpd', 'href']);
 
-/** Players take a bare "&" and any comment; the parser does not. What stands in a CDATA section stays as it is. */
+/**
+ * Players accept an unescaped "&" and any comment, but the parser doesn't. CDATA sections are matched to leave them
+ * unchanged.
+ */
 const LENIENT = /<!--.*?(?:-->|$)|<!\[CDATA\[.*?(?:\]\]>|$)|&(?!#?\w+;)/gs;
 
 function parse(xml: string): XmlElement | null {
@@ -25,7 +28,7 @@ function parse(xml: string): XmlElement | null {
     if (++pieces > MAX_PIECES) throw new RangeError('The playlist is too large');
   }
   const strict = xml
-    // The parser takes very long over many of them.
+    // Many carriage returns make the parser very slow.
     .replaceAll('\r', ' ')
     .replace(LENIENT, (found) => (found === '&' ? '&amp;' : found.startsWith('<!--') ? '' : found));
   return parseXml(strict.trim(), { ignoreUndefinedEntities: true }).root;
@@ -41,14 +44,13 @@ const textOf = ({ children }: XmlElement) =>
     .trim();
 
 /**
- * Writes a DASH manifest anew: its elements, attributes and text, and nothing else that XML allows. An address beside its
- * base stays relative: a template is sought from the base of each representation that uses it, and the companion's paths
- * end like the real ones. Every other address becomes a path of the companion.
+ * Rewrites a DASH manifest, keeping only elements, attributes and text. URLs become paths of the companion, except
+ * relative ones below their base: players resolve templates against the base URL of each representation.
  */
 export function rewriteDash(xml: string, { pathOf, base: own, isForProgram }: DashOptions): string {
   const mediaPath = (address: string, base: URL) =>
     /^(?![\w+.-]*:|\.\.)[\w$%.~-][^\s\\]*$/.test(address)
-      ? // What a template's first word stands for could be a whole address.
+      ? // A leading template variable could expand to an absolute URL.
         address.replace(/^\$/, './$')
       : pathOf(address, 'media', base);
 
@@ -59,7 +61,7 @@ export function rewriteDash(xml: string, { pathOf, base: own, isForProgram }: Da
     if (DROPPED.has(name) || (isForProgram && attributes.mimeType === 'application/ttml+xml')) return '';
     let written = `<${tag}`;
     for (const [key, value] of Object.entries(attributes)) {
-      // A list names each of its segments, yet ffmpeg would leave out as many as this number says.
+      // ffmpeg would skip as many segments of the list as this number says.
       if (DROPPED.has(localName(key)) || (name === 'segmentlist' && key === 'startNumber')) continue;
       const isClock = name === 'utctiming' && key === 'value' && /^https?:/i.test(value);
       const isAddress = isClock || (ADDRESS_ATTRIBUTES.has(localName(key)) && !/^(true|false|)$/.test(value));

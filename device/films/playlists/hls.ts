@@ -1,13 +1,13 @@
-// Reads an HLS playlist and writes it anew. Only what was understood is written, so no player finds more in it.
+// Rewrites HLS playlists. Unknown tags are dropped, so that players can't find other URLs in them.
 
 interface HlsOptions {
-  /** Seconds. A finished playlist then begins with the segment that holds this moment. */
+  /** Seconds. A finished playlist begins with the segment at this position. */
   start: number;
-  /** Named values for addresses. A master playlist defines them for its variants too. */
+  /** Variables used in URLs. Those of the master playlist also apply to its variants. */
   variables: Map<string, string>;
-  /** The playlist's own address. */
+  /** URL of the playlist. */
   base: URL;
-  /** The companion's path for an address as the playlist has it. */
+  /** Returns the companion's path for an address in the playlist. */
   pathOf(address: string, kind: 'playlist' | 'media'): string;
 }
 
@@ -23,7 +23,7 @@ const PLAIN_VALUES = new Set([
   'PROGRAM-DATE-TIME',
 ]);
 const ATTRIBUTE_LISTS = new Set(['STREAM-INF', 'MEDIA', 'KEY', 'SESSION-KEY', 'MAP', 'START']);
-/** These go with their segment when it is left out; the others hold for all that follow. */
+/** Lines that are omitted with their segment. All others also apply to later segments. */
 const OF_ONE_SEGMENT = /^(?!#EXT-X-)|^#EXT-X-(BYTERANGE:|PROGRAM-DATE-TIME:|DISCONTINUITY$|GAP$)/;
 const PLAIN = /^[\w.:+@/-]+$/;
 const ATTRIBUTE = /(?:^|,)\s*([A-Z0-9-]{1,40})=(?:"([^"]*)"|'([^']*)'|([^,]*))/g;
@@ -42,7 +42,7 @@ function writeAttributes(attributes: Record<string, string>): string {
     .map(([name, value]) =>
       PLAIN.test(value) && (UNQUOTED.test(name) || value === 'NONE')
         ? `${name}=${value}`
-        : // For ffmpeg a backslash would carry the value on past its closing quote.
+        : // In ffmpeg, a backslash before the closing quote would extend the value.
           `${name}="${value.replace(/["\\]/g, '')}"`,
     )
     .join(',');
@@ -56,7 +56,7 @@ function* linesOf(text: string): Generator<string> {
   }
 }
 
-/** `segmentStarts` are seconds, of all segments of a finished playlist; none for a live or a master playlist. */
+/** `segmentStarts` are in seconds, and empty for live and master playlists. */
 export function rewriteHls(text: string, options: HlsOptions): { text: string; segmentStarts: number[] } {
   const { start, variables, base } = options;
   const pathOf: HlsOptions['pathOf'] = (address, kind) => {
@@ -71,7 +71,7 @@ export function rewriteHls(text: string, options: HlsOptions): { text: string; s
   let duration = 0;
   let rangeEnd = 0;
   let isVariant = false;
-  /** What lies wholly before `start`. The last segment never does. */
+  /** Everything before the segment at `start`, or before the last segment if `start` is later. */
   let skipped = { lines: 0, segments: 0 };
   let linesBeforeSegment = 0;
 
@@ -105,7 +105,7 @@ export function rewriteHls(text: string, options: HlsOptions): { text: string; s
     else if (PLAIN_VALUES.has(tag) && PLAIN.test(value)) lines.push(`#EXT-X-${tag}:${value}`);
     else if (ATTRIBUTE_LISTS.has(tag)) {
       const { URI, ...others } = readAttributes(value);
-      // The address goes first, since ffmpeg cuts a long line short.
+      // The address comes first, since ffmpeg truncates long lines.
       const address: Record<string, string> = URI ? { URI: pathOf(URI, tag === 'MEDIA' ? 'playlist' : 'media') } : {};
       lines.push(`#EXT-X-${tag}:${writeAttributes({ ...address, ...others })}`);
       isVariant ||= tag === 'STREAM-INF';
@@ -114,7 +114,7 @@ export function rewriteHls(text: string, options: HlsOptions): { text: string; s
 
   const isFinished = lines.includes('#EXT-X-ENDLIST');
   if (!isFinished) skipped = { lines: 0, segments: 0 };
-  // An encrypted segment is opened with its number, which must stay what it was.
+  // Segment numbers must not change, since encrypted segments are decrypted with them.
   const first = segmentStarts.length > 0 ? [`#EXT-X-MEDIA-SEQUENCE:${sequence + skipped.segments}`] : [];
   const kept = lines.filter((line, index) => index >= skipped.lines || !OF_ONE_SEGMENT.test(line));
   return { text: ['#EXTM3U', ...first, ...kept, ''].join('\n'), segmentStarts: isFinished ? segmentStarts : [] };

@@ -1,4 +1,4 @@
-// The subtitles of an HLS film. ffmpeg passes them over, so they are read here.
+// Reads the subtitles of HLS films, which ffmpeg ignores.
 import { fetchExternal } from '../../externalHttp';
 import { watchSilence } from '../../silence';
 import type { Film } from '../film';
@@ -6,14 +6,14 @@ import { readText } from '../ranges';
 import { clockSeconds, type FilmText } from '../wire';
 import { readAttributes } from './hls';
 
-/** They are numbered far behind the streams that ffmpeg knows. */
+/** Keeps the numbers of these tracks apart from ffmpeg's stream indexes. */
 const FIRST_STREAM = 10_000;
 const MAX_BYTES = 4 * 1024 * 1024;
 const TIMEOUT_MS = 15_000;
 const MAX_RENDITIONS = 200;
 const AT_ONCE = 6;
 
-/** Null for what the host does not give: the film plays without it. */
+/** Returns null on failure, since the film plays without subtitles too. */
 async function read(film: Film, address: string, base: string): Promise<{ url: string; text: string } | null> {
   try {
     const url = new URL(address, base).href;
@@ -54,7 +54,7 @@ export async function listPlaylistTexts(film: Film): Promise<FilmText[]> {
   }));
 }
 
-/** All cues of a track as events of an ASS file: first those from `start` on, then the ones before. */
+/** Yields all cues of a track as ASS events: first those from `start` on, then the earlier ones. */
 export async function* readPlaylistText(
   film: Film,
   stream: number,
@@ -87,7 +87,10 @@ function clockOf(time: number): string {
   return `${Math.floor(minutes / 60)}:${String(minutes % 60).padStart(2, '0')}:${rest.toFixed(2).padStart(5, '0')}`;
 }
 
-/** A segment may tie its times to the clock of the picture's segments, on which the film begins at `firstTime`. */
+/**
+ * Converts WebVTT to ASS events. A segment may state its times relative to the video's timestamps, which begin with
+ * `firstTime`.
+ */
 export function eventsOf(webVtt: string, firstTime: number): string {
   const [header = '', ...blocks] = linesOf(webVtt)
     .join('\n')
@@ -102,7 +105,7 @@ export function eventsOf(webVtt: string, firstTime: number): string {
         /^([\d:.]+)[ \t]+-->[ \t]+([\d:.]+)(?![\d:.])(.*)\n([\s\S]*)/m.exec(block) ?? [];
       if (!from || !to) return [];
       const times = [from, to].map((clock) => clockOf(clockSeconds(clock) + shift));
-      // Lines are counted from the top, or given as a share of the picture's height.
+      // `line` is either a line number from the top or a percentage of the video's height.
       const [, line = '100', isShare] = /line:(\d+)[\d.]*(%)?/.exec(settings) ?? [];
       const place = Number(line) < (isShare ? 50 : 8) ? '{\\an8}' : '';
       const text = words

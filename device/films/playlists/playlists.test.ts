@@ -51,7 +51,7 @@ test('a DASH manifest keeps its templates', () => {
   );
 });
 
-test('a DASH manifest may be as careless as players allow', () => {
+test('a DASH manifest may contain errors that players accept', () => {
   const manifest =
     '\uFEFF\n<!DOCTYPE MPD [<!ENTITY cdn "x">]><!-- a -- b & --><MPD id="&cdn;"><BaseURL><![CDATA[http://b.example/?a&b]]></BaseURL><SegmentTemplate media="/s?a=1&b=2&amp;c"/></MPD>';
   const written =

@@ -2,26 +2,26 @@ import { rewriteDash } from './dash';
 import { rewriteHls } from './hls';
 
 /**
- * Which of a film's playlists is asked for. It stands at the end of the path, so that the path alone decides whether
- * an answer is rewritten, and nothing that the host says or sends.
+ * Identifies one of a film's playlists. The mark is the end of a path, so that the path alone decides whether a
+ * response is rewritten, not the host.
  */
 export interface PlaylistMark {
-  /** 0 for the film's own playlist; those that it names count from 1. */
+  /** 0 for the film's main playlist. Its variants count from 1. */
   variant: number;
-  /** Seconds; earlier segments are left out. */
+  /** Seconds. Earlier segments are omitted. */
   start: number;
 }
 
 export const MAX_PLAYLIST_BYTES = 8 * 1024 * 1024;
-/** So many bytes tell whether an answer is a playlist. */
+/** Enough to recognize a playlist. */
 export const PLAYLIST_HEAD_BYTES = 1024;
 const MAX_VARIANTS = 200;
-/** Of all playlists of a film together. ffmpeg holds them all in memory. */
-const MAX_FILM_LETTERS = 48 * 1024 * 1024;
+/** For all playlists of a film together, since ffmpeg keeps them in memory. */
+const MAX_FILM_CHARS = 48 * 1024 * 1024;
 const MAX_FILM_ADDRESSES = 150_000;
-/** ffmpeg cuts longer addresses short, and the mark would go with the end. */
+/** ffmpeg truncates longer URLs, and so would lose the mark. */
 const MAX_MARKED_PATH = 3000;
-/** Answered with "not found". */
+/** A path that always returns "not found". */
 const NOWHERE = '/film/none/none/none/none';
 
 export function withMark(path: string, { variant, start }: PlaylistMark): string {
@@ -44,23 +44,26 @@ export function playlistKind(head: string): 'hls' | 'dash' | null {
 
 /** Rewrites the playlists of one film, within one budget for all of them. */
 export class Playlists {
-  /** By variant: a live playlist that is read again takes the place of its last version. */
-  private readonly read = new Map<number, { letters: number; addresses: number; segmentStarts: number[] }>();
+  /** Keyed by variant, so that a reloaded live playlist replaces its last version. */
+  private readonly read = new Map<number, { chars: number; addresses: number; segmentStarts: number[] }>();
   private readonly variables = new Map<string, string>();
-  /** Once over its budget, a film gets no further playlist. */
+  /** Set once the playlists exceed their common limit. All further ones are refused. */
   isTooLarge = false;
-  /** Where a DASH film's manifest came from. Most addresses in it stay relative to that. */
+  /** URL of a DASH film's manifest. Most URLs in it are relative to that. */
   manifestAddress: string | undefined;
-  /** What the film's own playlist has turned out to be. */
+  /** Format of the film's main playlist, once that is read. */
   kind: 'hls' | 'dash' | null = null;
 
-  /** Both answer the companion's path for an address that a playlist names. The second one's may be a template or a base. */
+  /**
+   * Both return the companion's path for an address in a playlist. `pathBeside` also accepts URL templates and base
+   * URLs.
+   */
   constructor(
     private readonly pathOf: (address: string, playlist: string) => string,
     private readonly pathBeside: (address: string, playlist: string) => string,
   ) {}
 
-  /** Null for what is no playlist, or one too large. */
+  /** Returns null if `text` is no playlist or is too large. */
   rewrite(
     text: string,
     address: string,
@@ -69,32 +72,32 @@ export class Playlists {
   ): { text: string; type: string } | null {
     this.read.delete(mark.variant);
     const others = [...this.read.values()];
-    const lettersLeft = others.reduce((left, { letters }) => left - letters, MAX_FILM_LETTERS);
+    const charsLeft = others.reduce((left, { chars }) => left - chars, MAX_FILM_CHARS);
     const addressesLeft = others.reduce((left, { addresses }) => left - addresses, MAX_FILM_ADDRESSES);
-    const own = { letters: text.length, addresses: 0, segmentStarts: [] as number[] };
+    const own = { chars: text.length, addresses: 0, segmentStarts: [] as number[] };
     const base = new URL(address);
     const kind = playlistKind(text.slice(0, PLAYLIST_HEAD_BYTES));
     let variants = 0;
     let isText = false;
 
     const pathOf = (named: string, wanted: 'playlist' | 'media', from = base): string => {
-      own.letters += from.href.length + named.length;
-      if (++own.addresses > addressesLeft || own.letters > lettersLeft) throw new RangeError('Over the budget');
+      own.chars += from.href.length + named.length;
+      if (++own.addresses > addressesLeft || own.chars > charsLeft) throw new RangeError('Over the budget');
       const url = URL.canParse(named, from.href) ? new URL(named, from) : null;
       if (url?.protocol === 'data:' && wanted === 'media') return url.href;
-      // Only a playlist among the downloads names files.
+      // Only a downloaded playlist may refer to files.
       if (!url || !(/^https?:$/.test(url.protocol) || url.protocol === base.protocol)) return NOWHERE;
       isText ||= /\.(web)?vtt$/i.test(url.pathname);
       const path = kind === 'dash' ? this.pathBeside(url.href, address) : this.pathOf(url.href, address);
       if (wanted === 'media') return path;
       if (kind === 'dash') return withMark(path, mark);
-      // Variants of variants could go on without end.
+      // Variants of variants could be nested endlessly.
       if (mark.variant > 0 || ++variants > MAX_VARIANTS) return NOWHERE;
       return withMark(path, { variant: variants, start: mark.start });
     };
 
     try {
-      if (own.letters > lettersLeft || Buffer.byteLength(text) >= MAX_PLAYLIST_BYTES)
+      if (own.chars > charsLeft || Buffer.byteLength(text) >= MAX_PLAYLIST_BYTES)
         throw new RangeError('Over the budget');
       if (!kind || (kind === 'dash' && mark.variant > 0)) return null;
       if (kind === 'dash') {
@@ -114,7 +117,7 @@ export class Playlists {
     }
   }
 
-  /** Where the earliest segment begins that is left when the playlists are asked for from `start` on, in seconds. */
+  /** Start of the earliest segment, in seconds, that remains when the playlists are shortened to begin at `start`. */
   firstSegmentAt(start: number): number {
     const firsts = [...this.read.values()].flatMap(
       ({ segmentStarts }) => segmentStarts.findLast((time) => time <= start) ?? [],
