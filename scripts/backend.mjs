@@ -1,4 +1,4 @@
-// Starts the account backend by itself, for several computers to share.
+// Starts only the account backend, to be shared by several computers.
 import { checkStart, endWithNpm, installPackages } from './prepare.mjs';
 
 checkStart();

@@ -1,4 +1,4 @@
-/** The address bar's own pages, which cost two seconds of CPU for every window that nobody sees. */
+/** Pages of the browser's own interface, which cost two seconds of CPU time per window. */
 const WINDOW_PAGES = [
   'WebUIOmniboxPopup',
   'WebUIOmniboxAimPopup',
@@ -7,11 +7,11 @@ const WINDOW_PAGES = [
   'PreloadTopChromeWebUI',
 ];
 
-/** Chromium starts it beside every page, for the next site that somebody opens there, and half a second of CPU is gone. */
+/** A process that Chromium starts in advance for the next site, at half a second of CPU time per page. */
 const SPARE_PROCESS = 'SpareRendererForSitePerProcess';
 
-/** Chromium reads only the last such list, so this repeats what Playwright switches off. */
-const PLAYWRIGHTS_OWN = [
+/** Features that Playwright disables. Repeated here, since Chromium only applies the last "--disable-features". */
+const PLAYWRIGHT_DEFAULTS = [
   'AvoidUnnecessaryBeforeUnloadCheckSync',
   'DestroyProfileOnBrowserClose',
   'HttpsUpgrades',
@@ -28,5 +28,5 @@ const PLAYWRIGHTS_OWN = [
   'PreconnectToSearch',
 ];
 
-/** For the Chromium of the journeys and the bench. */
-export const DISABLED_FEATURES = `--disable-features=${[...WINDOW_PAGES, SPARE_PROCESS, ...PLAYWRIGHTS_OWN].join(',')}`;
+/** Chromium argument for journeys and benchmarks. */
+export const DISABLED_FEATURES = `--disable-features=${[...WINDOW_PAGES, SPARE_PROCESS, ...PLAYWRIGHT_DEFAULTS].join(',')}`;

@@ -1,13 +1,13 @@
-// Builds the page, unless the last build was made from the very same files.
+// Builds the page, unless its sources are the same as in the last build.
 import { createHash } from 'node:crypto';
 import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { root, runProgram } from './processes.mjs';
 
-/** A page that was opened before a new build still asks for the old one's files as its user moves on. */
-const OLD_FILES_STAY_MS = 14 * 24 * 3600 * 1000;
+/** Pages that were opened before a new build still load files of the old one. */
+const KEEP_OLD_FILES_MS = 14 * 24 * 3600 * 1000;
 
-/** By their contents: in an unpacked archive or an image the same files have other times. */
+/** Hash of the source files. Ignores modification times, which differ in an unpacked archive or a container image. */
 function fingerprint() {
   const hash = createHash('sha256').update(`${process.env.KINZO_DEV_PAGES} ${process.env.VITE_I18N_DEV}`);
   const visit = (name) => {
@@ -18,7 +18,7 @@ function fingerprint() {
       hash.update(`${name} ${content.length}\n`).update(content);
     }
   };
-  // The page shares the shapes of its messages with the companion.
+  // The page imports the companion's message types.
   const wires = readdirSync(join(root, 'device'), { recursive: true }).filter((name) => name.endsWith('wire.ts'));
   for (const name of wires.sort()) visit(`device/${name}`);
   const sources = ['src', 'index.html', 'dev.html', 'vite.config.ts', 'scripts/bundling', 'scripts/texts'];
@@ -26,13 +26,13 @@ function fingerprint() {
   return hash.digest('hex');
 }
 
-/** The addresses of the files of a served page, by the names that the bundler had for them. */
+/** URLs of a served page's files, by chunk name. */
 export async function builtFiles(app) {
   const response = await fetch(`${app}/.vite/manifest.json`);
   return new Map(Object.values(await response.json()).map(({ name, file }) => [name, `${app}/${file}`]));
 }
 
-/** Only a whole build takes the place of the one before: a full disk or a power cut leaves that to whoever goes back. */
+/** Replaces the last build only with a complete one, so that it survives a full disk or a power failure. */
 async function bundleInto(outDir, mark) {
   const fresh = join(outDir, 'next');
   const removeFresh = () => rmSync(fresh, { recursive: true, force: true });
@@ -45,7 +45,7 @@ async function bundleInto(outDir, mark) {
     throw new Error('The lines above say why.');
   }
   rmSync(mark, { force: true });
-  // Folders come before what is in them, and "assets" before the page that asks for them.
+  // Sorted, so that folders come before their files, and "assets" before the page that loads them.
   for (const name of readdirSync(fresh, { recursive: true }).sort()) {
     if (statSync(join(fresh, name)).isDirectory()) mkdirSync(join(outDir, name), { recursive: true });
     else renameSync(join(fresh, name), join(outDir, name));
@@ -58,12 +58,12 @@ export async function buildPage(outDir = join(root, 'dist'), onBuild = () => {})
   const now = fingerprint();
   if (existsSync(mark) && readFileSync(mark, 'utf8') === now) return;
   onBuild();
-  // The files that this build replaces may be months old, and in use until now.
+  // The last build was in use until now, so the age of older files is counted from its date.
   const lastBuiltAt = existsSync(mark) ? statSync(mark).mtimeMs : Date.now();
   await bundleInto(outDir, mark);
   const assets = join(outDir, 'assets');
   for (const name of readdirSync(assets)) {
-    if (statSync(join(assets, name)).mtimeMs < lastBuiltAt - OLD_FILES_STAY_MS) rmSync(join(assets, name));
+    if (statSync(join(assets, name)).mtimeMs < lastBuiltAt - KEEP_OLD_FILES_MS) rmSync(join(assets, name));
   }
   writeFileSync(mark, now);
 }

@@ -8,7 +8,7 @@ import { root } from './processes.mjs';
 const checkout = mkdtempSync(join(tmpdir(), 'kinzo-build-'));
 afterAll(() => rmSync(checkout, { recursive: true, force: true }));
 
-/** Writes its sources as the page, and does not get to the end of one that is called "too large". */
+/** A fake bundler. It writes its sources as the page, and fails if they are "too large". */
 const BUNDLER = `
   import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
   const page = readFileSync('index.html', 'utf8') + readFileSync('scripts/texts/textIds.mjs', 'utf8');
@@ -18,7 +18,7 @@ const BUNDLER = `
   if (page === 'too large') process.exit(1);
 `;
 
-test('whatever the page is made with makes it anew, and an update that fails leaves the one before', () => {
+test('a change of any source rebuilds the page, and a failed build keeps the last one', () => {
   for (const part of ['scripts', 'server']) cpSync(join(root, part), join(checkout, part), { recursive: true });
   for (const folder of ['device', 'src']) mkdirSync(join(checkout, folder));
   for (const file of ['dev.html', 'vite.config.ts', 'package-lock.json']) writeFileSync(join(checkout, file), '');

@@ -1,4 +1,4 @@
-// Bundles the page into the folder that is named. The bundler takes much memory, which goes with this process.
+// Bundles the page into the folder given as argument. A separate process, since the bundler needs much memory.
 import { build } from 'vite';
 import { root } from './processes.mjs';
 

@@ -1,4 +1,4 @@
-// What can't be run here: Kinzo on Windows and macOS.
+// Simulates Windows and macOS, where the tests don't run.
 import { execFileSync } from 'node:child_process';
 import { mkdtempSync, readdirSync, realpathSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -12,14 +12,14 @@ import { root } from './prepare.mjs';
 const home = realpathSync(mkdtempSync(join(tmpdir(), 'kinzo-systems-')));
 afterAll(() => rmSync(home, { recursive: true, force: true }));
 
-test('no two modules are one on a disk that ignores case', () => {
+test('no two modules have the same name on a case-insensitive disk', () => {
   const files = readdirSync(join(root, 'src'), { recursive: true, encoding: 'utf8' }).map((path) => parse(path));
   const modules = files.filter(({ ext }) => /^\.tsx?$/.test(ext)).map(({ dir, name }) => join(dir, name));
   const names = [...new Set(modules)].map((path) => path.toLowerCase());
   expect(names.filter((name, index) => names.indexOf(name) !== index)).toEqual([]);
 });
 
-test('the start finds its files when its folder was entered by another name than the disk has for it', () => {
+test('the start finds its chunks when the current path differs from the real one', () => {
   const entered = join(home, 'Entered');
   symlinkSync(root, entered, 'junction');
   const program = `
@@ -30,13 +30,14 @@ test('the start finds its files when its folder was entered by another name than
     const bundle = Object.fromEntries(files.map((path) => [path, chunk(path)]));
     const links = preloadStart().transformIndexHtml.handler('', { bundle, filename: 'index.html' });
     console.log(links.map(({ attrs }) => attrs.href).join(' '));`;
-  // Node looks up a file's real name by itself, but for its case: told not to, it behaves so on every system.
+  // Node resolves symbolic links, but not the case of a path. With these flags it does neither, so that the link
+  // simulates a path in another case.
   const flags = ['--preserve-symlinks', '--preserve-symlinks-main', '--import', 'tsx', '--input-type=module'];
   const said = execFileSync(process.execPath, [...flags, '-e', program], { cwd: root, encoding: 'utf8' });
   expect(said.split(' ')).toContain('/app/libraries.ts');
 });
 
-test('on Windows, programs are .exe files, and those who share a folder meet at a pipe', () => {
+test('on Windows, programs are .exe files, and processes with the same folder share a named pipe', () => {
   vi.stubEnv('PATH', home);
   vi.stubEnv('FFMPEG', '');
   const { platform } = process;

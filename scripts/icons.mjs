@@ -1,6 +1,6 @@
-// The drawings of the icon set. `node scripts/icons.mjs` writes src/ui/icons/iconPaths.ts anew.
-// Outlines come from Lucide where one fits; solid shapes with their cut-outs are put together here, because Lucide
-// has strokes only. Every drawing ends up as one path of absolute M, L, C, Q and Z in a square of 24 units.
+// Defines the icon set. `node scripts/icons.mjs` generates src/ui/icons/iconPaths.ts.
+// Outlines come from Lucide where one fits. Solid shapes with cut-outs are constructed here, since Lucide only has
+// strokes. Each icon becomes one path of absolute M, L, C, Q and Z commands in a square of 24 units.
 import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { plainPath } from './plainPath.mjs';
@@ -8,7 +8,7 @@ import { root } from './prepare.mjs';
 
 const lucideFolder = join(root, 'node_modules/lucide-react-native/dist/esm/icons');
 
-/** The elements of a Lucide icon as path data, in the order in which it draws them. */
+/** Returns the elements of a Lucide icon as path data, in drawing order. */
 function lucideParts(name) {
   const source = readFileSync(join(lucideFolder, `${name}.mjs`), 'utf8');
   const otherName = source.match(/export \{ default \} from '\.\/(.+)\.mjs'/)?.[1];
@@ -26,16 +26,16 @@ function lucideParts(name) {
 }
 
 const lucide = (name) => lucideParts(name).join(' ');
-/** The closed outline of a Lucide icon, to be filled. */
+/** A Lucide icon as a filled shape. */
 const filled = (name, part = 0) => `${lucideParts(name)[part]}z`;
 
-// Shapes to fill. One that lies inside another is cut out of it.
+// Filled shapes. A shape inside another is cut out of it.
 
 const disc = (x, y, r) => `M${x - r} ${y}a${r} ${r} 0 1 1 ${2 * r} 0a${r} ${r} 0 1 1 ${-2 * r} 0z`;
 const box = (x, y, width, height, r) =>
   shape([x, y, r], [x + width, y, r], [x + width, y + height, r], [x, y + height, r]);
 
-/** A polygon of [x, y, corner radius]. */
+/** A polygon. Each corner is [x, y, radius]. */
 function shape(...corners) {
   const steps = corners.map(([x, y, r = 0], i) => {
     const towards = ([tx, ty]) => {
@@ -52,7 +52,7 @@ function shape(...corners) {
   return `M${steps.join('').slice(1)}z`;
 }
 
-/** A stroke with round ends through the points, as an outline. */
+/** The outline of a stroke through `points`, with round ends. */
 function stroke(width, ...points) {
   const half = width / 2;
   const side = (list) => {
@@ -74,7 +74,7 @@ function stroke(width, ...points) {
   return `M${there.join('L')}${cap(back[0])}L${back.slice(1).join('L')}${cap(there[0])}z`;
 }
 
-/** The lower part of a ring between two x of its middle line, with round ends. */
+/** A mouth: the lower arc of a ring around (x, y), with round ends. */
 function smile(x, y, r, halfWidth, width) {
   const half = width / 2;
   const drop = Math.sqrt(r * r - halfWidth * halfWidth);

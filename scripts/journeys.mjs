@@ -1,4 +1,5 @@
-// Runs the journeys in a real Chromium, against a build of their own: npm run journeys -- tests/platform/store.spec.ts
+// Runs the journeys, our end-to-end tests, in Chromium with a separate build: npm run journeys --
+// tests/platform/store.spec.ts
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdtempSync, rmSync } from 'node:fs';
@@ -23,7 +24,8 @@ const runner = spawn(process.execPath, [playwright, 'test', ...process.argv.slic
   cwd: root,
   env: { ...process.env, KINZO_DIST: dist, CHROMIUM: findProgram('chromium') },
   stdio: 'inherit',
-  // Only an interruption lets it end what the tests have started, so no other signal may reach it. Windows has just that.
+  // Playwright only stops the processes of the tests on SIGINT, so it must not receive other signals. Windows has no
+  // others.
   detached: !isWindows,
 });
 end = () => isWindows || runner.kill('SIGINT');

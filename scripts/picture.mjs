@@ -1,4 +1,4 @@
-// Takes the README's pictures from the running app: npm run picture
+// Takes the README's screenshots: npm run picture
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -18,10 +18,10 @@ const browser = await chromium.launch({ executablePath: findProgram('chromium'),
 try {
   const page = await browser.newPage({ viewport: { width: 412, height: 915 }, deviceScaleFactor: 2, hasTouch: true });
   page.setDefaultTimeout(120_000);
-  // A mouse would rest on a row and bring up its arrows.
+  // Uses touch, since a row shows arrows under a mouse pointer.
   const press = (name) => page.getByRole('button', { name }).first().tap();
   const take = (name) => page.screenshot({ path: join(root, 'docs', `${name}.jpg`), type: 'jpeg', quality: 82 });
-  // Until nothing loads and nothing moves any more.
+  // Waits for images and animations.
   const settle = () => page.waitForTimeout(6000);
 
   await page.goto(kinzo.app);

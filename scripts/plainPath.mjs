@@ -1,4 +1,4 @@
-// From path data of any kind to absolute M, L, C, Q and Z with two decimals.
+// Converts SVG path data to absolute M, L, C, Q and Z commands with two decimals.
 
 const ARGUMENTS = { M: 2, L: 2, H: 1, V: 1, C: 6, S: 4, Q: 4, T: 2, A: 7, Z: 0 };
 
@@ -16,7 +16,7 @@ function readCommands(data) {
   return commands;
 }
 
-/** The two flags of an arc may stand without a space before the next number. */
+/** The two flags of an arc need no space before the next number. */
 function readNumbers(text, isArc) {
   const numbers = [];
   let rest = text;
@@ -29,7 +29,7 @@ function readNumbers(text, isArc) {
   }
 }
 
-/** An arc as cubic curves of at most a quarter turn each. */
+/** Converts an arc to cubic curves of at most a quarter turn each. */
 function arcCurves(x1, y1, [rx0, ry0, turn, large, sweep, x2, y2]) {
   const phi = (turn * Math.PI) / 180;
   const [cos, sin] = [Math.cos(phi), Math.sin(phi)];

@@ -1,5 +1,5 @@
-// Makes a fresh clone ready: the right Node, the npm packages, and the programs that are no npm packages.
-// It must run on any Node that a user may have, so it uses nothing newer than the language of Node 12.
+// Prepares a fresh clone: checks the version of Node, and installs the npm packages and other programs.
+// Only uses the syntax of Node 12, so that it can report an old version.
 import { createHash } from 'node:crypto';
 import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
@@ -10,19 +10,19 @@ export { root };
 
 const LAST_PORT = 65535;
 
-/** Says one sentence and ends: these are things that the user can put right. */
+/** Exits with a message about something that the user can fix. */
 export function giveUp(sentence) {
   console.error(sentence);
   process.exit(1);
 }
 
-/** What would otherwise fail after minutes, and in other words. */
+/** Checks for problems that would otherwise cause obscure errors minutes later. */
 export function checkStart() {
   const [major, minor] = process.versions.node.split('.').map(Number);
   if (major < 20 || (major === 20 && minor < 19)) {
     giveUp(`Kinzo needs Node.js 20.19 or newer; this is ${process.versions.node}.`);
   }
-  // The bundler ends a file's name there, as in an address.
+  // The bundler treats these characters as the end of a path, as in a URL.
   const unusable = /[#?]/.exec(root);
   if (unusable) giveUp(`Kinzo can't run in a folder with "${unusable[0]}" in its path: ${root}`);
   const port = process.env.KINZO_PORT;
@@ -38,8 +38,8 @@ export function checkStart() {
 }
 
 /**
- * Whoever ends npm ends the shell that it started, and not what runs in there: the old version would go on, and an upgrade
- * take no effect.
+ * Exits when npm does. Stopping npm only ends the shell that it started, so the old version would continue to run after
+ * an upgrade.
  */
 export function endWithNpm() {
   const shell = process.ppid;
@@ -49,7 +49,9 @@ export function endWithNpm() {
   }, 1000).unref();
 }
 
-/** npm itself, run by Node: on Windows it would need a shell, which can't be ended together with it. */
+/**
+ * Runs npm with Node directly. On Windows, the command "npm" needs a shell, and killing that would leave npm running.
+ */
 function npm(...args) {
   const besideNode = join(dirname(process.execPath), 'node_modules', 'npm', 'bin', 'npm-cli.js');
   const own = [process.env.npm_execpath || '', besideNode].find(
@@ -59,7 +61,7 @@ function npm(...args) {
   return own ? runProgram(process.execPath, [own, ...args], options) : runProgram('npm', args, options);
 }
 
-/** Installs the npm packages when they are missing or the lock file has changed since. */
+/** Installs the npm packages if they are missing or the lock file has changed. */
 export async function installPackages() {
   const lock = createHash('sha256')
     .update(readFileSync(join(root, 'package-lock.json')))
@@ -67,10 +69,10 @@ export async function installPackages() {
   const mark = join(root, 'node_modules', '.kinzo-lock');
   if (existsSync(mark) && readFileSync(mark, 'utf8') === lock) return;
   console.log('Installing packages from the npm registry, which takes a minute or two ...');
-  // Left to itself npm asks for every package again and again, for minutes, before it says that there is no network.
+  // By default, npm retries every package for minutes before it reports a missing network.
   const hasty = ['--fetch-retries=0', '--fetch-timeout=20000'];
   const isReached = (await npm('ping', '--loglevel=silent', ...hasty)) === 0;
-  // "ci" first deletes what is installed. Without a network that may be all that is needed, with what npm has kept.
+  // "npm ci" first deletes all installed packages. Without a network, those and npm's cache may be all that is needed.
   const command = isReached ? ['ci'] : ['install', '--no-save', '--no-audit', '--prefer-offline', ...hasty];
   const status = await npm(...command, '--loglevel=error');
   if (status !== 0) giveUp('The packages could not be installed; see the lines above. This step needs a network.');
@@ -81,17 +83,17 @@ const isMissing = (program) => !findProgram(program);
 const isRoot = process.getuid && process.getuid() === 0;
 const isDebian = process.platform === 'linux' && existsSync('/etc/debian_version');
 
-/** Installs Debian's packages of the missing programs, where that is possible. What fails is missing afterwards. */
+/** Installs missing programs as Debian packages, if possible. Ignores failures: `requirePrograms` checks the result. */
 export async function installPrograms(programs) {
-  // One that its setting names would not be looked for on the PATH.
+  // Skips programs whose path is set in an environment variable, since the PATH isn't searched for them.
   const names = programs.filter((program) => isMissing(program) && !process.env[PROGRAMS[program].setting]);
   if (names.length === 0 || !isRoot || !isDebian) return;
   console.log(`Installing ${names.join(' and ')} ...`);
-  // A machine that has just been set up is often busy with its own updates, and one without a network must start too.
+  // Waits for the system updates that often run on a new machine, but not long for a missing network.
   const timeout = ['-o', 'DPkg::Lock::Timeout=60', '-o', 'Acquire::Retries=0', '-o', 'Acquire::http::Timeout=10'];
   const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' };
   const aptGet = (...args) => runProgram('apt-get', ['-qq', ...timeout, ...args], { stdio: 'ignore', env });
-  // The lists of one broken source must not stand in the way of the others.
+  // Continues if this fails, since a single broken package source is enough for that.
   await aptGet('update');
   await aptGet('install', '-y', ...names);
 }
@@ -105,7 +107,7 @@ export async function requirePrograms(programs) {
   }
 }
 
-/** Why films don't play, and what the user can type against it; null when they do. */
+/** Returns a message about a missing ffmpeg, with a command that installs it. Null if ffmpeg is found. */
 export function describeMissingFfmpeg() {
   if (!isMissing('ffmpeg')) return null;
   if (process.env.FFMPEG) return `There is no ffmpeg at ${process.env.FFMPEG}, where the setting FFMPEG looks for it.`;

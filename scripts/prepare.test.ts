@@ -11,20 +11,25 @@ afterAll(() => rmSync(home, { recursive: true, force: true }));
 
 test.each([
   [
-    'a folder that the bundler misreads',
+    'a path that the bundler misreads',
     'films #1',
     {},
     /^Kinzo can't run in a folder with "#" in its path: .*films #1$/,
   ],
-  ['a port that is none', 'port', { KINZO_PORT: '80x' }, /^KINZO_PORT is "80x", which is no port: /],
+  ['an invalid port', 'port', { KINZO_PORT: '80x' }, /^KINZO_PORT is "80x", which is no port: /],
   [
-    'accounts without a scheme',
+    'a backend URL without a scheme',
     'address',
     { API_BASE_URL: 'kinzo.example.org' },
     /^API_BASE_URL is "kinzo.example.org", /,
   ],
-  ['packages that do not come', 'network', {}, /^The packages could not be installed; .* This step needs a network\.$/],
-])('a start tells in a sentence of %s', (_, name, env, sentence) => {
+  [
+    'packages that can not be installed',
+    'network',
+    {},
+    /^The packages could not be installed; .* This step needs a network\.$/,
+  ],
+])('the start reports %s in one sentence', (_, name, env, sentence) => {
   const checkout = join(home, name);
   mkdirSync(checkout);
   for (const part of ['scripts', 'server', 'package-lock.json']) {
@@ -39,7 +44,7 @@ test.each([
   expect([status, stderr.trim()]).toEqual([1, expect.stringMatching(sentence)]);
 });
 
-test('without a network, the packages that are installed are enough', () => {
+test('without a network, the installed packages are used', () => {
   const checkout = join(home, 'offline');
   const own = { name: 'own', version: '1.0.0' };
   const kinzo = { name: 'kinzo', version: '1.0.0', dependencies: { own: '^1.0.0' } };
@@ -55,7 +60,7 @@ test('without a network, the packages that are installed are enough', () => {
   expect([status, existsSync(join(checkout, 'node_modules/own/package.json'))]).toEqual([0, true]);
 });
 
-test.skipIf(process.platform === 'win32')('whoever ends npm ends what it has started', async () => {
+test.skipIf(process.platform === 'win32')('stopping npm stops the process that it has started', async () => {
   const program = `import('./scripts/prepare.mjs').then(({ endWithNpm }) => {
     endWithNpm();
     setInterval(() => console.log(process.pid), 100);

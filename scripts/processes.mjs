@@ -1,28 +1,27 @@
-// How the scripts start and end other processes, on every system.
-// The start script needs it before it knows how old this Node is, so it uses nothing newer than the language of Node 12.
+// Starts and stops other processes, on every operating system.
+// Only uses the syntax of Node 12, since the start script loads this file before it checks the version of Node.
 import { spawn } from 'node:child_process';
 import { realpathSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 
 /**
- * The checkout, named as the disk names it, since the bundler names its modules so. It may have been entered through a
- * link, or in other letters where the disk ignores case.
+ * The checkout's real path, which the bundler uses in module names. The current path may contain a symbolic link, or
+ * differ in case on a case-insensitive disk.
  */
 export const root = realpathSync.native(dirname(dirname(fileURLToPath(import.meta.url))));
 
-/** A process that has not ended by then hangs. */
-const MOST_TIME_TO_END_MS = 5000;
+const STOP_TIMEOUT_MS = 5000;
 
 /**
- * Runs a program in the user's sight, and tells its exit code when it has ended; null when it could not start. Ctrl-C
- * reaches the program as well, and most end by themselves; `endsAtOnce` is for those that would go on for minutes.
+ * Runs a program with its output in the terminal. Resolves to its exit code, or to null if it couldn't start. Most
+ * programs exit by themselves on Ctrl-C. `endsAtOnce` kills those that would continue for minutes.
  */
 export function runProgram(command, args, { endsAtOnce = false, ...options } = {}) {
   const child = spawn(command, args, { cwd: root, stdio: 'inherit', windowsHide: true, ...options });
   const kill = () => child.kill('SIGKILL');
   const quit = () => process.exit(130);
-  // Only Ctrl-C reaches the program too.
+  // Unlike Ctrl-C, the other signals don't reach the program itself.
   const signals = endsAtOnce ? ['SIGINT', 'SIGTERM', 'SIGHUP'] : [];
   if (endsAtOnce) process.once('exit', kill);
   for (const signal of signals) process.once(signal, quit);
@@ -36,8 +35,9 @@ export function runProgram(command, args, { endsAtOnce = false, ...options } = {
 }
 
 /**
- * Starts one of Kinzo's own processes ("device", "backend", "samples"). `ready` gives its message once it answers: its
- * address and the settings it stands for. What it says goes to `log`; when it ends before that, the error repeats it.
+ * Starts one of Kinzo's own processes ("device", "backend", "samples"). `ready` resolves to the message that it sends
+ * once it is listening: its URL and the settings that it provides. Output goes to `log`. If the process ends before it
+ * is ready, `ready` rejects with its error output.
  * @param {string} name
  * @param {{ env?: Record<string, string | undefined>, flags?: string[], log?: (text: string) => void }} options
  */
@@ -47,39 +47,39 @@ export function startProcess(name, { env = {}, flags = [], log = () => {} } = {}
     cwd: root,
     env: { ...process.env, ...env },
     stdio: ['ignore', 'pipe', 'pipe', 'ipc'],
-    // A group of its own: Ctrl-C reaches the starting script alone, which then ends the others in order.
-    // Windows has none; there it reaches them all, and what a process has started goes with it.
+    // A separate process group, so that Ctrl-C only reaches the starting script, which then stops the others in order.
+    // Windows has no such groups: Ctrl-C reaches all processes there.
     detached: !isWindows,
     windowsHide: true,
   });
-  let hasAnswered = false;
-  let complaint = '';
+  let isReady = false;
+  let errorOutput = '';
   child.stdout.on('data', (text) => log(String(text)));
   child.stderr.on('data', (text) => {
-    if (hasAnswered) log(String(text));
-    else complaint += text;
+    if (isReady) log(String(text));
+    else errorOutput += text;
   });
   const ended = new Promise((resolve) => child.once('exit', resolve));
   const ready = new Promise((resolve, reject) => {
     child.once('error', reject);
     child.once('message', (message) => {
-      hasAnswered = true;
-      if (complaint) log(complaint);
+      isReady = true;
+      if (errorOutput) log(errorOutput);
       resolve(message);
     });
-    child.stderr.once('close', () => reject(new Error(complaint.trim() || `${name} ended before it was ready`)));
+    child.stderr.once('close', () => reject(new Error(errorOutput.trim() || `${name} ended before it was ready`)));
   });
   const kill = () => {
     try {
       if (isWindows) child.kill();
       else process.kill(-child.pid, 'SIGKILL');
     } catch {
-      // Nothing of it is left.
+      // The whole process group has ended.
     }
   };
-  // Waited for later, or never, when another process fails first.
+  // Avoids an unhandled rejection if `ready` isn't awaited, because another process failed first.
   ready.catch(() => {});
-  // What it has started itself and left behind.
+  // Kills child processes that it has left running.
   child.once('exit', kill);
   return {
     name,
@@ -87,10 +87,11 @@ export function startProcess(name, { env = {}, flags = [], log = () => {} } = {}
     ready,
     ended,
     async stop() {
-      // It ends in order when its line to us is cut. Before it answers it has nothing to put in order.
-      if (!hasAnswered) kill();
+      // The process shuts down when its IPC channel is closed. Before it is ready, there is nothing to shut down, so it
+      // is killed.
+      if (!isReady) kill();
       else if (child.connected) child.disconnect();
-      const timer = setTimeout(kill, MOST_TIME_TO_END_MS);
+      const timer = setTimeout(kill, STOP_TIMEOUT_MS);
       await ended;
       clearTimeout(timer);
     },

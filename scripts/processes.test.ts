@@ -13,13 +13,13 @@ import { startProcess } from './processes.mjs';
 const home = realpathSync(mkdtempSync(join(tmpdir(), 'kinzo-processes-')));
 afterAll(() => rmSync(home, { recursive: true, force: true }));
 
-test('a process whose starter is gone before it could answer ends by itself', async () => {
+test('a process whose parent ends before it is ready ends by itself', async () => {
   const companion = startProcess('device', { env: { KINZO_HOME: home, KINZO_PORT: '0' } });
   companion.child.disconnect();
   expect(await companion.ended).toBe(0);
 });
 
-test('a program that would go on for minutes ends with its starter', async () => {
+test('a program that would continue for minutes ends with its parent', async () => {
   const endless = "console.log('runs'); setInterval(() => {}, 1000)";
   const script = `import { runProgram } from './scripts/processes.mjs';
     runProgram(process.execPath, ['-e', ${JSON.stringify(endless)}], { endsAtOnce: true });`;
@@ -28,18 +28,18 @@ test('a program that would go on for minutes ends with its starter', async () =>
   });
   await once(starter.stdout, 'data');
   starter.kill('SIGTERM');
-  // Its output closes once nobody can write to it any more.
+  // The output closes when the last process that writes to it has ended.
   await once(starter, 'close');
 });
 
-test('a home that cannot be written is told in one sentence', async () => {
+test('a data folder that is not writable is reported in one sentence', async () => {
   const file = join(home, 'file');
   writeFileSync(file, '');
   const { ready } = startProcess('samples', { env: { KINZO_HOME: join(file, 'home'), KINZO_PORT: '0' } });
   await expect(ready).rejects.toThrow(/^Kinzo can't write to \S+\. Name another folder in KINZO_HOME\.$/);
 });
 
-test('more taken ports than it tries leave any other that is free', async () => {
+test('if all ports that it tries are taken, a server uses any free one', async () => {
   const blockers = Array.from({ length: 51 }, () => createServer().on('error', () => {}));
   const listen = (server: (typeof blockers)[number], port: number) =>
     new Promise<number>((resolve) => {

@@ -1,13 +1,13 @@
-// Builds the page, starts everything that Kinzo consists of, and ends all of it on Ctrl-C.
+// Builds the page, starts Kinzo's processes, and stops them on Ctrl-C.
 
 import { buildPage } from './build.mjs';
 import { describeMissingFfmpeg, giveUp } from './prepare.mjs';
 import { startServices } from './services.mjs';
 import { findSharedAccounts } from './sharedAccounts.mjs';
 
-const USUAL_PORT = process.env.KINZO_PORT || '4100';
+const DEFAULT_PORT = process.env.KINZO_PORT || '4100';
 
-/** `programs` settles when what could be installed is there. */
+/** `programs` settles when the installation of missing programs has ended. */
 export async function run(programs) {
   const isLive = process.argv.includes('--live');
   const hasSamples = process.env.KINZO_SAMPLES !== 'off';
@@ -21,7 +21,7 @@ export async function run(programs) {
     );
   }
   await programs;
-  // Until here such a signal ends the script at once. From now on there are processes to end in order.
+  // Until here, a signal ends the script at once. From now on, it must stop the other processes first.
   const ending = new AbortController();
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => ending.abort());
   console.log('Starting Kinzo ...');
@@ -51,9 +51,9 @@ export async function run(programs) {
       `  Accounts stay on this computer (${kinzo.backend}). No mail is sent: sign-up codes are printed ${place}.`,
     );
   }
-  if (!kinzo.app.endsWith(`:${USUAL_PORT}`)) {
+  if (!kinzo.app.endsWith(`:${DEFAULT_PORT}`)) {
     console.log(
-      `  Port ${USUAL_PORT} is taken. What you saved in the browser belongs to that address and is not seen here.`,
+      `  Port ${DEFAULT_PORT} is taken. What you saved in the browser belongs to that address and is not seen here.`,
     );
   }
   if (shared?.problem) console.log(`\n  ${shared.problem}\n`);

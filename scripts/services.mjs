@@ -1,22 +1,22 @@
-// Starts the processes that Kinzo consists of: the samples, the account backend and the companion.
+// Starts Kinzo's processes: the samples, the account backend and the companion.
 import { startProcess } from './processes.mjs';
 
-const USUAL_PORTS = { backend: 4200, samples: 4300 };
+const DEFAULT_PORTS = { backend: 4200, samples: 4300 };
 /** The companion listens on the page's port and on those right after it. */
-const PORTS_OF_PAGE = 10;
+const PAGE_PORT_COUNT = 10;
 
-/** The port that a user asks for is the page's, and the other processes keep out of its way. */
+/** `KINZO_PORT` is the page's port. Another process moves if its default port is among those of the page. */
 function portOf(name, pagePort) {
   if (name === 'device' || !pagePort) return pagePort;
-  const distance = USUAL_PORTS[name] - Number(pagePort);
-  return distance >= 0 && distance < PORTS_OF_PAGE ? String(Number(pagePort) + PORTS_OF_PAGE) : undefined;
+  const distance = DEFAULT_PORTS[name] - Number(pagePort);
+  return distance >= 0 && distance < PAGE_PORT_COUNT ? String(Number(pagePort) + PAGE_PORT_COUNT) : undefined;
 }
 
 /**
- * Starts everything and says how to reach it. `env` goes to every process; `anyPort` takes free ports
- * instead of the usual ones, so that several runs stand side by side. `signal` ends all of it, also while it starts.
- * Without the samples, the app asks the public services. `accounts` is the address of a backend that others share, which
- * then takes the place of an own one.
+ * Starts all processes and returns their URLs. `env` is passed to each of them. `anyPort` uses free ports instead of
+ * the default ones, so that several instances can run side by side. `signal` stops everything, even during the start.
+ * Without `hasSamples`, the app uses the public services. `accounts` is the URL of a shared backend, which replaces the
+ * local one.
  * @param {{ env?: Record<string, string>, anyPort?: boolean, hasSamples?: boolean, accounts?: string,
  *   signal?: AbortSignal, log?: (name: string, text: string) => void }} options
  */
@@ -53,7 +53,7 @@ export async function startServices(options = {}) {
     return {
       app: device.address,
       backend: backend.address,
-      /** The accounts are kept by another Kinzo, which was started before. */
+      /** Whether the backend belongs to another Kinzo, which was started before. */
       sharesAccounts: backend.isOfAnother,
       samples: samples.address,
       standIns,

@@ -1,16 +1,16 @@
-// The account backend that API_BASE_URL names, and what keeps this computer from it.
+// Checks the connection to the account backend in API_BASE_URL.
 
-/** Long enough for a slow line, and short enough for a start without one. */
+/** Long enough for a slow connection, and short enough for a start without a network. */
 const TIMEOUT_MS = 5000;
 
-/** One that answers everybody. */
+/** A route without authentication. */
 const ROUTE = '/config/season';
 
 const isCertificateFault = (code) => /CERT|SIGNATURE/.test(code);
 
 /**
- * Asks there once, so that a wrong address is told at the start and not by every screen. Answers the address to use, without
- * a slash at its end, and in a sentence what is wrong, if anything is.
+ * Sends one request, so that a wrong URL is reported at the start and not by every screen. Returns the URL to use,
+ * without a trailing slash, and a sentence about the problem, if there is one.
  * @param {string} given
  * @returns {Promise<{ address: string, problem?: string }>}
  */
@@ -27,7 +27,7 @@ export async function findSharedAccounts(given) {
     return { address, problem };
   }
   const next = new URL(response.headers.get('location') ?? '/', address);
-  // The proxy takes only https. What is sent there by http would get lost on the way.
+  // The proxy redirects http to https. Requests with a body would lose it on the way.
   if (next.hostname === new URL(address).hostname && next.protocol === 'https:' && address.startsWith('http:')) {
     return findSharedAccounts(next.href.replace(ROUTE, ''));
   }

@@ -7,7 +7,7 @@ import { findSharedAccounts } from './sharedAccounts.mjs';
 const SECURE = 'https://127.0.0.1:2/kinzo';
 
 test.each<[string, (response: ServerResponse) => unknown, string | null, RegExp | undefined]>([
-  ['are there', (response) => response.setHeader('x-dns-prefetch-control', 'off').end('{}'), null, undefined],
+  ['are available', (response) => response.setHeader('x-dns-prefetch-control', 'off').end('{}'), null, undefined],
   ['are not known to the proxy', (response) => response.writeHead(403).end(), null, / answers 403, but not as Kinzo's/],
   [
     'are reached by https alone',
@@ -21,7 +21,7 @@ test.each<[string, (response: ServerResponse) => unknown, string | null, RegExp 
     null,
     / answers 302, but not as Kinzo's/,
   ],
-])('a start says whether the shared accounts %s', async (_what, reply, address, problem) => {
+])('the start reports whether the shared accounts %s', async (_what, reply, address, problem) => {
   const server = createServer((_request, response) => void reply(response)).listen(0, '127.0.0.1');
   await once(server, 'listening');
   const given = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;

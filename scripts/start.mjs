@@ -1,9 +1,10 @@
-// This file and prepare.mjs run on any Node, to say so when it is too old. What needs a newer one is loaded after that.
+// This file and prepare.mjs also run on old versions of Node, to report that these are too old. Everything else is
+// loaded after that check.
 import { checkStart, endWithNpm, installPackages, installPrograms } from './prepare.mjs';
 
 checkStart();
 endWithNpm();
-// Debian's packages come in while npm installs its own and the page is built.
+// Runs in parallel with the installation of npm packages and the build.
 const programs = installPrograms(['ffmpeg']);
 installPackages()
   .then(() => import('./run.mjs'))

@@ -1,4 +1,4 @@
-// Everything that must hold before a change lands. The slow journeys run only when the quick steps are all good.
+// Runs all checks that a change must pass. The slow journeys only run if the quick checks are good.
 import { availableParallelism } from 'node:os';
 import { join } from 'node:path';
 import { checkStart, installPackages, installPrograms, requirePrograms, root } from './prepare.mjs';
@@ -14,7 +14,7 @@ async function run(name, file, ...args) {
 }
 
 async function runAll() {
-  // It may write the catalogues, which the others read.
+  // Runs first, since it may change the catalogues, which the other checks read.
   const hasTexts = await run('texts', 'scripts/text.mjs');
   const quick = await Promise.all([
     run('types', 'node_modules/typescript/bin/tsc', '--noEmit'),
@@ -28,6 +28,6 @@ async function runAll() {
 checkStart();
 installPackages()
   .then(() => requirePrograms(['chromium', 'ffmpeg']))
-  // One journey runs in these, and says so where they are missing.
+  // Only one journey needs these. It is skipped if they are missing.
   .then(() => installPrograms(['firefox-esr', 'webkit2gtk-driver', 'xvfb']))
   .then(runAll);

@@ -1,5 +1,5 @@
-// npm run text   gives the catalogues a row for every new text of the code, takes out those of texts that are gone, and
-//                checks the code's use of the texts and every translation against English
+// npm run text: adds new texts in the code to the catalogues, removes unused ones, and checks the use of texts in the
+// code and all translations.
 import { readEnglish, readTranslation, translatedCodes, updateCatalogs } from './texts/catalogs.mjs';
 import { sourceFiles, textCalls, textsOf } from './texts/textsInCode.mjs';
 import { checkTranslation } from './texts/translationRules.mjs';
@@ -12,7 +12,7 @@ for (const text of dropped) console.log(`dropped: ${text}`);
 
 const english = readEnglish();
 const faults = files.flatMap(usageFaults);
-/** By the texts that they lack. */
+/** Language codes, grouped by their missing texts. */
 const languages = new Map();
 for (const code of translatedCodes()) {
   const { faults: ownFaults, missing } = checkTranslation(code, readTranslation(code), english);

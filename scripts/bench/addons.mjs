@@ -6,7 +6,7 @@ const CATALOGS = 20;
 const HITS = 2000;
 const RUNS = 5;
 
-/** Strangers' add-ons that answer at once, so that the time is the app's own. */
+/** Add-ons that respond at once, so that only the app's own time is measured. */
 function startAddons(onCatalog) {
   return startHost(({ url }, response) => {
     const [, number, resource, , id] = url.split('/');
@@ -27,7 +27,10 @@ function startAddons(onCatalog) {
   });
 }
 
-/** Runs in the page. Hits as a broad search brings them: many half matches, and every third film in two catalogues. */
+/**
+ * Runs in the page. The hits are those of a broad search: many partial matches, and every third film in several
+ * catalogues.
+ */
 function rankingTime(hits) {
   const words = ['The', 'Matrix', 'Last', 'Amélie', '&', 'Night', 'Reloaded', 'Office'];
   const lists = Array.from({ length: 20 }, (_, list) =>
@@ -41,7 +44,10 @@ function rankingTime(hits) {
   return performance.now() - began;
 }
 
-/** How fast Home loads the rows of 200 catalogues while it draws the first, and how long 2,000 search hits take to rank. */
+/**
+ * Measures how fast Home loads the rows of 200 catalogues while it renders the first ones, and how long ranking 2,000
+ * search hits takes.
+ */
 export default async ({ app, backend, browser }) => {
   let onCatalog = () => {};
   const host = await startAddons(() => onCatalog());

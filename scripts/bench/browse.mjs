@@ -5,9 +5,9 @@ const REST_MS = 3000;
 const FRAMES = 180;
 const TIMEOUT_MS = 180_000;
 
-// These three run inside the page. Each span is timed by the clock and marked for the trace.
+// The next three functions run in the page. They measure each interval by the clock, and also mark it in the trace.
 
-/** From the next press until the frame with a row's cards has been drawn. */
+/** Measures the time from the next click until a row's cards are rendered. */
 function watchFirstRow() {
   const times = [];
   const look = (began) => {
@@ -26,7 +26,7 @@ function watchFirstRow() {
   return times;
 }
 
-/** From each key until the frame that shows it has been drawn. */
+/** Measures the time from each key press until its frame is rendered. */
 function watchKeys() {
   const times = [];
   const begin = ({ timeStamp }) => {
@@ -41,7 +41,7 @@ function watchKeys() {
   return times;
 }
 
-/** By steps, not by the clock: a late frame must not have further to go. */
+/** Scrolls by a fixed distance per frame, so that a slow frame doesn't make the next step longer. */
 async function scrollByFrames(count) {
   const grid = [...document.querySelectorAll('div')].findLast(
     (list) => list.scrollHeight > 100_000 && /auto|scroll/.test(getComputedStyle(list).overflowY),
@@ -57,7 +57,10 @@ async function scrollByFrames(count) {
 const ascending = (times) => times.toSorted((a, b) => a - b);
 const usual = (times) => ascending(times)[times.length >> 1];
 
-/** What the page's thread worked, as long as the slower CPU would take. Waiting for a free core does not count. */
+/**
+ * Measures the CPU time of the page's main thread during `run`, multiplied by `SLOWDOWN`. Unlike the clock, this
+ * doesn't include waiting for a free core.
+ */
 async function workDuring(browser, page, run) {
   await browser.startTracing(page, { categories: ['devtools.timeline', 'disabled-by-default-devtools.timeline'] });
   await run();
@@ -76,9 +79,9 @@ async function workDuring(browser, page, run) {
 async function openHome(page, app) {
   await page.goto(app);
   await page.getByRole('heading', { name: 'Popular Movies' }).waitFor();
-  // Until Home's pictures stand.
+  // Waits for Home's images.
   await page.waitForTimeout(REST_MS);
-  // By its place: looking for a role in the page would be measured along.
+  // Clicked by position later, since Playwright's search for the role would be measured too.
   const tab = await page.getByRole('tab', { name: 'Library' }).boundingBox();
   const press = (name) => page.getByRole('button', { name }).click();
   return {
@@ -101,7 +104,7 @@ async function openHome(page, app) {
     },
     async type() {
       const times = await page.evaluateHandle(watchKeys);
-      // Each pause starts a search, whose answers meet the next key.
+      // Each pause starts a search, whose results arrive around the next key press.
       for (const key of [...'the la', ...Array(4).fill('Backspace'), ...'e s']) {
         await page.keyboard.press(key);
         await page.waitForTimeout(480);
@@ -133,7 +136,7 @@ async function byThreadTime(browser, page, app) {
 async function byClock(page, app) {
   const steps = await openHome(page, app);
   const session = await page.context().newCDPSession(page);
-  // Only while measuring: the steps between take minutes on a busy machine.
+  // Slows the CPU only while measuring, since the steps between would take minutes on a busy machine.
   const slowed = async (run) => {
     await session.send('Emulation.setCPUThrottlingRate', { rate: SLOWDOWN });
     const times = await run();
@@ -153,7 +156,7 @@ async function byClock(page, app) {
   ];
 }
 
-/** The Library tab with 5,000 titles and 500 rows of history, its grid, and typing in Search. */
+/** Measures the Library tab with 5,000 titles and 500 rows of history, its grid, and typing in Search. */
 export default async ({ app, browser }) => {
   const context = await browser.newContext({ viewport: { width: 412, height: 915 } });
   context.setDefaultTimeout(TIMEOUT_MS);

@@ -5,7 +5,7 @@ const RUNS = 5;
 const SCROLL_MS = 3000;
 const LENGTHS = [10, 1200];
 
-/** A title is opened once: the second time all of it would come from the caches. */
+/** Each title is opened only once, since it would be cached the second time. */
 const titles = Array.from({ length: RUNS + 1 }, (_, run) =>
   LENGTHS.map((length) => ({
     id: `tt88${run}${String(length).padStart(4, '0')}`,
@@ -14,7 +14,7 @@ const titles = Array.from({ length: RUNS + 1 }, (_, run) =>
   })),
 ).flat();
 
-/** Home's first row holds these titles, and the samples' add-on knows them. */
+/** Puts the titles into Home's first row, and their details into the sample add-on. */
 async function offerTitles(samples) {
   const metaOf = ({ id, name, length }) => ({
     ...{ id, name, type: 'series', year: '2020', description: 'A long story. '.repeat(20) },
@@ -32,7 +32,7 @@ async function offerTitles(samples) {
   }
 }
 
-/** In the page: presses the card, and tells when Play and when the first episode were first drawn. */
+/** Runs in the page. Clicks the card, and returns when Play and the first episode were rendered. */
 function timeOpening(card) {
   return new Promise((resolve) => {
     const began = performance.now();
@@ -47,7 +47,7 @@ function timeOpening(card) {
   });
 }
 
-/** The page of a short and of a very long series, with a CPU four times slower. */
+/** Measures the title pages of a short and a very long series, with the CPU slowed down four times. */
 export default async ({ app, samples, browser }) => {
   await offerTitles(samples);
   const context = await browser.newContext({ viewport: { width: 412, height: 915 } });
@@ -63,7 +63,7 @@ export default async ({ app, samples, browser }) => {
   for (const title of titles) {
     const card = button(new RegExp(`^${title.name}\\b`)).first();
     await card.focus();
-    // Until Home has come to rest.
+    // Waits until Home is idle.
     await page.waitForTimeout(1000);
     times.push({ ...title, ...(await card.evaluate(timeOpening)) });
     if (title !== titles.at(-1)) await button('Go back').click();

@@ -4,7 +4,7 @@ const TITLES = 40;
 const RUNNING = ['Film 0', 'Film 1'];
 const WATCH_MS = 6000;
 
-/** An add-on whose one source comes in slowly and never ends. */
+/** An add-on with a single source, whose download is slow and never ends. */
 function startAddon() {
   return startHost(({ url, headers }, response) => {
     if (url.endsWith('manifest.json')) {
@@ -25,7 +25,7 @@ const failedRecord = (_, at) => {
   return { key: `${imdbId}::`, imdbId, type: 'movie', title: `Film ${at}`, ...source };
 };
 
-/** Asks React itself which components it ran: one that runs to no effect leaves no trace in the page. */
+/** Records renders through React's DevTools hook, since a render without any change leaves no trace in the DOM. */
 function countRenders() {
   const COMPONENTS = [0, 1, 11, 15];
   const DID_WORK = 1;
@@ -40,7 +40,7 @@ function countRenders() {
   globalThis.__REACT_DEVTOOLS_GLOBAL_HOOK__ = { supportsFiber: true, inject: () => 1, onCommitFiberRoot };
 }
 
-/** The Downloads screen with forty titles, over Home, while two of them load. */
+/** Counts the renders of the Downloads screen with forty titles, while two of them are downloading. */
 export default async ({ app, browser }) => {
   const addon = await startAddon();
   const page = await browser.newPage({ baseURL: app, viewport: { width: 412, height: 915 } });
@@ -59,7 +59,7 @@ export default async ({ app, browser }) => {
     .getByText(/ left$/)
     .nth(1)
     .waitFor();
-  // Until every picture stands.
+  // Waits for all images.
   await page.waitForTimeout(WATCH_MS);
 
   await page.evaluate(() => globalThis.renders.splice(0));

@@ -15,13 +15,13 @@ async function host(response) {
   return { address: `http://127.0.0.1:${server.address().port}`, close: () => server.close().closeAllConnections() };
 }
 
-/** From the moment a view gets its source to the first picture on screen. */
+/** Median time from setting a video view's source to its first frame on screen. */
 export async function firstPicture(app, browser, engine, uri) {
   const page = await browser.newPage({ viewport: { width: 412, height: 915 } });
   await page.goto(`${app}/dev.html?page=video&engine=${engine}`);
   const times = [];
   for (let run = 0; run < RUNS; run++) {
-    // Each run has a view and an address of its own, and the first one warms up.
+    // Each run has its own view and URL. The first one is a warm-up.
     await page.getByLabel('Props').fill('{}');
     await page.getByRole('button', { name: 'Apply' }).click();
     await page.waitForTimeout(500);
@@ -44,7 +44,7 @@ export async function firstPicture(app, browser, engine, uri) {
   return times[times.length >> 1];
 }
 
-/** How much the companion grows while it relays a film of 2 GB. */
+/** Measures the companion's memory while it relays a film of 2 GB. */
 async function relayGrowth(dist) {
   const { child, ready, stop } = startProcess('device', { env: { KINZO_PORT: '0', KINZO_DIST: dist } });
   const { address } = await ready;
@@ -76,7 +76,7 @@ async function relayGrowth(dist) {
       if (Math.floor(read / (64 * 1024 * 1024)) > step) sizes.push(size());
     }
     const seconds = (performance.now() - began) / 1000;
-    // The first quarter fills the buffers and lets the runtime settle.
+    // Ignores the growth in the first quarter, while the buffers fill.
     const settled = sizes.length >> 2;
     const growth = Math.max(...sizes.slice(settled)) - Math.max(...sizes.slice(0, settled));
     return { growth: Math.max(0, growth), largest: Math.max(...sizes), speed: read / 1024 ** 2 / seconds };

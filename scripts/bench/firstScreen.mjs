@@ -2,8 +2,8 @@ const RUNS = 5;
 const GUEST = 'Continue without account';
 
 /**
- * Tells the console when the first control can be used (it is drawn, and a tap on it would reach it) and when Home has
- * its first row. Asking the page for it would have Playwright load a program of its own during the start.
+ * Runs in the page. Logs when the first control is usable (visible and not covered) and when Home has its first row. A
+ * Playwright locator would load a script of its own during the start.
  */
 function watchForControls() {
   let isUsed = false;
@@ -24,7 +24,7 @@ function watchForControls() {
   look();
 }
 
-/** Each way into the app: what somebody did there before they open it again. */
+/** Types of visitors, with what they did on their first visit, before the measured one. */
 const visitors = {
   'a new visitor': async () => {},
   'a guest': async (page) => {
@@ -64,7 +64,7 @@ async function slowDown(page) {
   await page.addInitScript(watchForControls);
 }
 
-/** Opens the app and answers the time of each moment. */
+/** Opens the app. Returns the times that `watchForControls` logs under the names in `moments`. */
 async function timesOf(page, app, moments) {
   const sent = moments.map((moment) =>
     page.waitForEvent('console', { predicate: (line) => line.text().startsWith(moment), timeout: 60_000 }),
@@ -73,7 +73,7 @@ async function timesOf(page, app, moments) {
   return (await Promise.all(sent)).map((line) => Number(line.text().split(' ')[1]));
 }
 
-/** With nothing in the browser's cache. */
+/** Measures a visit with an empty cache. */
 async function firstVisit(browser, app) {
   const page = await browser.newPage({ viewport: { width: 412, height: 915 } });
   await slowDown(page);
@@ -82,7 +82,7 @@ async function firstVisit(browser, app) {
   return time;
 }
 
-/** From the first byte asked for to the first control that can be used, with a CPU four times slower. */
+/** Measures the time from the first request to the first usable control, with the CPU slowed down four times. */
 export default async ({ app, backend, browser }) => {
   const account = await createAccount(backend);
   const cold = [];

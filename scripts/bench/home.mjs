@@ -16,7 +16,7 @@ const ROWS = 20;
 const TITLES = 40;
 const SCROLL_MS = 3000;
 
-/** The samples' titles: their ids lead to pictures. */
+/** IDs of the sample titles, for which there are images. */
 const title = (at) => `tt99${at < 28 ? 10001 + at : 20001 + at - 28}`;
 
 function startAddon() {
@@ -36,14 +36,14 @@ function startAddon() {
 
 const hasPictures = () => [...document.images].filter((picture) => picture.naturalWidth > 0).length >= 4;
 
-/** How many buttons, cards among them, are drawn anew when another device saves a position. */
+/** Number of buttons, including cards, that change when another device saves a position. */
 async function drawnBySave(page, world) {
   const account = await backendClient(world.backend).createAccount();
   const titles = await sampleTitles(world, 'Neon Harbor', 'Static Bloom', 'Small Hours', 'Harbour Lights');
   for (const title of titles) await watchPartOf(account, title);
   await signIn(page, account);
   await described(page, /35m left/, 'Harbour Lights').waitFor();
-  // Until every picture stands.
+  // Waits for all images.
   await page.waitForTimeout(SCROLL_MS);
   const drawn = await page.evaluateHandle(() => {
     const buttons = new Set();
@@ -58,7 +58,7 @@ async function drawnBySave(page, world) {
   return drawn.evaluate((buttons) => buttons.size);
 }
 
-/** Home with twenty rows of forty titles, with a CPU four times slower. */
+/** Measures Home with twenty rows of forty titles, with the CPU slowed down four times. */
 export default async ({ app, backend, samples, browser }) => {
   const phone = { baseURL: app, viewport: { width: 412, height: 915 } };
   const addon = await startAddon();
@@ -76,7 +76,7 @@ export default async ({ app, backend, samples, browser }) => {
     await page.waitForFunction(hasPictures);
     firstRows.push(performance.now() - began);
   }
-  // Until the brand has left and the first pictures stand.
+  // Waits until the splash screen is gone and the first images are loaded.
   await page.waitForTimeout(SCROLL_MS);
   const along = await page.evaluate(scrollFrames, ['scrollLeft', SCROLL_MS]);
   const down = await page.evaluate(scrollFrames, ['scrollTop', SCROLL_MS]);

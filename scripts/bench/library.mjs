@@ -3,7 +3,7 @@ import { register } from 'tsx/esm/api';
 register();
 const { backendClient } = await import('../../tests/backend.ts');
 
-/** What a save while watching (every 5 s) and an edit of a title cost, with a CPU four times slower. */
+/** Measures saving the position while watching (every 5 s) and editing a title, with the CPU slowed down four times. */
 export default async ({ app, backend, browser }) => {
   const context = await browser.newContext({ viewport: { width: 412, height: 915 } });
   const page = await context.newPage();
@@ -16,7 +16,7 @@ export default async ({ app, backend, browser }) => {
   await code.waitFor();
   await code.fill(await backendClient(backend).lastCode('library@example.org'));
   await page.getByRole('heading', { name: 'library' }).waitFor();
-  // Until the account has all that the guest gathered, which goes there row by row.
+  // Waits until the guest's library is uploaded to the account.
   let askedAt = Date.now();
   page.on('request', () => {
     askedAt = Date.now();

@@ -8,7 +8,10 @@ const { gatherPeople } = await import('../../tests/twoPeople.ts');
 
 const DELAY_MS = 200;
 
-/** Two real pages on different engines, each 200 ms from the backend, and one clock a minute ahead. */
+/**
+ * Measures a party of two pages with different engines, each with 200 ms latency to the backend, and one with its clock
+ * a minute ahead.
+ */
 export default async (world) => {
   const people = await gatherPeople(world.browser, world, { KINZO_DIST: world.dist });
   try {
@@ -26,7 +29,7 @@ export default async (world) => {
     await startParty(people, host, guest, 'The Quiet Machine');
     await host.page.getByText('Starting together…').waitFor();
 
-    /** In the first moment in which both play from there, before any correction. */
+    /** Measures as soon as both play from `second` on, before any correction. */
     async function distanceFrom(second) {
       while ((await film(guest.page)).time < second + 0.5) await sleep(50);
       await bothPlay(host, guest);

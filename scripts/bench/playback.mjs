@@ -6,12 +6,12 @@ import { median } from './shared/steps.mjs';
 const RUNS = 7;
 const FILMS = 30;
 const SETTLE_MS = 10_000;
-/** Long enough to hold the collection of garbage that follows a film's start, at its true share. */
+/** Long enough to give the garbage collection after a film's start its realistic share. */
 const WATCH_MS = 40_000;
-/** The release's name decides which engine starts. */
+/** The file name decides which engine is used. */
 const FILES = { exo: 'Film.720p.WEB-DL.mp4', mpv: 'Film.720p.TrueHD.mp4' };
 
-/** Runs in the page: from the end of the next press to the first picture of the film that it opens. */
+/** Runs in the page. Measures the time from the next press to the first frame of the film that it opens. */
 function timeNextPress() {
   window.timed = new Promise((resolve) => {
     const onPress = async ({ timeStamp }) => {
@@ -29,8 +29,8 @@ function timeNextPress() {
   });
 }
 
-/** Runs in the page: counts what is drawn anew on the screens beneath the player. */
-function watchCoveredScreens() {
+/** Runs in the page. Counts DOM changes on the screens hidden by the player. */
+function watchHiddenScreens() {
   const seen = { changes: 0 };
   const options = { subtree: true, childList: true, attributes: true, characterData: true };
   const screens = document.querySelectorAll('[inert]');
@@ -42,7 +42,7 @@ function watchCoveredScreens() {
   return seen;
 }
 
-/** Of this run's own services, however far down. */
+/** Counts only descendants of this process. */
 function ffmpegCount() {
   const rows = execFileSync('ps', ['-eo', 'pid=,ppid=,comm='], { encoding: 'utf8' }).trim().split('\n');
   const processes = rows.map((row) => row.trim().split(/\s+/));
@@ -62,7 +62,7 @@ export default async ({ app, backend, browser }) => {
   const context = await browser.newContext({ viewport: { width: 915, height: 412 }, baseURL: app });
   const page = await context.newPage();
   const session = await context.newCDPSession(page);
-  // By the clock on the wall, a thread that waits for a free core would count as busy.
+  // Measures CPU time, since by the clock, a thread that waits for a free core would count as busy.
   await session.send('Performance.enable', { timeDomain: 'threadTicks' });
   const metrics = async () =>
     Object.fromEntries((await session.send('Performance.getMetrics')).metrics.map(({ name, value }) => [name, value]));
@@ -78,7 +78,7 @@ export default async ({ app, backend, browser }) => {
   async function leave() {
     await page.keyboard.press('Escape');
     await page.locator('video').waitFor({ state: 'detached' });
-    // Until the list has come to rest.
+    // Waits until the list is idle.
     await page.waitForTimeout(500);
   }
   async function openAndLeave(engine) {
@@ -108,7 +108,7 @@ export default async ({ app, backend, browser }) => {
       .click();
     await page.getByTestId('title-play-button').click();
     await page.getByTestId('source-row').first().waitFor();
-    // As long as someone takes to choose.
+    // The time that a user takes to choose.
     await page.waitForTimeout(2000);
     const rows = [['Press on a source to the first picture, the first time', await openAndLeave('exo'), 'ms']];
     for (const engine of ['exo', 'mpv']) {
@@ -131,9 +131,9 @@ export default async ({ app, backend, browser }) => {
 
     for (const engine of ['exo', 'mpv']) {
       await open(engine);
-      // Until the controls have gone and the buffer is full.
+      // Waits until the controls are hidden and the buffer is full.
       await page.waitForTimeout(SETTLE_MS);
-      const covered = await page.evaluateHandle(watchCoveredScreens);
+      const covered = await page.evaluateHandle(watchHiddenScreens);
       const busy = await busyWhileSlowed();
       rows.push(
         [`Playing in ${engine}, CPU slowed 4 times: logic thread busy`, busy, 'ms a second'],

@@ -6,7 +6,7 @@ const { backendClient } = await import('../../tests/backend.ts');
 
 const [ROOMS, MEMBERS, SAMPLES, SAMPLE_MS] = [200, 5, 8, 2000];
 
-/** From a host's sample leaving to a guest hearing it, over real sockets, while all rooms play. */
+/** Measures how long a host's playback position takes to reach the guests, over real sockets, while all rooms play. */
 export default async ({ backend }) => {
   const client = backendClient(backend);
   const times = [];

@@ -4,7 +4,7 @@ const SIZE = 10_000;
 const PAGE = 50;
 const SAMPLED_PAGES = 20;
 
-/** In the page: scrolls to the row's end again and again, and tells how long each further page took to be drawn. */
+/** Runs in the page. Scrolls to the row's end repeatedly, and returns how long each further page took to render. */
 async function timePages(row, count) {
   const scroller = [...row.querySelectorAll('div')].find((one) => getComputedStyle(one).overflowX === 'auto');
   const times = [];
@@ -20,7 +20,9 @@ async function timePages(row, count) {
   return times;
 }
 
-/** A server's library of 10,000 films, opened and paged to its end. The times hold the sample server's own. */
+/**
+ * Measures opening a server's library of 10,000 films and scrolling to its end, including the sample server's own time.
+ */
 export default async ({ app, samples, browser }) => {
   const [address] = (await (await fetch(`${samples}/servers.json`)).json()).jellyfin;
   await fetch(`${address}/test/set`, { method: 'POST', body: JSON.stringify({ extraFilms: SIZE }) });
@@ -35,7 +37,7 @@ export default async ({ app, samples, browser }) => {
   await page.getByRole('switch', { name: 'Archive' }).waitFor();
   await press('Library', 'tab');
   const pill = page.getByRole('radio', { name: 'Living Room' });
-  // A tab that has just come takes no press yet.
+  // Waits until the new tab accepts clicks.
   await pill.click({ trial: true });
 
   const row = page.getByRole('group', { name: 'Archive' });

@@ -1,6 +1,9 @@
 const RUNS = 7;
 
-/** The frames of a sheet's way in over a full list, with a CPU four times slower. The first openings warm up. */
+/**
+ * Measures the frames while a sheet opens over a full list, with the CPU slowed down four times. The first two runs are
+ * a warm-up.
+ */
 export default async ({ app, browser }) => {
   const page = await browser.newPage({ viewport: { width: 412, height: 915 } });
   await page.goto(`${app}/dev.html?page=gallery&topic=overlays`);

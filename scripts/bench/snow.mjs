@@ -3,7 +3,7 @@ import { backendClient, signIn } from './shared/steps.mjs';
 
 const SECONDS = 5;
 
-/** The frames of Home while it is scrolled down, in or out of season. */
+/** Frame times of Home while it scrolls, with or without a season. */
 async function homeFrames({ app, backend, browser }, season) {
   const client = backendClient(backend);
   await client.setFacts({ season });
@@ -16,7 +16,10 @@ async function homeFrames({ app, backend, browser }, season) {
   return frames;
 }
 
-/** What falling snow costs the logic thread while nothing else happens, beyond what the same page costs without it. */
+/**
+ * Measures the main thread's work for falling snow on an idle page, compared to the same page without snow, and the
+ * frames of Home with both.
+ */
 export default async (world) => {
   const { app, browser } = world;
   const page = await browser.newPage({ viewport: { width: 412, height: 915 } });

@@ -3,7 +3,7 @@ import { scrollFrames } from './shared/scrollFrames.mjs';
 import { addAddons, button, described, enterAsGuest, median, startHost } from './shared/steps.mjs';
 
 const STREAMS = 2000;
-const ANSWER = 100;
+const RESPONSE_STREAMS = 100;
 const SLOW_MS = 6000;
 const SCROLL_MS = 3000;
 
@@ -25,7 +25,7 @@ function stream(at) {
 
 const streams = (count) => Array.from({ length: count }, (_, at) => stream(at));
 
-/** One add-on with all the streams at once, and one that thinks long and has none. */
+/** One add-on that returns all streams at once, and a slow one that returns none. */
 function startAddons() {
   return startHost(({ url }, response) => {
     const [, name, resource] = url.split('/');
@@ -36,7 +36,10 @@ function startAddons() {
   });
 }
 
-/** Runs in the page. The listed streams were ranked before; those of the last answer are new each time. */
+/**
+ * Runs in the page. Measures ranking after one more response: its streams are new each time, while the others were
+ * ranked before.
+ */
 function rankingTimes([all, response]) {
   const order = {
     streamSorting: 'quality',
@@ -64,7 +67,7 @@ export default async ({ app, browser }) => {
   const page = await context.newPage();
 
   await page.addScriptTag({ content: await pageScript('src/sources/ranking/streamOrdering.ts', 'ordering') });
-  const ranking = await page.evaluate(rankingTimes, [streams(STREAMS), ANSWER]);
+  const ranking = await page.evaluate(rankingTimes, [streams(STREAMS), RESPONSE_STREAMS]);
 
   await enterAsGuest(page);
   await addAddons(page, ...['quick', 'slow'].map((name) => `${host.address}/${name}/manifest.json`));
@@ -78,14 +81,14 @@ export default async ({ app, browser }) => {
   const firstRows = performance.now() - began;
   await described(page, 'slow, No sources').waitFor();
 
-  // A finger does not hover over the rows that pass.
+  // Moves the pointer away, since a touch screen has no hover.
   await page.mouse.move(0, 0);
   await slowDown(page);
   const frames = await page.evaluate(scrollFrames, ['scrollTop', SCROLL_MS]);
   await context.close();
   host.stop();
   return [
-    [`Ranking 2,000 streams anew after an answer of ${ANSWER}`, median(ranking), 'ms'],
+    [`Ranking 2,000 streams anew after an answer of ${RESPONSE_STREAMS}`, median(ranking), 'ms'],
     ['From Play to 2,000 rows, while another add-on takes 6 s', firstRows, 'ms'],
     ['Scrolling them, CPU slowed 4 times: usual frame', median(frames), 'ms'],
     ['  longest frame', frames.at(-1), 'ms'],

@@ -9,7 +9,10 @@ const MODULES = {
   aligner: 'src/subtitles/sync/alignSubtitles.ts',
 };
 
-/** Runs in the page, before it is slowed. The subtitle is made for another frame rate and another cut: the most work. */
+/**
+ * Runs in the page, before the CPU is slowed down. The subtitle has another frame rate and another cut, which takes the
+ * most work to align.
+ */
 function makeInputs() {
   const { formats, fixtures } = globalThis;
   const encode = (text) => new TextEncoder().encode(text);
@@ -27,7 +30,7 @@ function makeInputs() {
   };
 }
 
-/** Runs in the page. Answers the whole time, and the longest piece of it in which nothing else could run. */
+/** Runs in the page. Returns the total time and the longest slice, during which nothing else could run. */
 async function measure([input, aligns]) {
   const { inputs, files, slices, reference, aligner } = globalThis;
   function* work() {

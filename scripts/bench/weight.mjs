@@ -1,7 +1,9 @@
 import { gzipSync } from 'node:zlib';
 import { builtFiles } from '../build.mjs';
 
-/** All that a first visit fetches from the companion, up to Home's code; pictures and fonts as they are. */
+/**
+ * Measures all files that a first visit loads from the companion, up to Home's code. Only text files are compressed.
+ */
 export default async ({ app, browser }) => {
   const page = await browser.newPage({ viewport: { width: 412, height: 915 } });
   const sizes = [];

@@ -6,11 +6,11 @@ import { transformAsync } from '@babel/core';
 import type { Plugin } from 'vite';
 
 /**
- * React Compiler and worklets work on the source as written, so they run before anything strips the types.
- * They take longer than all the rest of a build; a file that has not changed since is taken from the last one.
+ * Runs React Compiler and the worklets plugin, before other plugins strip the types. This takes longer than the rest of
+ * the build, so the results are cached for unchanged files.
  */
 export function compileComponents(root: string): Plugin {
-  const kept = join(root, 'node_modules/.cache/kinzo-components');
+  const cacheFolder = join(root, 'node_modules/.cache/kinzo-components');
   const tools = readFileSync(join(root, 'package-lock.json'));
   return {
     name: 'kinzo-compile-components',
@@ -19,15 +19,15 @@ export function compileComponents(root: string): Plugin {
       filter: { id: { include: /\.tsx(\?|$)/, exclude: /node_modules/ } },
       async handler(code, id) {
         const filename = id.split('?')[0] ?? id;
-        // The dev server's code also watches for changes of its source, which has no place in a build.
+        // In development, the compiled code also detects changes of its source, so a build needs another cache entry.
         const mode = process.env.NODE_ENV ?? '';
         const key = createHash('sha256').update(tools).update(mode).update(filename).update(code).digest('hex');
-        const place = join(kept, key);
-        const cached = await readFile(place, 'utf8').catch(() => null);
+        const cachePath = join(cacheFolder, key);
+        const cached = await readFile(cachePath, 'utf8').catch(() => null);
         if (cached) return JSON.parse(cached);
         const result = await transformAsync(code, {
           filename,
-          // It looks for its plugins there, wherever the build was started.
+          // Babel resolves the plugins from here, whatever the working directory.
           cwd: root,
           babelrc: false,
           configFile: false,
@@ -37,10 +37,10 @@ export function compileComponents(root: string): Plugin {
         });
         if (!result?.code) return null;
         const compiled = { code: result.code, map: result.map };
-        await mkdir(kept, { recursive: true });
-        // Written aside and then renamed: builds run side by side.
-        await writeFile(`${place}.${process.pid}`, JSON.stringify(compiled));
-        await rename(`${place}.${process.pid}`, place);
+        await mkdir(cacheFolder, { recursive: true });
+        // Written under another name first, since several builds may run at once.
+        await writeFile(`${cachePath}.${process.pid}`, JSON.stringify(compiled));
+        await rename(`${cachePath}.${process.pid}`, cachePath);
         return compiled;
       },
     },

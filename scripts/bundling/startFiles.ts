@@ -3,8 +3,8 @@ import { normalizePath, type Plugin } from 'vite';
 import { root } from '../processes.mjs';
 
 /**
- * The modules that a start loads one after the other, with the name of the file that holds what each of them needs and
- * none before it did. Left to itself the bundler makes a hundred small files of that.
+ * Modules in the order in which the app's start loads them, each with the name of a chunk. The chunk contains all
+ * imports of the module that aren't in an earlier one. By default, the bundler would create a hundred small chunks.
  */
 const START = Object.entries({
   'main.ts': 'store',
@@ -18,14 +18,17 @@ const START = Object.entries({
   'account/signIn/AuthScreen.tsx': 'app',
   'browse/home/HomeScreen.tsx': 'home',
 }).map(([path, file]) => {
-  // The bundler names modules with forward slashes on every system.
+  // The bundler uses forward slashes in module IDs on every system.
   return { module: normalizePath(join(root, 'src', path)), file };
 });
 
-/** The files that the first screen asks for with `import()`; the others come with them. */
-const IMPORTED = ['libraries', 'defaults', 'app'];
-/** The files of which a start runs much. The holders' rules mostly run later or never, and would only take up memory. */
-const COMPILED_AHEAD = [...IMPORTED, 'controls'];
+/** Chunks that the first screen loads with `import()`. These import the others. */
+const DYNAMIC_CHUNKS = ['libraries', 'defaults', 'app'];
+/**
+ * Chunks of which the start runs a large part. The code in "holders" mostly runs later or never, and would only use
+ * memory.
+ */
+const EAGER_CHUNKS = [...DYNAMIC_CHUNKS, 'controls'];
 
 type ModuleGraph = { getModuleInfo(id: string): { importedIds: readonly string[] } | null };
 
@@ -46,8 +49,8 @@ export function startFiles(): (id: string, graph: ModuleGraph) => string | undef
 }
 
 /**
- * The browser fetches and compiles the start's files while the store is still being opened. Not Home's: a first visit
- * would wait for it, and begins on another screen.
+ * Preloads the start's chunks while the app's storage is still being opened. Omits Home, since a first visit begins on
+ * another screen and would be delayed.
  */
 export function preloadStart(): Plugin {
   return {
@@ -64,7 +67,7 @@ export function preloadStart(): Plugin {
           chunk.imports.forEach(add);
         };
         const chunks = Object.values(bundle).filter((file) => file.type === 'chunk');
-        for (const { module } of START.filter(({ file }) => IMPORTED.includes(file))) {
+        for (const { module } of START.filter(({ file }) => DYNAMIC_CHUNKS.includes(file))) {
           const chunk = chunks.find(({ facadeModuleId }) => facadeModuleId === module);
           if (!chunk) throw new Error(`The start has no file of its own for ${module}`);
           add(chunk.fileName);
@@ -79,16 +82,19 @@ export function preloadStart(): Plugin {
   };
 }
 
-/** Has the browser compile the first screen's files whole on another thread, and not function by function as they run. */
+/**
+ * Makes the browser compile the first screen's chunks completely on another thread, instead of each function when it
+ * first runs.
+ */
 export function compileStartAhead(): Plugin {
   return {
     name: 'kinzo-compile-start-ahead',
     generateBundle: {
-      // The hint counts only as a file's first line.
+      // The hint only works in the first line of a file.
       order: 'post',
       handler(_options, bundle) {
         for (const file of Object.values(bundle)) {
-          const isWanted = file.type === 'chunk' && COMPILED_AHEAD.includes(file.name);
+          const isWanted = file.type === 'chunk' && EAGER_CHUNKS.includes(file.name);
           if (isWanted) file.code = `//# allFunctionsCalledOnLoad\n${file.code}`;
         }
       },

@@ -2,7 +2,7 @@ import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Plugin } from 'vite';
 
-/** By the name under which gesture-handler keeps each. */
+/** Keyed by the variable in which gesture-handler stores the library. */
 const OPTIONAL_LIBRARIES = { Worklets: 'react-native-worklets', Reanimated: 'react-native-reanimated' };
 
 function replaceRequire(code: string, module: string, value: string): string {
@@ -11,7 +11,7 @@ function replaceRequire(code: string, module: string, value: string): string {
   return code.replace(call, value);
 }
 
-/** Gives gesture-handler just the members that its files name. */
+/** Imports only those members of the libraries that gesture-handler uses. */
 function importOptionalLibraries(wrapper: string, folder: string): string {
   const files = readdirSync(folder, { recursive: true, encoding: 'utf8' }).filter((name) => name.endsWith('.js'));
   const sources = files.map((name) => readFileSync(join(folder, name), 'utf8')).join('\n');
@@ -26,8 +26,8 @@ function importOptionalLibraries(wrapper: string, folder: string): string {
 }
 
 /**
- * What is loaded with `require` comes whole, with all that it imports, and the bundler drops nothing unused of it.
- * Two packages would bring in all of react-native-web and of reanimated that way.
+ * Replaces `require` calls, which prevent tree shaking. Through two packages, they would include all of
+ * react-native-web and reanimated.
  */
 export function withoutRequires(): Plugin {
   return {
@@ -37,7 +37,7 @@ export function withoutRequires(): Plugin {
       filter: { id: /\/(reanimatedWrapper|SvgTouchableMixin)\.js$/ },
       handler(code, id) {
         if (id.endsWith('reanimatedWrapper.js')) return importOptionalLibraries(code, join(id, '../../..'));
-        // The sound of a touch on Android.
+        // Only plays the touch sound on Android.
         return replaceRequire(code, '../fabric/NativeSvgSoundModule', '{}');
       },
     },

@@ -1,4 +1,4 @@
-// The catalogue files: English is the record of every text's id, and every other language has one file.
+// Reads and writes the catalogue files. English defines the ID of every text, and each other language has one file.
 import { createHash } from 'node:crypto';
 import { existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
@@ -9,18 +9,18 @@ const TRANSLATIONS = join(root, 'src', 'i18n', 'catalogs');
 
 const read = (path) => JSON.parse(readFileSync(path, 'utf8'));
 
-/** In the order of the ids, so that rows which two people add rarely meet. */
+/** Sorted by ID, so that rows added on two branches rarely conflict. */
 function write(path, rows) {
   const sorted = Object.fromEntries([...rows].sort(([one], [other]) => (one < other ? -1 : 1)));
   const text = `${JSON.stringify(sorted, null, 2)}\n`;
   if (!existsSync(path) || readFileSync(path, 'utf8') !== text) writeFileSync(path, text);
 }
 
-/** The backend's error texts are named by its answers, and not by the code. */
+/** These error texts aren't in the code: the backend's responses contain their IDs. */
 const isErrorKey = (id) => id.startsWith('api.errors.');
 
 /**
- * Every text by its id, written as in the code.
+ * All English texts by ID, as written in the code.
  * @returns {Record<string, string>}
  */
 export const readEnglish = () => Object.assign({}, ...readdirSync(ENGLISH).map((name) => read(join(ENGLISH, name))));
@@ -29,16 +29,19 @@ export const translatedCodes = () => readdirSync(TRANSLATIONS).map((name) => nam
 
 export const readTranslation = (code) => read(join(TRANSLATIONS, `${code}.json`));
 
-/** What people read of "Ask|for permission": the rest only tells it from another "Ask". */
+/** Removes the context from "Ask|for permission", which only distinguishes it from other texts "Ask". */
 export const withoutContext = (text) => text.replace(/\|\w[\w ]*$/, '');
 
-/** Looks up the id of a text. One without a row gets an id made of the text, so everybody's is the same. */
+/**
+ * Returns a function that finds the ID of a text. A new text gets a hash as its ID, which is the same for every
+ * developer.
+ */
 export function textIds(english) {
   const ids = new Map(Object.entries(english).map(([id, text]) => [text, id]));
   return (text) => ids.get(text) ?? `~${createHash('sha256').update(text).digest().readUInt32BE(0).toString(36)}`;
 }
 
-/** The rows of the texts that the code shows, and of the backend's errors. */
+/** Catalogue rows for the texts in the code and for the backend's errors. */
 export function shownRows(english, texts) {
   const idOf = textIds(english);
   return [
@@ -47,7 +50,7 @@ export function shownRows(english, texts) {
   ];
 }
 
-/** Gives the files a row for each new text, and takes out those of texts that the code no longer shows. */
+/** Adds a row for each new text to the files, and removes those of texts that the code no longer contains. */
 export function updateCatalogs(texts) {
   const before = readEnglish();
   const english = new Map(shownRows(before, texts));

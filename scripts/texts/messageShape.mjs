@@ -1,9 +1,9 @@
 import { IntlMessageFormat } from 'intl-messageformat';
 
-// The kinds of element in a parsed message, as the parser numbers them.
+// Element types of the message parser.
 const TYPE = { literal: 0, argument: 1, select: 5, plural: 6, pound: 7, tag: 8 };
 
-/** What a message is made of beside its words, each once or, for tags, as often as it stands. Throws on bad syntax. */
+/** Returns the placeholders, tags, selects and plurals of a message. Throws on a syntax error. */
 export function shapeOf(text) {
   const shape = { values: new Set(), tags: [], selects: new Map(), plurals: [], hasOtherForms: false };
   const visit = (elements, isInBranch) => {

@@ -1,5 +1,5 @@
-// Two test languages, made from English whenever the page is built. They show texts that come from no catalogue,
-// texts that do not fit, and layouts that do not turn.
+// Generates two test languages from English. They reveal texts that aren't in a catalogue, texts that don't fit, and
+// layouts that aren't mirrored for right-to-left languages.
 const PSEUDO_PROTECTED_TERMS = ['Kinzo', 'Simkl', 'Dolby Vision', 'Jellyfin', 'Emby', 'IMDb', 'TMDB', 'P2P', 'Discord'];
 const PROTECTED = new RegExp(`(${PSEUDO_PROTECTED_TERMS.join('|')})`);
 
@@ -9,12 +9,12 @@ const EXPANSION_WORDS = ['one', 'two', 'three', 'four', 'five', 'six', 'seven', 
 
 /** An escape, a quoted brace, a tag or a simple argument. */
 const SIMPLE_SYNTAX = /^(''|'[{}][^']*'|<\/?\w+>|\{\s*\w+\s*\})/;
-/** Up to and with the brace that opens the first branch. */
+/** The beginning of a plural or select, up to the first branch's opening brace. */
 const CHOICE_START = /^\{\s*\w+\s*,\s*(plural|select)\s*,\s*\w+\s*\{/;
 const NEXT_BRANCH = /^\}\s*\w+\s*\{/;
 const CHOICE_END = /^\}\s*\}/;
 
-/** Changes each stretch of a message's literal text, and copies its syntax. */
+/** Applies `change` to the literal texts of a message, and keeps its syntax. */
 function mapLiterals(message, change) {
   const choices = [];
   let result = '';
@@ -39,7 +39,7 @@ const outsideTerms = (literal, change) =>
     .map((piece, index) => (index % 2 === 0 ? change(piece) : piece))
     .join('');
 
-/** In brackets, with accents, and longer by 40 % of its letters. */
+/** Adds brackets and accents to a message, and makes it 40 % longer. */
 export function accentMessage(message) {
   let letters = 0;
   const accented = mapLiterals(message, (literal) => {
@@ -55,7 +55,7 @@ export function accentMessage(message) {
   return `[${accented}${expansion}]`;
 }
 
-/** Each word under a right-to-left override. */
+/** Puts a right-to-left override around each word. */
 export function overrideMessage(message) {
   return mapLiterals(message, (literal) =>
     outsideTerms(literal, (piece) => piece.replace(/[^ \n]+/g, '\u202e$&\u202c')),

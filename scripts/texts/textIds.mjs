@@ -1,4 +1,4 @@
-// The bundler's plugin that lets the code show texts as people read them, while the page works with their ids.
+// Vite plugin that replaces the texts in the code with their IDs.
 import { readEnglish, shownRows, textIds, withoutContext } from './catalogs.mjs';
 import { accentMessage, overrideMessage } from './pseudoLocales.mjs';
 import { MAY_HOLD_TEXTS, sourceFiles, textCalls, textsOf, withIds } from './textsInCode.mjs';
@@ -12,18 +12,18 @@ const RULES = {
 
 const NEW_TEXTS = 'kinzo:texts';
 
-/** The browser reads a long record faster as JSON. */
+/** Browsers parse a large object faster as JSON. */
 const catalogModule = (rows) => `
 const catalog = JSON.parse(${JSON.stringify(JSON.stringify(rows))});
 import.meta.hot?.on('${NEW_TEXTS}', (rows) => Object.assign(catalog, rows));
 export default catalog;`;
 
-/** Puts ids in the place of texts, and hands out the catalogues that are made from English. */
+/** Replaces texts with their IDs, and provides the English catalogue and the test languages generated from it. */
 export function textsToIds() {
   const english = readEnglish();
   const idOf = textIds(english);
   const parsed = new Map();
-  /** The texts of the catalogue that the page has. */
+  /** Texts in the catalogue that the page has loaded. */
   let shown = new Set();
 
   function callsIn(path, code) {
@@ -33,7 +33,7 @@ export function textsToIds() {
     try {
       calls = textCalls(code, path);
     } catch {
-      // Whatever compiles the file next reports the syntax error.
+      // The compiler reports the syntax error.
     }
     parsed.set(path, { code, calls });
     return calls;
@@ -49,7 +49,7 @@ export function textsToIds() {
         const texts = sourceFiles().flatMap(({ path, code }) => textsOf(callsIn(path, code)));
         if (id === ENGLISH) shown = new Set(texts);
         const rows = shownRows(english, texts).map(([key, text]) => [key, RULES[id](withoutContext(text))]);
-        // Texts that begin alike compress better side by side.
+        // Sorted by text, since similar texts compress better side by side.
         rows.sort(([, one], [, other]) => (one < other ? -1 : 1));
         return catalogModule(Object.fromEntries(rows));
       },
@@ -61,7 +61,10 @@ export function textsToIds() {
         return calls.length > 0 ? { code: withIds(code, calls, idOf), map: null } : null;
       },
     },
-    /** A page of the dev server is sent the rows: had it to load the catalogue again, all that imports it would too. */
+    /**
+     * In development, sends new rows to the open page. Reloading the catalogue would also reload all modules that
+     * import it.
+     */
     async hotUpdate({ type, file, read }) {
       const catalog = this.environment.moduleGraph.getModuleById(ENGLISH);
       if (!catalog || type === 'delete' || !/\.tsx?$/.test(file)) return;

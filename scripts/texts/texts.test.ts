@@ -77,7 +77,7 @@ const TITLES = { open: message('Open'), long: message(
 t(isNew ? 'Open|verb' : "Don't", { n: t.rich('<b>{n}</b>') });
 other('Open', t(TITLES.open));`;
 
-test('ids take the place of texts, and every line stays where it is', () => {
+test('texts are replaced with IDs, and line numbers stay the same', () => {
   const idOf = textIds({ '~1': 'Open', '~2': 'Open|verb', '~3': 'A long text', '~4': "Don't" });
   expect(withIds(CODE, textCalls(CODE, 'a.ts'), idOf)).toBe(`// é
 const TITLES = { open: ('~1'), long: (

@@ -1,10 +1,10 @@
-// Finds the texts that the code shows: what stands in t(), t.rich(), te() and message().
+// Finds the texts in the code: the arguments of t(), t.rich(), te() and message().
 import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { parseSync, Visitor } from 'vite';
 import { root } from '../prepare.mjs';
 
-/** A quick test: most files need no parsing. */
+/** A quick check, since most files needn't be parsed. */
 export const MAY_HOLD_TEXTS = /\b(?:te?|rich|message)\(/;
 
 function lookupName(callee) {
@@ -13,7 +13,7 @@ function lookupName(callee) {
   return isRich ? 't.rich' : undefined;
 }
 
-/** The literals that an expression can stand for: a text, or a choice between texts. */
+/** Returns the string literals to which an expression can evaluate: one, or those of a conditional. */
 function literalsOf(node) {
   if (node?.type === 'Literal' && typeof node.value === 'string') return [node];
   if (node?.type === 'ConditionalExpression') return [...literalsOf(node.consequent), ...literalsOf(node.alternate)];
@@ -21,7 +21,7 @@ function literalsOf(node) {
 }
 
 /**
- * The calls that look up a text or mark one, in order. Throws on a syntax error.
+ * Returns all calls with a text, in order. Throws on a syntax error.
  * @returns {{ lookup: string, node: any, literals: any[] }[]}
  */
 export function textCalls(code, path) {
@@ -41,7 +41,7 @@ export function textCalls(code, path) {
 
 export const textsOf = (calls) => calls.flatMap(({ literals }) => literals.map(({ value }) => value));
 
-/** Puts ids in the place of texts, and nothing in that of message(). Every line stays where it is. */
+/** Replaces texts with their IDs, and removes the calls of message(). Line numbers stay the same. */
 export function withIds(code, calls, idOf) {
   const edits = calls.flatMap(({ lookup, node, literals }) => {
     const ids = literals.map(({ start, end, value }) => ({ start, end, by: `'${idOf(value)}'` }));
@@ -63,7 +63,7 @@ export function withIds(code, calls, idOf) {
   return result + code.slice(at);
 }
 
-/** The app's own files. The tests show only texts that these do. */
+/** The app's source files, without tests. */
 export function sourceFiles() {
   return readdirSync(join(root, 'src'), { recursive: true })
     .filter((name) => /\.tsx?$/.test(name) && !/\.(test|d)\.tsx?$/.test(name))

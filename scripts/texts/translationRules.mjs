@@ -1,8 +1,8 @@
-// What a translated text must keep of the English one.
+// Checks that translations keep the placeholders, tags and names of the English texts.
 import { withoutContext } from './catalogs.mjs';
 import { shapeOf } from './messageShape.mjs';
 
-/** Where they are not English's one and other. */
+/** For languages whose plural forms aren't "one" and "other". */
 const PLURAL_BRANCHES = {
   ar: ['zero', 'one', 'two', 'few', 'many', 'other'],
   hr: ['one', 'few', 'other'],
@@ -42,7 +42,7 @@ export function rowFaults(code, text, englishText) {
   }
   const english = shapeOf(englishText);
   const differs = (what, one, other) => (one === other ? [] : [`its ${what} are [${one}], not [${other}]`]);
-  // A name of two words takes a hyphen in a compound.
+  // A name of two words may have a hyphen in a compound, such as "Dolby-Vision-Modus".
   const lost = (englishText.match(KEPT_TERM) ?? []).filter((term) => !text.replaceAll('-', ' ').includes(term));
   return [
     ...differs('arguments', listed(own.values), listed(english.values)),
@@ -56,7 +56,7 @@ export function rowFaults(code, text, englishText) {
   ];
 }
 
-/** A missing row is no fault: the app shows the English one. */
+/** Missing texts aren't faults, since the app shows the English ones instead. */
 export function checkTranslation(code, texts, english) {
   const faults = Object.entries(texts).flatMap(([id, text]) =>
     rowFaults(code, text, withoutContext(english[id])).map((fault) => `${code} "${english[id]}": ${fault}`),

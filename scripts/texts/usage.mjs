@@ -1,11 +1,11 @@
-// How the code uses the texts.
+// Checks how the code uses the texts.
 import { relative } from 'node:path';
 import { root } from '../prepare.mjs';
 import { withoutContext } from './catalogs.mjs';
 import { shapeOf } from './messageShape.mjs';
 import { textCalls } from './textsInCode.mjs';
 
-/** What is wrong with one text as one call shows it. */
+/** Returns the faults of one text in one call. */
 function faultsOfText(text, lookup, values) {
   let wanted;
   try {
@@ -25,7 +25,7 @@ function faultsOfText(text, lookup, values) {
   ];
 }
 
-/** Texts with a syntax error, and calls of t, t.rich or te whose values are not those that the text asks for. */
+/** Finds texts with a syntax error, and calls of t, t.rich or te whose values don't match the text's placeholders. */
 export function usageFaults({ path, code }) {
   return textCalls(code, path).flatMap(({ lookup, node, literals }) =>
     literals.flatMap(({ value, start }) => {

@@ -3,7 +3,7 @@ import { build } from 'vite';
 import { root } from '../../prepare.mjs';
 import { textsToIds } from '../../texts/textIds.mjs';
 
-/** One module alone, as a script for an empty page. Its exports stand under `name` there. */
+/** Bundles a single module as a script for an empty page. Its exports are in the global variable `name`. */
 export async function pageScript(file, name) {
   const lib = { entry: join(root, file), formats: ['iife'], name };
   const resolve = { alias: { '#': join(root, 'src') } };

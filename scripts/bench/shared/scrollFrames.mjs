@@ -1,6 +1,6 @@
-// Runs inside the page, so it uses nothing from outside itself.
+// Runs in the page, so it can't use anything outside the function.
 
-/** Scrolls the first list in sight that goes that way as a steady finger does, and tells how long each frame took. */
+/** Scrolls the first visible list at a steady speed, for `time` ms. Returns the sorted frame times. */
 export function scrollFrames([side, time]) {
   const isDown = side === 'scrollTop';
   const scroller = [...document.querySelectorAll('div')].find((list) => {

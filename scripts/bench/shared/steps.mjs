@@ -1,4 +1,4 @@
-// What several measures of the bench do alike. The steps through the app are those of the journeys.
+// Helpers for the benchmarks, many of them from the journeys.
 import { createServer } from 'node:http';
 import { register } from 'tsx/esm/api';
 
@@ -13,7 +13,7 @@ export const { openSettings } = await import('../../../tests/pages/settingsPage.
 
 export const median = (numbers) => numbers.toSorted((a, b) => a - b)[numbers.length >> 1];
 
-/** A stranger's host on a free port. */
+/** Starts an HTTP server on a free port. */
 export async function startHost(response) {
   const server = createServer(response);
   await new Promise((resolve) => server.listen(0, '127.0.0.1', resolve));
