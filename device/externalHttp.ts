@@ -91,8 +91,8 @@ const createAgents = (timeout: number) => ({
 const RETRYABLE_METHODS = new Set(['GET', 'HEAD']);
 const agents = createAgents(30_000);
 /**
- * For all other methods. Idle connections are closed before the host would do so, since a request that is sent at that
- * moment is lost.
+ * For all other methods. Closes idle connections before the host does, since a request sent at that very moment would
+ * be lost.
  */
 const agentsWithoutRetry = createAgents(1000);
 

@@ -20,7 +20,7 @@ const port = (value: number) => value.toString(16).toUpperCase().padStart(4, '0'
 /** ID of the user at the other end of a loopback connection. Undefined if the system doesn't provide it. */
 async function userBehind({ remotePort, localPort }: Socket): Promise<number | undefined> {
   if (!remotePort || !localPort) return undefined;
-  // "  12: 0100007F:9C40 0100007F:1004 01 00000000:00000000 00:00000000 00000000  1000 ..."
+  // A row in /proc/net/tcp: "  12: 0100007F:9C40 0100007F:1004 01 00000000:00000000 00:00000000 00000000  1000 ..."
   const line = new RegExp(
     `^ *\\d+: [0F]*0100007F:${port(remotePort)} [0F]*0100007F:${port(localPort)}(?: \\S+){4} +(\\d+)`,
     'm',

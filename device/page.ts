@@ -46,7 +46,6 @@ export async function respondWithPage(
   );
 }
 
-/** Serves the built page. */
 export function servePage(dist: string, launch: () => unknown): Handler {
   const root = resolve(dist);
   return async (context) => {

@@ -51,9 +51,9 @@ class RetryableFailure extends Error {
   }
 }
 
-/** Start over after a try that got further than all before it. */
+/** The delays start over after a try that got further than all before it. */
 const RETRY_DELAYS_MS = [1000, 2000, 4000, 8000, 15_000, 30_000, 30_000, 30_000];
-/** For a host that has never responded. */
+/** Applies until the host has responded for the first time. */
 const MAX_FIRST_RETRIES = 3;
 const OFFLINE_WAIT_MS = 5000;
 const SAVE_EVERY_MS = 2000;

@@ -10,7 +10,7 @@ import type { FilmContents, FilmRequest } from './wire';
 
 /** Under this path, a program gets the film whose token it sends as proxy credentials. */
 const PROGRAM_PATH = '/film/own/';
-/** A limit, since live playlists keep adding addresses. */
+/** Maximum number of paths in `named`, since live playlists keep adding new ones. */
 const MAX_NAMED = 300_000;
 
 const PER_REQUEST_HEADERS = /^(range|accept-encoding|connection|content-length)$/i;

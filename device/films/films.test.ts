@@ -173,7 +173,7 @@ test.each(['refuses', 'keeps waiting'])(
     });
     const address = await openFilm(`${host}/film.mp4`);
     const first = await fetch(address, { headers: { range: 'bytes=0-' } });
-    // Until all buffers are full and the connection is idle.
+    // Waits until all buffers are full and the connection is idle.
     await wait(1000);
     const second = await fetch(address, { headers: { range: 'bytes=39999990-' } });
     expect([second.status, Buffer.from(await second.arrayBuffer())]).toEqual([206, film.subarray(39_999_990)]);

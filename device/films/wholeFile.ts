@@ -10,9 +10,9 @@ import { ExternalFailure, type ExternalResponse, externalFailure } from '../exte
 import { watchSilence } from '../silence';
 import type { FilmFailure } from './wire';
 
-/** For a position in the file to arrive. Beyond that, another source or a download is the better choice. */
+/** Maximum wait for a position in the file. Beyond that, another source or a download is the better choice. */
 const MAX_WAIT_MS = 60_000;
-/** Measuring time before the remaining wait is estimated. */
+/** How long the speed is measured before the remaining wait is estimated. */
 const MEASURE_SPEED_MS = 5000;
 const MAX_RETRIES = 5;
 const CHUNK_BYTES = 256 * 1024;

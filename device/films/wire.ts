@@ -169,7 +169,6 @@ export interface FeedRequest {
   audio?: StreamPlan & { start?: number };
   /** Bitmap subtitle stream to burn into the video, which must be converted for it. */
   burn?: number;
-  /** Delay of the burned-in subtitle. */
   burnDelayMs?: number;
   /** Halves the width and height of converted video, for slow computers. */
   isHalved?: boolean;

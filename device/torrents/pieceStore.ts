@@ -18,7 +18,6 @@ export class PieceStore implements ChunkStore {
   private readonly held = new Map<number, HeldPiece>();
   private slots = 0;
   private file: Promise<FileHandle> | null = null;
-  /** Called when a piece is removed. */
   onDrop: (index: number) => void = () => {};
   /** Whether a piece is needed soon, so that it must not be replaced. */
   isWanted: (index: number) => boolean = () => false;

@@ -85,7 +85,7 @@ export class TorrentStream {
     return !ended.aborted && hash === info_hash && request.file_idx === file_idx && request.file_name === file_name;
   }
 
-  /** Null until a peer has sent it. The engine's placeholder is empty, and couldn't be reopened. */
+  /** Null until a peer has sent the metadata. The engine's placeholder is empty, and couldn't be reopened. */
   get metadata(): Buffer | null {
     return this.file ? (this.torrent.torrentFile ?? null) : null;
   }

@@ -1,11 +1,9 @@
-// Checks how the code uses the texts.
 import { relative } from 'node:path';
 import { root } from '../prepare.mjs';
 import { withoutContext } from './catalogs.mjs';
 import { shapeOf } from './messageShape.mjs';
 import { textCalls } from './textsInCode.mjs';
 
-/** Returns the faults of one text in one call. */
 function faultsOfText(text, lookup, values) {
   let wanted;
   try {
