@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react';
 import { type StyleProp, StyleSheet, Text, View, type ViewStyle } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
-import { UNSEEN } from '#/platform/views/viewStyles';
+import { INVISIBLE } from '#/platform/views/viewStyles';
 import { useResponsiveLayout } from '#/ui/layout/useResponsiveLayout';
 import { BackButton } from '#/ui/navigation/BackButton';
 import { colors } from '#/ui/theme/colors';
@@ -60,7 +60,7 @@ export function BackHeading({ title, accent, children }: BackHeadingProps) {
 
 const styles = StyleSheet.create({
   column: { width: '100%', alignSelf: 'center' },
-  hidden: { ...UNSEEN, opacity: 0, pointerEvents: 'none' },
+  hidden: { ...INVISIBLE, opacity: 0, pointerEvents: 'none' },
   line: { flexDirection: 'row', alignItems: 'center', paddingHorizontal: 16, paddingTop: 16, paddingBottom: 12 },
   lowLine: { paddingTop: 4, paddingBottom: 4 },
   back: { marginEnd: 12 },

@@ -3,7 +3,7 @@ import { ScrollView, Text, View } from 'react-native';
 import { StripArrows } from '#/cards/rows/StripArrows';
 import { isRightToLeft } from '#/platform/device/locales';
 import { useReducedMotion } from '#/platform/device/motion';
-import { sidewaysOffsetOf } from '#/platform/input/focus';
+import { horizontalOffsetOf } from '#/platform/input/focus';
 import { NimboPressable } from '#/ui/controls/NimboPressable';
 import { radius } from '#/ui/theme/layoutTokens';
 import { themed, useThemedStyles } from '#/ui/theme/useThemedStyles';
@@ -53,7 +53,7 @@ export function SeasonStrip({ title, tabs, current, onPick }: SeasonStripProps) 
   }, [current, width, contentWidth, isStill]);
 
   const turnPage = (way: 1 | -1) => {
-    const offset = sidewaysOffsetOf(scroller.current) + way * 0.8 * width;
+    const offset = horizontalOffsetOf(scroller.current) + way * 0.8 * width;
     scroller.current?.scrollTo({ x: isRightToLeft() ? -offset : offset, animated: !isStill });
   };
 
@@ -61,7 +61,7 @@ export function SeasonStrip({ title, tabs, current, onPick }: SeasonStripProps) 
     <View
       // Nobody is told that the mouse has entered what came up beneath it.
       onPointerOver={({ nativeEvent }) => {
-        if (nativeEvent.pointerType === 'mouse') setHoverOffset(sidewaysOffsetOf(scroller.current));
+        if (nativeEvent.pointerType === 'mouse') setHoverOffset(horizontalOffsetOf(scroller.current));
       }}
       onPointerLeave={() => setHoverOffset(null)}
     >
@@ -73,7 +73,7 @@ export function SeasonStrip({ title, tabs, current, onPick }: SeasonStripProps) 
         showsHorizontalScrollIndicator={false}
         scrollEventThrottle={100}
         onScroll={() => {
-          if (hoverOffset !== null) setHoverOffset(sidewaysOffsetOf(scroller.current));
+          if (hoverOffset !== null) setHoverOffset(horizontalOffsetOf(scroller.current));
         }}
         onLayout={({ nativeEvent }) => setWidth(nativeEvent.layout.width)}
         onContentSizeChange={setContentWidth}

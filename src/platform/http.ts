@@ -60,7 +60,7 @@ export class HttpFailure extends Error {
   }
 }
 
-/** Fewer bytes than this within the timeout count as no data: even the slowest connection is faster. */
+/** The timeout only restarts after this many bytes: even the slowest connection is faster. */
 const MIN_BYTES = 512;
 
 export type HttpFunction = (request: HttpRequest) => Promise<HttpResponse>;

@@ -89,7 +89,7 @@ test('a film that its host cuts off has not ended, though nobody but the catalog
   player,
   oddFilms,
 }) => {
-  const source = { startPositionSeconds: 25, isListedAsFilm: true, leastSeconds: 50 };
+  const source = { startPositionSeconds: 25, isListedAsFilm: true, minSeconds: 50 };
   await open(player, oddFilms, 'mpv', 'cut/h264.ts', { source });
   await reported(player, 'onError', 'before the end');
   await expect(player.getByRole('log').getByText(/^onEnd/)).toHaveCount(0);
@@ -102,12 +102,12 @@ test('a recording that comes like a channel ends, and does not begin again', asy
   await expect(player.getByRole('log').getByText(/^onError/)).toHaveCount(0);
 });
 
-for (const [who, path, leastSeconds] of [
+for (const [who, path, minSeconds] of [
   ['a film of which its host states no length', 'endless/h264.ts', 50],
   ['a film that is shorter than listed and states no length, though its host does,', 'films/no-duration.mkv', 100],
 ] as const) {
   test(`${who} ends once`, async ({ player, oddFilms }) => {
-    const source = { startPositionSeconds: 57, isListedAsFilm: true, leastSeconds };
+    const source = { startPositionSeconds: 57, isListedAsFilm: true, minSeconds };
     await open(player, oddFilms, 'mpv', path, { source });
     await reported(player, 'onEnd');
     await expect(player.locator('video')).toHaveJSProperty('ended', true);

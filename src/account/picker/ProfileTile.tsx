@@ -1,7 +1,7 @@
 import { ActivityIndicator, Text, View } from 'react-native';
 import { ProfileAvatar } from '#/cards/avatars/ProfileAvatar';
 import { t } from '#/i18n/messages';
-import { LIT_AROUND } from '#/platform/views/viewStyles';
+import { WIDE_HOVER_EFFECT } from '#/platform/views/viewStyles';
 import { NimboPressable } from '#/ui/controls/NimboPressable';
 import { Pencil } from '#/ui/icons/icons';
 import { radius } from '#/ui/theme/layoutTokens';
@@ -32,7 +32,7 @@ export function ProfileTile({ profile, width, avatarSize, isActive, isManaged, .
   const { name, isKid } = profile;
   return (
     <NimboPressable
-      {...LIT_AROUND}
+      {...WIDE_HOVER_EFFECT}
       role="button"
       accessibilityHint={isKid ? t('kids profile') : undefined}
       aria-current={isActive}

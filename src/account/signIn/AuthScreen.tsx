@@ -6,7 +6,7 @@ import { SignInWithdrawnError } from '#/core/session/authService';
 import { guestSession } from '#/core/session/guestSession';
 import { t } from '#/i18n/messages';
 import { openLink } from '#/platform/links';
-import { LIT_AROUND } from '#/platform/views/viewStyles';
+import { WIDE_HOVER_EFFECT } from '#/platform/views/viewStyles';
 import { Wordmark } from '#/ui/brand/Wordmark';
 import { NimboButton } from '#/ui/controls/NimboButton';
 import { type DialogRequest, useDialog } from '#/ui/dialogs/DialogProvider';
@@ -196,7 +196,7 @@ export function AuthScreen() {
       </View>
       {!isNewAccount && (
         <Pressable
-          {...LIT_AROUND}
+          {...WIDE_HOVER_EFFECT}
           role="link"
           hitSlop={6}
           onPress={() => {
@@ -214,7 +214,7 @@ export function AuthScreen() {
         onPress={submit}
         style={styles.main}
       />
-      <Pressable {...LIT_AROUND} role="button" hitSlop={6} onPress={switchMode} style={styles.switch}>
+      <Pressable {...WIDE_HOVER_EFFECT} role="button" hitSlop={6} onPress={switchMode} style={styles.switch}>
         {/* The key replaces the element, since texts changed by the browser's translation would otherwise stay. */}
         <Text key={String(isNewAccount)} style={styles.switchText}>
           {isNewAccount ? t('Have an account?') : t('No account?')}{' '}

@@ -15,7 +15,7 @@ import type { LibraryItem } from '#/library/items/libraryItem';
 import { useFinishedTitles } from '#/library/titles/useFinishedTitles';
 import type { TrackerItem } from '#/library/trackers/trackerItems';
 import { openLink } from '#/platform/links';
-import { LIT_AROUND } from '#/platform/views/viewStyles';
+import { WIDE_HOVER_EFFECT } from '#/platform/views/viewStyles';
 import { Star } from '#/ui/icons/icons';
 import type { CardSize } from '#/ui/layout/cardShape';
 import { useResponsiveLayout } from '#/ui/layout/useResponsiveLayout';
@@ -63,7 +63,7 @@ export function LibraryItemCard(props: LibraryItemCardProps) {
   const rating = posterBadgeRating(item.rating, showRating);
   return (
     <Pressable
-      {...LIT_AROUND}
+      {...WIDE_HOVER_EFFECT}
       role="button"
       accessibilityHint={props.hint ?? (finished ? t('Watched') : undefined)}
       onPress={props.onPress}

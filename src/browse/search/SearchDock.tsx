@@ -4,7 +4,7 @@ import { useStore } from 'zustand';
 import { t } from '#/i18n/messages';
 import { useReducedMotion } from '#/platform/device/motion';
 import { transition } from '#/platform/views/transitions';
-import { NO_FOCUS_LINE, UNSEEN } from '#/platform/views/viewStyles';
+import { INVISIBLE, NO_FOCUS_OUTLINE } from '#/platform/views/viewStyles';
 import { RoundButton } from '#/ui/form/RoundButton';
 import { Search as SearchIcon, X } from '#/ui/icons/icons';
 import { radius } from '#/ui/theme/layoutTokens';
@@ -120,8 +120,8 @@ const themedStyles = themed((colors) => ({
     height: SIZE,
     color: colors.text,
     fontSize: 16,
-    ...NO_FOCUS_LINE,
+    ...NO_FOCUS_OUTLINE,
   },
   beside: { position: 'absolute', top: 0, start: SIZE + 6, end: 0, opacity: 1 },
-  covered: { ...UNSEEN, opacity: 0 },
+  covered: { ...INVISIBLE, opacity: 0 },
 }));

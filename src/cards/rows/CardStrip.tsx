@@ -11,7 +11,7 @@ import {
 import { type NativeScrollEvent, ScrollView, StyleSheet, useWindowDimensions, View } from 'react-native';
 import { isRightToLeft } from '#/platform/device/locales';
 import { useReducedMotion } from '#/platform/device/motion';
-import { revealFocused, sidewaysOffsetOf } from '#/platform/input/focus';
+import { horizontalOffsetOf, revealFocused } from '#/platform/input/focus';
 import { FOCUS_ROW } from '#/platform/input/focusGroups';
 import { focusInsets } from '#/platform/views/viewStyles';
 import { StripArrows } from './StripArrows';
@@ -74,7 +74,7 @@ export function CardStrip<Item>(props: CardStripProps<Item>) {
   const heading = useRef({ offset: 0, until: 0 });
   const turnPage = (way: 1 | -1) => {
     const now = Date.now();
-    const from = now < heading.current.until ? heading.current.offset : sidewaysOffsetOf(scroller.current);
+    const from = now < heading.current.until ? heading.current.offset : horizontalOffsetOf(scroller.current);
     heading.current = { offset: offsetAfterPage(from, way, geometry), until: now + PAGE_MS };
     scrollTo(heading.current.offset, !isStill);
   };
@@ -102,7 +102,7 @@ export function CardStrip<Item>(props: CardStripProps<Item>) {
   // At once: keys can come faster than frames, and an arrow key finds no card that does not exist yet.
   const onFocus = (card: unknown) => {
     revealFocused(card);
-    follow(sidewaysOffsetOf(scroller.current), place.width);
+    follow(horizontalOffsetOf(scroller.current), place.width);
   };
 
   const onPointerOver = (pointer: string) => {

@@ -9,7 +9,7 @@ import { releaseYearText } from '#/cards/cardText';
 import { useCardLayout } from '#/cards/useCardLayout';
 import { posterBadgeRating } from '#/core/settings/values/posterRating';
 import { t } from '#/i18n/messages';
-import { LIT_AROUND } from '#/platform/views/viewStyles';
+import { WIDE_HOVER_EFFECT } from '#/platform/views/viewStyles';
 import { type PosterShape, posterHeightFor } from '#/ui/layout/cardShape';
 import { colors } from '#/ui/theme/colors';
 import { radius } from '#/ui/theme/layoutTokens';
@@ -54,7 +54,7 @@ function MediaCardComponent({
 
   return (
     <Pressable
-      {...LIT_AROUND}
+      {...WIDE_HOVER_EFFECT}
       role="button"
       accessibilityHint={rating ? t('rated {rating}', { rating: rating.toFixed(1) }) : undefined}
       onPress={() => onPress(item)}

@@ -5,7 +5,7 @@ import { BADGE } from '#/cards/badges/BadgePlate';
 import { FinishedBadge } from '#/cards/badges/FinishedBadge';
 import { ProgressBar } from '#/cards/ProgressBar';
 import { t } from '#/i18n/messages';
-import { LIT_AROUND } from '#/platform/views/viewStyles';
+import { WIDE_HOVER_EFFECT } from '#/platform/views/viewStyles';
 import { NimboPressable } from '#/ui/controls/NimboPressable';
 import { Play, Star } from '#/ui/icons/icons';
 import { radius } from '#/ui/theme/layoutTokens';
@@ -47,7 +47,7 @@ export function EpisodeListRow(props: EpisodeListRowProps) {
 
   return (
     <NimboPressable
-      {...LIT_AROUND}
+      {...WIDE_HOVER_EFFECT}
       role="button"
       aria-disabled={scheduled}
       accessibilityHint={[seen, t('Press and hold for watched options')].filter(Boolean).join('. ')}

@@ -3,7 +3,7 @@ import type { CastMember } from '#/addons/titles/catalogService';
 import { NimboImage } from '#/cards/artwork/NimboImage';
 import { scaleForTablet } from '#/cards/artwork/scaleForTablet';
 import { t } from '#/i18n/messages';
-import { LIT_AROUND } from '#/platform/views/viewStyles';
+import { WIDE_HOVER_EFFECT } from '#/platform/views/viewStyles';
 import { NimboPressable } from '#/ui/controls/NimboPressable';
 import { colors } from '#/ui/theme/colors';
 import { radius } from '#/ui/theme/layoutTokens';
@@ -24,7 +24,7 @@ export function CastChipComponent({ member, onPress }: CastChipProps) {
   const character = member.character?.trim();
   return (
     <NimboPressable
-      {...LIT_AROUND}
+      {...WIDE_HOVER_EFFECT}
       role="button"
       accessibilityHint={character ? t('{name} as {character}', { name, character }) : undefined}
       haptic="selection"

@@ -5,7 +5,7 @@ import { scaleForTablet } from '#/cards/artwork/scaleForTablet';
 import { BADGE } from '#/cards/badges/BadgePlate';
 import { CardStrip } from '#/cards/rows/CardStrip';
 import { t } from '#/i18n/messages';
-import { LIT_AROUND } from '#/platform/views/viewStyles';
+import { WIDE_HOVER_EFFECT } from '#/platform/views/viewStyles';
 import { NimboPressable } from '#/ui/controls/NimboPressable';
 import { Play } from '#/ui/icons/icons';
 import { radius } from '#/ui/theme/layoutTokens';
@@ -44,7 +44,7 @@ export function TrailerRow({ trailers, showPictures, onPress }: TrailerRowProps)
             edgePadding={edge}
             renderCard={({ key, name }) => (
               <NimboPressable
-                {...LIT_AROUND}
+                {...WIDE_HOVER_EFFECT}
                 role="button"
                 aria-label={name || title}
                 onPress={() => onPress(key)}

@@ -182,6 +182,6 @@ export function revealFocused(target: unknown): void {
 }
 
 /** The row's current scroll offset from its start. Its scroll events arrive one frame later. */
-export function sidewaysOffsetOf(scroller: unknown): number {
+export function horizontalOffsetOf(scroller: unknown): number {
   return scroller instanceof Element ? Math.abs(scroller.scrollLeft) : 0;
 }

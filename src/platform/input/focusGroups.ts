@@ -26,7 +26,7 @@ const usable = (within: ParentNode, selector: string): HTMLElement[] =>
     (element) => !element.matches(':disabled, [inert] *') && element.checkVisibility(),
   );
 
-function isInSight(item: Element, group: Element): boolean {
+function isFullyVisible(item: Element, group: Element): boolean {
   const [own, around] = [item.getBoundingClientRect(), group.getBoundingClientRect()];
   return own.left >= around.left && own.right <= around.right;
 }
@@ -45,8 +45,8 @@ export function markTabStops(focused: Element | null): void {
       const stop =
         items.find((item) => item === focused) ??
         items.find((item) => item.matches('[aria-checked=true], [aria-selected=true]')) ??
-        items.find((item) => item === lastItems.get(group) && isInSight(item, group)) ??
-        items.find((item) => isInSight(item, group)) ??
+        items.find((item) => item === lastItems.get(group) && isFullyVisible(item, group)) ??
+        items.find((item) => isFullyVisible(item, group)) ??
         items[0];
       for (const item of items) item.tabIndex = item === stop ? 0 : -1;
     }

@@ -2,7 +2,6 @@ import type { Unsubscribe } from '#/platform/subscription';
 import { listAround } from './lists';
 
 interface PullListener {
-  /** `distance` in pixels. */
   onPull(distance: number): void;
   onRelease(distance: number): void;
 }

@@ -3,7 +3,7 @@ import { View } from 'react-native';
 interface PictureColumn {
   address: string;
   left: number;
-  /** Vertical offset at which a copy begins. The space above it shows the end of the copy before. */
+  /** Vertical offset of a copy. The space above it shows the end of another one. */
   start: number;
 }
 

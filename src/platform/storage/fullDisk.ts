@@ -8,7 +8,7 @@ const waits = new Set<Promise<void>>();
 export const isDiskFull = (failure: unknown): boolean =>
   failure instanceof DOMException && failure.name === 'QuotaExceededError';
 
-export const nextTry = () => new Promise((resolve) => setTimeout(resolve, RETRY_MS));
+export const retryDelay = () => new Promise((resolve) => setTimeout(resolve, RETRY_MS));
 
 /** Resolves when no store has unsaved changes. */
 export const untilAllSaved = () => Promise.all(waits);
@@ -36,11 +36,11 @@ export async function untilSaved(save: () => Promise<void>): Promise<void> {
 
 async function tryAgain(save: () => Promise<void>): Promise<void> {
   for (;;) {
-    await nextTry();
+    await retryDelay();
     try {
       return await save();
     } catch {
-      // Still failing.
+      // Fails until there is room again.
     }
   }
 }

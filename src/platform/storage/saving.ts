@@ -1,7 +1,7 @@
 import { untilSaved } from './fullDisk';
 import type { StoreDatabase, StoredValue } from './storeDatabase';
 
-/** The browser had closed the connection, which doesn't mean that the disk fails. */
+/** A closed connection doesn't mean that the disk is failing. */
 const wasClosed = (reason: unknown) => reason instanceof DOMException && reason.name === 'InvalidStateError';
 
 /**

@@ -70,7 +70,7 @@ export interface MediaController {
   /** To be called when cues were added. */
   cuesChanged(): void;
   /** The earliest possible end of a film without a stated duration. If it stops before, it was cut off. */
-  leastEnd(): number;
+  earliestEnd(): number;
   /** Moves the element past a gap in the media, without an `onSeek` event. */
   skipTo(elementTime: number): void;
   applyProps(): void;
@@ -127,7 +127,7 @@ export function createMediaController(
     });
   }
 
-  /** While the page is hidden, the browser renders no frames. */
+  /** While the page is hidden, the browser renders no frames, so loaded data is enough. */
   const hasPicture = () =>
     state.hasFrame ||
     (document.hidden && state.pendingStart === null && element.readyState >= HTMLMediaElement.HAVE_CURRENT_DATA);
@@ -206,7 +206,7 @@ export function createMediaController(
     clock = setInterval(tick, clockMs);
   }
 
-  const isAtEnd = (time: number) => isNearEnd(time, state.pictureEnd || controller.leastEnd());
+  const isAtEnd = (time: number) => isNearEnd(time, state.pictureEnd || controller.earliestEnd());
 
   const controller: MediaController = {
     element,
@@ -269,7 +269,7 @@ export function createMediaController(
       drawCues();
     },
     cuesChanged: drawCues,
-    leastEnd: () => (state.film?.traffic.hasLength ? 0 : (controller.props.source.leastSeconds ?? 0)),
+    earliestEnd: () => (state.film?.traffic.hasLength ? 0 : (controller.props.source.minSeconds ?? 0)),
     skipTo(elementTime) {
       state.skippedTo = elementTime;
       element.currentTime = elementTime;

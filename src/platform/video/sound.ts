@@ -1,4 +1,3 @@
-/** Sound effects. */
 interface SoundSettings {
   /** Makes quiet voices louder and loud effects quieter. */
   nightMode: boolean;

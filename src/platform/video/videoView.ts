@@ -11,7 +11,7 @@ export interface VideoSource {
    * Minimum length. A file without a stated duration that ends earlier was cut off, unless its host has sent a content
    * length.
    */
-  leastSeconds?: number;
+  minSeconds?: number;
   /** The expected response headers. Ignored here, since the format is detected from the data. */
   responseHeaders?: Record<string, string>;
   /** Undefined for a plain file. */

@@ -58,13 +58,13 @@ export function LeavingView({ leaving, duration, easing = 'ease-out', onLeft, st
 }
 
 /** An easing curve from 0 to 1, as points at equal distances in time. */
-export interface DrawnCurve {
+export interface SampledCurve {
   duration: number;
   points: readonly number[];
 }
 
 /** Animates the view's scale from its current value. */
-export function scaleView(view: unknown, scale: number, { duration, points }: DrawnCurve): void {
+export function scaleView(view: unknown, scale: number, { duration, points }: SampledCurve): void {
   const { style } = elementOf(view);
   style.transition = `transform ${duration}ms ${timingFunction({ points })}`;
   style.transform = scale === 1 ? '' : `scale(${scale})`;

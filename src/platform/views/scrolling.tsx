@@ -84,7 +84,7 @@ export function scrollViewTo(scroller: unknown, view: unknown, top: number): voi
 }
 
 /** Scrolls the least distance that makes a view fully visible. */
-export function scrollIntoSight(view: unknown): void {
+export function scrollToShow(view: unknown): void {
   elementOf(view).scrollIntoView({ block: 'nearest', behavior: prefersReducedMotion() ? 'instant' : 'smooth' });
 }
 

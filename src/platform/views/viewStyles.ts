@@ -13,7 +13,7 @@ export const OWN_LAYER = { willChange: 'transform' } as ViewStyle;
 export const FOLLOWS_FINGER = { touchAction: 'none' } as ViewStyle;
 
 /** Keeps the view's space, but hides it from the user and the keyboard. */
-export const UNSEEN = { visibility: 'hidden' } as ViewStyle;
+export const INVISIBLE = { visibility: 'hidden' } as ViewStyle;
 
 /**
  * Keeps the view at the top of its scroll view while its parent is visible. `top: -1` closes a gap, less than a pixel
@@ -25,22 +25,22 @@ export const STICKY = { position: 'sticky' as ViewStyle['position'], top: -1, zI
 export const OWN_DIRECTION = { unicodeBidi: 'plaintext' } as TextStyle;
 
 /** For fields whose frame shows the focus. */
-export const NO_FOCUS_LINE = { outlineStyle: 'none' as TextStyle['outlineStyle'] };
+export const NO_FOCUS_OUTLINE = { outlineStyle: 'none' as TextStyle['outlineStyle'] };
 
 /** Masks the typed text. Unlike in a password field, the browser doesn't suggest saved passwords. */
 export const HIDDEN_TEXT = { WebkitTextSecurity: 'disc' } as TextStyle;
 
 /** Props of a pressable that fills the screen: no hover effect. */
-export const UNLIT: object = { dataSet: { unlit: '' } };
+export const NO_HOVER_EFFECT: object = { dataSet: { unlit: '' } };
 
 /** Props of a pressable whose content reaches its edges: the hover effect extends beyond them. */
-export const LIT_AROUND: object = { dataSet: { litAround: '' } };
+export const WIDE_HOVER_EFFECT: object = { dataSet: { litAround: '' } };
 
 /** Props of a view whose colours have a meaning: contrast themes don't change them. */
 export const KEEPS_COLORS: object = { dataSet: { keepsColors: '' } };
 
 /** A `ref` that excludes the view's text from the browser's page translation. */
-export function keepLanguage(view: unknown): void {
+export function excludeFromTranslation(view: unknown): void {
   if (view) elementOf(view).translate = false;
 }
 

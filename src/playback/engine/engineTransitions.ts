@@ -58,7 +58,7 @@ export function viewSource(state: EngineState, input: PlayerEngineInput): VideoS
     // An add-on's headers apply to all hosts of a stream. A media server's contain the user's credentials.
     sharesHeaders: !mediaServer,
     isListedAsFilm: isMovieOrSeriesType(type),
-    leastSeconds: leastTitleLength(input),
+    minSeconds: leastTitleLength(input),
     responseHeaders: primary.responseHeaders,
     type: getVideoContentType(primary.url, primary.videoType),
     startPositionSeconds: state.openAt,

@@ -6,7 +6,7 @@ import { useReducedMotion } from '#/platform/device/motion';
 import { DOUBLE_TAP_MS } from '#/platform/input/earlyPresses';
 import { elementOf } from '#/platform/views/elementOf';
 import { transition } from '#/platform/views/transitions';
-import { UNLIT } from '#/platform/views/viewStyles';
+import { NO_HOVER_EFFECT } from '#/platform/views/viewStyles';
 import { FastForward, RotateCcw, RotateCw } from '#/ui/icons/icons';
 import { fadeIn } from '#/ui/motion/fadeAndSpin';
 import { motion } from '#/ui/theme/motion';
@@ -30,7 +30,7 @@ export function TapSurface({ gestures, controls }: { gestures: Gestures; control
   return (
     <>
       <Pressable
-        {...UNLIT}
+        {...NO_HOVER_EFFECT}
         // Not for the Tab key, which shows the controls by itself; a screen reader needs it to bring them back.
         tabIndex={-1}
         role="button"

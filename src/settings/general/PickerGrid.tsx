@@ -1,6 +1,6 @@
 import { type ComponentRef, type ReactNode, useEffect, useRef } from 'react';
 import { ActivityIndicator, Pressable, type StyleProp, Text, View, type ViewStyle } from 'react-native';
-import { scrollIntoSight } from '#/platform/views/scrolling';
+import { scrollToShow } from '#/platform/views/scrolling';
 import { CheckCircle } from '#/ui/icons/icons';
 import { radius } from '#/ui/theme/layoutTokens';
 import { themed, useThemedStyles } from '#/ui/theme/useThemedStyles';
@@ -65,7 +65,7 @@ export function PickerMark({ accent, selected, busy }: Pick<PickerCardProps, 'ac
 /** Below all the cards, and so often below what is seen. */
 export function PickerFailure({ text }: { text: string }) {
   const ref = useRef<ComponentRef<typeof Text>>(null);
-  useEffect(() => scrollIntoSight(ref.current), []);
+  useEffect(() => scrollToShow(ref.current), []);
   return (
     <Text ref={ref} role="alert" style={useThemedStyles(themedStyles).failure}>
       {text}

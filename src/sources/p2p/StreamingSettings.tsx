@@ -2,7 +2,7 @@ import { type ComponentRef, useEffect, useRef, useState } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { useStoreWhileVisible } from '#/core/useStoreWhileVisible';
 import { t } from '#/i18n/messages';
-import { scrollIntoSight } from '#/platform/views/scrolling';
+import { scrollToShow } from '#/platform/views/scrolling';
 import { NimboButton } from '#/ui/controls/NimboButton';
 import { KinzoActionSheet } from '#/ui/dialogs/KinzoActionSheet';
 import { FormField } from '#/ui/form/FormField';
@@ -91,7 +91,7 @@ function AddServerForm({ onAdded }: { onAdded: () => void }) {
   const [address, setAddress] = useState('');
   const [isRefused, setRefused] = useState(false);
   const form = useRef<ComponentRef<typeof View>>(null);
-  useEffect(() => scrollIntoSight(form.current), []);
+  useEffect(() => scrollToShow(form.current), []);
   const add = () => {
     const server = p2pService.addServer(address);
     if (!server) return setRefused(true);

@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import { type LayoutChangeEvent, StyleSheet, Text, View } from 'react-native';
 import { type SubtitleLayout, type SubtitleStyle, subtitleLayout } from '#/core/settings/values/subtitleStyle';
-import { keepLanguage } from '#/platform/views/viewStyles';
+import { excludeFromTranslation } from '#/platform/views/viewStyles';
 import type { CueText } from '../cues/subtitleCues';
 import { phoneSubtitleFont, SubtitleText } from './SubtitleText';
 import { type SubtitleDraftStore, useSubtitleDraft } from './subtitleDraft';
@@ -48,7 +48,7 @@ export function LiveSubtitleLayer(props: LiveSubtitleLayerProps) {
   }
 
   return (
-    <View ref={keepLanguage} style={styles.layer} onLayout={measure}>
+    <View ref={excludeFromTranslation} style={styles.layer} onLayout={measure}>
       {size.height > 0 && !!cue.top && (
         <View testID="subtitle-top" style={[styles.row, { end: rightInset, top: Math.max(bottomPx, safeTop) }]}>
           <SubtitleText text={drawable(cue.top)} style={style} fontPx={fontPx} />

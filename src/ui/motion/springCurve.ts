@@ -1,4 +1,4 @@
-import type { DrawnCurve } from '#/platform/views/MovingView';
+import type { SampledCurve } from '#/platform/views/MovingView';
 
 interface Spring {
   damping: number;
@@ -11,7 +11,7 @@ const STEPS = 20;
 const AT_REST = 0.004;
 
 /** Precomputes a damped spring from 0 to 1, so that no code runs during the animation. */
-export function springPath({ damping, stiffness, mass }: Spring): DrawnCurve {
+export function springPath({ damping, stiffness, mass }: Spring): SampledCurve {
   const decay = damping / (2 * mass);
   const swing = Math.sqrt(stiffness / mass - decay * decay);
   const seconds = -Math.log(AT_REST) / decay;

@@ -15,8 +15,8 @@ import { getImdbId } from '#/cards/artwork/imageAddresses';
 import type { BlurSource } from '#/cards/badges/BadgePlate';
 import { cardKey } from '#/cards/rows/MediaCardComponent';
 import { currentAppState, onAppStateChange } from '#/platform/device/appState';
+import { isInWindow } from '#/platform/device/isInWindow';
 import { isRightToLeft } from '#/platform/device/locales';
-import { isInSight } from '#/platform/device/sight';
 import { holdsKeyboardFocus } from '#/platform/input/focus';
 import { heroFrame } from '#/ui/layout/heroFrame';
 import { easingOf } from '#/ui/motion/easingOf';
@@ -149,7 +149,7 @@ function Carousel({ slides, onPress, enrich, enrichPending, snow }: CarouselProp
   useEffect(() => {
     if (!isMoving) return;
     const timer = setInterval(() => {
-      if (animating.get() || dragging.get() || !isInSight(view.current) || holdsKeyboardFocus(view.current)) return;
+      if (animating.get() || dragging.get() || !isInWindow(view.current) || holdsKeyboardFocus(view.current)) return;
       moveRing({ position, dragging, animating }, Math.round(position.get()) + 1, durations.drift);
     }, SLIDE_MS);
     return () => clearInterval(timer);

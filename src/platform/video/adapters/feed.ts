@@ -208,7 +208,7 @@ export class Feed {
     // A short film may be complete before the companion has reported on its host.
     if (!Number.isFinite(dueEnd)) await this.film.fetchTraffic();
     if (signal.aborted) return;
-    const end = Number.isFinite(dueEnd) ? dueEnd : this.controller.leastEnd();
+    const end = Number.isFinite(dueEnd) ? dueEnd : this.controller.earliestEnd();
     const isWhole = hasEnded && bytes > 0 && isNearEnd(fedEnd, end);
     const isCutOff = isWhole && isEndless(this.contents);
     if (isWhole && !isCutOff) {

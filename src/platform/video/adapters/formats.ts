@@ -131,7 +131,7 @@ export function bestVideo(contents: FilmContents): FilmVideo | undefined {
  */
 const WITHOUT_PICTURE_TIMES = /^(avi|asf|h264|hevc)$/;
 
-/** Copies the streams that the browser can decode, and converts the others. */
+/** Plans a feed that copies the streams that the browser can decode, and converts the others. */
 export function planFeed(
   contents: FilmContents,
   audio: FilmAudio | undefined,

@@ -5,7 +5,7 @@ import { isRightToLeft } from '../../device/locales';
 import { ScreenVisibilityContext } from '../navigation/screenVisibility';
 import { shrinkToFit } from './shrinkToFit';
 import { textDefaults } from './textDefaults';
-import { directionOf, mirroredAlignment, roomForDots, withSeparateParts } from './textDirection';
+import { directionOf, ellipsisPadding, mirroredAlignment, withSeparateParts } from './textDirection';
 
 type TextProps = ComponentProps<typeof NativeText>;
 
@@ -18,7 +18,7 @@ export function Text({ adjustsFontSizeToFit, minimumFontScale = 0.01, style, ...
   const ownStyle = [
     textDefaults(),
     style,
-    isMirrored ? mirroredAlignment(style) : roomForDots(props.children, props.numberOfLines, style),
+    isMirrored ? mirroredAlignment(style) : ellipsisPadding(props.children, props.numberOfLines, style),
   ];
   if (adjustsFontSizeToFit) return <ShrinkingText {...text} style={ownStyle} minScale={minimumFontScale} />;
   return <PlainText {...text} style={ownStyle} />;

@@ -18,8 +18,8 @@ function hasRightToLeftLetter(content: ReactNode): boolean {
 export const directionOf = (content: ReactNode) => (hasRightToLeftLetter(content) ? { dir: 'rtl' } : undefined);
 
 /**
- * The bidi algorithm moves a number next to Latin letters before it. A right-to-left mark at each dot keeps the parts
- * apart.
+ * The bidi algorithm joins a number to Latin letters before it, even if a dot separates them. A right-to-left mark at
+ * each dot keeps the parts apart.
  */
 export const withSeparateParts = (content: ReactNode): ReactNode =>
   typeof content === 'string' && hasRightToLeftLetter(content) ? content.replaceAll(' · ', ' \u200f· ') : content;
@@ -37,7 +37,7 @@ export function mirroredAlignment(style: StyleProp<TextStyle>): TextStyle | unde
  * For left-to-right pages. The ellipsis of a truncated right-to-left text with several lines overflows at its left
  * edge. Adds padding for it there, and a negative margin, so that the text doesn't move.
  */
-export const roomForDots = (content: ReactNode, lines: number | undefined, style: StyleProp<TextStyle>) =>
+export const ellipsisPadding = (content: ReactNode, lines: number | undefined, style: StyleProp<TextStyle>) =>
   lines && lines > 1 && hasRightToLeftLetter(content) && StyleSheet.flatten(style)?.textAlign !== 'center'
     ? styles.roomAtLeft
     : undefined;
