@@ -34,7 +34,7 @@ function setUp() {
     changeAddons() {
       sources = 'another';
     },
-    answerWith(next: () => AddonMeta | null) {
+    respondWith(next: () => AddonMeta | null) {
       respond = next;
     },
     asked: () => asked,
@@ -42,20 +42,20 @@ function setUp() {
 }
 
 test('a list is fetched once in half an hour, kept when the next request fails, and stored for a week', async () => {
-  const { pass, open, answerWith, asked } = setUp();
+  const { pass, open, respondWith, asked } = setUp();
   const cache = open();
-  answerWith(() => series(1, 2));
+  respondWith(() => series(1, 2));
   expect(await Promise.all([cache.load('tt7'), cache.load('tt7')])).toHaveLength(2);
   await pass(29 * MINUTE);
   expect(await cache.load('tt7')).toHaveLength(2);
   expect(asked()).toBe(1);
 
   await pass(2 * MINUTE);
-  answerWith(() => {
+  respondWith(() => {
     throw new Error('offline');
   });
   await expect(cache.load('tt7')).rejects.toThrow('offline');
-  answerWith(() => null);
+  respondWith(() => null);
   expect(await cache.load('tt7')).toHaveLength(2);
   expect(cache.peek('tt7')).toMatchObject({ name: 'Show', status: 'Ended' });
 
@@ -69,8 +69,8 @@ test.each([
   ['no dates, all episodes are released', undefined, { next: 2, out: 3, year: null }],
   ['a date for the first episode only, the others are not', '2026-01-01', { next: undefined, out: 1, year: 2026 }],
 ])('in a series with %s', async (_, released, received) => {
-  const { open, answerWith } = setUp();
-  answerWith(() => ({ ...series(), videos: [{ id: '1', season: 1, episode: 1, released }, ...series(2, 3).videos!] }));
+  const { open, respondWith } = setUp();
+  respondWith(() => ({ ...series(), videos: [{ id: '1', season: 1, episode: 1, released }, ...series(2, 3).videos!] }));
   const videos = await open().load('tt7');
   const watched = { imdbId: 'tt7', season: 1, episode: 1, progress: 100, watchedAt: '2026-03-01T00:00:00Z' };
   const { nextEpisode, newEpisodeCount } = buildEpisodeAvailabilitySummary('tt7', videos, [watched]);
@@ -81,18 +81,18 @@ test.each([
 });
 
 test('a list with a future date is used, and fetched again', async () => {
-  const { storage: ofDevice, open, answerWith, asked } = setUp();
+  const { storage: ofDevice, open, respondWith, asked } = setUp();
   const { videos } = series(1);
   ofDevice.setJSON('kinzo.episodeCache.v1', { tt7: { videos, ts: Date.parse('2027-01-01') } });
   const cache = open();
   expect(cache.peek('tt7')?.videos).toHaveLength(1);
-  answerWith(() => series(1, 2));
+  respondWith(() => series(1, 2));
   expect([await cache.load('tt7'), await cache.load('tt7')]).toMatchObject([{ length: 2 }, { length: 2 }]);
   expect(asked()).toBe(1);
 });
 
 test('an unknown series is fetched again after half an hour, also across restarts, or after the add-ons change', async () => {
-  const { pass, open, answerWith, asked, changeAddons } = setUp();
+  const { pass, open, respondWith, asked, changeAddons } = setUp();
   const cache = open();
   const load = (from = cache) => from.load('tt7', { background: true });
   expect([await load(), await load()]).toEqual([[], []]);
@@ -104,7 +104,7 @@ test('an unknown series is fetched again after half an hour, also across restart
   await load(afterRestart);
   expect(asked()).toBe(2);
   changeAddons();
-  answerWith(() => series(1, 2));
+  respondWith(() => series(1, 2));
   expect(await load(afterRestart)).toHaveLength(2);
 });
 

@@ -22,11 +22,11 @@ function createWorld(cursor?: string) {
   let listeners: SocketListeners = {};
   let pages: object[] = [];
   let snapshot: object = { data: NOTHING, serverTime: '2026-03-01T12:00:00.000Z', highWaterRevision: 50 };
-  let answersAfterMs = 0;
+  let responseDelayMs = 0;
   const api = {
     async get(path: string, { params = {} }: { params?: Record<string, unknown> } = {}) {
       asked.push(`${path.slice(6)} ${params.afterRevision ?? ''}`.trim());
-      if (answersAfterMs > 0) await wait(time.clock, answersAfterMs);
+      if (responseDelayMs > 0) await wait(time.clock, responseDelayMs);
       if (path === '/sync/snapshot') return { headers: {}, data: snapshot };
       const page = path === '/sync/revisions' ? pages.shift() : undefined;
       const nothing = { data: [], nextRevision: Number(params.afterRevision), hasMore: false };
@@ -57,14 +57,14 @@ function createWorld(cursor?: string) {
     events,
     notices,
     hear: (event: string, payload?: unknown) => listeners[event]?.(payload),
-    answer: (...next: object[]) => {
+    respond: (...next: object[]) => {
       pages = next;
     },
-    answerSnapshot: (next: object) => {
+    respondSnapshot: (next: object) => {
       snapshot = next;
     },
     delay: (ms: number) => {
-      answersAfterMs = ms;
+      responseDelayMs = ms;
     },
     cursor: () => storage.getItem(CURSOR),
   };
@@ -81,7 +81,7 @@ const change = (revision: number, resource: string, more: Partial<SyncRevision> 
 const page = (nextRevision: number, data: SyncRevision[], hasMore = false) => ({ data, nextRevision, hasMore });
 
 test('a page of revisions emits one account event for each kind, and one for each deletion', async () => {
-  const { engine, events, answer: respond } = createWorld('1');
+  const { engine, events, respond } = createWorld('1');
   respond(
     page(8, [
       change(2, 'settings'),
@@ -103,7 +103,7 @@ test('a page of revisions emits one account event for each kind, and one for eac
 });
 
 test('a page that was not applied is fetched again', async () => {
-  const { engine, asked, answer: respond, cursor } = createWorld('1');
+  const { engine, asked, respond, cursor } = createWorld('1');
   let isBroken = true;
   const pages = [page(2, [change(2, 'library')], true), page(3, [change(3, 'library')])];
   engine.subscribe(() => {
@@ -129,7 +129,7 @@ test.each([
     ['revisions 1', 'revisions 2', 'snapshot'],
   ],
 ])('a device that %s fetches a snapshot', async (_, start, pages, expected) => {
-  const { engine, asked, answer: respond, events, cursor } = createWorld(start);
+  const { engine, asked, respond, events, cursor } = createWorld(start);
   respond(...pages);
   await engine.pullRevisions();
   expect([asked, events.at(-1)?.data, cursor()]).toEqual([expected, NOTHING, '50']);
@@ -141,15 +141,15 @@ test.each<[string, object]>([
   ["a proxy's response", { success: false, error: 'login' }],
 ])('%s in place of the records is rejected', async (_, result) => {
   const { engine, events, cursor, ...account } = createWorld('1');
-  account.answer(result);
-  account.answerSnapshot(result);
+  account.respond(result);
+  account.respondSnapshot(result);
   await expect(engine.pullRevisions()).rejects.toThrow('The account answered without');
   await expect(engine.bootstrap()).rejects.toThrow('The account answered without');
   expect([events, cursor()]).toEqual([[], '1']);
 });
 
 test('a request fetches at most twenty pages, and calls made meanwhile share the next one', async () => {
-  const { engine, asked, answer: respond } = createWorld('0');
+  const { engine, asked, respond } = createWorld('0');
   respond(...Array.from({ length: 21 }, (_, at) => page(at + 1, [change(at + 1, 'library')], true)));
   await engine.pullRevisions();
   expect(asked).toHaveLength(20);

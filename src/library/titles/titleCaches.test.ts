@@ -76,7 +76,7 @@ function setUpResolver() {
     pass,
     batches,
     open: () => createImdbResolver({ storage, clock, fetchBatch }),
-    answerWith(next: typeof respond) {
+    respondWith(next: typeof respond) {
       respond = next;
     },
   };
@@ -111,19 +111,19 @@ test('the requests of many cards are sent in batches, and their results are cach
 });
 
 test('a title without an IMDb id is requested again after three days, a failed one after a minute', async () => {
-  const { pass, batches, open, answerWith } = setUpResolver();
+  const { pass, batches, open, respondWith } = setUpResolver();
   const resolver = open();
   const ask = async (id: string) => {
     resolver.request('series', id);
     await pass(80);
     return resolver.get('series', id);
   };
-  answerWith((request) => ({ ...request, status: 'unresolvable' }));
+  respondWith((request) => ({ ...request, status: 'unresolvable' }));
   expect([await ask('a:1'), await ask('a:1')]).toEqual([null, null]);
   await pass(3 * DAY);
-  answerWith((request) => ({ ...request, status: 'resolved', imdbId: 'tt123' }));
+  respondWith((request) => ({ ...request, status: 'resolved', imdbId: 'tt123' }));
   expect(await ask('a:1')).toBeUndefined();
-  answerWith(() => {
+  respondWith(() => {
     throw new Error('offline');
   });
   await pass(60_000);

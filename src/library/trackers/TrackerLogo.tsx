@@ -10,7 +10,7 @@ interface TrackerLogoProps {
   height?: number;
 }
 
-/** A tracker's own mark. It is never drawn lower than its least height. */
+/** A tracker's logo, at least TRACKER_LOGO_HEIGHT high. */
 export function TrackerLogo({ logo, height = TRACKER_LOGO_HEIGHT }: TrackerLogoProps) {
   const gradient = useId();
   const drawn = Math.max(TRACKER_LOGO_HEIGHT, height);
@@ -58,7 +58,7 @@ function Gradient({ stops, ...line }: GradientProps) {
   );
 }
 
-/** The mark in the icon slot of a Settings row. */
+/** The logo in the icon slot of a Settings row. */
 export function RowTrackerLogo({ logo }: { logo: TrackerLogoName }) {
   const { height, shiftX } = rowLogoLayout(logo);
   const mark = <TrackerLogo logo={logo} height={height} />;

@@ -2,7 +2,7 @@ import type { KeyValueStorage } from '#/core/storage';
 import type { TrackerId } from './trackerRegistry';
 import type { TrackerLibrary, TrackerPlayback } from './trackerServices';
 
-/** What a profile last saw of a tracker, to show before anyone was asked. */
+/** A profile's last tracker data, shown until new data has loaded. */
 interface TrackerCacheEntry {
   v: 1;
   library: TrackerLibrary | null;
@@ -27,7 +27,7 @@ export function clearTrackerCache(store: Store, id: TrackerId, profileId: Profil
   if (profileId) store.removeItem(trackerCacheKey(id, profileId));
 }
 
-/** The lists of an account that is no longer linked are forgotten. */
+/** Deletes the cache if the account is no longer linked. */
 export function writeTrackerCache(
   store: Store,
   id: TrackerId,
@@ -43,11 +43,11 @@ export function writeTrackerCache(
   store.setJSON(trackerCacheKey(id, profileId), { ...held, ...patch });
 }
 
-/** Grants one sync by itself in a while, however often the app is started. A stamp that can't be read counts as none. */
+/** Allows one automatic sync every AUTO_SYNC_MS, also across restarts, and stores its time. */
 export function autoSyncAllowed(store: Store, id: TrackerId, profileId: string, now: number): boolean {
   const key = `${id}.lastAutoSyncAt.${profileId}`;
   const before = Number.parseInt(store.getItem(key) ?? '0', 10);
-  // The clock may have been set back since.
+  // `before` may be in the future, if the clock was set back.
   if (Math.abs(now - before) < AUTO_SYNC_MS) return false;
   store.setItem(key, String(now));
   return true;

@@ -3,23 +3,23 @@ import { t } from '#/i18n/messages';
 import { failureStatus } from '../failureStatus';
 import { TRACKERS, type TrackerId } from './trackerRegistry';
 
-/** What exists only in the app and could be sent to a tracker. Counts may be missing. */
+/** Watched and planned titles that exist only in the app and can be sent to a tracker. Counts may be missing. */
 export interface TrackerCatchUpOffer {
   available: boolean;
   episodes?: number;
   movies?: number;
-  /** Titles. */
+  /** Number of titles. */
   watchlist?: number;
-  /** Anime that can't be sent yet: nobody knows for sure which episodes were seen. */
+  /** Anime shows that can't be sent yet, as their episode numbers are unconfirmed. */
   heldShows?: number;
 }
 
-const addressOf = (id: TrackerId) => `${TRACKERS[id].routePrefix}/catch-up`;
+const pathOf = (id: TrackerId) => `${TRACKERS[id].routePrefix}/catch-up`;
 
 /** Null when the backend has nothing to offer. */
 export async function getTrackerCatchUp(id: TrackerId): Promise<TrackerCatchUpOffer | null> {
   try {
-    return (await apiClient.get<TrackerCatchUpOffer>(addressOf(id))).data.data ?? null;
+    return (await apiClient.get<TrackerCatchUpOffer>(pathOf(id))).data.data ?? null;
   } catch (error) {
     if (failureStatus(error) === 404) return null;
     throw error;
@@ -27,7 +27,7 @@ export async function getTrackerCatchUp(id: TrackerId): Promise<TrackerCatchUpOf
 }
 
 export const sendTrackerCatchUp = async (id: TrackerId): Promise<unknown> =>
-  (await apiClient.post(addressOf(id))).data.data;
+  (await apiClient.post(pathOf(id))).data.data;
 
 const countOf = (value: unknown) =>
   typeof value === 'number' && Number.isFinite(value) && value > 0 ? Math.floor(value) : 0;
@@ -62,6 +62,6 @@ export function catchUpDescription(name: string, offer: TrackerCatchUpOffer): st
   return `${question} ${note}`;
 }
 
-/** Under it the device remembers that a profile has answered the question. */
+/** The storage key that is set once a profile has answered the offer. */
 export const catchUpDismissKey = (profileId: string, id: TrackerId): string =>
   `${id}.catchUpOfferDismissed.${profileId}`;

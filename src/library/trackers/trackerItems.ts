@@ -4,19 +4,19 @@ import { sortByLibraryOrder } from '../titles/libraryOrder';
 import type { LibraryRow } from '../titles/libraryRows';
 import { TRACKER_LIST_ROWS, type TrackerListRow, type TrackerStatusRow } from './trackerRegistry';
 
-/** A title of a tracker's lists, whichever tracker it is. */
+/** A title from the lists of any tracker. */
 export interface TrackerItem {
-  /** Without one the title's page can't be opened. */
+  /** If null, the title's page can't be opened. */
   imdbId: string | null;
   type: 'movie' | 'series';
   title: string | null;
   year?: number | null;
   poster?: string | null;
-  /** The tracker's own word for the list. */
+  /** The tracker's own name for the list. */
   status: string;
-  /** Where the backend knows better than the word. What is no row of ours stands in none. */
+  /** The library row, if the backend sends one. Takes precedence over `status`; null if the title fits no row. */
   listRow?: string | null;
-  /** ISO, like the next. */
+  /** ISO, like `lastWatchedAt`. */
   addedAt: string | null;
   lastWatchedAt: string | null;
   watched: boolean;
@@ -25,7 +25,7 @@ export interface TrackerItem {
   trackerItemId: number | null;
 }
 
-/** As a tracker's library comes: the same fields, save that each tracker has names of its own for some. */
+/** A title as the backend sends it, with each tracker's own names for some fields. */
 export interface RawTrackerItem extends Partial<TrackerItem> {
   type: TrackerItem['type'];
   simklStatus?: string;
@@ -34,8 +34,8 @@ export interface RawTrackerItem extends Partial<TrackerItem> {
   pindleId?: unknown;
 }
 
-/** What may be missing is there, as nothing. */
-const filledIn = (raw: RawTrackerItem) => ({
+/** Fills in missing fields. */
+const withDefaults = (raw: RawTrackerItem) => ({
   ...raw,
   imdbId: raw.imdbId ?? null,
   title: raw.title ?? null,
@@ -45,20 +45,20 @@ const filledIn = (raw: RawTrackerItem) => ({
 });
 
 export const simklToTrackerItem = (raw: RawTrackerItem): TrackerItem => ({
-  ...filledIn(raw),
+  ...withDefaults(raw),
   status: raw.simklStatus ?? '',
   addedAt: raw.addedToWatchlistAt ?? null,
   trackerItemId: raw.simklId ?? null,
 });
 
 export const pindleToTrackerItem = (raw: RawTrackerItem): TrackerItem => ({
-  ...filledIn(raw),
+  ...withDefaults(raw),
   status: typeof raw.status === 'string' ? raw.status : '',
   addedAt: raw.addedAt ?? null,
   trackerItemId: typeof raw.pindleId === 'number' ? raw.pindleId : null,
 });
 
-/** Tells a tracker's titles apart. */
+/** Unique within a tracker's lists. */
 export const trackerItemKey = ({ trackerItemId, imdbId, type, title }: TrackerItem): string =>
   trackerItemId !== null ? String(trackerItemId) : (imdbId ?? `${type}-${title ?? ''}`);
 
@@ -70,14 +70,14 @@ function rowOf(item: TrackerItem, statusRows: readonly TrackerStatusRow[]): stri
 
 const NO_IDS: ReadonlySet<string> = new Set();
 
-/** A tracker's lists as rows of the library. Titles of no row stand together, before the dropped ones. */
+/** Turns a tracker's lists into library rows. Titles that fit none are in "Other", before the dropped ones. */
 export function projectTrackerRows(
   items: readonly TrackerItem[],
   statusRows: readonly TrackerStatusRow[],
   inProgressIds = NO_IDS,
-  /** Epoch milliseconds, like the next: when the profile itself last watched a title. */
+  /** Epoch milliseconds: when the profile last watched the title. */
   historyLastWatched: (item: TrackerItem) => number = () => 0,
-  /** The order that all of the library shares. */
+  /** Epoch milliseconds. Replaces each row's own order. */
   orderKey?: (item: TrackerItem) => number,
 ): LibraryRow<TrackerItem>[] {
   const placed = items.map((item) => ({ item, row: rowOf(item, statusRows) }));

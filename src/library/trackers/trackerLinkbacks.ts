@@ -11,19 +11,19 @@ interface LinkbackQuery {
   /** The id that the title was opened under. */
   catalogId?: string | null | undefined;
   trackingImdbId?: string | null | undefined;
-  /** Simkl's own number of an anime catalogue's entry. */
+  /** The Simkl id of an anime catalogue's entry. */
   animeSimklId?: number | null | undefined;
 }
 
 type Items = readonly LinkedItem[] | null | undefined;
 
-/** The title's page on the tracker, as far as the tracker's lists know it. */
+/** The URL of the title's page on the tracker, if the tracker's lists contain the title. */
 export function trackerLinkbackByImdb(items: Items, { trackingImdbId, catalogId }: LinkbackQuery): string | undefined {
   const imdbId = [trackingImdbId, catalogId].find(isFullImdbId);
   return (imdbId && items?.find((item) => item.imdbId === imdbId)?.linkback) || undefined;
 }
 
-/** Simkl has a page for each season of an anime. */
+/** Simkl has a separate page for each season of an anime. */
 export function simklLinkbackFor(items: Items, query: LinkbackQuery): string | undefined {
   const { catalogId, animeSimklId } = query;
   if (!isAnimeCatalogId(catalogId)) return trackerLinkbackByImdb(items, query);

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { rowLogoLayout } from './trackerLogoLayout';
 
-test('a wide mark gives way to the label of its row, a square one stands in the middle of its slot', () => {
+test('a wide logo moves left to keep clear of the label, a square one is centred in its slot', () => {
   const pindle = rowLogoLayout({ kind: 'pindle-mark' });
   expect(pindle.width).toBeCloseTo(32.78, 2);
   expect(pindle.shiftX).toBeCloseTo(-2.39, 2);

@@ -1,4 +1,4 @@
-/** The trackers' marks as vector documents. */
+/** The trackers' logos, as attributes of SVG elements. */
 export const SIMKL_LOGO = {
   size: 1536,
   viewBox: '0 0 1536 1536',
@@ -19,7 +19,6 @@ export const SIMKL_LOGO = {
   pathFill: '#fff',
 } as const;
 
-/** A wound spindle. */
 export const PINDLE_MARK = {
   viewBox: '38.50 148.99 438.48 214.00',
   gradient: {

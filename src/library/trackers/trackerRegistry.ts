@@ -3,7 +3,7 @@ import { type Message, message, t } from '#/i18n/messages';
 import { launchSetting } from '#/platform/launch';
 import type { TrackerLogoName } from './trackerLogoLayout';
 
-/** The trackers' home pages. Each address ends in a slash. The account backend has some that stand in for them. */
+/** The trackers' websites, with a trailing slash. By default these are pages of the backend. */
 const SIMKL_WEB_URL = launchSetting('SIMKL_WEB_URL') ?? `${API_BASE_URL}/sites/simkl/`;
 const PINDLE_WEB_URL = launchSetting('PINDLE_WEB_URL') ?? `${API_BASE_URL}/sites/pindle/`;
 
@@ -23,34 +23,34 @@ export interface TrackerSummary {
   watchedHours: number;
 }
 
-/** How a profile's link to a tracker stands, as the account backend tells it. */
+/** The state of a profile's link to a tracker, as sent by the backend. */
 export interface TrackerStatus {
-  /** Without it the backend does not offer this tracker. */
+  /** Whether the backend offers this tracker. */
   configured: boolean;
   connected: boolean;
-  /** False while the user has paused it. */
+  /** False while the user has paused syncing. */
   enabled: boolean;
   username: string | null;
   profileUrl: string | null;
   accountType?: string | null;
-  /** The tracker no longer lets us in. */
+  /** Whether the tracker's authorization has expired. */
   needsReauth: boolean;
   reconnectSuggested?: boolean;
   /** ISO; null until the first import is done. */
   lastSyncAt: string | null;
   lastError: string | null;
   stats: { summary?: TrackerSummary } | null;
-  /** What is missing counts as on. */
+  /** Missing settings count as on. */
   settings?: TrackerSettings;
 }
 
 type TrackerRowId = 'watching' | 'waiting' | 'watchlist' | 'hold' | 'watched' | 'dropped';
 
 export interface TrackerStatusRow {
-  /** The tracker's own word. */
+  /** The tracker's own name for the list. */
   status: string;
   rowId: TrackerRowId;
-  /** Films with this word stand among the others. */
+  /** Films with this status are in "Other". */
   seriesOnly?: boolean;
 }
 
@@ -61,28 +61,28 @@ interface Credit<Address> {
   url: Address;
 }
 
-/** All that tells one tracker from the other. */
+/** Everything that differs between the trackers. */
 export interface TrackerDescriptor {
   id: TrackerId;
   readonly name: string;
-  /** Of the account backend's addresses for it. */
+  /** Prefix of the tracker's routes on the backend. */
   routePrefix: string;
   logo: TrackerLogoName;
-  /** By a code that the user types on the tracker's site, or on a page that we open. */
+  /** With a code that the user enters on the tracker's site, or on a page that the app opens. */
   connect: 'pin' | 'browser';
   pollAfterBrowserConnect: boolean;
-  /** Shown in lists before the backend has said whether it offers the tracker. */
+  /** Whether to list the tracker before the backend has confirmed that it offers it. */
   listedBeforeStatus: boolean;
-  /** The first that fits decides. */
+  /** The first match counts. */
   statusRows: readonly TrackerStatusRow[];
   accountUrl: AddressFor;
   settingsCredit: Credit<AddressFor>;
   libraryCredit: Credit<string>;
-  /** The profile's setting for its titles on Home. */
+  /** The setting that shows the tracker's titles on Home. */
   cwToggleKey: 'showSimklContinueWatchingOnHome' | 'showPindleContinueWatchingOnHome';
   showNewBadge: boolean;
   copy: {
-    /** What comes from there. */
+    /** Names the synced data within a sentence. */
     dataNoun: () => string;
     reauth: () => string;
     connectHint: () => string;
@@ -170,19 +170,19 @@ const pindle: TrackerDescriptor = {
 };
 
 export const TRACKERS: Readonly<Record<TrackerId, TrackerDescriptor>> = { simkl, pindle };
-/** In the order of every list of them. */
+/** In display order. */
 export const TRACKER_LIST: readonly TrackerDescriptor[] = [simkl, pindle];
 
 export interface TrackerListRow {
   rowId: TrackerRowId;
   title: Message;
-  /** What the tracker shows as in progress is left out. */
+  /** Omits titles in progress, which are shown elsewhere. */
   skipInProgress?: boolean;
-  /** Else by when a title was added. */
+  /** The default is `addedAt`. */
   sortBy?: 'lastWatchedAt';
 }
 
-/** A tracker's rows in the library, in their order. */
+/** A tracker's rows in the library, in display order. */
 export const TRACKER_LIST_ROWS: readonly TrackerListRow[] = [
   { rowId: 'watching', title: message('Watching'), skipInProgress: true, sortBy: 'lastWatchedAt' },
   { rowId: 'waiting', title: message('Up to date'), sortBy: 'lastWatchedAt' },
@@ -195,7 +195,6 @@ export const TRACKER_LIST_ROWS: readonly TrackerListRow[] = [
 export const isTrackerListed = ({ listedBeforeStatus }: TrackerDescriptor, status: TrackerStatus | null): boolean =>
   listedBeforeStatus || status?.configured === true;
 
-/** A tracker's state in one word or two. */
 export function trackerConnectionValue(status: TrackerStatus | null, error: string | null): string {
   if (!status) return error ? t('Could not check') : t('Not connected');
   if (!status.configured) return t('Unavailable');
@@ -204,14 +203,14 @@ export function trackerConnectionValue(status: TrackerStatus | null, error: stri
   return status.enabled ? t('Connected') : t('Paused');
 }
 
-/** A link that was just made. Its lists come within a minute or so. */
+/** Whether the account was just linked. The backend imports its lists within about a minute. */
 export const awaitingFirstImport = (status: TrackerStatus | null): boolean =>
   !!status?.connected && !status.needsReauth && !status.lastSyncAt;
 
 export const BROWSER_CONNECT_POLL = { intervalMs: 3000, timeoutMs: 180_000 } as const;
 export const FIRST_IMPORT_POLL = { intervalMs: 3000, tries: 20 } as const;
 
-/** What to do after looking whether the user has approved us on the tracker's page. */
+/** The result of one poll while the user approves Kinzo on the tracker's page. */
 export function browserConnectPollStep(
   startedAt: number,
   now: number,

@@ -28,7 +28,7 @@ test.each<[TrackerStatus | null, string | null, string, boolean]>([
   ]);
 });
 
-test('an approval is waited for no longer than three minutes', () => {
+test('polling for an approval ends after three minutes', () => {
   const after = (ms: number, trackerStatus: TrackerStatus | null) => browserConnectPollStep(0, ms, trackerStatus);
   expect(after(200_000, status({ connected: true }))).toBe('connected');
   expect(after(179_999, status({ connected: true, needsReauth: true }))).toBe('wait');
@@ -40,7 +40,7 @@ const rowsOf = (items: readonly RawTrackerItem[], inProgress: string[] = []) =>
     ({ title, items: inRow }) => `${title}: ${inRow.map(({ imdbId }) => imdbId).join(' ')}`,
   );
 
-test("a tracker's lists become rows; what fits in none stands before the dropped titles", () => {
+test('titles that fit no row are listed as "Other", before the dropped ones', () => {
   const item = (imdbId: string, simklStatus: string, more: Partial<RawTrackerItem> = {}): RawTrackerItem => ({
     imdbId,
     simklStatus,
@@ -61,7 +61,7 @@ test("a tracker's lists become rows; what fits in none stands before the dropped
   expect(rowsOf(items, ['tt3', 'tt5', 'tt7'])).toEqual(['Watching: tt2', ...planned, 'Other: tt4', 'Dropped: tt1']);
 });
 
-test('only a clear yes of Pindle counts as watched', () => {
+test('invalid fields from Pindle are replaced by defaults', () => {
   const raw = { type: 'movie', watched: 'yes', pindleId: '12' } as unknown as RawTrackerItem;
   expect(pindleToTrackerItem(raw)).toMatchObject({ watched: false, trackerItemId: null, status: '', imdbId: null });
 });
@@ -76,7 +76,7 @@ test.each<[Partial<TrackerCatchUpOffer>, string]>([
     { episodes: 2, movies: 2, watchlist: 5, heldShows: 1 },
     '2 watched episodes, 2 movies and 5 titles on your watchlist are only in Kinzo. Send them to Simkl. 1 anime show is skipped until its episode numbers are confirmed.',
   ],
-])('what %j offers to send', (offer, text) => {
+])('the text of the offer %j', (offer, text) => {
   const whole = { available: true, ...offer };
   expect(catchUpVisible(whole) ? catchUpDescription('Simkl', whole) : '').toBe(text);
 });

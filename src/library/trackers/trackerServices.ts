@@ -15,7 +15,7 @@ export interface TrackerLibrary {
   items?: readonly RawTrackerItem[];
 }
 
-/** Something that was left in the middle, wherever it was watched. */
+/** An unfinished film or episode, also from other apps. */
 export interface TrackerPlayback {
   imdbId: string | null;
   type: 'movie' | 'series';
@@ -37,26 +37,26 @@ export interface TrackerContent {
   episode?: number | null | undefined;
 }
 
-/** A code that the user types on the tracker's site. */
+/** A code that the user enters on the tracker's site. */
 export interface TrackerPinStart {
   userCode: string;
   verificationUrl: string;
-  /** Seconds between two questions whether it was typed. */
+  /** Seconds between two polls. */
   interval?: number;
   /** Seconds. */
   expiresIn?: number;
 }
 
 export interface TrackerPinPoll {
-  /** "connected", "expired", or any other word while it was not typed yet. */
+  /** "connected", "expired", or any other value while the code was not entered yet. */
   status: string;
   slowDown?: boolean;
 }
 
-/** The active profile's account on a tracker. The backend keeps the link and talks to the tracker. */
+/** The active profile's account on a tracker. All requests go to the backend, which calls the tracker. */
 export interface TrackerService {
   getStatus(): Promise<TrackerStatus>;
-  /** The page on which the user lets Kinzo in. */
+  /** Resolves to the page on which the user authorizes Kinzo. */
   startOAuth(): Promise<{ authorizationUrl: string }>;
   enable(): Promise<TrackerStatus>;
   disable(): Promise<TrackerStatus>;
@@ -78,8 +78,8 @@ async function send<Payload>(path: string, body?: unknown): Promise<Payload> {
   return (await apiClient.post<Payload>(path, body)).data.data as Payload;
 }
 
-/** Lists of a link that is said to be none are forgotten, so what does not speak of the link is no answer. */
-async function ofLink<Payload extends { connected: boolean }>(asked: Promise<Payload>): Promise<Payload> {
+/** Rejects responses without `connected`. They would count as unlinked, and the cached lists would be deleted. */
+async function requireConnected<Payload extends { connected: boolean }>(asked: Promise<Payload>): Promise<Payload> {
   const result = await asked;
   requireField(typeof asRecord(result).connected === 'boolean', 'the state of the link');
   return result;
@@ -92,13 +92,13 @@ function createTrackerService(
 ): TrackerService {
   const at = (path: string) => TRACKERS[id].routePrefix + path;
   return {
-    getStatus: () => ofLink(read(at('/status'))),
+    getStatus: () => requireConnected(read(at('/status'))),
     startOAuth: () => send(at('/oauth/start')),
-    enable: () => ofLink(send(at('/enable'))),
-    disable: () => ofLink(send(at('/disable'))),
+    enable: () => requireConnected(send(at('/enable'))),
+    disable: () => requireConnected(send(at('/disable'))),
     setSettings: (patch) => send(at('/settings'), patch),
     syncNow: ({ force = false } = {}) => send(at('/sync'), syncBody(force)),
-    getLibrary: () => ofLink(read(at('/library'))),
+    getLibrary: () => requireConnected(read(at('/library'))),
     getPlaybacks: () => read(at(paths.playbacks)),
     removePlaybackByContent: ({ imdbId, season = null, episode = null, type }) =>
       send(at(paths.removePlayback), { imdbId, season, episode, type }),
@@ -109,7 +109,7 @@ function createTrackerService(
 interface WatchlistChange {
   to: 'plantowatch';
   items: { imdbId: string; type: 'movie' | 'series' }[];
-  /** Off the list instead of onto it. */
+  /** Removes the titles from the list instead of adding them. */
   remove: boolean;
 }
 
@@ -145,7 +145,7 @@ export const pindleService: TrackerService = {
     try {
       return await pindle.getStatus();
     } catch (error) {
-      // A backend without this tracker does not know the address.
+      // A backend without this tracker responds with 404.
       if (failureStatus(error) === 404) return NOT_OFFERED;
       throw error;
     }

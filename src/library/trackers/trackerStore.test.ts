@@ -23,7 +23,7 @@ function setUp() {
   const { clock, pass } = createSimulatedTime(Date.parse('2026-03-10T12:00:00Z'));
   const storage = createStorage(createMemoryStore());
   const asked: string[] = [];
-  /** What a call answers with instead of the usual. */
+  /** Overrides the default responses. */
   const responses: Partial<Record<keyof TrackerService, () => unknown>> = {};
   const respond = (name: keyof TrackerService, usual: () => unknown) => async () => {
     asked.push(name);
@@ -69,10 +69,10 @@ function setUp() {
   return {
     open,
     storage,
-    answers: responses,
+    responses,
     status,
     pass,
-    /** What was asked since the last look, once all is quiet. */
+    /** The calls since the last time. Waits for pending ones first. */
     async asked() {
       await pass(0);
       return asked.splice(0).join(' ');
@@ -92,7 +92,7 @@ function setUp() {
 
 const SYNC = 'getStatus syncNow getLibrary getStatus getPlaybacks getLibrary';
 
-test('a linked tracker syncs by itself now and then, and its lists show at once the next time', async () => {
+test('a linked tracker syncs automatically at intervals, and shows its cached lists after a restart', async () => {
   const world = setUp();
   const tracker = world.open();
   tracker.connect();
@@ -109,7 +109,7 @@ test('a linked tracker syncs by itself now and then, and its lists show at once 
   world.online(false);
   world.comeBack();
   expect(await tracker.store.getState().syncNow()).toBeNull();
-  // Others try again while the device is still offline.
+  // `reach` may emit while the device is still offline.
   world.reach();
   expect(await world.asked()).toBe('');
   world.online(true);
@@ -125,24 +125,24 @@ test('a linked tracker syncs by itself now and then, and its lists show at once 
   expect(next.store.getState()).toMatchObject({ library: null, items: [] });
 });
 
-test('the lists and what is in progress follow the first import, a removal, and a change of what is kept', async () => {
+test('lists and playbacks are loaded again after the first import, a removal and a change of settings', async () => {
   const world = setUp();
   const tracker = world.open();
-  world.answers.getStatus = world.status({ connected: false });
+  world.responses.getStatus = world.status({ connected: false });
   world.watch(tracker, 'p1');
   await world.asked();
-  world.answers.getStatus = world.status({ lastSyncAt: null });
+  world.responses.getStatus = world.status({ lastSyncAt: null });
   await tracker.store.getState().loadStatus();
   await world.pass(3000);
   expect(await world.asked()).toBe('getStatus getStatus');
-  // Nobody has to look at the tracker's page for it.
-  world.answers.getStatus = world.status();
-  world.answers.getPlaybacks = () => ({ playbacks: [{ imdbId: 'tt2', type: 'movie', progress: 40 }] });
+  // This also happens while the tracker's page is closed.
+  world.responses.getStatus = world.status();
+  world.responses.getPlaybacks = () => ({ playbacks: [{ imdbId: 'tt2', type: 'movie', progress: 40 }] });
   await world.pass(3000);
   expect(await world.asked()).toBe('getStatus getLibrary getPlaybacks');
   expect(tracker.store.getState().playbacks).toHaveLength(1);
 
-  delete world.answers.getPlaybacks;
+  delete world.responses.getPlaybacks;
   await tracker.store.getState().removePlaybackByContent({ imdbId: 'tt2', type: 'movie' });
   expect(tracker.store.getState().playbacks).toEqual([]);
   await world.asked();
@@ -151,26 +151,26 @@ test('the lists and what is in progress follow the first import, a removal, and 
 });
 
 test.each([
-  ['linked, with its first import done before anyone looked', { connected: false }],
+  ['linked, with its first import already done', { connected: false }],
   ['switched on again', { enabled: false }],
-])('a tracker that is %s shows its lists and what is in progress at once', async (_, before) => {
+])('a tracker that is %s loads its lists and playbacks at once', async (_, before) => {
   const world = setUp();
   const tracker = world.open();
-  world.answers.getStatus = world.status(before);
+  world.responses.getStatus = world.status(before);
   world.watch(tracker, 'p1');
   await world.asked();
-  delete world.answers.getStatus;
+  delete world.responses.getStatus;
   await tracker.store.getState().loadStatus();
   expect(await world.asked()).toBe('getStatus getLibrary getPlaybacks');
   expect(tracker.store.getState()).toMatchObject({ items: [{ status: 'completed' }], playbacks: [] });
 });
 
-test('an answer for one profile never lands in another', async () => {
+test('a response for one profile is ignored after a switch to another', async () => {
   const world = setUp();
   const tracker = world.open();
   let deliver = (_: unknown) => {};
-  world.answers.getLibrary = () => new Promise((resolve) => (deliver = resolve));
-  world.answers.getStatus = world.status({ connected: false });
+  world.responses.getLibrary = () => new Promise((resolve) => (deliver = resolve));
+  world.responses.getStatus = world.status({ connected: false });
   world.watch(tracker, 'p1');
   await world.asked();
   const loading = tracker.store.getState().loadLibrary();
@@ -182,26 +182,26 @@ test('an answer for one profile never lands in another', async () => {
   expect(tracker.store.getState()).toMatchObject({ library: null, isLoading: false });
   expect(world.storage.getAllKeys().filter((key) => key.includes('libraryCache'))).toEqual([]);
 
-  // The backend's client would still speak for the other one.
+  // Requests would still be sent for the other profile.
   world.storage.setItem('activeProfileId', 'p1');
   await world.asked();
   expect(await tracker.store.getState().loadStatus()).toBeNull();
   expect(await world.asked()).toBe('');
 });
 
-test('a link that was made elsewhere shows as soon as its lists do', async () => {
+test('a link that was made elsewhere is detected when the lists load', async () => {
   const world = setUp();
   const tracker = world.open();
-  world.answers.getStatus = world.status({ connected: false });
+  world.responses.getStatus = world.status({ connected: false });
   world.watch(tracker, 'p1');
   await world.asked();
-  world.answers.getStatus = world.status({ lastSyncAt: null });
+  world.responses.getStatus = world.status({ lastSyncAt: null });
   await tracker.store.getState().loadLibrary();
   expect(await world.asked()).toBe('getLibrary getStatus');
   expect(tracker.store.getState().status?.connected).toBe(true);
 });
 
-test('what waited for an account is not sent to the next one', async () => {
+test('unlinking an account deletes the writes that were queued for it', async () => {
   const world = setUp();
   const tracker = world.open();
   world.watch(tracker, 'p1');
@@ -210,13 +210,13 @@ test('what waited for an account is not sent to the next one', async () => {
   expect(world.storage.getAllKeys().filter((key) => key.startsWith('pending'))).toEqual(['pending_simkl_writes_p2']);
 });
 
-test('lists a few minutes old are good enough for whoever says so', async () => {
+test('refreshIfStale accepts lists that are a few minutes old', async () => {
   const world = setUp();
   const tracker = world.open();
-  world.answers.getStatus = world.status({ connected: false });
+  world.responses.getStatus = world.status({ connected: false });
   world.watch(tracker, 'p1');
   await world.asked();
-  delete world.answers.getStatus;
+  delete world.responses.getStatus;
   const { loadLibrary } = tracker.store.getState();
   await loadLibrary();
   await world.asked();
@@ -228,7 +228,7 @@ test('lists a few minutes old are good enough for whoever says so', async () => 
   expect(await world.asked()).toBe('getLibrary');
 });
 
-test('a failure is told in the words of the backend, and a refused sign-in not at all', async () => {
+test("an error shows the backend's message, but a 401 shows none", async () => {
   const world = setUp();
   const tracker = world.open();
   const fail = (status: number, message?: string) => () => {
@@ -238,32 +238,32 @@ test('a failure is told in the words of the backend, and a refused sign-in not a
   await world.asked();
   const { loadLibrary, loadStatus, syncNow, setSettings } = tracker.store.getState();
   const error = () => tracker.store.getState().error;
-  world.answers.getLibrary = fail(500, 'Simkl is resting');
+  world.responses.getLibrary = fail(500, 'Simkl is resting');
   await loadLibrary();
   expect(error()).toBe('Simkl is resting');
-  world.answers.getStatus = fail(401);
+  world.responses.getStatus = fail(401);
   await loadStatus();
   expect(error()).toBe('Simkl is resting');
 
-  // What can't be read after a sync stays as it was.
+  // Data that fails to load after a sync stays as it was.
   await syncNow();
   expect(tracker.store.getState()).toMatchObject({ error: null, library: { connected: true }, isSyncing: false });
-  world.answers.setSettings = fail(500);
+  world.responses.setSettings = fail(500);
   await setSettings({ syncWatchlist: false });
   expect(error()).toBe('Failed to save Simkl settings');
 });
 
-test('how the link stands is asked again once the account can be reached, and not when it is known', async () => {
+test('the status is loaded again once the backend is online, unless it is known', async () => {
   const world = setUp();
   const tracker = world.open();
   tracker.connect();
-  world.answers.getStatus = () => {
+  world.responses.getStatus = () => {
     throw refusal(503);
   };
   world.watch(tracker, 'p1');
   expect(await world.asked()).toBe('getStatus');
   expect(tracker.store.getState()).toMatchObject({ status: null, error: expect.any(String) });
-  world.answers.getStatus = world.status({ connected: false });
+  world.responses.getStatus = world.status({ connected: false });
   world.reach();
   expect(await world.asked()).toBe('getStatus');
   expect(tracker.store.getState()).toMatchObject({ status: { connected: false }, error: null });
@@ -271,7 +271,7 @@ test('how the link stands is asked again once the account can be reached, and no
   expect(await world.asked()).toBe('');
 });
 
-test('a paused tracker and one that is no longer linked leave nothing behind', async () => {
+test('pausing or unlinking a tracker deletes its lists and cache', async () => {
   const world = setUp();
   const tracker = world.open();
   const { setEnabled, disconnect, syncNow } = tracker.store.getState();
@@ -281,20 +281,20 @@ test('a paused tracker and one that is no longer linked leave nothing behind', a
     await syncNow();
     expect(kept()).not.toBeNull();
     const late: ((response: unknown) => void)[] = [];
-    world.answers.getLibrary = () => new Promise((resolve) => late.push(resolve));
+    world.responses.getLibrary = () => new Promise((resolve) => late.push(resolve));
     const loading = tracker.store.getState().loadLibrary();
     await leave();
     for (const deliver of late) deliver({ connected: true, items: [] });
     expect(await loading).toBeNull();
     expect([kept(), tracker.store.getState()]).toMatchObject([null, { library: null, isLoading: false }]);
-    delete world.answers.getLibrary;
+    delete world.responses.getLibrary;
   }
-  world.answers.getLibrary = () => ({ connected: false });
+  world.responses.getLibrary = () => ({ connected: false });
   await syncNow();
   expect(kept()).toBeNull();
 });
 
-test('a change whose answer was lost shows as it was made', async () => {
+test('a change whose response was lost is found in the status', async () => {
   const world = setUp();
   const tracker = world.open();
   world.watch(tracker, 'p1');
@@ -302,28 +302,28 @@ test('a change whose answer was lost shows as it was made', async () => {
   const { setEnabled, setSettings, disconnect } = tracker.store.getState();
   const shown = () => tracker.store.getState().status;
   const link = { connected: true, enabled: true, settings: { syncWatchlist: true } };
-  world.answers.getStatus = () => world.status(link)();
+  world.responses.getStatus = () => world.status(link)();
   const lose = (change: () => void) => () => {
     change();
     throw new Error('Network Error');
   };
-  world.answers.setSettings = lose(() => Object.assign(link.settings, { syncWatchlist: false }));
+  world.responses.setSettings = lose(() => Object.assign(link.settings, { syncWatchlist: false }));
   await setSettings({ syncWatchlist: false });
   expect(shown()?.settings?.syncWatchlist).toBe(false);
-  world.answers.disable = lose(() => Object.assign(link, { enabled: false }));
+  world.responses.disable = lose(() => Object.assign(link, { enabled: false }));
   await setEnabled(false);
   expect([shown()?.enabled, tracker.store.getState().error]).toEqual([false, null]);
-  world.answers.disconnect = lose(() => Object.assign(link, { connected: false }));
+  world.responses.disconnect = lose(() => Object.assign(link, { connected: false }));
   expect(await disconnect()).toBe(true);
 });
 
-test('only a link that has ended is said to have', async () => {
+test('disconnect resolves to true only if the account was unlinked', async () => {
   const world = setUp();
   const tracker = world.open();
   world.watch(tracker, 'p1');
   const { disconnect } = tracker.store.getState();
-  world.answers.disconnect = () => Promise.reject(refusal(503));
+  world.responses.disconnect = () => Promise.reject(refusal(503));
   expect(await disconnect()).toBe(false);
-  delete world.answers.disconnect;
+  delete world.responses.disconnect;
   expect(await disconnect()).toBe(true);
 });

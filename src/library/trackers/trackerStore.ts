@@ -21,34 +21,33 @@ import {
 import type { TrackerContent, TrackerLibrary, TrackerPlayback, TrackerService } from './trackerServices';
 
 export interface TrackerState {
-  /** Null while it is not known. */
+  /** Null until it has loaded. */
   status: TrackerStatus | null;
   library: TrackerLibrary | null;
   items: readonly TrackerItem[];
-  /** What the tracker has as in progress. */
+  /** Titles in progress on the tracker. */
   playbacks: readonly TrackerPlayback[] | null;
   isLoading: boolean;
   isSyncing: boolean;
-  /** For the user. */
+  /** The message to show. */
   error: string | null;
   loadStatus(): Promise<TrackerStatus | null>;
-  /** `refreshIfStale` is content with lists a few minutes old, `background` does not show that it loads. */
+  /** `refreshIfStale` skips the request if the lists are recent. `background` leaves `isLoading` unset. */
   loadLibrary(options?: { refreshIfStale?: boolean; background?: boolean }): Promise<TrackerLibrary | null>;
   loadPlaybacks(): Promise<readonly TrackerPlayback[] | null>;
   syncNow(): Promise<unknown>;
-  /** Fails when the tracker could not be told. */
+  /** Rejects if the request fails. */
   removePlaybackByContent(content: TrackerContent): Promise<void>;
   setEnabled(enabled: boolean): Promise<TrackerStatus | null>;
   setSettings(patch: TrackerSettings): Promise<void>;
-  /** False when the profile is still linked. */
+  /** Resolves to false if the profile is still linked. */
   disconnect(): Promise<boolean>;
 }
 
-/** Who uses the app. */
 interface TrackerSession {
   accountId: string | null;
   profileId: string | null;
-  /** The account's profiles are known. */
+  /** Whether the account's profiles have loaded. */
   isReady: boolean;
 }
 
@@ -69,28 +68,28 @@ const NOTHING = { status: null, library: null, items: NO_ITEMS, playbacks: null,
 
 interface Request<Loaded, Result> {
   ask(): Promise<Loaded>;
-  /** Only called while the profile that asked is still the active one. */
+  /** Called unless the session has changed since the request. */
   take(result: Loaded): Result;
-  /** The message for a failure without words of its own. */
+  /** The message for an error that has none. */
   failure: Message;
-  /** The session takes care of a refused sign-in; nobody who only reads has to hear of it. */
+  /** For reads, a 401 is not shown, since the session handles it. */
   isReading?: boolean;
 }
 
 /**
- * One tracker, as the active profile has it. What was last seen shows at once, the rest follows. An answer that comes when
- * another profile is active is dropped.
+ * The state of one tracker for the active profile. Cached data is shown until new data has loaded. Responses that
+ * arrive after a profile switch are ignored.
  */
 export function createTrackerStore(services: TrackerStoreServices) {
   const { descriptor, service, toItem, storage, clock } = services;
   const { id } = descriptor;
-  /** Another object once answers that are still on their way no longer count. */
+  /** Replaced to ignore the responses of pending requests. */
   let session: TrackerSession = { accountId: null, profileId: null, isReady: false };
   let isOnline = true;
   let wasOffline = false;
   let endImportPolling: Unsubscribe = () => {};
 
-  /** The backend's client speaks for the profile that the device has stored. */
+  /** Requests are sent for the stored `activeProfileId`, which may not be this session's profile yet. */
   const canAsk = () => !!session.profileId && storage.getItem('activeProfileId') === session.profileId;
 
   const showLibrary = (library: TrackerLibrary | null) => ({
@@ -98,9 +97,9 @@ export function createTrackerStore(services: TrackerStoreServices) {
     items: library?.items?.map(toItem) ?? NO_ITEMS,
   });
 
-  function wordsOf(error: unknown, fallback: Message): string {
-    const said = (error as { response?: { data?: { message?: unknown } } } | null)?.response?.data?.message;
-    return typeof said === 'string' && said ? said : apiErrorMessage(error, t(fallback, { name: descriptor.name }));
+  function messageOf(error: unknown, fallback: Message): string {
+    const sent = (error as { response?: { data?: { message?: unknown } } } | null)?.response?.data?.message;
+    return typeof sent === 'string' && sent ? sent : apiErrorMessage(error, t(fallback, { name: descriptor.name }));
   }
 
   async function request<Loaded, Result>({
@@ -116,13 +115,13 @@ export function createTrackerStore(services: TrackerStoreServices) {
       return asked === session ? take(result) : null;
     } catch (error) {
       const isSilent = isReading && failureStatus(error) === 401;
-      if (asked === session && !isSilent) store.setState({ error: wordsOf(error, failure) });
+      if (asked === session && !isSilent) store.setState({ error: messageOf(error, failure) });
       return null;
     }
   }
 
-  /** Shows that something runs, for as long as its profile is the active one. */
-  async function shown<Result>(flag: 'isLoading' | 'isSyncing', run: () => Promise<Result>): Promise<Result> {
+  /** Sets `flag` while `run` is pending. After a session change, the new session's flag is left alone. */
+  async function withFlag<Result>(flag: 'isLoading' | 'isSyncing', run: () => Promise<Result>): Promise<Result> {
     const asked = session;
     store.setState({ [flag]: true });
     const result = await run();
@@ -137,7 +136,7 @@ export function createTrackerStore(services: TrackerStoreServices) {
       endImportPolling();
       endImportPolling = pollFirstImport(clock, loadStatus);
     }
-    // What was read before, or while the first import ran, is empty.
+    // Lists that were loaded before are empty.
     if (before && !hasLists(before) && hasLists(status)) {
       void loadLibrary({ background: true });
       void loadPlaybacks();
@@ -162,7 +161,8 @@ export function createTrackerStore(services: TrackerStoreServices) {
         take(library) {
           store.setState({ ...showLibrary(library), error: null });
           writeTrackerCache(storage, id, session.profileId, { library });
-          // Linked or left elsewhere, as with a code that was typed after its page here was closed.
+          // The account was linked or unlinked elsewhere, or with a code that was entered after its page had closed
+          // here.
           const { status } = store.getState();
           if (status && status.connected !== library.connected) void loadStatus();
           return library;
@@ -170,7 +170,7 @@ export function createTrackerStore(services: TrackerStoreServices) {
         failure: message('Failed to load {name} library'),
         isReading: true,
       });
-    return background || !canAsk() ? load() : shown('isLoading', load);
+    return background || !canAsk() ? load() : withFlag('isLoading', load);
   }
 
   const loadPlaybacks = () =>
@@ -185,12 +185,12 @@ export function createTrackerStore(services: TrackerStoreServices) {
       isReading: true,
     });
 
-  /** The tracker's news, and then all that is shown of it. */
+  /** Syncs the backend with the tracker, then loads all data again. */
   async function sync(force: boolean): Promise<unknown> {
     if (!session.accountId || !isOnline || !canAsk()) return null;
     store.setState({ error: null });
     const orNothing = <Result>(result: Promise<Result>) => result.catch(() => undefined);
-    return shown('isSyncing', () =>
+    return withFlag('isSyncing', () =>
       request({
         async ask() {
           const response = await service.syncNow({ force });
@@ -199,9 +199,9 @@ export function createTrackerStore(services: TrackerStoreServices) {
             orNothing(service.getStatus()),
             orNothing(service.getPlaybacks()),
           ]);
-          return { answer: response, library, status, playing };
+          return { response, library, status, playing };
         },
-        take({ answer: response, library, status, playing }) {
+        take({ response, library, status, playing }) {
           const playbacks = playing && (playing.playbacks ?? []);
           store.setState({
             ...(library && showLibrary(library)),
@@ -209,8 +209,8 @@ export function createTrackerStore(services: TrackerStoreServices) {
             ...(playbacks && { playbacks }),
           });
           if (library || playbacks) {
-            const news = { ...(library && { library }), ...(playbacks && { playbacks }) };
-            writeTrackerCache(storage, id, session.profileId, news);
+            const loaded = { ...(library && { library }), ...(playbacks && { playbacks }) };
+            writeTrackerCache(storage, id, session.profileId, loaded);
           }
           return response;
         },
@@ -220,8 +220,8 @@ export function createTrackerStore(services: TrackerStoreServices) {
     );
   }
 
-  /** The link is asked how it stands when the answer to a change got lost. `found` gives the answer if that was made. */
-  async function orFound<Result>(
+  /** If the response to a change is lost, loads the status. `found` returns the result if the change was made. */
+  async function orFoundInStatus<Result>(
     asked: Promise<Result>,
     found: (status: TrackerStatus) => Result | false,
   ): Promise<Result> {
@@ -238,10 +238,13 @@ export function createTrackerStore(services: TrackerStoreServices) {
   const setEnabled = (enabled: boolean) =>
     request({
       ask: () =>
-        orFound(enabled ? service.enable() : service.disable(), (status) => status.enabled === enabled && status),
+        orFoundInStatus(
+          enabled ? service.enable() : service.disable(),
+          (status) => status.enabled === enabled && status,
+        ),
       take(status) {
         if (!enabled) {
-          beginAnew(session);
+          reset(session);
           clearTrackerCache(storage, id, session.profileId);
         }
         return take(status);
@@ -252,14 +255,14 @@ export function createTrackerStore(services: TrackerStoreServices) {
   async function setSettings(patch: TrackerSettings): Promise<void> {
     await request({
       ask: () =>
-        orFound(service.setSettings(patch), ({ settings = {} }) => {
+        orFoundInStatus(service.setSettings(patch), ({ settings = {} }) => {
           const isSet = ([name, value]: [string, unknown]) => settings[name as keyof TrackerSettings] === value;
           return Object.entries(patch).every(isSet) && { settings };
         }),
       take({ settings }) {
         const { status } = store.getState();
         store.setState({ status: status && { ...status, settings }, error: null });
-        // They decide what the tracker's lists hold here.
+        // The backend's lists depend on the settings.
         void loadLibrary({ background: true });
       },
       failure: message('Failed to save {name} settings'),
@@ -270,26 +273,27 @@ export function createTrackerStore(services: TrackerStoreServices) {
     const asked = session;
     await request({
       async ask() {
-        await orFound(
+        await orFoundInStatus(
           service.disconnect().then(() => true),
           ({ connected }) => !connected,
         );
         clearTrackerCache(storage, id, asked.profileId);
-        // What still waited was for this account, and the next link may be to another.
+        // The queued writes were for this account. The next link may be to another one.
         if (id === 'simkl') storage.removeItem(SIMKL_WRITES_KEY + asked.profileId);
       },
       take() {
-        beginAnew(session);
+        reset(session);
         void loadStatus();
       },
       failure: message('Failed to disconnect {name}'),
     });
-    // The end of a link begins a new session, and so does another profile, which has no use for the answer.
+    // `reset` has replaced the session if the account was unlinked. So has a profile switch, but then nobody uses the
+    // result.
     return asked !== session;
   }
 
-  /** With nothing to show. Whatever still runs is dropped, and no longer says when it ends. */
-  function beginAnew(next: TrackerSession): void {
+  /** Clears the state and ignores the responses of pending requests. */
+  function reset(next: TrackerSession): void {
     session = { ...next };
     endImportPolling();
     store.setState({ ...NOTHING, isLoading: false, isSyncing: false });
@@ -312,7 +316,7 @@ export function createTrackerStore(services: TrackerStoreServices) {
     disconnect,
   }));
 
-  /** Sees how the link stands, and now and then has the tracker's news fetched. */
+  /** Loads the status, and syncs if the last automatic sync was a while ago. */
   async function check(): Promise<void> {
     const asked = session;
     const { accountId, profileId, isReady } = asked;
@@ -329,14 +333,14 @@ export function createTrackerStore(services: TrackerStoreServices) {
       if (next.isReady === isReady) return;
       session.isReady = next.isReady;
     } else {
-      beginAnew(next);
+      reset(next);
       const cached = next.accountId ? readTrackerCache(storage, id, next.profileId) : null;
       if (cached?.library) store.setState({ ...showLibrary(cached.library), playbacks: cached.playbacks });
     }
     void check();
   }
 
-  /** Follows the account, the network and the user's presence until the answer is called. */
+  /** Checks the tracker on reconnect and when the user returns. Returns a function that stops this. */
   function connect(): Unsubscribe {
     const ends = [
       services.watchNetwork(({ isConnected }) => {

@@ -9,7 +9,7 @@ import { TrackerLogo } from '../TrackerLogo';
 import { TRACKER_LOGO_CLEAR_SPACE, trackerLogoAspect } from '../trackerLogoLayout';
 import { type TrackerDescriptor, type TrackerStatus, trackerConnectionValue } from '../trackerRegistry';
 
-/** A wide mark stands by itself; a square one gets a tile. */
+/** Square logos get a tile as background, wide ones don't. */
 function TrackerLogoTile({ info: { logo } }: { info: TrackerDescriptor }) {
   const styles = useThemedStyles(themedStyles);
   const isWide = trackerLogoAspect(logo) > 1.2;
@@ -39,11 +39,11 @@ interface TrackerAccountCardProps {
   info: TrackerDescriptor;
   status: TrackerStatus | null;
   error: string | null;
-  /** In words; empty when it never was. */
+  /** Relative time as text; empty if the account was never synced. */
   syncedAgo: string;
 }
 
-/** Whose account is linked, and how the link stands. */
+/** Shows the linked account and the state of the link. */
 export function TrackerAccountCard({ info, status, error, syncedAgo }: TrackerAccountCardProps) {
   const styles = useThemedStyles(themedStyles);
   const { textSecondary } = useThemeColors();
@@ -70,7 +70,7 @@ export function TrackerAccountCard({ info, status, error, syncedAgo }: TrackerAc
             role="link"
             aria-label={t('Open {name}', { name })}
             hitSlop={14}
-            // A page that does not open is no trouble: nothing waits for it.
+            // Nothing depends on the page, so a failure to open it is ignored.
             onPress={() => openLink(info.accountUrl(status)).catch(() => {})}
           >
             <ExternalLink size={18} color={textSecondary} />

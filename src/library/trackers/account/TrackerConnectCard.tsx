@@ -8,7 +8,7 @@ import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedSty
 import type { TrackerDescriptor, TrackerStatus } from '../trackerRegistry';
 import type { TrackerPinStart } from '../trackerServices';
 import type { TrackerPageState } from './trackerPage';
-import { USUAL_CODE_LIFE_SECONDS } from './trackerPolling';
+import { DEFAULT_CODE_LIFETIME_SECONDS } from './trackerPolling';
 
 interface ConnectCardProps {
   info: TrackerDescriptor;
@@ -17,7 +17,7 @@ interface ConnectCardProps {
   connect: () => void;
 }
 
-/** The way to a linked account: a button, then a code to type or a page to approve us on. */
+/** Links an account: shows a button, then a code to enter or a hint to approve Kinzo in the browser. */
 export function TrackerConnectCard({ info, status, page, connect }: ConnectCardProps) {
   const styles = useThemedStyles(themedStyles);
   const { primary } = useThemeColors();
@@ -67,7 +67,7 @@ function PinEntry({ info, pin, page, connect }: PinEntryProps) {
   const styles = useThemedStyles(themedStyles);
   const { name, copy } = info;
   const { hasCodeExpired, isStarting } = page;
-  const expiresIn = String(pin.expiresIn ?? USUAL_CODE_LIFE_SECONDS);
+  const expiresIn = String(pin.expiresIn ?? DEFAULT_CODE_LIFETIME_SECONDS);
   return (
     <>
       <Text style={styles.title}>{t('Enter this code on {name}', { name })}</Text>
@@ -78,7 +78,7 @@ function PinEntry({ info, pin, page, connect }: PinEntryProps) {
         kind={hasCodeExpired ? 'secondary' : 'primary'}
         icon={ExternalLink}
         label={copy.pinOpenLabel?.() ?? t('Open {name}', { name })}
-        // The address can be typed by hand as well.
+        // If the browser doesn't open, the user can still type the URL.
         onPress={() => openLink(pin.verificationUrl).catch(() => {})}
         style={styles.button}
       />
@@ -107,7 +107,7 @@ const themedStyles = themed((colors) => ({
     fontSize: 30,
     fontWeight: '800',
     letterSpacing: 6,
-    // The space after the last letter would push the code off its middle.
+    // `letterSpacing` is also added after the last letter, which would put the code off centre.
     marginEnd: -6,
     fontVariant: ['tabular-nums'],
   },

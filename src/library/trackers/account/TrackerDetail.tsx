@@ -28,14 +28,14 @@ import { createTrackerPage, type TrackerPage, type TrackerPageState } from './tr
 
 interface TrackerDetailProps {
   info: TrackerDescriptor;
-  /** Back to the list of connections. */
+  /** Returns to the list of connections. */
   onBack: () => void;
 }
 
-/** One tracker's account: to link it, to see how the link stands, and to end it. */
+/** The settings page of one tracker: links and unlinks the account and shows its state. */
 export function TrackerDetail(props: TrackerDetailProps) {
   const profileId = useProfiles((state) => state.activeProfile?.id ?? null);
-  // A code, an offer and the like belong to the profile that asked for them.
+  // The key resets the page's state when the profile changes.
   return <ProfileTracker key={`${props.info.id} ${profileId}`} profileId={profileId} {...props} />;
 }
 
@@ -78,7 +78,7 @@ function ProfileTracker({ info, onBack, profileId }: TrackerDetailProps & { prof
       </SettingsGroup>
     );
   }
-  // Without an answer it may well be connected.
+  // If the status failed to load, the account may be linked.
   const needsConnecting = status ? !status.connected || status.needsReauth || status.reconnectSuggested : !error;
   const credit = info.settingsCredit;
   return (
@@ -124,7 +124,7 @@ interface LinkedGroupsProps extends TrackerDetailProps {
   state: TrackerPageState;
 }
 
-/** What can be done with a linked account. */
+/** Settings and actions for a linked account. */
 function LinkedGroups({ info, tracker, status, syncedAgo, page, state, onBack }: LinkedGroupsProps) {
   const styles = useThemedStyles(themedStyles);
   const { primary } = useThemeColors();

@@ -26,7 +26,7 @@ const STATS: readonly [keyof TrackerSummary, Message][] = [
   ['watchedHours', message('Hours')],
 ];
 
-/** What the linked account holds, in figures. */
+/** Statistics of the linked account. */
 export function TrackerStats({ summary }: { summary: TrackerSummary }) {
   const styles = useThemedStyles(themedStyles);
   return (

@@ -13,7 +13,7 @@ export function formatRelativeTime(time: string | null | undefined, now = Date.n
   return hours < 24 ? t('{h}h ago', { h: String(hours) }) : t('{d}d ago', { d: String(Math.floor(hours / 24)) });
 }
 
-/** The same, and it follows the clock. */
+/** Like `formatRelativeTime`, but updates as time passes. */
 export function useRelativeTime(time: string | null | undefined): string {
   const [now, setNow] = useState(Date.now);
   useEffect(() => {

@@ -17,7 +17,7 @@ function open(id: TrackerId, pin: Partial<TrackerPinStart> | Error = {}) {
   const start = clock.now();
   const storage = createStorage(createMemoryStore());
   const dialogs: DialogRequest[] = [];
-  /** Seconds after the start. */
+  /** The time of each poll, in seconds after the start. */
   const polls: number[] = [];
   const world = {
     status: null as TrackerStatus | null,
@@ -26,7 +26,7 @@ function open(id: TrackerId, pin: Partial<TrackerPinStart> | Error = {}) {
     opened: [] as string[],
     isBlocked: false,
     sent: 0,
-    /** What an answer about the link waits for. */
+    /** Delays `loadStatus`. */
     loading: Promise.resolve(),
   };
   const create = () =>
@@ -71,7 +71,7 @@ function open(id: TrackerId, pin: Partial<TrackerPinStart> | Error = {}) {
   return { page, create, close, pass, clock, world, dialogs, polls, state: page.store.getState };
 }
 
-test('a code is asked about in the rhythm that the tracker wants, until it has expired or the page closes', async () => {
+test('a code is polled at the interval that the tracker requests, until it expires or the page closes', async () => {
   const { page, close, pass, polls, world, state } = open('simkl', { interval: 2, expiresIn: 30 });
   await page.connect();
   polls.length = 0;
@@ -95,7 +95,7 @@ test('a code is asked about in the rhythm that the tracker wants, until it has e
   expect(polls).toHaveLength(before);
 });
 
-test('a code that was typed stays until the link shows', async () => {
+test('an accepted code stays on the page until the new status has loaded', async () => {
   const { page, pass, world, state } = open('simkl');
   let respond = () => {};
   world.loading = new Promise((resolve) => (respond = resolve));
@@ -108,7 +108,7 @@ test('a code that was typed stays until the link shows', async () => {
   expect(state().pin).toBeNull();
 });
 
-test('without a code the browser is the way, and a failure is told in the best words there are', async () => {
+test('if no code is available, the browser opens; if that fails too, the first error is shown', async () => {
   const { page, world, dialogs } = open('simkl', new Error('No codes today'));
   await page.connect();
   expect(world.opened).toEqual(['https://tracker.example/allow']);
@@ -121,7 +121,7 @@ test('without a code the browser is the way, and a failure is told in the best w
 });
 
 test.each(['pindle', 'simkl'] as const)(
-  'an approval of %s in the browser is noticed, or missed after three minutes',
+  'polling for an approval of %s in the browser ends after three minutes',
   async (id) => {
     const { page, pass, world, state } = open(id, new Error('No codes today'));
     await page.connect();
@@ -138,7 +138,7 @@ test.each(['pindle', 'simkl'] as const)(
   },
 );
 
-test('a first import is looked after twenty times at most', async () => {
+test('the first import is polled twenty times at most', async () => {
   const { clock, pass } = createSimulatedTime(0);
   let asked = 0;
   const results: (TrackerStatus | null)[] = [connected, null];
@@ -153,7 +153,7 @@ test('a first import is looked after twenty times at most', async () => {
   expect(asked).toBe(22);
 });
 
-test('whoever has just linked an account is asked once whether to fill it, and can still do so later', async () => {
+test('after an account is linked, a dialog offers the catch-up once, and the page still does later', async () => {
   const { page, create, world, dialogs, state } = open('simkl');
   await page.followLink(true);
   expect([state().offer, dialogs]).toEqual([world.offer, []]);

@@ -13,11 +13,11 @@ import type { TrackerState } from '../trackerStore';
 import { pollApproval, pollPin } from './trackerPolling';
 
 export interface TrackerPageState {
-  /** The code that the user is to type. */
+  /** The code that the user has to enter. */
   pin: TrackerPinStart | null;
   hasCodeExpired: boolean;
   isStarting: boolean;
-  /** The tracker's page is open, and the user may approve us there. */
+  /** Whether the tracker's page is open, on which the user can approve Kinzo. */
   isWaitingForApproval: boolean;
   sawNoApproval: boolean;
   offer: TrackerCatchUpOffer | null;
@@ -28,7 +28,6 @@ export interface TrackerPageState {
 
 interface TrackerPageServices {
   info: TrackerDescriptor;
-  /** The page is that of one profile. */
   profileId: string | null;
   service: Pick<TrackerService, 'startOAuth' | 'startPin' | 'pollPin'>;
   tracker: Pick<TrackerState, 'loadStatus' | 'loadLibrary'>;
@@ -40,20 +39,20 @@ interface TrackerPageServices {
   clock: Clock;
   openLink(address: string): Promise<void>;
   showDialog(request: DialogRequest): void;
-  /** Of the question whether to fill the account. */
+  /** Icon of the dialog that offers the catch-up. */
   catchUpIcon?: NonNullable<DialogRequest['icon']>;
 }
 
-const backendWords = (failure: unknown) =>
+const backendMessage = (failure: unknown) =>
   (failure as { response?: { data?: { message?: string } } } | null)?.response?.data?.message;
 
-/** What goes on while a tracker's account page is open: the way to a link, and the offer to send what is only here. */
+/** The state of a tracker's account page: links the account, and offers to send titles that exist only in the app. */
 export function createTrackerPage(services: TrackerPageServices) {
   const { info, profileId, service, tracker, catchUp, storage, clock, openLink, showDialog, catchUpIcon } = services;
   const { id } = info;
   let isOpen = true;
   let endPolling: Unsubscribe = () => {};
-  /** Whoever has just linked an account is asked once whether to fill it. */
+  /** Whether to offer the catch-up in a dialog, which happens once after an account was linked. */
   let asksAfterConnect = false;
   let readRun = 0;
 
@@ -69,17 +68,17 @@ export function createTrackerPage(services: TrackerPageServices) {
     catchUpError: null,
   }));
 
-  const showNews = () => tracker.loadLibrary({ background: true, refreshIfStale: true });
+  const refreshLibrary = () => tracker.loadLibrary({ background: true, refreshIfStale: true });
 
   function showPin(pin: TrackerPinStart): void {
     endPolling();
-    // The former code may have expired while this one was on its way.
+    // The previous code may have expired while this one was requested.
     store.setState({ pin, hasCodeExpired: false });
     if (!service.pollPin) return;
     endPolling = pollPin(clock, pin, service.pollPin, {
       async onConnected() {
-        void showNews();
-        // Until it is known, the page would offer to connect once more.
+        void refreshLibrary();
+        // Before the new status has loaded, the page would offer to connect again.
         await tracker.loadStatus();
         store.setState({ pin: null });
       },
@@ -92,7 +91,7 @@ export function createTrackerPage(services: TrackerPageServices) {
     endPolling();
     endPolling = pollApproval(clock, tracker.loadStatus, (result) => {
       store.setState({ isWaitingForApproval: false, sawNoApproval: result === 'expired' });
-      if (result === 'connected') void showNews();
+      if (result === 'connected') void refreshLibrary();
     });
   }
 
@@ -110,7 +109,7 @@ export function createTrackerPage(services: TrackerPageServices) {
       });
     } catch (failure) {
       const message =
-        backendWords(failure) || apiErrorMessage(earlierFailure ?? failure, t('Something went wrong. Try again.'));
+        backendMessage(failure) || apiErrorMessage(earlierFailure ?? failure, t('Something went wrong. Try again.'));
       if (isOpen) showDialog({ title: t('Could not start connection'), message });
     }
   }
@@ -140,7 +139,7 @@ export function createTrackerPage(services: TrackerPageServices) {
     store.setState({ isSending: false });
   }
 
-  /** Whatever the answer, the question does not come again. */
+  /** Asks only once, whatever the user answers. */
   function askToCatchUp(offer: TrackerCatchUpOffer): void {
     if (!profileId || !catchUpVisible(offer)) return;
     const key = catchUpDismissKey(profileId, id);
@@ -164,7 +163,7 @@ export function createTrackerPage(services: TrackerPageServices) {
     });
   }
 
-  /** Once the link stands and its first import is done; before that there is nothing to offer. */
+  /** Loads the catch-up offer. `isReady`: the account is linked and its first import is done. */
   async function followLink(isReady: boolean): Promise<void> {
     const run = ++readRun;
     const isCurrent = () => isOpen && run === readRun;
@@ -187,11 +186,11 @@ export function createTrackerPage(services: TrackerPageServices) {
     connect,
     sendCatchUp,
     followLink,
-    /** The page is shown; the answer closes it. */
+    /** Called when the page is shown. Returns a function to call when it closes. */
     open(): Unsubscribe {
       isOpen = true;
       void tracker.loadStatus();
-      void showNews();
+      void refreshLibrary();
       return () => {
         isOpen = false;
         endPolling();

@@ -11,7 +11,7 @@ import type { TrackerState } from '../trackerStore';
 
 type LoadStatus = TrackerState['loadStatus'];
 
-/** Does something after each wait, until it says that it is done or the answer is called. */
+/** Calls `step` after each wait, until it resolves to false or the returned function is called. */
 function repeat(clock: Clock, waitMs: () => number, step: (isWanted: () => boolean) => Promise<boolean>): Unsubscribe {
   let isEnded = false;
   let cancel: Unsubscribe = () => {};
@@ -28,7 +28,7 @@ function repeat(clock: Clock, waitMs: () => number, step: (isWanted: () => boole
   };
 }
 
-/** A new link's lists come within a minute. An answer that fails is not waited for any longer. */
+/** Polls until a new link's lists are imported. Stops if the status fails to load. */
 export function pollFirstImport(clock: Clock, loadStatus: LoadStatus): Unsubscribe {
   let tries = 0;
   return repeat(
@@ -38,7 +38,7 @@ export function pollFirstImport(clock: Clock, loadStatus: LoadStatus): Unsubscri
   );
 }
 
-/** Waits for the user to approve us on the tracker's page. */
+/** Polls until the user has approved Kinzo on the tracker's page. */
 export function pollApproval(
   clock: Clock,
   loadStatus: LoadStatus,
@@ -56,20 +56,20 @@ export function pollApproval(
   );
 }
 
-const LEAST_INTERVAL_SECONDS = 5;
-const LEAST_LIFE_SECONDS = 60;
-export const USUAL_CODE_LIFE_SECONDS = 900;
+const MIN_INTERVAL_SECONDS = 5;
+const MIN_CODE_LIFETIME_SECONDS = 60;
+export const DEFAULT_CODE_LIFETIME_SECONDS = 900;
 const SLOW_DOWN_MS = 5000;
 
-/** Asks whether the code was typed, in the tracker's rhythm. That it has expired may be told more than once. */
+/** Polls whether the code was entered, at the tracker's interval. May call `onExpired` more than once. */
 export function pollPin(
   clock: Clock,
-  { userCode, interval = LEAST_INTERVAL_SECONDS, expiresIn = USUAL_CODE_LIFE_SECONDS }: TrackerPinStart,
+  { userCode, interval = MIN_INTERVAL_SECONDS, expiresIn = DEFAULT_CODE_LIFETIME_SECONDS }: TrackerPinStart,
   ask: (userCode: string) => Promise<TrackerPinPoll>,
   { onConnected, onExpired }: { onConnected(): void; onExpired(): void },
 ): Unsubscribe {
-  let waitMs = Math.max(LEAST_INTERVAL_SECONDS, interval) * 1000;
-  const endsAt = clock.now() + Math.max(LEAST_LIFE_SECONDS, expiresIn) * 1000;
+  let waitMs = Math.max(MIN_INTERVAL_SECONDS, interval) * 1000;
+  const endsAt = clock.now() + Math.max(MIN_CODE_LIFETIME_SECONDS, expiresIn) * 1000;
   return repeat(
     clock,
     () => waitMs,
@@ -78,7 +78,7 @@ export function pollPin(
         onExpired();
         return false;
       }
-      // One question that fails is no reason to stop.
+      // A single failed request doesn't end the polling.
       const { status, slowDown } = await ask(userCode).catch(() => ({ status: 'unknown', slowDown: false }));
       if (slowDown) waitMs += SLOW_DOWN_MS;
       if (isWanted() && status === 'connected') onConnected();
