@@ -45,7 +45,7 @@ export function useCheckedTitles<Title extends ListedTitle>(
     if ([...blocked.values()].includes(undefined)) setRetries(retries + 1);
   });
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a connection that is back may tell more
+  // biome-ignore lint/correctness/useExhaustiveDependencies: `retries` triggers a retry
   useEffect(() => {
     if (!wanted) return;
     let isCurrent = true;

@@ -5,7 +5,7 @@ import { getLocale, subscribeLocale } from './localeState';
 import { localeDir } from './locales';
 import { applyUiLanguage } from './setLocale';
 
-/** Speaks the active profile's language: everything below is built anew when it changes. */
+/** Applies the active profile's language. A change remounts everything below. */
 export function LocaleBoundary({ children }: { children: ReactNode }) {
   const locale = useSyncExternalStore(subscribeLocale, getLocale);
   const choice = useSettings((state) => state.settings.uiLanguage);

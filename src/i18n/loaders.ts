@@ -3,7 +3,7 @@ import type { MessageCatalog } from './messagesEn';
 
 export type LocaleLoader = () => MessageCatalog | undefined;
 
-// The flag is spelled out, so that a build without it leaves all of these files out.
+// The flag is written out, so that the bundler can drop these files from builds without it.
 const files: Record<string, () => Promise<{ default: MessageCatalog }>> =
   import.meta.env.VITE_I18N_DEV === '1'
     ? {
@@ -15,7 +15,7 @@ const files: Record<string, () => Promise<{ default: MessageCatalog }>> =
 
 const fetched = new Map<string, MessageCatalog>();
 
-/** A page gets each catalogue as a file of its own, which its loader can't wait for. Never fails. */
+/** Loads a catalogue's file in advance, since the loaders below are synchronous. Never rejects. */
 export async function fetchCatalog(code: string): Promise<void> {
   const file = await files[`./catalogs/${code}.json`]?.().catch(() => {
     console.warn(`[i18n] ${code} could not be fetched`);

@@ -3,8 +3,8 @@ import { getLocale, isEnglishLike } from './localeState';
 const JANUARY_4_2026_SUNDAY = 4;
 
 /**
- * Short month or weekday names as a list that answers every read in the language of that moment, so that a list made
- * while its module loads follows a later change of language. `offset` is 1 for weekdays that start on Monday.
+ * Short month or weekday names, as a list that is always read in the current language. So constants of a module follow
+ * a later change of language. `offset` is 1 for weekdays that start on Monday.
  */
 export function localNames(kind: 'month' | 'weekday', english: readonly string[], offset = 0): readonly string[] {
   const byLocale = new Map<string, readonly string[]>();
@@ -29,7 +29,7 @@ export function localNames(kind: 'month' | 'weekday', english: readonly string[]
         ),
       );
     } catch {
-      // A platform without this language's dates.
+      // The platform doesn't support this language's dates.
       return [...english];
     }
   }
@@ -45,10 +45,10 @@ export function localNames(kind: 'month' | 'weekday', english: readonly string[]
 }
 
 export const SHORT_MONTHS = localNames('month', 'Jan Feb Mar Apr May Jun Jul Aug Sep Oct Nov Dec'.split(' '));
-/** From Sunday. */
+/** Starts on Sunday. */
 export const SHORT_WEEKDAYS = localNames('weekday', 'Sun Mon Tue Wed Thu Fri Sat'.split(' '));
 
-/** "3 Oct 2023" for a day as YYYY-MM-DD, "Oct 2023" for a month as YYYY-MM; "Fri 3 Oct" with the weekday for the year. */
+/** "3 Oct 2023" for a day as YYYY-MM-DD, "Oct 2023" for a month as YYYY-MM, "Fri 3 Oct" with a weekday and no year. */
 export function dateText(date: string, { hasWeekday = false, hasYear = true } = {}): string {
   const [year, month, day] = date.split('-');
   const weekday = new Date(Date.UTC(Number(year), Number(month) - 1, Number(day))).getUTCDay();

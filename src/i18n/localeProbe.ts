@@ -7,7 +7,7 @@ import { setLocale } from './setLocale';
 const PROBED = ['en', 'en-XA', 'ar-XB'];
 const INSTANT = Date.UTC(2026, 0, 15, 18, 30);
 
-/** One console line that tells what this device can do with languages: for finding out why a text looks wrong. */
+/** Logs the device's language support, to find out why a text looks wrong. */
 export async function probeLocales(): Promise<void> {
   await Promise.all(PROBED.map(fetchCatalog));
   const boot = getLocale();

@@ -18,12 +18,12 @@ export function getLocale(): string {
   return current.code;
 }
 
-/** Another record after every change of language. */
+/** Returns a new object after every change of language. */
 export function currentLocale(): Locale {
   return current;
 }
 
-/** A listener that is added twice is told once. */
+/** A listener that is added twice is called once. */
 export function subscribeLocale(listener: LocaleListener): Unsubscribe {
   if (!subscriptions.has(listener)) subscriptions.set(listener, changed.add(listener));
   return () => {
@@ -32,13 +32,13 @@ export function subscribeLocale(listener: LocaleListener): Unsubscribe {
   };
 }
 
-/** For `setLocale` alone, which knows whether the catalogue can be had. */
+/** Only for `setLocale`, which checks that the catalogue is available. */
 export function replaceLocale(code: string, catalog: MessageCatalog): void {
   current = { code, catalog };
   changed.emit(code);
 }
 
-/** The pseudo-locales are English in disguise, so their dates and numbers stay English too. */
+/** Pseudo-locales contain altered English, so their dates and numbers stay English too. */
 export function isEnglishLike(code: string): boolean {
   return code === 'en' || code.startsWith('en-') || code === 'ar-XB';
 }
@@ -48,8 +48,8 @@ export function withLatinDigits(tag: string): string {
 }
 
 /**
- * The locale for the platform's date and number formatting. While the app speaks English this is the caller's own
- * fallback: nothing for the device's locale, "en-GB" for British day-month order.
+ * The locale for `Intl` formatting. In English, `fallback` is used instead: undefined for the device's locale, or
+ * "en-GB" for day-month order.
  */
 export function formatLocale<Fallback extends string | [] | undefined>(fallback?: Fallback): string | Fallback {
   return isEnglishLike(current.code) ? (fallback as Fallback) : withLatinDigits(current.code);

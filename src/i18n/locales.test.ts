@@ -1,7 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { message } from './messages';
 
-/** The language modules as a build with or without the flag has them, on a device that wants `languages`. */
+/** Loads the language modules of a build with or without the flag, on a device with these `languages`. */
 async function startLocales({ dev = false, languages = ['en-GB'], stored = {} as Record<string, string> }) {
   vi.resetModules();
   vi.stubEnv('VITE_I18N_DEV', dev ? '1' : '');
@@ -40,7 +40,7 @@ test('without the flag everything is English', async () => {
   expect(storage.getItem('kinzo.uiLanguage')).toBe('ar');
 });
 
-test('the device gets the first language that it wants and the app has', async () => {
+test('picks the first language of the device that the app has', async () => {
   const { negotiateLocale, resolveUiLanguage } = await startLocales({ dev: true, languages: ['zh-Hans-CN'] });
   const cases: [string[], string | undefined][] = [
     [['fr-CA', 'en-US'], 'fr'],
@@ -57,7 +57,7 @@ test('the device gets the first language that it wants and the app has', async (
   expect(resolveUiLanguage('de')).toBe('de');
 });
 
-test('a language turns the page and takes the texts along; one that can not be loaded changes nothing', async () => {
+test('a language changes texts and direction; one that fails to load changes nothing', async () => {
   const locales = await startLocales({ dev: true });
   const { applyUiLanguage, registerLocaleLoader, setLocale, subscribeLocale, t, page } = locales;
   const sent: string[] = [];
@@ -76,7 +76,7 @@ test('a language turns the page and takes the texts along; one that can not be l
   expect(sent).toEqual(['ar', 'en']);
 });
 
-test('a start speaks the language of the profile, else the one last used on the device', async () => {
+test('the app starts in the language of the profile, else in the one last used on the device', async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   vi.spyOn(console, 'log').mockImplementation(() => {});
   const stored = { activeProfileId: 'p1', 'kinzo.uiLanguage': 'ar-XB', settings: '{"uiLanguage":"en-XA"}' };
@@ -96,7 +96,7 @@ test('a start speaks the language of the profile, else the one last used on the 
   }
 });
 
-test('a catalogue is fetched when it is chosen, and of two choices the later one wins', async () => {
+test('a catalogue is fetched when it is chosen, and the later of two choices wins', async () => {
   const { applyUiLanguage, setLocale, t } = await startLocales({ dev: true });
   await import('./bootLocale');
   expect(setLocale('de')).toBe('en');

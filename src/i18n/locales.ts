@@ -1,9 +1,9 @@
 interface LocaleInfo {
   readonly code: string;
-  /** In the language itself, for its speakers to find. */
+  /** The language's name in the language itself. */
   readonly name: string;
   readonly dir: 'ltr' | 'rtl';
-  /** "pseudo" is English in disguise, to find texts that are not translated or do not fit. */
+  /** "pseudo" is altered English, used to find texts that aren't translated or don't fit. */
   readonly status: 'source' | 'pseudo' | 'planned' | 'shipped';
 }
 
@@ -12,7 +12,7 @@ export const I18N_DEV: boolean = import.meta.env.VITE_I18N_DEV === '1';
 
 const planned = (code: string, name: string): LocaleInfo => ({ code, name, dir: 'ltr', status: 'planned' });
 
-/** The order of the language picker; of two that suit the device equally, the first is taken. */
+/** In the order of the language picker. If several match the device's language, the first is used. */
 export const ALL_LOCALES: readonly LocaleInfo[] = [
   { code: 'en', name: 'English', dir: 'ltr', status: 'source' },
   { code: 'en-XA', name: '[Ēñĝļîšĥ]', dir: 'ltr', status: 'pseudo' },
@@ -35,7 +35,7 @@ export const ENABLED_LOCALES: readonly LocaleInfo[] = ALL_LOCALES.filter(
   ({ status }) => I18N_DEV || status === 'source' || status === 'shipped',
 );
 
-/** The languages that have a catalogue beside English. */
+/** Languages with a catalogue, except English. */
 export const MESSAGE_FILES: readonly string[] = ALL_LOCALES.filter(({ status }) => status !== 'source')
   .map(({ code }) => code)
   .sort();
@@ -51,17 +51,17 @@ export function localeDir(code: string): LocaleInfo['dir'] {
 const baseLanguage = (tag: string): string => (tag.split(/[-_]/)[0] ?? '').toLowerCase();
 
 /**
- * The enabled language for a device that wants these, most wanted first. Each wish is settled before the next is
- * looked at: exactly, else by its base language.
+ * Finds an enabled language for a device's preferred languages, `tags`. Each is matched exactly, else by its base
+ * language, before the next is tried.
  */
 export function negotiateLocale(tags: readonly (string | undefined)[]): string | undefined {
   const candidates = ENABLED_LOCALES.filter(({ status }) => status !== 'pseudo');
   for (const tag of tags) {
-    const wish = tag?.trim() ?? '';
-    if (wish === '') continue;
+    const wanted = tag?.trim() ?? '';
+    if (wanted === '') continue;
     const match =
-      candidates.find(({ code }) => code.toLowerCase() === wish.toLowerCase()) ??
-      candidates.find(({ code }) => baseLanguage(code) === baseLanguage(wish));
+      candidates.find(({ code }) => code.toLowerCase() === wanted.toLowerCase()) ??
+      candidates.find(({ code }) => baseLanguage(code) === baseLanguage(wanted));
     if (match) return match.code;
   }
   return undefined;

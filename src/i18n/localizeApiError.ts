@@ -3,8 +3,8 @@ import { type Message, t } from './messages';
 const ERROR_KEY = /^api\.errors\.[A-Za-z0-9_.]+$/;
 
 /**
- * The body of a failed backend answer with the texts that the app has for its `messageKey` in place of the backend's
- * own. Whatever has no such text passes through as it is.
+ * Replaces the texts in the body of a backend error with the app's text for its `messageKey`. Other bodies are returned
+ * unchanged.
  */
 export function localizeApiError(body: unknown): unknown {
   if (typeof body !== 'object' || body === null || Array.isArray(body)) return body;

@@ -33,14 +33,14 @@ test('plurals, selects and their fallbacks', () => {
   expect(warn).toHaveBeenCalledWith(`[i18n] missing key ${unheardOf}`);
 });
 
-test('rich texts hand the content of a tag to the caller', () => {
+test('rich texts pass the content of a tag to a function', () => {
   const bold = (content: React.ReactNode) => createElement('b', null, content);
   const result = t.rich('Longest sitting: <text>{formatDuration}</text>', { formatDuration: '3 h', text: bold });
   expect(isValidElement(result) && renderToStaticMarkup(result)).toBe('Longest sitting: <b>3 h</b>');
   expect(t.rich('{h}h', { h: '2' })).toBe('2h');
 });
 
-test('another language falls back to English text by text, under English rules', () => {
+test('missing texts fall back to English, with English plural rules', () => {
   const sent: string[] = [];
   const end = subscribeLocale((code) => sent.push(code));
   expect(t('{h}h', { h: '2' })).toBe('2h');
@@ -82,7 +82,7 @@ test('names of days and the date locale follow the language', () => {
   expect(getLocale()).toBe('ar-XB');
 });
 
-test('a backend error speaks with the text of its key', () => {
+test('a backend error gets the text of its key', () => {
   const key = 'api.errors.sessionEndedPleaseSignInAgain';
   expect(localizeApiError({ messageKey: key, error: 'gone', code: 7 })).toEqual({
     messageKey: key,

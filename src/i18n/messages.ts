@@ -4,9 +4,9 @@ import { deviceInfo } from '#/platform/device/deviceInfo';
 import { currentLocale, withLatinDigits } from './localeState';
 import { messagesEn } from './messagesEn';
 
-/** Texts and counts by argument name. A shown number goes in as text, the number that picks a plural as a number. */
+/** Values by argument name. Numbers that are shown are passed as strings, numbers that select a plural as numbers. */
 type MessageValues = Readonly<Record<string, string | number>>;
-/** As above, and for each tag of the message a function that wraps the tag's content. */
+/** `MessageValues`, plus a function for each tag that wraps the tag's content. */
 type RichValues = Readonly<Record<string, string | number | ((content: ReactNode) => ReactNode)>>;
 
 type TagFunction = (parts: unknown[]) => unknown;
@@ -16,7 +16,7 @@ type Formatter = (values: RawValues | undefined) => unknown;
 let compiled = new Map<string, Formatter>();
 let compiledFor = currentLocale();
 
-/** Most texts are plain words; they need no parser. */
+/** Texts without any of these need no parser. */
 const hasSyntax = /[{}<']/;
 
 function compile(text: string, locale: string): Formatter {
@@ -57,7 +57,7 @@ function formatEnglish(id: string, values: RawValues | undefined): unknown {
   try {
     return compile(text, 'en')(values);
   } catch {
-    // A wrong value must not take the screen down; the bare text still says what is meant.
+    // A wrong value must not crash the screen. The unformatted text is still understandable.
     return text;
   }
 }
@@ -93,18 +93,18 @@ function plain<Text extends string>(text: Written<Text> | Message, values?: Mess
 }
 
 declare const isMessage: unique symbol;
-/** A text that is still to be looked up, and so can't be shown as it is. At run time it is the text's id. */
+/** A message that must be looked up with `t` before it is shown. At run time it is the message's id. */
 export type Message = { readonly [isMessage]: true };
-/** Nothing but what stands in the code as a text: the build has to find it there. */
+/** Accepts only string literals, because the build has to find them in the code. */
 type Written<Text extends string> = string extends Text ? never : Text;
 
-/** Marks a text that is looked up elsewhere. The build puts its id here. */
+/** Marks a text that is looked up later. The build replaces it with its id. */
 export const message = <Text extends string>(text: Written<Text>): Message => text as unknown as Message;
 
-/** The text of a message in the language of the moment; `t.rich` for messages with tags. Never fails. */
+/** Returns a message's text in the current language; `t.rich` is for messages with tags. Never throws. */
 export const t = Object.assign(plain, { rich });
 
-/** The English text whatever the app speaks, for reports that other people read. */
+/** Always returns the English text, for reports that other people read. */
 export function te<Text extends string>(text: Written<Text> | Message, values?: MessageValues): string {
   return asText(formatEnglish(text as string, values));
 }

@@ -3,5 +3,5 @@ import english from 'virtual:catalogs/en';
 /** Message id to ICU MessageFormat text. */
 export type MessageCatalog = Readonly<Record<string, string>>;
 
-/** Every text that the app shows, and what every other language falls back to. */
+/** All texts of the app. Other languages fall back to these. */
 export const messagesEn: MessageCatalog = english;

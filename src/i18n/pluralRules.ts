@@ -1,4 +1,4 @@
-/** Some script engines format numbers and dates but can't choose a plural. English is all that the app needs then. */
+/** For JavaScript engines without `Intl.PluralRules`. English rules are enough there. */
 class EnglishPluralRules {
   static supportedLocalesOf(tags: string | string[]): string[] {
     return [tags].flat();

@@ -5,7 +5,7 @@ import { DEFAULT_LOCALE, getLocale, replaceLocale } from './localeState';
 import { isEnabledLocale, localeDir, negotiateLocale } from './locales';
 import { type MessageCatalog, messagesEn } from './messagesEn';
 
-/** The device's last choice, as it was made. At the next start it stands in for a profile that has none. */
+/** The last choice on this device, used at the next start if the profile has none. */
 export const DEVICE_LOCALE_KEY = 'kinzo.uiLanguage';
 
 const loaders = new Map<string, LocaleLoader>([[DEFAULT_LOCALE, () => messagesEn]]);
@@ -23,7 +23,7 @@ function loadCatalog(code: string): MessageCatalog | undefined {
   }
 }
 
-/** Answers the language that is spoken afterwards: the old one when the new one's texts can't be had. */
+/** Returns the language that is then in use: the old one if the new one's catalogue isn't available. */
 export function setLocale(code: string): string {
   const target = isEnabledLocale(code) ? code : DEFAULT_LOCALE;
   if (target === getLocale()) return target;
@@ -32,7 +32,7 @@ export function setLocale(code: string): string {
   return getLocale();
 }
 
-/** The language for a stored choice; none, or one that is not enabled, leaves it to the device's languages. */
+/** The language for a stored choice. Without an enabled one, the device's languages decide. */
 export function resolveUiLanguage(choice: string | null | undefined): string {
   if (choice && isEnabledLocale(choice)) return choice;
   try {
@@ -44,7 +44,9 @@ export function resolveUiLanguage(choice: string | null | undefined): string {
 
 let newestSwitch = 0;
 
-/** Fetches the language for a choice, then speaks it and turns the page its way. Of two at once the later wins. */
+/**
+ * Loads and applies the language for a choice, including the page's direction. The later of two concurrent calls wins.
+ */
 export async function switchLanguage(choice: string | null | undefined): Promise<string> {
   const own = ++newestSwitch;
   const code = resolveUiLanguage(choice);
@@ -56,7 +58,7 @@ export async function switchLanguage(choice: string | null | undefined): Promise
   return getLocale();
 }
 
-/** Carries out what the active profile chose; the empty text leaves it to the device's languages. */
+/** Stores and applies the active profile's choice. An empty string means the device's languages. */
 export async function applyUiLanguage(choice: string): Promise<void> {
   storage.setItem(DEVICE_LOCALE_KEY, choice);
   await switchLanguage(choice);

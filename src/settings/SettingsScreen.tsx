@@ -33,14 +33,14 @@ import { CATEGORIES, pageTitle, type SettingsPageId } from './settingsCategories
 import { settingsColumn } from './settingsColumn';
 import { SocialPage } from './social/SocialPage';
 
-/** The Settings tab: the list of categories, or in its place the page of one. */
+/** The Settings tab: the list of categories, or the page of one. */
 export function SettingsScreen() {
   const styles = useThemedStyles(themedStyles);
   const { top, bottom } = useSafeAreaInsets();
   const [page, setPage] = useState<SettingsPageId | null>(null);
   const [connection, setConnection] = useState<OpenConnection | null>(null);
   const innerTitle = useConnectionTitle(connection);
-  // Each time that another screen leads here its parameters are new ones.
+  // Every navigation to this tab creates a new `params` object.
   const { params } = useRoute<RouteProp<TabRoutes, 'Settings'>>();
   const [followed, setFollowed] = useState<typeof params>();
   if (params && params !== followed) {
@@ -48,7 +48,7 @@ export function SettingsScreen() {
     setPage(params.page);
     setConnection(null);
   }
-  // Asked with the tab, so that the answers are there when their pages open.
+  // Requested with the tab, so that the results are there when their pages open.
   const update = useUpdateCheck();
   const hasBoard = useHasBoard(page);
   const dolbyVision = useLoaded('status', async () => nativeModules.KinzoDolbyVision?.getStatus?.());
@@ -58,7 +58,7 @@ export function SettingsScreen() {
   useBackStep({ has: () => hasPage, run: stepBack });
   const pageView = useRef<ComponentRef<typeof View>>(null);
   useLayoutEffect(() => (hasPage ? borrowFocus(pageView.current) : undefined), [hasPage]);
-  // These open from another page and take its place.
+  // These pages replace another page, so focus has to move again.
   const innerPage = page === 'feedback' ? page : connection?.kind;
   useLayoutEffect(() => (innerPage ? borrowFocus(pageView.current) : undefined), [innerPage]);
 
@@ -83,7 +83,7 @@ export function SettingsScreen() {
 
   return (
     <View style={[styles.screen, { paddingTop: top }]}>
-      {/* Hidden and not removed, so that it comes back where it was scrolled to. */}
+      {/* Hidden rather than unmounted, to keep its scroll position. */}
       <View style={[styles.page, page && styles.hidden]}>
         <View style={[settingsColumn, styles.header]}>
           <Text role="heading" style={styles.title}>
@@ -120,7 +120,7 @@ export function SettingsScreen() {
   );
 }
 
-/** The tab lives as long as the app, so a probe that got no answer is repeated with each page that opens. */
+/** The tab stays mounted, so a failed request is repeated whenever a page opens. */
 function useHasBoard(page: SettingsPageId | null): boolean {
   const [hasBoard, setHasBoard] = useState(false);
   const isOffered = useLoaded(page ?? 'list', () => boardService.boardAvailable());

@@ -27,9 +27,9 @@ interface ChoiceRowProps<Id extends string> extends RowProps {
   choices: Choices<Id>;
   selectedId: string;
   onChoose: (id: Id) => void;
-  /** Shown for a stored value that is none of the options; without it, that value itself. */
+  /** Label for a stored value that isn't among the options. Defaults to the value itself. */
   unknownLabel?: string;
-  /** Asked before the sheet opens. */
+  /** The sheet opens only if this resolves to true. */
   mayOpen?: () => Promise<boolean>;
 }
 
@@ -50,7 +50,7 @@ export function ChoiceRow<Id extends string>(props: ChoiceRowProps<Id>) {
 }
 
 interface ModalRowProps extends RowProps {
-  /** As of `SettingsModal`. */
+  /** See `SettingsModal`. */
   ownScroll?: boolean;
   children: ReactNode;
 }

@@ -26,7 +26,7 @@ export type SettingsPageId =
   | 'account'
   | 'feedback';
 
-/** A page within the tab, or with `route` a screen of its own. */
+/** A page in the tab, or a separate screen if `route` is set. */
 type SettingsCategory = { title: string; subtitle: string; icon: Icon } & (
   | { id: SettingsPageId; route?: undefined }
   | { id: 'analytics' | 'addons'; route: 'Recap' | 'Addons' }
@@ -84,6 +84,6 @@ export const CATEGORIES = (): SettingsCategory[] => [
   },
 ];
 
-/** Feedback is the one page that the list does not show. */
+/** Feedback is the only page that isn't in the list. */
 export const pageTitle = (page: SettingsPageId): string =>
   CATEGORIES().find(({ id }) => id === page)?.title ?? t('Feedback');

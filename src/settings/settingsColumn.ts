@@ -1,4 +1,4 @@
 import type { ViewStyle } from 'react-native';
 
-/** Fills a phone, and stands centred on anything wider. */
+/** Full width on phones, centred on wider screens. */
 export const settingsColumn: ViewStyle = { width: '100%', maxWidth: 760, alignSelf: 'center' };

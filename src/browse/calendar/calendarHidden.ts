@@ -38,7 +38,7 @@ export function useCalendarHidden(refreshKey = 0): CalendarHiddenState {
   const [held, setHeld] = useState(() => storedFor(profileId));
   if (held.profileId !== profileId) setHeld(storedFor(profileId));
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the key is the event
+  // biome-ignore lint/correctness/useExhaustiveDependencies: `refreshKey` triggers a reload
   useEffect(() => {
     if (!profileId) return;
     let isCurrent = true;

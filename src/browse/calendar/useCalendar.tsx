@@ -51,9 +51,9 @@ export function useCalendar() {
   const followedKey = followed.map(({ imdbId }) => imdbId).join('\n');
   const addons = useAddons(({ activeAddons }) => activeAddons);
   const isLoadingAddons = useIsLoadingFirstAddons();
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a reload is an event, and so are add-ons that may know more
+  // biome-ignore lint/correctness/useExhaustiveDependencies: `reloads` and `addons` are triggers
   useLayoutEffect(() => episodes.clearResults(), [episodes, reloads, addons]);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: each of them starts a load
+  // biome-ignore lint/correctness/useExhaustiveDependencies: every dependency triggers a load
   useLayoutEffect(() => {
     // The list grows with every checked title, and each change would start a load and replace the stored episodes.
     if (!isChecking) void episodes.load(followedKey ? followedKey.split('\n') : []);

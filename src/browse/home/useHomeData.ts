@@ -67,7 +67,7 @@ function useCatalogRows() {
 
   const show = useEffectEvent(() => home.show(rows, owner));
   // A layout effect, so that one profile's titles never show for another.
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the same catalogues need no new load when the list is made anew
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a new `rows` array with the same catalogues needs no reload
   useLayoutEffect(() => show(), [rowSet, owner]);
   useEffect(() => home.noteAddonPull(pullFailed), [home, pullFailed]);
   useEffect(() => home.connect(), [home]);

@@ -59,7 +59,7 @@ function Recap() {
   const [failure, setFailure] = useState<string | null>(null);
   const [tries, setTries] = useState(0);
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another try is the event
+  // biome-ignore lint/correctness/useExhaustiveDependencies: `tries` triggers a retry
   useEffect(() => {
     let isCurrent = true;
     setFailure(null);

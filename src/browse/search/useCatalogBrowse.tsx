@@ -30,7 +30,7 @@ export function useCatalogBrowse(place: BrowsePlace, first: Partial<BrowseChoice
   const requestKey = [audience, row?.key, row?.baseUrl, genre, year, needsChoice].join('|');
   const show = useEffectEvent(() => pages.show(row && !needsChoice ? { row, genre, year } : null));
   // A layout effect, so that titles never show under another catalogue's name.
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the same catalogue needs no new load when the list is made anew
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a new `rows` array with the same catalogue needs no reload
   useLayoutEffect(() => void show(), [requestKey]);
   useEffect(() => pages.end, [pages]);
   const localGenres = row && !row.supportsGenre ? localGenreOptions(items) : [];

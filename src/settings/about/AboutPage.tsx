@@ -10,7 +10,7 @@ import { SettingsGroup } from '#/ui/settingRows/SettingsGroup';
 import { UpdateRow } from './UpdateRow';
 import type { UpdateCheck } from './useUpdateCheck';
 
-/** The count of unseen replies, for the rows that lead to them. */
+/** Badge with the number of unread replies, for rows that lead to them. */
 function useReplyBadge(): Pick<RowProps, 'badge' | 'badgeLabel'> {
   const count = useFeedbackReplyCount();
   if (count === 0) return {};

@@ -11,7 +11,7 @@ import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedSty
 import { settingsColumn } from '../settingsColumn';
 import { licenseEntries, licenseTextLinks } from './licenses';
 
-// A blocked window is the browser's to tell about.
+// If the browser blocks the window, it tells the user itself.
 const open = (address: string) => openLink(address).catch(() => {});
 
 export function LicensesScreen() {
@@ -88,7 +88,7 @@ export function LicensesScreen() {
 
 const themedStyles = themed((colors) => ({
   screen: { flex: 1, backgroundColor: colors.darkBackground },
-  // The end leaves as much room as the button takes, so the title is centred.
+  // The end padding is as wide as the back button, which centres the title.
   header: { flexDirection: 'row', alignItems: 'center', paddingVertical: 12, paddingStart: 20, paddingEnd: 60 },
   title: { flex: 1, color: colors.text, fontSize: 18, fontWeight: '700', textAlign: 'center' },
   outside: { marginTop: 12, marginHorizontal: 24 },

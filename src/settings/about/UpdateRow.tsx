@@ -15,7 +15,7 @@ const GREEN = '#22c55e';
 
 export function UpdateRow({ update }: { update: UpdateCheck }) {
   const { primary } = useThemeColors();
-  // The dialog keeps the update that it opened with, whatever a later check says.
+  // The update in the open dialog, which stays the same whatever a later check finds.
   const [prompted, setPrompted] = useState<UpdateInfo | null>(null);
   const isShown = useRef(false);
   useEffect(() => {

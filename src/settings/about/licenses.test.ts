@@ -3,7 +3,7 @@ import { expect, test } from 'vitest';
 import { licenseEntries, licenseTextLinks } from './licenses';
 
 const manifest = (folder: string) => JSON.parse(readFileSync(`${folder}/package.json`, 'utf8'));
-/** Installed as tools, but the icons are drawn from the one and the services run on the other. */
+/** Dev dependencies that need a notice: the icons are drawn from one, and the services run on the other. */
 const SHIPPED_TOOLS = ['lucide-react-native', 'tsx'];
 
 test('the notices name every dependency and no other, each with the licence that it states', () => {

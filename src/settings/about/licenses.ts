@@ -5,7 +5,7 @@ interface LicenseEntry {
   license: string;
   description: string;
   sourceUrl: string;
-  /** The installed packages that it stands for. A test holds them and their licences against package.json. */
+  /** The installed packages that this entry covers. A test compares them and their licences with package.json. */
   packages: readonly string[];
 }
 
@@ -23,7 +23,7 @@ const library = (
   packages,
 });
 
-/** What Kinzo ships or runs. The peer-to-peer engine is named only where it runs. */
+/** Software that Kinzo ships or runs. The peer-to-peer engine is listed only where it runs. */
 export const licenseEntries = (hasP2p: boolean): LicenseEntry[] => [
   library('Shaka Player', 'Apache-2.0', 'shaka-project/shaka-player', t('Plays HLS and DASH streams.'), 'shaka-player'),
   {

@@ -2,25 +2,25 @@ import { useEffect, useState, useSyncExternalStore } from 'react';
 import { type UpdateCheckResult, updateService } from '#/feedback/updates/updateService';
 
 export interface UpdateCheck {
-  /** Of the latest check, whoever began it. */
+  /** Result of the latest check, even if it was started elsewhere. */
   result: UpdateCheckResult | null;
   isChecking: boolean;
   check(): Promise<UpdateCheckResult>;
 }
 
-/** Checks by itself only when nothing in this run has. */
+/** Checks on mount, unless there has been a check since the app started. */
 export function useUpdateCheck(): UpdateCheck {
   const result = useSyncExternalStore(updateService.subscribeResults, updateService.getLastResult) ?? null;
-  const [isAsking, setAsking] = useState(false);
+  const [isRequesting, setRequesting] = useState(false);
   useEffect(() => {
     if (!updateService.getLastResult()) void updateService.checkShared();
   }, []);
   return {
     result,
-    isChecking: isAsking || !result,
+    isChecking: isRequesting || !result,
     check() {
-      setAsking(true);
-      return updateService.checkShared().finally(() => setAsking(false));
+      setRequesting(true);
+      return updateService.checkShared().finally(() => setRequesting(false));
     },
   };
 }

@@ -90,7 +90,7 @@ export function AccountActions() {
         icon={Trash2}
         label={t('Delete account')}
         onPress={async () => {
-          // The browser may know the password that is asked for there.
+          // The next screen asks for the password, but the browser may fill that in for a kid.
           if (await mayLeaveKidProfile()) navigation.navigate('DeleteAccount');
         }}
       />
@@ -100,7 +100,7 @@ export function AccountActions() {
 
 interface ConfirmedActionProps {
   icon: Icon;
-  /** Of the button, and of the dialog's answer that goes ahead. */
+  /** Label of the button, and of the dialog's confirming button. */
   label: string;
   title: string;
   message: string;

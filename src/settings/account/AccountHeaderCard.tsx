@@ -9,7 +9,7 @@ import { useRootNavigation } from '#/ui/navigation/routes';
 import { radius } from '#/ui/theme/layoutTokens';
 import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
 
-/** Who is watching. It leads to the other profiles, and a guest to sign-in. */
+/** Shows the active profile. Pressing it opens the profile picker, or sign-in for a guest. */
 export function AccountHeaderCard() {
   const styles = useThemedStyles(themedStyles);
   const { primary, textSecondary } = useThemeColors();

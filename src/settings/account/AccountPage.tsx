@@ -54,7 +54,7 @@ export function AccountPage() {
           last
         />
       </SettingsGroup>
-      {/* "Watch history cleared" is true of one profile only. */}
+      {/* Remounted for each profile, since "Watch history cleared" is true of one only. */}
       <AccountActions key={profile?.id} />
     </>
   );

@@ -18,7 +18,7 @@ import { LabelPill } from '#/ui/settingRows/LabelPill';
 import { Row } from '#/ui/settingRows/Row';
 import { SettingsGroup } from '#/ui/settingRows/SettingsGroup';
 
-/** The page that is open in place of the list of connections. */
+/** The page that replaces the list of connections. */
 export type OpenConnection = { kind: 'tracker'; id: TrackerId } | MediaServerPage;
 
 interface ConnectionsPageProps {

@@ -22,7 +22,7 @@ import { withAlpha } from '#/ui/theme/colors';
 import { radius, spacing } from '#/ui/theme/layoutTokens';
 import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
 
-/** Orders and hides the rows of Home. Every change is stored at once. */
+/** Editor for the order and visibility of Home's rows. Saves every change at once. */
 export function HomeRowOrderEditor() {
   const styles = useThemedStyles(themedStyles);
   const { settings, updateSettings } = useSettings();
@@ -37,7 +37,7 @@ export function HomeRowOrderEditor() {
   const hidden = normalizeHiddenHomeRows(presentRowIds(settings.hiddenHomeRows, catalogs), rowIds);
   const scroller = useRef<ComponentRef<typeof ScrollView>>(null);
   const holdPlace = useHeldPlace(scroller);
-  // The dialog keeps the height that it opens with: a held place may need room below the last row.
+  // The list keeps its first height, because `holdPlace` may need room below the last row.
   const [firstHeight, setFirstHeight] = useState<number>();
   const move = (id: string, step: -1 | 1, { currentTarget }: GestureResponderEvent) => {
     holdPlace(currentTarget);

@@ -12,7 +12,6 @@ export function PickerGrid({ children }: { children: ReactNode }) {
 }
 
 interface PickerCardProps {
-  /** How many cards share a line. */
   columns: 2 | 4;
   label: string;
   accent: string;
@@ -53,7 +52,7 @@ export function PickerCard({
   );
 }
 
-/** Keeps its room when it shows nothing, so that a choice moves no card. */
+/** Takes the same space when empty, so that a choice doesn't move the cards. */
 export function PickerMark({ accent, selected, busy }: Pick<PickerCardProps, 'accent' | 'selected' | 'busy'>) {
   return (
     <View style={useThemedStyles(themedStyles).mark}>
@@ -62,7 +61,7 @@ export function PickerMark({ accent, selected, busy }: Pick<PickerCardProps, 'ac
   );
 }
 
-/** Below all the cards, and so often below what is seen. */
+/** Scrolls into view, because it is below all cards and often not visible. */
 export function PickerFailure({ text }: { text: string }) {
   const ref = useRef<ComponentRef<typeof Text>>(null);
   useEffect(() => scrollToShow(ref.current), []);

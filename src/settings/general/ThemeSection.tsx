@@ -76,7 +76,7 @@ export function ThemeSection({ last }: { last: boolean }) {
   );
 }
 
-/** The app, very small, in a theme's colours. */
+/** A miniature of the app in a theme's colours. */
 function Miniature({ palette }: { palette: ThemePalette }) {
   const { id, background0, surface1, surface2, primary, secondary } = palette;
   return (

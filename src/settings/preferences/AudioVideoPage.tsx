@@ -9,7 +9,7 @@ import { SettingsGroup } from '#/ui/settingRows/SettingsGroup';
 import { ChoiceRow, SettingToggle } from '../settingControls';
 import { languageChoices } from './languageChoices';
 
-/** `dolbyVision` is the device's report, where it gave one. */
+/** `dolbyVision` is the device's report on its support, if there is one. */
 export function AudioVideoPage({ dolbyVision }: { dolbyVision: Fields | undefined }) {
   const { settings, updateSettings } = useSettings();
   const audio = playerAudioProps(settings);

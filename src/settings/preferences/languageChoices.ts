@@ -3,7 +3,7 @@ import { SUBTITLE_LANGUAGES } from '#/subtitles/languages/subtitleLanguages';
 import type { Icon } from '#/ui/icons/drawnIcon';
 import type { Choices } from '../settingControls';
 
-/** Regional forms are left out: a setting names the language. */
+/** Without regional variants, since the setting is about a whole language. */
 const PICKER_LANGUAGES = SUBTITLE_LANGUAGES.filter(({ family }) => !family).map(({ iso1, name, nativeName }) => ({
   code: iso1,
   name: name === nativeName ? name : `${name} (${nativeName})`,

@@ -2,7 +2,7 @@ import type { KeyValueStorage } from '#/core/storage';
 
 const LAST_KNOWN_PREFIX = 'last_known_v1_';
 
-/** `owners` is the user's id and, for a value kept per profile, the profile's. Without one of them there is no key. */
+/** `owners` are the user's id and, for a value per profile, the profile's id. Returns null if one is missing. */
 export function lastKnownKey(name: string, ...owners: (string | undefined)[]): string | null {
   const ids = owners.map((id) => id?.trim());
   return ids.every(Boolean) ? LAST_KNOWN_PREFIX + [name, ...ids].join('_') : null;
@@ -20,6 +20,6 @@ export function writeLastKnown(storage: KeyValueStorage, key: string | null, val
     if (value === null) storage.removeItem(key);
     else storage.setJSON(key, value);
   } catch {
-    // The next visit then waits for the backend's answer.
+    // Without a stored value, the next visit waits for the backend's response.
   }
 }

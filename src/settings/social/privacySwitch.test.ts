@@ -27,21 +27,21 @@ test.each<[PrivacySwitchName, SwitchOwners, object, object]>([
   ['kids_activity', ['u1', 'p9'], {}, { last_known_v1_kids_activity_u1_p9: false }],
   ['kids_activity', ['u1', undefined], { shareKidsActivity: true }, {}],
   ['findable_by_name', [' u1 '], { findableByName: false }, { last_known_v1_findable_by_name_u1: false }],
-])('%s of %j, told %j, is remembered as %j', async (name, owners, received, remembered) => {
+])('%s of %j with the response %j is stored as %j', async (name, owners, received, remembered) => {
   const { kept, state } = setUp(name, owners, received);
   expect(state().position).toBeNull();
   await state().read();
   expect(kept).toEqual(remembered);
 });
 
-test('a backend that does not know the name switch takes it away, with what was remembered', async () => {
+test('a backend without the name switch hides it and removes its stored value', async () => {
   const { kept, state } = setUp('findable_by_name', ['u1'], {}, { last_known_v1_findable_by_name_u1: true });
   expect(state().position).toBe(true);
   await state().read();
   expect([state().isOffered, kept]).toEqual([false, {}]);
 });
 
-test('a move whose answer was lost shows what the account says then', async () => {
+test('after a change without a response, the value is read from the backend', async () => {
   const received = { activityVisible: false };
   const lose = () => Promise.reject(new Error('Network Error'));
   const { kept, state } = setUp('activity_visible', ['u1', 'p9'], received, {}, lose);
@@ -52,7 +52,7 @@ test('a move whose answer was lost shows what the account says then', async () =
   expect([state().position, ...Object.values(kept)]).toEqual([true, true]);
 });
 
-test('a move that was never confirmed shows, but is not what the next start shows', () => {
+test('an unconfirmed change is shown, but not stored for the next start', () => {
   const { kept, state } = setUp('activity_visible', ['u1', 'p9'], {}, { last_known_v1_activity_visible_u1_p9: true });
   void state().move(false);
   expect([state().position, ...Object.values(kept)]).toEqual([false, true]);

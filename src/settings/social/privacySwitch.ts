@@ -10,51 +10,51 @@ import { lastKnownKey, readLastKnown, writeLastKnown } from './lastKnown';
 const SWITCHES = {
   activity_visible: {
     path: '/friends/activity-visibility',
-    answered: 'activityVisible',
-    sent: 'visible',
-    whenAbsent: true,
+    responseField: 'activityVisible',
+    requestField: 'visible',
+    defaultPosition: true,
   },
   findable_by_name: {
     path: '/friends/discoverability',
-    answered: 'findableByName',
-    sent: 'findableByName',
-    whenAbsent: null,
+    responseField: 'findableByName',
+    requestField: 'findableByName',
+    defaultPosition: null,
   },
   kids_activity: {
     path: '/user/kids-activity',
-    answered: 'shareKidsActivity',
-    sent: 'shareKidsActivity',
-    whenAbsent: false,
+    responseField: 'shareKidsActivity',
+    requestField: 'shareKidsActivity',
+    defaultPosition: false,
   },
 };
 
 export type PrivacySwitchName = keyof typeof SWITCHES;
-/** The user, and the profile for a switch that is kept per profile. */
+/** The user, plus the profile for a switch that each profile has. */
 export type SwitchOwners = [userId: string | undefined, profileId?: string | undefined];
 
 interface PrivacySwitchState {
-  /** Null while nothing is known. */
+  /** Null until it is known. */
   position: boolean | null;
-  /** False when the backend does not know this switch. */
+  /** False if the backend doesn't support this switch. */
   isOffered: boolean;
-  /** The backend keeps it for the main profile, and this is another one. */
+  /** Only the main profile has this switch, and this is another one. */
   isRefused: boolean;
   read(): Promise<void>;
   move(isOn: boolean): Promise<void>;
 }
 
-/** A switch that the account keeps. It starts at the last confirmed position, and fails without a message. */
+/** A switch that is stored on the backend. Starts at the last confirmed position, and fails silently. */
 export function createPrivacySwitch(
   { api, storage }: { api: Pick<ApiClient, 'get' | 'patch'>; storage: KeyValueStorage },
   name: PrivacySwitchName,
   owners: SwitchOwners,
 ) {
-  const { path, answered, sent, whenAbsent } = SWITCHES[name];
+  const { path, responseField, requestField, defaultPosition } = SWITCHES[name];
   const key = lastKnownKey(name, ...owners);
   const isForMainProfile = name === 'kids_activity';
   const refusedKey = isForMainProfile ? lastKnownKey(`${name}_not_main`, ...owners) : null;
   const [, profileId] = owners;
-  // A write that waits its turn still speaks for the profile that made it.
+  // Names the profile, since another one may be active when a queued write is sent.
   const options = profileId ? { headers: { 'X-Profile-Id': profileId } } : {};
   const remembered = readLastKnown(storage, key);
 
@@ -73,8 +73,8 @@ export function createPrivacySwitch(
   }
 
   async function load(): Promise<boolean | null> {
-    const received = asRecord((await api.get(path, options)).data.data)[answered];
-    const position = typeof received === 'boolean' ? received : whenAbsent;
+    const received = asRecord((await api.get(path, options)).data.data)[responseField];
+    const position = typeof received === 'boolean' ? received : defaultPosition;
     setRefused(false);
     store.setState({ isOffered: position !== null });
     return position;
@@ -87,9 +87,9 @@ export function createPrivacySwitch(
     read: () => value.read(load).catch(onFailure),
     move(isOn) {
       const write = () =>
-        api.patch(path, { [sent]: isOn }, options).then(
+        api.patch(path, { [requestField]: isOn }, options).then(
           () => isOn,
-          // It may have been moved although the answer was lost.
+          // The change may have been saved although the response was lost.
           (failure) => (isRefusal(failure) ? Promise.reject(failure) : load()),
         );
       return value.move(isOn, write).catch(onFailure);
@@ -98,7 +98,7 @@ export function createPrivacySwitch(
   return store;
 }
 
-/** They outlive their page: a write may still be under way when it is opened again. */
+/** Kept when their page closes, because a write may still be pending when it is opened again. */
 const switches = new Map<string, ReturnType<typeof createPrivacySwitch>>();
 
 export function privacySwitchOf(name: PrivacySwitchName, owners: SwitchOwners) {

@@ -78,7 +78,7 @@ export function SegmentedPills({
     return () => clearTimeout(arrival);
   }, [pressed, still]);
   // A new layout interrupts the animation, so the pending press is reported at once.
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the key is the event
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a new `key` is the trigger
   useEffect(() => report(), [key]);
 
   const press = (option: PillOption) => {
@@ -114,7 +114,7 @@ export function SegmentedPills({
     showChosen(!still && scrolledKey.current === key);
     scrolledKey.current = key;
   });
-  // biome-ignore lint/correctness/useExhaustiveDependencies: these two are the events
+  // biome-ignore lint/correctness/useExhaustiveDependencies: both dependencies are triggers
   useEffect(() => follow(), [key, shownIndex]);
 
   const place: ViewStyle = widths

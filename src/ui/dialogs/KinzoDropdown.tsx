@@ -80,7 +80,7 @@ export function KinzoDropdown({
     setOpen(false);
   };
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a turned or resized window is the reason to close
+  // biome-ignore lint/correctness/useExhaustiveDependencies: rotating or resizing the window closes the menu
   useEffect(
     () => () => {
       measurement.current++;

@@ -145,7 +145,7 @@ function Carousel({ slides, onPress, enrich, enrichPending, snow }: CarouselProp
     };
   }, [isMoving, position, dragging, animating]);
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: every slide is shown for the whole time, however it came
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a new `active` slide restarts the timer
   useEffect(() => {
     if (!isMoving) return;
     const timer = setInterval(() => {
