@@ -139,8 +139,7 @@ export function createBackend({
   );
   app.use(packed);
   app.use(async (context, next) => {
-    // Devices request changes since this time, so it is taken before the request runs. The response then has all
-    // earlier changes.
+    // Devices request changes since this time, so it must not be later than any change that the response lacks.
     context.header('Date', new Date(clock.now()).toUTCString());
     // Shows the app that the response comes from the backend itself, not from a proxy.
     context.header('x-dns-prefetch-control', 'off');

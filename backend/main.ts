@@ -85,10 +85,7 @@ async function keepForFriends() {
 
 const portOf = (address: string) => Number(new URL(address).port);
 
-/**
- * If Kinzo is started several times on this computer, one process serves the accounts for all. When it ends, another
- * one takes over.
- */
+/** The first Kinzo on this computer serves the accounts for all others. When it ends, another one takes over. */
 async function keepInTurn() {
   let port = portSetting(4200);
   for (;;) {

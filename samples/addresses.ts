@@ -1,9 +1,6 @@
 import type { Title } from './library/library';
 
-/**
- * Paths of the simulated services, by the app's setting for the real one's URL. All are loopback URLs, for which the
- * app allows plain HTTP.
- */
+/** Paths of the simulated services, by the setting for the real service's URL. */
 const SERVICE_PATHS = {
   CINEMETA_BASE_URL: '/cinemeta',
   SUBTITLES_BASE_URL: '/subtitles',

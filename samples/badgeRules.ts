@@ -1,7 +1,4 @@
-/**
- * Example rules to paste under "Custom badges". Colours with eight digits begin with their alpha value, as is usual in
- * such lists.
- */
+/** Example rules to paste under "Custom badges". Colours with eight digits begin with their alpha value. */
 export const BADGE_RULES = {
   filters: [
     { name: 'Ultra HD', pattern: '(?i)\\b(?:2160p|4k)\\b', tagColor: '#FF2FD08A', textColor: '#FF04130C' },

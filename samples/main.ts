@@ -36,7 +36,7 @@ if (!isTest) {
   const outdated = (await readdir(made).catch(() => [])).filter((name) => name !== current);
   await Promise.all(outdated.map((name) => rm(join(made, name), { recursive: true, force: true })));
 
-  // Renders the films that users are likely to play first in advance.
+  // Renders in advance the films that users are likely to play first.
   const first = [...popular('movie').slice(0, 6), ...popular('series').slice(0, 2)];
   const inAdvance = createFilmStore({ folder, pictures: PICTURES, isPatient: true });
   try {
@@ -45,6 +45,6 @@ if (!isTest) {
       if (film) await inAdvance.film(film, 'mp4');
     }
   } catch {
-    // Playing the film reports the error.
+    // A request for the film reports the error.
   }
 }

@@ -12,7 +12,7 @@ export async function sendFile(context: Context, path: string, type: string): Pr
   const head = { status, headers: { ...headers, 'content-type': type } };
   if (!part || context.req.method === 'HEAD') return new Response(null, head);
   const file = createReadStream(path, part);
-  // The file would stay open if the player disconnected before the first byte.
+  // Closes the file even if the player disconnects before the first byte.
   const outgoing = (context.env as HttpBindings | undefined)?.outgoing;
   if (outgoing) finished(outgoing, () => file.destroy());
   async function* chunks() {

@@ -23,7 +23,6 @@ interface AccountServices {
   allowance: Allowance;
   addressOf: CallerAddress;
   requireSession: RequireAccount;
-  /** Deletes the account with all its data. */
   forgetAccount: (accountId: string) => void;
 }
 

@@ -17,10 +17,7 @@ export interface Account {
 }
 
 const PASSWORD_GUESSES = { limit: 10, windowMs: 5 * 60_000 };
-/**
- * Sign-ins from one network address, to any accounts. Checking a password takes time, for which others have to wait.
- * Enough for a school.
- */
+/** Sign-ins from one network address, to any accounts, since checking a password is slow. Enough for a school. */
 const SIGN_INS_OF_ONE = { limit: 100, windowMs: 5 * 60_000 };
 const GUESSES_FROM_ANYWHERE = { free: 20, windowMs: 5 * 60_000, mostMs: 3000 };
 const LONGEST_EMAIL = 254;
@@ -63,19 +60,14 @@ export function createAccounts(store: Store, clock: Clock) {
   const guesses = createThrottle(clock, PASSWORD_GUESSES);
   const signIns = createThrottle(clock, SIGN_INS_OF_ONE);
   const slowDown = createBrake(clock, GUESSES_FROM_ANYWHERE);
-  /**
-   * Guesses are counted per caller, so that nobody can lock out an account's owner, and per email address, whether or
-   * not it has an account.
-   */
+  /** Counted per caller, so that nobody can lock out an account's owner, whether or not the email has an account. */
   const guessKey = (email: string, from: string) => `${from} ${email.trim().toLowerCase()}`;
   const get = (accountId: string) => {
     const account = accounts.get('everyone', accountId);
     if (!account) throw refusal(401, 'sessionRevoked');
     return account;
   };
-  /**
-   * Compares the stored password again after the wait: if it was changed in the meantime, the old one no longer works.
-   */
+  /** Checks again after the wait that the password is still current: it may have been changed in the meantime. */
   async function isPasswordOf(account: Account | undefined, password: string, signal?: AbortSignal) {
     const isRight = await isSecret(password, account?.password, signal);
     return account !== undefined && isRight && get(account.id).password === account.password;

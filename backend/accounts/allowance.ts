@@ -8,15 +8,9 @@ import type { Accounts } from './accounts';
 const MEGABYTE = 1024 * 1024;
 /** Several times what an account needs after years of use. */
 const OF_ONE_ACCOUNT = 128 * MEGABYTE;
-/**
- * Anyone can create accounts. Unconfirmed ones hold next to nothing, since the app can't be used before the address is
- * confirmed.
- */
+/** For all unconfirmed accounts together, which anyone can create. The app can't be used with them. */
 const OF_ALL_UNCONFIRMED = 32 * MEGABYTE;
-/**
- * Extra space for deletions. They store a little data too, and must work even if the largest list has exceeded the
- * limit.
- */
+/** Extra space for deletions, which store a little data too, and must work in a full account. */
 const FOR_REMOVALS = 32 * MEGABYTE;
 /** Extra space for small writes, since replacing a long text with a short one frees space. */
 const FOR_SMALL_CHANGES = 16 * MEGABYTE;

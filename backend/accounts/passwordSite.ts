@@ -68,10 +68,7 @@ export function passwordSite({ clock, accounts, emailCodes, sessions, emptyAccou
     }
   }
 
-  /**
-   * Whether this change was made already. A double click sends the form twice, and the browser shows only the second
-   * response.
-   */
+  /** A double click sends the form twice, and the browser shows only the second response. */
   async function isMade(accountId: string, code: string, password: string): Promise<boolean> {
     const latest = changes.get(accountId);
     if (latest?.code !== code) return false;

@@ -15,10 +15,7 @@ interface Session {
   /** Number of refreshes. Access tokens contain it as `gen`. */
   generation: number;
   refreshedAt: number;
-  /**
-   * When the session expires if it isn't refreshed. Never moved to an earlier time, since the backend's clock may be
-   * far behind for a while.
-   */
+  /** When an unused session expires. Never moved back, since the backend's clock may be behind for a while. */
   goodUntil?: number;
 }
 
@@ -48,10 +45,10 @@ const MOST_SESSIONS = 200;
 export type Sessions = ReturnType<typeof createSessions>;
 
 /**
- * Each signed-in device has a session, with a short-lived signed access token and a refresh token that works once. If
- * a refresh token is used again, it may have been stolen, so the session ends. Two cases are exempt, and get the same
- * successor again: the device has not used the successor yet, so it may have missed the response, or the token is
- * reused within a minute, by a second window of the same browser.
+ * Each signed-in device has a session with a short-lived signed access token and a refresh token that works once.
+ * Reusing a refresh token ends the session, since it may be stolen. There are two exceptions, which get the same
+ * successor again: the device hasn't used the successor yet, so it may have missed the response, or a second window of
+ * the same browser reuses the token within a minute.
  */
 export function createSessions(
   store: Store,
@@ -148,8 +145,7 @@ export function createSessions(
       try {
         await store.keep(exchange);
       } catch {
-        // On a full disk the device keeps its refresh token. Without a new access token it could not even read after
-        // an hour.
+        // On a full disk the device keeps its refresh token, and can at least read with a new access token.
         return tokensOf(ref, secret, session.generation);
       }
       return tokensOf(ref, successor, generation);

@@ -32,7 +32,6 @@ const MOST_PENDING = 50;
 
 export type Friends = ReturnType<typeof createFriends>;
 
-/** Friendships, friend requests and blocks. */
 export function createFriends(store: Store, clock: Clock, accounts: Accounts, profiles: Profiles) {
   const friendships = store.table<Friendship>('friendships');
   const blocks = store.table<true>('blocks');

@@ -2,7 +2,6 @@ import type { Context, MiddlewareHandler } from 'hono';
 import type { SessionRef, Sessions } from '../accounts/sessions';
 import { refusal } from './refusal';
 
-/** The sender of a request. */
 export interface Caller extends SessionRef {
   /** The sending device, which receives no events about its own changes. */
   deviceId: string | null;

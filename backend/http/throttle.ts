@@ -61,10 +61,7 @@ export function createThrottle(
     check,
     count: attempts.add,
     reset: attempts.forget,
-    /**
-     * Checks a guess at a secret. The guess is counted first, so that parallel guesses can't exceed the limit. A
-     * correct one resets the count.
-     */
+    /** Counts a guess before checking it, so that parallel guesses can't exceed the limit. A correct one resets it. */
     async guess(key: string, isRight: () => Promise<boolean>): Promise<boolean> {
       take(key);
       if (!(await isRight())) return false;

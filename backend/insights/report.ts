@@ -78,10 +78,7 @@ function pausedShows({ history, titles, now }: ReportInput, daysAgo: (at: number
     .slice(0, MOST_LISTED);
 }
 
-/**
- * Statistics of the current month or year, and the previous one's total. Watch time includes only what players
- * reported.
- */
+/** Statistics of the current month or year, with the previous total. Only players' reports count as watch time. */
 export function insightsReport(input: ReportInput) {
   const { range, now, viewings, history, titles } = input;
   const localTime = localTimes(input.timeZone);

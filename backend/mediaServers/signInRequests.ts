@@ -38,10 +38,7 @@ const onWire = ({ requestId, wish, status, createdAt, sealed }: SignInRequest) =
   ...sealed,
 });
 
-/**
- * Lets a device ask the account's other devices to sign it in to a media server. Requests are in memory only, and
- * expire after a few minutes.
- */
+/** Lets a device ask the account's other devices to sign it in to a media server. Requests are in memory only. */
 export function signInRequestRoutes(clock: Clock, sockets: LiveSockets, requireAccount: RequireAccount) {
   const requests = new Map<string, SignInRequest>();
   const creations = createThrottle(clock, { limit: 10, windowMs: LIFETIME_MS, text: 'tooManySignInRequestsRight' });

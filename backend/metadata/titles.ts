@@ -7,10 +7,7 @@ export type KnownTitle = KnownTitles['titles'][number];
 const CACHE_MS = 60_000;
 const nothing: KnownTitles = { tmdbImageBase: '', titles: [], people: [], studios: [] };
 
-/**
- * Returns a function that fetches the metadata of all known titles, which are those of the samples. It caches them for
- * a minute.
- */
+/** Returns a function that fetches the metadata of the samples, and caches it for a minute. */
 export function createTitles(samplesUrl: string | undefined) {
   let latest: Promise<KnownTitles> | undefined;
   let fetchedAt = 0;

@@ -19,22 +19,14 @@ type Seat = { room: Room; member: NonNullable<ReturnType<Room['member']>> };
 type Reply = (response: unknown) => void;
 type Handlers = { [Event in EventName]: (from: Connection, message: Message<Event>, reply: Reply) => void };
 
-/**
- * All watch party rooms, and the handlers of the party socket's events. Rooms are in memory only, so they end with the
- * process.
- */
+/** All watch party rooms, and the handlers of the party socket's events. Rooms are in memory only. */
 export function createParties(clock: TimerClock, people: People) {
   const presence = createPresence(people);
   const rooms = new Map<string, Room>();
-  /**
-   * Codes of the rooms in which users have a seat or a pending join request. Entries may be outdated, so the room
-   * itself is checked too.
-   */
+  /** Codes of the rooms where users have a seat or a pending join request. Entries may be outdated. */
   const [seatedAt, knockingAt] = [new Map<string, string>(), new Map<string, string>()];
   const hosted = new Map<string, { room: Room; profileId: string | null }>();
-  /**
-   * The last rooms that ended, with their invited users, who are told so when they follow a link or come online late.
-   */
+  /** The last rooms that ended, with their invited users, who learn of it when they open a link or reconnect. */
   const ended = new Map<string, ReadonlySet<string>>();
   const limits = {
     events: createThrottle(clock, { limit: 200, windowMs: 10_000 }),
@@ -65,7 +57,6 @@ export function createParties(clock: TimerClock, people: People) {
     return member?.isHost && !isSameRoom && room!.size() > 1 ? 'youAreHostingAWatchParty' : undefined;
   }
 
-  /** An account has a seat in one room at a time. */
   function leaveSeat(userId: string, by?: Connection, reason: RefusalKey = 'youJoinedAnotherParty'): void {
     const { room, member } = seatOf(userId) ?? {};
     if (!room || !member) return;
@@ -164,8 +155,7 @@ export function createParties(clock: TimerClock, people: People) {
       const seat = seatOf(from.userId);
       if (!seat) return;
       const { room, member } = seat;
-      // When a phone switches from Wi-Fi to mobile data, its old connection looks open for a while. The new one has
-      // the same `sessionId`.
+      // After a switch from Wi-Fi to mobile data, the old connection looks open for a while.
       if (member.connection !== from && !(late && member.sessionId === from.sessionId)) return;
       const isOpen = who === 'member' || (who === 'controller' && room.settings.pauseMode === 'everyone');
       if (isOpen || member.isHost) run(seat, message);
@@ -281,10 +271,7 @@ export function createParties(clock: TimerClock, people: People) {
       return { status, title, type, season, episode, hostName: people.describe(room.hostId).username, seats };
     },
 
-    /**
-     * Withdraws invites between two users whose friendship has ended. Members keep their seats, and invites from a
-     * room's guests stay valid.
-     */
+    /** Withdraws invites after a friendship has ended. Members keep their seats, and invites from guests stay valid. */
     withdrawInvites(one: string, other: string): void {
       for (const [host, guest] of [[one, other] as const, [other, one] as const]) {
         const room = hosted.get(host)?.room;
@@ -297,8 +284,7 @@ export function createParties(clock: TimerClock, people: People) {
     separate(by: string, blocked: string): void {
       const left = seatOf(by)?.room;
       if (left?.hostId === blocked) {
-        // The user left by blocking the host, so the app shows no removal. The second event withdraws the app's offer
-        // to rejoin.
+        // The user left by blocking the host, and wasn't removed. The second event withdraws the offer to rejoin.
         leaveSeat(by, undefined, 'youAreNoLongerInThisParty');
         presence.to(by)('friend:party_ended', { userId: blocked, code: left.code });
       }

@@ -19,7 +19,7 @@ export interface TimerClock extends Clock {
   after(ms: number, run: () => void): () => void;
 }
 
-/** What parties need to know of accounts and their friends. */
+/** Account and friend data for watch parties. */
 export interface People {
   describe(userId: string): { username: string; avatar: PartyAvatar };
   friendsOf(userId: string): string[];

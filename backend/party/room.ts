@@ -38,10 +38,7 @@ export function closedWords(code: string, key: RefusalKey, goesOn: boolean) {
   return { code, reason, messageKey, goesOn };
 }
 
-/**
- * One watch party. It keeps the seats of disconnected members for a while, and closes when its host leaves. Only its
- * members receive its events.
- */
+/** One watch party. Keeps the seats of disconnected members for a while, and closes when its host leaves. */
 export function createRoom(code: string, hostId: string, wanted: NewRoom, { clock, people, onClosed }: RoomServices) {
   const { settings } = wanted;
   const matchKey = randomBytes(16).toString('hex');
@@ -103,10 +100,7 @@ export function createRoom(code: string, hostId: string, wanted: NewRoom, { cloc
     return members.size + Number(!members.has(hostId)) >= MOST_MEMBERS ? wordsOf('roomIsFull') : undefined;
   }
 
-  /**
-   * Updates a member. Other members are told when this changes whether the member is there, and the room waits only
-   * for those who are.
-   */
+  /** Updates a member, and tells the others if their presence changes. The room only waits for present members. */
   function move(member: Member, change: Partial<Pick<Member, 'connection' | 'sessionId' | 'present'>>): void {
     const { userId } = member;
     const wasThere = isThere(member);

@@ -16,10 +16,7 @@ interface AdmissionServices {
 /** Who may join a room: users admitted by the host, pending join requests ("knocks"), and removed users. */
 export function createRoomAdmission(code: string, hostId: string, { clock, people, emitToHost }: AdmissionServices) {
   const knocks = new Map<string, { connection: Connection; cancel(): void }>();
-  /**
-   * A user who is denied by mistake can ask again at once. A request that ends without the host's decision doesn't
-   * count.
-   */
+  /** Allows a few denials, since they may be mistakes. Requests without a decision are not counted. */
   const denials = createThrottle(clock, { limit: 3, windowMs: 3 * APPROVAL_TIMEOUT_MS });
   /** Users who may join without asking the host. */
   const admitted = new Set([hostId]);

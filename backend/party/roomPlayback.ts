@@ -8,10 +8,7 @@ const LEAD_MS: Record<StartReason, number> = { start: 3000, resume: 900, resync:
 const WAITING_TOO_LONG_MS = 15_000;
 const LONGEST_ARMING_MS = 180_000;
 const LONGEST_HOLD_MS = 30_000;
-/**
- * How long samples are ignored after a pause. The host may have sent them before it received the pause, and they would
- * undo it.
- */
+/** How long samples are ignored after a pause. The host may have sent them earlier, and they would undo it. */
 const STALE_SAMPLES_MS = 1500;
 /** How far a guest's pause or stall may move the room. */
 const GUEST_RANGE_SEC = 2;
@@ -31,18 +28,12 @@ interface Audience {
   to(hears?: (userId: string) => boolean): Emit;
 }
 
-/**
- * A room's playback state. All members start at the same time by the backend's clock, and wait for members who can't
- * keep up.
- */
+/** A room's playback state. All members start at the same time, and wait for members who can't keep up. */
 export function createRoomPlayback(clock: TimerClock, { hostId, presentIds, to }: Audience) {
   let phase: Phase = { kind: 'idle' };
   let timers: (() => void)[] = [];
   let pausedAt = Number.NEGATIVE_INFINITY;
-  /**
-   * The last guest who paused, played or kept watching while the host was away. The host gets their state when it
-   * returns.
-   */
+  /** A guest who paused, played or watched on while the host was away. The host gets the new state on return. */
   let changedWithoutHostBy: string | null = null;
 
   const guests = to((id) => id !== hostId);
@@ -110,10 +101,7 @@ export function createRoomPlayback(clock: TimerClock, { hostId, presentIds, to }
     start(positionAt(clock.now()), 'resume');
   }
 
-  /**
-   * Devices recognise a new start by its new `armUntil`. A seek while they load belongs to the same start, so it keeps
-   * the value.
-   */
+  /** Devices recognise a new start by a new `armUntil`. A seek while they load is part of the same start. */
   function arm(position: number, armUntil = clock.now() + LONGEST_ARMING_MS): void {
     endHold();
     const pending = new Set(presentIds());

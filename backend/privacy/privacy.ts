@@ -2,10 +2,7 @@ import type { Store } from '../store/store';
 
 export type Privacy = ReturnType<typeof createPrivacy>;
 
-/**
- * What others may see of an account. The settings belong to the account, except `activityVisible`, which belongs to a
- * profile.
- */
+/** The privacy settings of accounts, and whether a profile shows its activity. */
 export function createPrivacy(store: Store) {
   const switches = store.table<boolean>('privacy');
   const listeners = new Set<(accountId: string) => void>();

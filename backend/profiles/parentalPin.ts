@@ -53,10 +53,7 @@ export function createParentalPin(store: Store, clock: Clock, accounts: Accounts
     isSet,
     isRight,
 
-    /**
-     * If there is a PIN, a kid's profile can't manage profiles, even if somebody has entered the PIN on the device
-     * before.
-     */
+    /** With a PIN set, kids' profiles can't manage profiles, even if the PIN was entered on the device before. */
     checkMayManageProfiles(caller: Caller) {
       if (isSet(caller.accountId) && isKid(caller)) throw refusal(403, 'onlyTheMainProfileCanManage');
     },

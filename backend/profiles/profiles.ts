@@ -33,9 +33,7 @@ export const publicProfile = ({ theme: _theme, ...profile }: Profile): PublicPro
 
 export type Profiles = ReturnType<typeof createProfiles>;
 
-/**
- * The profiles of an account. The first is the main profile: it can't be deleted, and only it manages kids' profiles.
- */
+/** An account's profiles. The first is the main profile: it can't be deleted, and only it manages kids' profiles. */
 export function createProfiles(store: Store, clock: Clock, changes: Changes) {
   const profiles = store.table<Profile>('profiles');
   const list = (accountId: string) => [...profiles.of(accountId).values()];

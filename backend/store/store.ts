@@ -44,10 +44,7 @@ interface Batch {
 type Records = Map<string, Map<string, unknown>>;
 const none = new Map<string, never>();
 
-/**
- * `JSON.parse` accepts any depth, `JSON.stringify` only a few thousand levels. One deeper record would make every
- * later write fail.
- */
+/** `JSON.stringify` fails at a few thousand levels, and one such record would make every later write fail. */
 const MAX_DEPTH = 200;
 
 /** Estimates memory, not JSON length: many small values take far more memory than their text. */

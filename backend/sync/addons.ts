@@ -36,7 +36,7 @@ export function createAddons(store: Store, clock: Clock, changes: Changes, profi
     list,
     get: (accountId: string, id: string) => addons.get(accountId, id) ?? null,
 
-    /** The list for a device, which returns `serverTime` as `readAt` when it replaces the list. */
+    /** Devices return `serverTime` as `readAt` when they replace the list. */
     read(accountId: string) {
       const state = states.get(accountId, 'list');
       return {

@@ -31,7 +31,6 @@ export function createHistoryDeletions(store: Store, clock: Clock) {
       if (at > forAll) raise(profileId, ofDevice(what, writer), at);
     },
 
-    /** 0 if the mark was never removed. */
     markTakenBackAt: (writer: Writer, profileId: string, row: HistoryRow) =>
       timeOf(writer, profileId, `mark ${keyOf(row)}`),
 

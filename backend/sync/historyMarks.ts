@@ -7,9 +7,7 @@ import type { EpisodeMarks } from './syncBodies';
 
 /** Marks titles as watched or unwatched without playing them. Later changes to a row win. */
 export function createHistoryMarks(records: HistoryRecords, deletions: HistoryDeletions, clock: Clock) {
-  /**
-   * Removes marks that were set before `at`. Keeps the position of a title that was started again, and real viewings.
-   */
+  /** Removes marks set before `at`. Keeps real viewings, and the position of a title that was started again. */
   function takeBack(writer: Writer, profileId: string, keys: string[], at: number) {
     for (const key of keys) {
       deletions.note(writer, profileId, `mark ${key}`, at);

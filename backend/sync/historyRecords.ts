@@ -19,8 +19,8 @@ export function createHistoryRecords(store: Store, clock: Clock, changes: Change
   /**
    * Deletes a row without notifying connected devices, which learn of it at their next sync.
    *
-   * The deletion is dated no earlier than the row: earlier versions of the app ignore a deletion that is older than
-   * the row, and a device whose clock is ahead dates its rows in the future.
+   * The deletion is never dated earlier than the row, whose date may come from a clock that is ahead: earlier versions
+   * of the app ignore deletions that are older than the row.
    */
   function erase(writer: Writer, profileId: string, row: HistoryRow, at: number) {
     const changedAt = Math.max(at, watchedTime(row));

@@ -8,16 +8,13 @@ export interface HistoryRow {
   episode?: number;
   /** Percent. */
   progress: number;
-  /** Resume position in seconds. It is less than `progressSeconds` if a watched title was started again. */
+  /** Resume position in seconds. Less than `progressSeconds` if a watched title was started again. */
   currentTime: number;
   duration?: number;
   progressSeconds?: number;
   durationSeconds?: number;
   watchedAt: string;
-  /**
-   * When the title was marked as watched although it already counted as watched. Deletions from before that time don't
-   * apply to the row, even if they arrive later.
-   */
+  /** When a title that was already watched was marked again. Older deletions that arrive later don't apply. */
   markedAt?: string;
   updatedAt: string;
   title: string | null;
@@ -41,7 +38,6 @@ export const keyOf = ({ imdbId, season, episode }: Pick<HistoryRow, 'imdbId' | '
 /** Epoch milliseconds. */
 export const watchedTime = (row: HistoryRow | undefined) => timeOf(row?.watchedAt) ?? 0;
 
-/** When the title was last watched or marked. */
 export const touchedTime = (row: HistoryRow) => Math.max(watchedTime(row), timeOf(row.markedAt) ?? 0);
 
 export const isWatched = (row: HistoryRow) =>

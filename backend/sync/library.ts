@@ -167,7 +167,6 @@ export function createLibrary(store: Store, clock: Clock, changes: Changes, dism
       changes.emit(writer, { resource: 'library:delete', profileId, data: { id: imdbId, deleted: true } });
     },
 
-    /** `madeAt` defaults to now. */
     setMark(
       writer: Writer,
       profileId: string,

@@ -22,8 +22,7 @@ export function createLiveSockets(admits: Admission) {
         cors: { origin: true },
         // Far more than devices send. The limit is low because the data sent on connecting stays in memory.
         maxHttpBufferSize: 64 * 1024,
-        // A device that disconnects silently counts as connected for up to the sum of both. Watch parties wait for it
-        // until then.
+        // A silent disconnect is detected after at most the sum of both. Watch parties wait for the device until then.
         pingInterval: 10_000,
         pingTimeout: 10_000,
         allowRequest: ({ headers }, decide) => decide(null, admits(headers)),

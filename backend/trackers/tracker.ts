@@ -51,10 +51,7 @@ const CODE_LETTERS = 'ABCDEFGHJKLMNPQRSTUVWXYZ23456789';
 
 export type Tracker = ReturnType<typeof createTracker>;
 
-/**
- * A simulated watch tracker. Each profile that links it gets its own copy of a sample account, which is deleted with
- * the link.
- */
+/** A simulated watch tracker. Each linked profile gets its own sample account, which is deleted with the link. */
 export function createTracker(kind: TrackerKind, { store, clock, getTitles, history, library }: TrackerServices) {
   const links = store.table<Link>(`${kind.id}Links`);
   const entries = store.table<TrackerEntry>(`${kind.id}Entries`);
@@ -233,10 +230,7 @@ export function createTracker(kind: TrackerKind, { store, clock, getTitles, hist
     removePlayback: (profileId: string, imdbId: string) => playbacks.delete(profileId, imdbId),
     setStatus,
 
-    /**
-     * Adds a title to the planned ones or removes it. An entry that was watched keeps its date, and only changes
-     * between `dropped` and `planned`.
-     */
+    /** Adds or removes a planned title. A watched one keeps its date, and only changes from or to `dropped`. */
     async setPlanned(profileId: string, imdbId: string, isPlanned: boolean) {
       const entry = entries.get(profileId, imdbId);
       if (entry?.lastWatchedAt) {

@@ -10,7 +10,6 @@ export interface TrackerEntry {
   title: string;
   year: number | null;
   poster: string | null;
-  /** The tracker's own ID of the title. */
   trackerId: number;
   shelf: ListStatus;
   addedAt: string;

@@ -7,9 +7,7 @@ import type { Tracker } from './tracker';
 
 export const siteOf = (origin: string, id: string) => `${origin}/sites/${id}/`;
 
-/**
- * The simulated tracker's web pages to which the app links: for approving Kinzo, and for viewing a title or account.
- */
+/** The simulated tracker's web pages, for approving Kinzo and for viewing a title or account. */
 export function trackerSite(tracker: Tracker) {
   const { id, name } = tracker.kind;
   const page = (title: string, content: unknown) =>

@@ -4,10 +4,7 @@ import { COMMON, LAYERS } from './shaders';
 
 type Value = number | string | readonly number[] | boolean;
 
-/**
- * One layer of a picture. `kind` names its shader, and the other fields are values of its uniforms. Colours are
- * "#rrggbb".
- */
+/** One layer of a picture. `kind` names its shader, the other fields are its uniforms. Colours are "#rrggbb". */
 export interface Layer {
   kind: string;
   /** For "sprite": a person, or the name of a drawing in things.ts. */
@@ -16,10 +13,7 @@ export interface Layer {
   [uniform: string]: Value | Figure | undefined;
 }
 
-/**
- * The format of the picture that a scene is painted for. `x` and `y` take positions from -1 to 1, left to right and
- * bottom to top.
- */
+/** Converts positions from -1 to 1, left to right and bottom to top, to those of the painted picture. */
 export interface Frame {
   isWide: boolean;
   x(part: number): number;

@@ -90,10 +90,7 @@ export const RATE = 32_000;
 const STEP = 0.5;
 const SINE = Float32Array.from({ length: 4096 }, (_, index) => Math.sin((2 * Math.PI * index) / 4096));
 
-/**
- * Composes music that can be looped, as 16-bit stereo samples. Yields to the event loop after each chord, so that
- * other requests aren't blocked.
- */
+/** Composes music that can be looped, as 16-bit stereo samples. Yields regularly, so as not to block requests. */
 export async function compose(name: MoodName): Promise<Int16Array> {
   const mood: Mood = MOODS[name];
   const rounds = Math.max(2, Math.round(48 / (mood.secondsPerChord * mood.chords.length)));

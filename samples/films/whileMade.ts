@@ -3,10 +3,7 @@ import type { Context } from 'hono';
 
 const INTERVAL_MS = 5000;
 
-/**
- * Waits for a film. Sends "102 Processing" regularly in the meantime, since players give up on a host that stays
- * silent.
- */
+/** Sends "102 Processing" while a film is rendered, since players give up on a host that stays silent. */
 export async function whileMade(context: Context, film: Promise<string>): Promise<string> {
   const outgoing = (context.env as HttpBindings | undefined)?.outgoing;
   const clock = setInterval(() => outgoing?.writeProcessing(), INTERVAL_MS);

@@ -18,10 +18,7 @@ export async function bodyOf<Body>(context: Context): Promise<Body> {
   return context.req.json<Body>().catch(() => refuse(400));
 }
 
-/**
- * The device and the token of a request. Jellyfin 12 no longer reads the header and query names that it inherited from
- * Emby.
- */
+/** Jellyfin 12 no longer reads the header and query names that it inherited from Emby. */
 export function identityOf(context: Context, server: ServerState): { deviceId: string; token: string } {
   const takesOldNames = server.flavor === 'emby' || Number.parseInt(server.switches.version, 10) < 12;
   const old = (value: string | undefined) => (takesOldNames ? value : undefined);

@@ -14,19 +14,13 @@ import { serverTestControls } from './serverTestControls';
 import { signInRoutes } from './signIn';
 import { ServerState } from './state';
 
-/**
- * Not the real servers' ports, since one of those may run on this computer. Emby has a second address, which apps can
- * learn.
- */
+/** Not the real servers' ports, which may be in use on this computer. Emby has a second address to learn. */
 const PORTS = { jellyfin: [8196], emby: [8296, 8396] };
 const QUESTIONS = { jellyfin: 'who is jellyfinserver?', emby: 'who is embyserver?' };
 
 interface ServersOptions {
   films: FilmStore;
-  /**
-   * Folder for sessions and watched marks. Without it, the servers run for a test, on free ports and with test
-   * controls.
-   */
+  /** Folder for saved state. Without it, the servers run for a test, on free ports and with test controls. */
   home?: string;
 }
 
