@@ -39,11 +39,14 @@ import { usePlayerExit } from './usePlayerExit';
 import { usePlayerIdentity } from './usePlayerIdentity';
 import { usePresence } from './usePresence';
 
-/** The film and all that lies over it, from the bottom up. The position redraws only the pieces that show it. */
+/**
+ * The video and its overlays, from bottom to top. Only the components that show the position select it, so that the
+ * others don't re-render.
+ */
 export function PlayerScreen() {
   const [route] = useState(useRouteParams<'Player'>());
   const identity = usePlayerIdentity(route);
-  // A kid's downloads are those that are for kids. What was played before can lead to others.
+  // A kid's profile lists only downloads for kids, but its history may still lead to other files.
   const isHiddenFile = useDownloads(
     ({ downloads }) => isFileUrl(route.uri) && !downloads.some(({ filePath }) => filePath === route.uri),
   );
@@ -95,7 +98,7 @@ export function PlayerScreen() {
         server={source.mediaServer}
         onServerTracks={server.switchServerTracks}
       />
-      {/* They come for a few seconds: Tab reaches them before the controls. */}
+      {/* Before the controls in the tab order, since prompts are visible for only a few seconds. */}
       {!hidesControls && (
         <PlayerPrompts
           playback={playback}

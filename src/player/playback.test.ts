@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { FILM_S, scriptedPlayback } from '../../tests/support/scriptedPlayback';
 import { positionInFile, positionToCarry } from './playback';
 
-test('a shorter cut that begins anew keeps the place for other sources, and its server hears where it really is', async () => {
+test('a shorter cut that restarts keeps the resume position for other sources, but reports its real one to the server', async () => {
   const resumeTime = FILM_S + 600;
   const playback = scriptedPlayback({ resumeTime });
   const positions = () => [positionToCarry(playback, resumeTime), Math.round(positionInFile(playback, resumeTime))];

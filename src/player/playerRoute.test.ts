@@ -20,7 +20,7 @@ test.each([
   expect(playingTitle({ uri, title: 'Name', ...route })).toBe(name);
 });
 
-test('remembered headers are for a route that brings none, not even empty ones', () => {
+test('cached headers are used only if the route has no headers, not even empty ones', () => {
   const remembered = () => ({ headers: { Referer: 'https://host.test' } });
   expect(sourceOfRoute({ uri }, remembered).headers).toEqual({ Referer: 'https://host.test' });
   expect(sourceOfRoute({ uri, headers: {} }, remembered).headers).toEqual({});
@@ -38,7 +38,7 @@ test.each([
   ['the same torrent', { ...torrent, torrentTitle: '9 peers' }, { ...played, ...torrent }, 2],
   ['another file of it', { ...torrent, torrentFileIdx: 2 }, { ...played, ...torrent }, undefined],
   ['what another device played', { torrentTitle: 'A.Release' }, {}, 2],
-])('the timing of the subtitles goes on with %s, or begins anew', (_case, params, last, offset) => {
+])('the subtitle offset is kept or dropped for %s', (_case, params, last, offset) => {
   const lastTime = { imdbId: 'tt1', watchedAt: '', subtitleOffset: 2, ...last };
   for (const listed of [{}, { initialSubtitleId: 'addon:a', initialSubtitleOffset: 2 }]) {
     const route = { uri, ...params, ...listed };

@@ -2,7 +2,7 @@ import type { PlayerRouteParams } from '#/ui/navigation/routes';
 
 const EPISODE_ID = /^(tt\d{7,}):(\d+):(\d+)$/;
 
-/** What plays, as far as the route tells. */
+/** The playing title or episode, from the route's parameters. */
 export interface RouteIdentity {
   /** The title's id in its catalogue. */
   contentId: string | undefined;
@@ -19,14 +19,14 @@ export function routeIdentity(route: PlayerRouteParams): RouteIdentity {
   };
 }
 
-/** The id that add-ons know this episode by. Nothing for a film. */
+/** The episode's id in add-on requests. Undefined for a film. */
 export function episodeStreamId(route: PlayerRouteParams): string | undefined {
   const { contentId, season, episode } = routeIdentity(route);
   if (route.episodeId || !contentId || season === undefined || episode === undefined) return route.episodeId;
   return `${contentId}:${season}:${episode}`;
 }
 
-/** "S1E2 - Pilot" where the episode's name is known, else the title. A channel's videos have names alone. */
+/** "S1E2 - Pilot" if the episode's name is known, else the title. Videos of a channel have a name without numbers. */
 export function playingTitle(route: PlayerRouteParams): string | undefined {
   const { season, episode } = routeIdentity(route);
   if (!route.episodeTitle) return route.title || undefined;

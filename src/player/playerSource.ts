@@ -12,39 +12,42 @@ import type { SavedTrackChoices } from '#/subtitles/trackTypes';
 import type { PlayerRouteParams } from '#/ui/navigation/routes';
 import type { StreamFileHints } from '#/ui/navigation/streamFileHints';
 
-/** The source that plays, and all that is true only of it: another one chosen in the player replaces the whole. */
+/** The playing source and everything specific to it. Choosing another source replaces the whole object. */
 export interface CurrentSource extends PlayerSourceParams {
   sizeBytes: number | undefined;
   streamHints: StreamFileHints | undefined;
   mediaServer: ServerPlayRef | undefined;
   resumeTime: number | undefined;
-  /** The subtitle and sound to go on with. */
+  /** Subtitle and audio choices to start with. */
   tracks: SavedTrackChoices;
-  /** The app chose it, not the viewer. */
+  /** True if the app chose the source, not the viewer. */
   appPick: boolean;
-  /** It takes over from another source of the same title. */
+  /** True if it replaces another source of the same title. */
   isSwitch: boolean;
 }
 
 type Headers = Pick<PlayerSourceParams, 'headers' | 'responseHeaders'>;
 
 /**
- * Add-ons give one file ever new addresses, so its torrent or its name tells. What was played on another device has
- * neither here: it is taken for the same, since its timing came along to be used.
+ * Compares torrents or names, since add-ons return new URLs for the same file. If the title was last played on another
+ * device, both are missing here, and it counts as the same file, to keep its subtitle offset.
  */
 function isOtherFile(route: PlayerRouteParams, lastTime: HistoryItem): boolean {
   const hash = streamInfoHash({ infoHash: route.torrentInfoHash, url: route.uri });
   const lastHash = streamInfoHash({ infoHash: lastTime.torrentInfoHash, url: lastTime.streamUrl });
   const [part, lastPart] = [route.torrentFileIdx, lastTime.torrentFileIdx];
   if (hash && lastHash) return hash !== lastHash || (part != null && lastPart != null && part !== lastPart);
-  // Many add-ons write below the name how many people share it just now.
+  // Many add-ons append the current number of seeders to the name.
   const nameOf = ({ torrentTitle }: PlayerRouteParams | HistoryItem) =>
     normalizeReleaseName(withoutCounts(torrentTitle ?? ''));
   const [name, lastName] = [nameOf(route), nameOf(lastTime)];
   return route.uri !== lastTime.streamUrl && name !== '' && lastName !== '' && name !== lastName;
 }
 
-/** Only Continue Watching hands the choices of the last time over. Any other way here would lose them at the first save. */
+/**
+ * Only Continue Watching passes the last choices in the route. Otherwise they come from the history, or the next save
+ * would lose them.
+ */
 function tracksOfRoute(route: PlayerRouteParams, lastTime: HistoryItem | undefined): SavedTrackChoices {
   const { initialSubtitleId, initialSubtitleOffset, initialAudioTrackId } = route;
   const subtitleOffset = initialSubtitleId ? initialSubtitleOffset : lastTime?.subtitleOffset;
@@ -55,7 +58,7 @@ function tracksOfRoute(route: PlayerRouteParams, lastTime: HistoryItem | undefin
   });
 }
 
-/** The history keeps an address without its headers, so a route without any takes those remembered with the link. */
+/** The history stores URLs without headers, so a route without headers uses the cached ones. */
 export function sourceOfRoute(
   route: PlayerRouteParams,
   cachedHeaders: () => Headers | null,
@@ -82,7 +85,7 @@ export function sourceOfRoute(
   };
 }
 
-/** What was chosen by language holds for it too. An offset does not: that was set for another cut. */
+/** Keeps the chosen tracks, but not the subtitle offset, which was set for another file. */
 export function sourceOfStream(
   stream: AddonStream,
   session: PlayerSession,
@@ -110,14 +113,14 @@ export function sourceOfStream(
   };
 }
 
-/** The same file of a media server, converted. */
+/** The same file, transcoded by its media server. */
 export function sourceOfConversion(
   source: CurrentSource,
   { url: uri, headers, ref }: ConvertedPlay,
   position: number,
   chosen: SavedTrackChoices,
 ): CurrentSource {
-  // A subtitle in the picture takes the place of the one that was drawn over it.
+  // A burned-in subtitle replaces the one rendered by the player.
   const tracks = ref.subtitleStreamIndex === undefined ? chosen : { ...chosen, subtitleId: 'off' };
   const resumeTime = position > 0 ? position : undefined;
   return { ...source, uri, headers, videoType: 'hls', mediaServer: ref, resumeTime, tracks, isSwitch: true };

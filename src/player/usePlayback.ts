@@ -31,7 +31,7 @@ import { useSkipSegments } from './prompts/useSkipSegments';
 import { useServerConversions } from './server/useServerConversions';
 import type { PlayerIdentity } from './usePlayerIdentity';
 
-/** Holds the current source and runs the engine on it. */
+/** Keeps the current source, and runs the engine with it. */
 export function usePlayback(route: PlayerRouteParams, identity: PlayerIdentity) {
   const { contentId, season, episode } = identity;
   const settings = useSettings((state) => state.settings);
@@ -42,7 +42,7 @@ export function usePlayback(route: PlayerRouteParams, identity: PlayerIdentity) 
 
   const library = useLibraryStore();
   const [lastTime] = useState(() => library.getState().getProgress(identity.trackingId ?? '', season, episode));
-  // One value, so that the engine never sees a new source with the session of the old one.
+  // One state value, so that source and session always match.
   const withSession = (source: CurrentSource) => ({
     source,
     session: buildPlayerSession(source, settings, route.title),
@@ -90,7 +90,7 @@ export function usePlayback(route: PlayerRouteParams, identity: PlayerIdentity) 
     sourceInfo: sourceInfo(route, source, { autoSwitch: settings.autoSwitchSource, inParty }),
   });
 
-  // Before it has got there, the place that it was sent to: a report of 0 would wipe the server's resume point.
+  // While resuming, this is the resume position. Reporting 0 would reset the one on the media server.
   const position = () => positionInFile(engine, source.resumeTime);
   const { noteSeek } = useMediaServerReporting(source.mediaServer, {
     position,
@@ -119,7 +119,7 @@ export function usePlayback(route: PlayerRouteParams, identity: PlayerIdentity) 
     creditsSegmentsRef.current = segments;
   }, [segments]);
 
-  /** Goes on with another stream of the same title, from the same place. */
+  /** Continues with another stream of the same title, at the same position. */
   function switchSource(stream: AddonStream): void {
     const resolved = resolvePlayerSession(stream, settings);
     if (!resolved) {
@@ -131,7 +131,7 @@ export function usePlayback(route: PlayerRouteParams, identity: PlayerIdentity) 
       return;
     }
     engine.saveProgressFinal();
-    // While the position is still that of the server's play.
+    // Must run before the source changes, since it reports the position.
     if (source.mediaServer) void stopActiveServerPlay();
     if (route.type === 'series') rememberBingeGroup(contentId, stream.behaviorHints?.bingeGroup);
     const next = sourceOfStream(stream, resolved, positionToCarry(engine, source.resumeTime), engine.savedChoices());

@@ -17,7 +17,10 @@ import type { Playback } from './playback';
 
 export type PlayerExit = ReturnType<typeof usePlayerExit>;
 
-/** Keeps the full screen and landscape while the player shows, and holds every way out of it. Only the first one is taken. */
+/**
+ * Keeps full screen and landscape while the player is open, and provides all ways to leave it. Only the first call
+ * takes effect.
+ */
 export function usePlayerExit(playback: Playback, fromAutoResume: boolean) {
   const navigation = useRootNavigation();
   const party = useWatchPartyStore();
@@ -46,14 +49,14 @@ export function usePlayerExit(playback: Playback, fromAutoResume: boolean) {
       playback.saveProgressFinal();
       if (playsWithParty(party.getState())) party.getState().leaveRoom();
       showSystemBars.current();
-      // The screen beneath is first seen upright.
+      // Rotates first, so that the screen below appears in its own orientation.
       await applyBaseOrientation();
       if (navigation.isFocused()) go();
     });
 
   const closePlayer = () =>
     close(() => {
-      // Whoever resumed has never seen the sources screen, where one was opened on the way.
+      // After an automatic resume, also skips the sources screen, which the viewer has never seen.
       const { routes, index } = navigation.getState();
       navigation.pop(fromAutoResume && routes[index - 1]?.name === 'Streams' ? 2 : 1);
     });
@@ -61,7 +64,7 @@ export function usePlayerExit(playback: Playback, fromAutoResume: boolean) {
   function requestClose(): void {
     const { isHost, partyEndedNotice, setPartyEndedNotice } = party.getState();
     if (!playsWithParty(party.getState())) {
-      // It covers this film, so it has been read, and the next screen need not tell it again.
+      // The notice was shown over this film, so the next screen needn't repeat it.
       if (partyEndedNotice?.place === 'film') setPartyEndedNotice(null);
       closePlayer();
       return;
@@ -97,7 +100,7 @@ export function usePlayerExit(playback: Playback, fromAutoResume: boolean) {
     closePlayer,
     requestClose,
     backToHome: () => close(resetToHome),
-    /** The host of the party has gone on to another title. */
+    /** Call when the party's host has switched to another title. */
     followParty: (params: StreamsRouteParams) =>
       leave(() => {
         playback.saveProgressFinal();
@@ -108,7 +111,7 @@ export function usePlayerExit(playback: Playback, fromAutoResume: boolean) {
         playback.saveProgressFinal();
         openLobby();
       }),
-    /** To the sources screen beneath, or to a new one in the player's place. */
+    /** Returns to the sources screen below, or replaces the player with a new one. */
     backToSources: (params: StreamsRouteParams) =>
       leave(() => {
         playback.saveProgressFinal();
@@ -116,7 +119,7 @@ export function usePlayerExit(playback: Playback, fromAutoResume: boolean) {
       }),
     switchEpisode: (params: StreamsRouteParams) =>
       leave(() => {
-        // The host's choice becomes the room's. A guest's is their own film, which the room neither moves nor follows.
+        // The host's choice applies to the room. A guest who switches leaves the room's playback, but not the room.
         const room = party.getState();
         if (isPartyGuest(room)) room.setPlace('elsewhere');
         replaceWithSources(params);

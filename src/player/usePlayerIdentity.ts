@@ -9,12 +9,12 @@ import type { PlayerRouteParams } from '#/ui/navigation/routes';
 import { type RouteIdentity, routeIdentity } from './playerRoute';
 
 export interface PlayerIdentity extends RouteIdentity {
-  /** The IMDb id that history is kept under. Without one, nothing is kept. */
+  /** IMDb id for the history. Without it, nothing is saved. */
   trackingId: string | undefined;
   historyTitle: string | undefined;
   /** The whole series that an anime catalogue's entry is a part of. */
   animeTitle: AddonMeta | undefined;
-  /** The length of a film, or of a usual episode, as its catalogue tells it. */
+  /** Length of the film or of a typical episode, as text from the catalogue. */
   catalogRuntime: AddonMeta['runtime'];
 }
 

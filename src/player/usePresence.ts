@@ -12,7 +12,7 @@ import type { Playback } from './playback';
 import { routeIdentity } from './playerRoute';
 import { startWatchTime } from './watchTime';
 
-/** Tells friends what plays and the account for how long. A guest tells nobody. */
+/** Sends the playing title to friends, and the watch time to the backend. Guest accounts send nothing. */
 export function usePresence(route: PlayerRouteParams, playback: Playback): void {
   const party = useWatchPartyStore();
   const isSignedIn = useAuth((session) => session.user !== null && !session.isGuest);
@@ -40,7 +40,7 @@ export function usePresence(route: PlayerRouteParams, playback: Playback): void 
         clock: systemClock,
         getPaused: () => !isRunning(playback.store.getState()),
         onPageEnd,
-        // A lost checkpoint costs half a minute of a recap, and is not worth a queue.
+        // Not retried, since a lost checkpoint costs only half a minute of watch time.
         send: (checkpoint) =>
           void apiClient.post('/insights/sessions', checkpoint, { outlivesPage: true }).catch(() => {}),
       },

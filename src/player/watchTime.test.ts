@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { createSimulatedTime } from '../../tests/simulation/simulatedTime';
 import { type InsightsSession, startWatchTime } from './watchTime';
 
-/** Seconds that are played, paused, played and so on, then the player closes. */
+/** `stretches` are seconds of playing, pausing, playing and so on. Then the player closes. */
 async function watch(...stretches: number[]) {
   const { clock, pass } = createSimulatedTime(1000);
   const sent: InsightsSession[] = [];
@@ -48,7 +48,7 @@ test('all checkpoints share a key, and only the last one ends the viewing', asyn
   });
 });
 
-test('a clock that is put back by a day costs no more than the seconds until the next count', async () => {
+test('a clock that is set back by a day loses only the seconds until the next count', async () => {
   const { clock, pass } = createSimulatedTime(86_400_000);
   const sent: number[] = [];
   let aheadMs = 0;

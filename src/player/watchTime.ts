@@ -5,7 +5,7 @@ import type { Unsubscribe } from '#/platform/subscription';
 
 const COUNT_EVERY_MS = 10_000;
 const CHECKPOINT_SECONDS = 30;
-/** A hidden page gets its timers as seldom as once a minute. */
+/** Browsers may run a hidden page's timers only once a minute. */
 const LONGEST_COUNT_MS = 90_000;
 
 interface Viewing {
@@ -27,7 +27,7 @@ export interface InsightsSession {
   episode: number | null;
   platform: 'android';
   startedAt: string;
-  /** Since the checkpoint before. */
+  /** Since the previous checkpoint. */
   activeSeconds: number;
   endedAt?: string;
   completed?: boolean;
@@ -41,7 +41,7 @@ interface WatchTimeServices {
   send(checkpoint: InsightsSession): void;
 }
 
-/** Counts the seconds really spent watching and sends them on in checkpoints. The answer sends the closing one. */
+/** Counts the seconds of playback and sends them in checkpoints. The returned function sends the last one. */
 export function startWatchTime(
   viewing: Viewing,
   { clock, getPaused, onPageEnd, send }: WatchTimeServices,
@@ -54,8 +54,7 @@ export function startWatchTime(
 
   function count() {
     const now = clock.now();
-    // A computer that slept with the film running wakes up hours later, and nobody watched those. A clock that is put
-    // right may go back.
+    // Clamped, since hours of sleep don't count as watched, and the system clock may be set back.
     if (!getPaused()) activeSeconds += Math.round(clamp(now - mark, 0, LONGEST_COUNT_MS) / 1000);
     mark = now;
   }
@@ -90,7 +89,7 @@ export function startWatchTime(
   }
 
   timer.start(COUNT_EVERY_MS, tick);
-  // A reload or a closed tab ends no screen. The counting goes on, as the browser may bring the page back.
+  // A reload or closed tab doesn't unmount the screen. Counting continues, since the browser may restore the page.
   const endListening = onPageEnd(close);
   return () => {
     timer.cancel();

@@ -11,7 +11,7 @@ import { createListeners } from '#/platform/subscription';
 import type { PlayerCommand, PlayerEngineState } from '#/playback/engineTypes';
 import type { EngineName } from '#/playback/session/playerSession';
 import { createTransport } from '#/player/controls/transport';
-import { IN_STEP, startPartySync } from '#/player/party/partySync';
+import { IN_SYNC, startPartySync } from '#/player/party/partySync';
 import { createEngineLatencies } from '#/player/party/syncCore';
 import type { Playback } from '#/player/playback';
 import { Refusal } from '../../backend/http/refusal';
@@ -247,7 +247,7 @@ export function createSimulatedParty(seed = 1) {
       openPlayer(resumeAt = 0, episode = party.getState().media?.episode) {
         party.getState().setPlace('film');
         const { playback, film } = createEngine(device, resumeAt);
-        const view = createStore(() => IN_STEP);
+        const view = createStore(() => IN_SYNC);
         const transport = createTransport({ playback, clock, party: party.getState, showJump() {} });
         const report = (type: string, context: string) => reports.push(`${type} ${context}`);
         service.on('START_AT', transport.cancelResumeFallback);

@@ -70,8 +70,8 @@ export function upNextPromptStart(segments: SkipSegments, duration: number): num
 }
 
 /**
- * Whether the card appeared so late, because a panel covered it, that the countdown leaves no time to choose. False
- * after a seek, since the next episode doesn't start by itself then.
+ * Whether the card appeared so late, because a panel covered it, that the countdown leaves no time to choose. False after
+ * a seek, when the countdown waits until the film has played on.
  */
 export const cameTooLate = (
   { promptStart, shownAt, afterSeek }: { promptStart: number; shownAt: number; afterSeek: boolean },

@@ -4,7 +4,7 @@ import { radius } from '#/ui/theme/layoutTokens';
 
 interface BadgeProps {
   text: string;
-  /** Spoken in place of the text. */
+  /** Read by screen readers instead of `text`. */
   label?: string;
   dotColor?: string;
   icon?: ReactNode;

@@ -6,14 +6,13 @@ import { radius } from '#/ui/theme/layoutTokens';
 interface ControlButtonProps {
   label: string;
   icon?: Icon;
-  /** Stands in an icon's place. */
+  /** Shown if there is no icon. */
   text?: string;
   size?: number;
   expanded?: boolean;
   onPress: () => void;
 }
 
-/** A white sign on the picture. */
 export function ControlButton({ label, icon: Icon, text, size = 22, expanded, onPress }: ControlButtonProps) {
   return (
     <NimboPressable

@@ -12,7 +12,7 @@ import { CONTROLS_FADE_IN_MS, CONTROLS_FADE_OUT_MS, type ControlsStore } from '.
 import { balancedPlayerInset } from './playerClock';
 import { TopBar, type TopBarProps } from './TopBar';
 
-/** The bars over the picture. */
+/** The top bar and the buttons over the video. */
 export function PlayerControls({ title, episodeLine, onClose, ...deck }: TopBarProps & BottomDeckProps) {
   const { playback, controls } = deck;
   const insets = useSafeAreaInsets();
@@ -24,7 +24,7 @@ export function PlayerControls({ title, episodeLine, onClose, ...deck }: TopBarP
       </View>
       <View
         onLayout={(event) => controls.getState().setDeckHeight(event.nativeEvent.layout.height)}
-        // Whoever is using the controls keeps them.
+        // Touching the controls restarts their hide timer.
         onTouchStart={() => controls.getState().showControls()}
         style={[styles.passThrough, { paddingHorizontal, paddingBottom: insets.bottom + 12 }]}
       >
@@ -34,7 +34,7 @@ export function PlayerControls({ title, episodeLine, onClose, ...deck }: TopBarP
   );
 }
 
-/** Darken the picture behind the bars. A layer of their own, so that they do not darken the subtitles. */
+/** Darkens the video behind the controls. A separate layer, below the subtitles, which it must not darken. */
 export function ControlShades({ controls }: { controls: ControlsStore }) {
   return (
     <FadingLayer controls={controls}>
@@ -44,7 +44,7 @@ export function ControlShades({ controls }: { controls: ControlsStore }) {
   );
 }
 
-/** Comes and goes with the controls. Hidden ones are not drawn at all, so a film that just plays redraws nothing. */
+/** Fades with the controls. Renders nothing while they are hidden, so that playback causes no re-renders. */
 function FadingLayer({ controls, children }: { controls: ControlsStore; children: ReactNode }) {
   const visibility = useStore(controls, (state) => state.visibility);
   const still = useReducedMotion();

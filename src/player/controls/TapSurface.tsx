@@ -16,13 +16,13 @@ import type { Gestures } from './gestures';
 import { HOLD_SPEED_DELAY_MS, HOLD_SPEED_RATE } from './holdSpeed';
 import { formatSkip, SKIP_FEEDBACK_FADE_IN_MS, SKIP_FEEDBACK_FADE_OUT_MS } from './skipFeedback';
 
-/** A second tap at the same place is for the picture too, although a control may have come up there. */
+/** Directs a second tap at the same place to the surface too, although a control may have appeared there. */
 function keepSecondTap({ currentTarget, nativeEvent: { pageX, pageY } }: GestureResponderEvent): void {
   const place = `circle(40px at ${pageX}px ${pageY}px)`;
   elementOf(currentTarget).animate({ zIndex: [1, 1], clipPath: [place, place] }, DOUBLE_TAP_MS);
 }
 
-/** Takes every touch on the picture that no control takes, and shows what it did. */
+/** Handles touches on the video outside the controls, and shows their effect. */
 export function TapSurface({ gestures, controls }: { gestures: Gestures; controls: ControlsStore }) {
   const { width } = useWindowDimensions();
   const insets = useSafeAreaInsets();
@@ -31,7 +31,7 @@ export function TapSurface({ gestures, controls }: { gestures: Gestures; control
     <>
       <Pressable
         {...NO_HOVER_EFFECT}
-        // Not for the Tab key, which shows the controls by itself; a screen reader needs it to bring them back.
+        // Not in the tab order, since Tab shows the controls anyway. Screen readers need this button to show them.
         tabIndex={-1}
         role="button"
         aria-label={t('Show or hide the controls')}

@@ -12,7 +12,7 @@ import { ControlButton } from './ControlButton';
 import { playbackEndAt, playerClock } from './playerClock';
 
 const MINUTE_MS = 60_000;
-/** Of the button that closes the player. */
+/** Same as the close button. */
 const BAR_HEIGHT = 44;
 
 export interface TopBarProps {
@@ -38,7 +38,7 @@ export function TopBar({ playback, title, episodeLine, onClose }: TopBarProps) {
           </Text>
         )}
       </View>
-      <View style={styles.facts}>
+      <View style={styles.status}>
         <PartyBadges />
         <View style={styles.engineAndClock}>
           {engine === 'exo' && <Badge text={t('Exo')} dotColor={colors.primary} />}
@@ -70,7 +70,7 @@ function PartyBadges() {
 
 function Clock({ playback }: { playback: Playback }) {
   const [now, setNow] = useState(Date.now);
-  // A new position or a new minute: the end is only right when both are read together.
+  // Updates `now` with each new position and each minute, since the end time depends on both.
   useEffect(() => {
     const tick = () => setNow(Date.now());
     const nextMinute = setTimeout(tick, MINUTE_MS - (now % MINUTE_MS));
@@ -103,8 +103,8 @@ const styles = StyleSheet.create({
   titles: { flexGrow: 1, flexShrink: 1, pointerEvents: 'none' },
   title: { color: '#fff', fontSize: 17, fontWeight: '800' },
   episode: { color: 'rgba(255, 255, 255, 0.75)', fontSize: 13, fontWeight: '600' },
-  // They give way before a long title does, down to the width of their widest part.
-  facts: {
+  // Shrinks before a long title does, down to its widest part.
+  status: {
     flexShrink: 1000,
     minWidth: 'auto',
     flexDirection: 'row',
@@ -113,7 +113,7 @@ const styles = StyleSheet.create({
     paddingEnd: 8,
     pointerEvents: 'none',
   },
-  // The engine goes below the clock where the title needs its place, and moves nothing else.
+  // The engine badge wraps below the clock if a long title needs the space.
   engineAndClock: {
     flexShrink: 1,
     minWidth: 'auto',

@@ -175,7 +175,7 @@ describe('holding on', () => {
 });
 
 describe('in a party', () => {
-  test('the room hears of what the host does, and a play waits for its start', async () => {
+  test('the actions of the host are sent to the room, and a play waits for the common start', async () => {
     const { transport, room, film, pass } = player({}, { isInParty: true, isHost: true });
     transport.seekBy(30);
     transport.togglePlay();

@@ -7,7 +7,7 @@ import { addSkip, type SeekJump, SKIP_FEEDBACK_FADE_OUT_MS, SKIP_FEEDBACK_HOLD_M
 export const CONTROLS_FADE_IN_MS = 200;
 export const CONTROLS_FADE_OUT_MS = 300;
 const ASPECT_NOTICE_MS = 1500;
-/** Whoever steers by keyboard may need long from one key to the next. */
+/** Keyboard users may need long between two keys. */
 const KEYBOARD_TIMEOUT_FACTOR = 10;
 
 export type PlayerPanel = 'speed' | 'audio' | 'subtitles' | 'episodes' | 'sources';
@@ -15,26 +15,26 @@ export type PlayerPanel = 'speed' | 'audio' | 'subtitles' | 'episodes' | 'source
 export type SubtitleView = 'tracks' | 'timing' | 'style';
 
 interface ControlsState {
-  /** While they fade out they are still drawn and can be pressed. */
+  /** While `fading`, the controls are still rendered and can be pressed. */
   visibility: 'shown' | 'fading' | 'hidden';
   panel: PlayerPanel | null;
-  /** What the subtitles panel shows. */
+  /** The subtitles panel's current view. */
   subtitleView: SubtitleView;
-  /** Unlike a panel, the party's chat does not keep the controls up. */
+  /** Unlike a panel, the party's chat doesn't keep the controls visible. */
   chatOpen: boolean;
-  /** Whatever floats over the picture stands above the deck, also while it is hidden. */
+  /** Height of the bottom controls. Overlays stay above them, even while they are hidden. */
   deckHeight: number;
   feedback: { jump: SeekJump; leaving: boolean } | null;
   aspectNotice: string | null;
-  /** Also starts the time until they hide anew. */
+  /** Also restarts the hide timer. */
   showControls(): void;
   toggleControls(): void;
-  /** The film stands, in a pause or at its end. */
+  /** `still` is true while the film is paused or at its end. */
   setStill(still: boolean): void;
   setScrubbing(scrubbing: boolean): void;
-  /** The loading cover lies over them: their time begins once they are seen. */
+  /** `covered` is true while the loading cover hides the controls. Their hide timer starts after that. */
   setCovered(covered: boolean): void;
-  /** The keyboard's focus is on one of them. */
+  /** `focused` is true while a control has keyboard focus. */
   setFocused(focused: boolean): void;
   openPanel(panel: PlayerPanel): void;
   setSubtitleView(view: SubtitleView): void;
@@ -43,17 +43,20 @@ interface ControlsState {
   setDeckHeight(height: number): void;
   showJump(seconds: number): void;
   showAspectNotice(label: string): void;
-  /** Ends the timers. */
+  /** Cancels the timers. */
   stop(): void;
 }
 
 export type ControlsStore = StoreApi<ControlsState>;
 
-/** The timing or the look of the subtitles is being set: they must be seen, and where they will stand. */
+/** Whether the timing or style of the subtitles is being edited. They must then be visible at their real position. */
 export const isSettingSubtitles = ({ panel, subtitleView }: ControlsState): boolean =>
   panel === 'subtitles' && subtitleView !== 'tracks';
 
-/** When the controls are seen: they hide after a quiet while, unless a film that stands, an open panel, a drag or the loading cover keeps them. */
+/**
+ * Shows and hides the controls. They hide after a timeout, except while the film is paused or ended, a panel is open,
+ * the seek bar is dragged, or the loading cover is shown.
+ */
 export function createControlsStore(clock: Clock): ControlsStore {
   const hideTimer = createTimer(clock);
   const feedbackTimer = createTimer(clock);

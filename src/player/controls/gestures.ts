@@ -29,7 +29,9 @@ interface GestureServices {
 
 export type Gestures = ReturnType<typeof createGestures>;
 
-/** What a touch on the picture does: a tap shows or hides the controls, two at a side jump, holding on doubles the speed. */
+/**
+ * Gestures on the video: a tap toggles the controls, a double tap at a side seeks, and a long press doubles the speed.
+ */
 export function createGestures({ playback, controls, seekBy, isInParty }: GestureServices) {
   const hold = createStore(() => HOLD_SPEED_IDLE);
   let firstTap: { side: Side; at: number } | null = null;
@@ -53,7 +55,7 @@ export function createGestures({ playback, controls, seekBy, isInParty }: Gestur
     return setRate !== undefined;
   }
 
-  /** `at` is when the finger tapped: a busy phone may hear of both taps much later. */
+  /** `at` is the event's timestamp, since a busy phone may deliver both taps much later. */
   function tap(x: number, width: number, at: number): void {
     const side = sideAt(x, width);
     if (side && firstTap?.side === side && at - firstTap.at < DOUBLE_TAP_MS) {
@@ -76,7 +78,7 @@ export function createGestures({ playback, controls, seekBy, isInParty }: Gestur
       const boosts = isHoldSpeedSide(x, width) && apply(beginHoldSpeed(hold.getState(), rate(), holdContext()));
       if (!boosts) tap(x, width, at);
     },
-    /** Whatever would have refused a hold also ends one. */
+    /** Ends a hold as soon as its conditions no longer apply. */
     checkHold(): void {
       if (hold.getState().phase === 'boosting' && !canStartHoldSpeed(holdContext())) release();
     },

@@ -15,7 +15,7 @@ export interface HoldSpeedContext {
 
 export interface HoldSpeedStep {
   state: HoldSpeedState;
-  /** To be applied now. */
+  /** Playback rate to apply now. */
   setRate?: number;
 }
 
@@ -32,7 +32,7 @@ export function beginHoldSpeed(state: HoldSpeedState, restoreRate: number, conte
   return { state: { phase: 'boosting', restoreRate }, setRate: HOLD_SPEED_RATE };
 }
 
-/** A rate that was changed during the hold stays. */
+/** Keeps a rate that was changed during the hold. */
 export function endHoldSpeed(state: HoldSpeedState, currentRate: number): HoldSpeedStep {
   if (state.phase !== 'boosting') return { state };
   return { state: HOLD_SPEED_IDLE, ...(currentRate === HOLD_SPEED_RATE && { setRate: state.restoreRate }) };

@@ -5,14 +5,14 @@ export const SKIP_FEEDBACK_FADE_OUT_MS = 220;
 export type Side = 'left' | 'right';
 
 export interface SeekJump {
-  /** The sum of the jumps that it stands for. */
+  /** Sum of the combined jumps. */
   seconds: number;
   side: Side;
-  /** A new one means a new bubble. */
+  /** A new id renders a new bubble. */
   id: number;
 }
 
-/** Jumps in one direction add up; one in the other starts anew. */
+/** Adds up jumps in the same direction. A jump in the other one starts a new sum. */
 export function addSkip(previous: SeekJump | null, seconds: number): SeekJump {
   const side = seconds < 0 ? 'left' : 'right';
   if (previous?.side === side) return { ...previous, seconds: previous.seconds + seconds };

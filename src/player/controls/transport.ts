@@ -18,7 +18,7 @@ interface TransportServices {
 
 export type Transport = ReturnType<typeof createTransport>;
 
-/** Playing, pausing and seeking as the viewer may: in a party the room hears of it, and a guest never seeks. */
+/** Play, pause and seek for the viewer. In a party, they are also sent to the room, and guests can't seek. */
 export function createTransport({ playback, party, clock, showJump }: TransportServices) {
   const resumeFallback = createTimer(clock);
 
@@ -30,13 +30,13 @@ export function createTransport({ playback, party, clock, showJump }: TransportS
 
   return {
     seekTo: (time: number): void => seekTo(time),
-    /** Over an intro or the credits. */
+    /** Skips an intro or the credits. */
     skipTo: (time: number): void => seekTo(time, true),
 
     seekBy(seconds: number): void {
       const state = playback.store.getState();
       const reach = reachOf(state);
-      // Until it is known, every jump would end at the start.
+      // While `reach` is unknown, every jump would end at 0.
       if (isPartyGuest(party()) || state.isLive || reach <= 0) return;
       seekTo(clamp(state.time + seconds, 0, reach));
       showJump(seconds);
@@ -52,7 +52,7 @@ export function createTransport({ playback, party, clock, showJump }: TransportS
       const paused = playback.getPaused();
       const position = playback.getLivePosition();
       if (playsWithParty(room) && paused) {
-        // The room answers with a moment at which everybody starts.
+        // The server responds with a common start time for the room.
         room.emitPlay(position);
         resumeFallback.start(RESUME_FALLBACK_MS, () => {
           console.log('[WP] host_resume_fallback_play');
@@ -65,7 +65,7 @@ export function createTransport({ playback, party, clock, showJump }: TransportS
       if (playsWithParty(room)) room.emitPause(position);
     },
 
-    /** The room has announced its start, or the screen closes. */
+    /** Call when the room's start time has arrived, or when the screen closes. */
     cancelResumeFallback: resumeFallback.cancel,
   };
 }

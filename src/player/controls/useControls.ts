@@ -16,10 +16,10 @@ import { createControlsStore } from './controlsStore';
 import { createGestures, DOUBLE_TAP_SECONDS } from './gestures';
 import { createTransport } from './transport';
 
-/** As the buttons beside Play. */
+/** Same as the buttons beside Play. */
 const MEDIA_KEY_SECONDS = { seekbackward: -10, seekforward: 30 };
 
-/** The controls of one player, connected to the film, the mouse and the keyboard. */
+/** Creates a player's controls, and connects them to playback, mouse and keyboard. */
 export function useControls(playback: Playback) {
   const party = useWatchPartyStore();
   const [parts] = useState(() => {
@@ -45,9 +45,9 @@ export function useControls(playback: Playback) {
       ArrowRight: () => transport.seekBy(DOUBLE_TAP_SECONDS.right),
       f: toggleFullScreen,
     };
-    // The error overlay has buttons of its own, and the pointer stays for them.
+    // The error overlay has its own buttons, so it disables the shortcuts and keeps the pointer visible.
     const hasFailed = () => Boolean(playback.store.getState().error);
-    /** As on screen, where a party waits for its start with the controls in sight. */
+    /** Same condition as in `PlayerScreen`: the controls stay visible while a party waits for its start. */
     const areControlsCovered = () => {
       const room = party.getState();
       const isGated = playsWithParty(room) && (armingOf(room.gate) ?? dueStart(room.gate)) !== null;

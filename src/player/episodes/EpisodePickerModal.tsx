@@ -43,7 +43,7 @@ export function EpisodePickerModal({
 }: EpisodePickerProps) {
   const styles = useThemedStyles(themedStyles);
   const { videos, current, context } = episodes;
-  // The film saves its position every few seconds, which is nothing to a closed panel.
+  // Not selected while the panel is closed, since playback changes the history every few seconds.
   const history = useLibrary((library) => (visible ? library.history : null));
   const watchedIndex = useWatchedIndexSet();
   const blurUnwatched = useSettings((state) => state.settings.blurUnwatchedEpisodes);
@@ -74,7 +74,7 @@ export function EpisodePickerModal({
         data={rows}
         keyExtractor={({ video }) => video.id}
         estimatedItemSize={ROW_HEIGHT}
-        // The one before stays in sight, so that it is plain that there are earlier ones.
+        // Starts one row earlier, to show that there are earlier episodes.
         initialScrollIndex={Math.max(0, rows.findIndex((row) => row.current) - 1)}
         showsVerticalScrollIndicator={false}
         style={styles.list}

@@ -14,7 +14,7 @@ import {
 import type { PlayerRouteParams, StreamsRouteParams } from '#/ui/navigation/routes';
 import type { RouteIdentity } from '../playerRoute';
 
-/** Anime catalogues keep each season as a title of its own: where the next one begins. */
+/** Anime catalogues list each season (cour) as a separate title. This is the first episode of the next one. */
 interface NextCourPick {
   hit: NextCourHit;
   name: string | undefined;
@@ -24,14 +24,14 @@ interface NextCourPick {
 export interface EpisodeList {
   /** In the catalogue's order. */
   videos: readonly AddonVideo[];
-  /** Those with both numbers, in playing order. */
+  /** Videos with season and episode numbers, in playing order. */
   sorted: readonly AddonVideo[];
-  /** Of the playing one among the sorted; -1 when it is not among them. */
+  /** Index of `current` in `sorted`, or -1. */
   index: number;
   current: AddonVideo | undefined;
   context: EpisodeContext;
   nextCour: NextCourPick | undefined;
-  /** The episode after the playing one in its season, when it is among the downloads. */
+  /** The season's next episode, if it is downloaded. */
   savedNext: AddonVideo | undefined;
 }
 
@@ -40,7 +40,7 @@ export const inPlayingOrder = (videos: readonly AddonVideo[]): AddonVideo[] =>
     .filter(({ season, episode }) => season !== undefined && episode !== undefined)
     .sort((a, b) => a.season! - b.season! || a.episode! - b.episode!);
 
-/** By its numbers, as nothing else tells the order of the downloads. */
+/** Finds the next episode by its number, since downloads have no other order. */
 export const savedEpisodeAfter = (
   { contentId, season, episode = Number.NaN }: RouteIdentity,
   downloads: readonly DownloadRecord[],
@@ -53,7 +53,7 @@ export const savedEpisodeAfter = (
       saved.episode === episode + 1,
   );
 
-/** Nothing when the next one is not out yet. Offline, where nobody tells the episodes, the downloads lead on. */
+/** Undefined if the next episode isn't out yet. Offline, without a list of episodes, continues with the downloads. */
 export function nextEpisode(
   { videos, sorted, index, nextCour, savedNext }: EpisodeList,
   now: number,
@@ -68,7 +68,7 @@ interface CourEnd {
   current: AddonVideo | undefined;
   context: EpisodeContext;
   sequelIds: readonly string[];
-  /** The episodes of all seasons, as IMDb numbers them. */
+  /** The episodes of all seasons, with IMDb's numbers. */
   wholeSeries: readonly AddonVideo[];
 }
 
@@ -81,7 +81,7 @@ export async function findNextCour(
   if (!key || !next) return undefined;
   const sequels = await Promise.all(
     sequelIds.map(async (catalogId) => {
-      // A sequel that can't be read is one that doesn't hold the episode.
+      // A sequel that fails to load counts as one without the episode.
       const meta = await getSeries(catalogId).catch(() => null);
       return { catalogId, videos: meta?.videos ?? [], name: meta?.name, poster: meta?.poster };
     }),
@@ -91,7 +91,7 @@ export async function findNextCour(
   return hit && { hit, name: sequel?.name, poster: sequel?.poster };
 }
 
-/** Opens the sources of another episode: one of this title, or the first of its sequel. */
+/** Route parameters for the sources of another episode: one of this title, or the first of its sequel. */
 export function episodeSourcesParams(
   video: AddonVideo,
   { context, nextCour }: EpisodeList,

@@ -1,8 +1,8 @@
 import type { StreamsRouteParams } from '#/ui/navigation/routes';
 
 /**
- * The stack with a new sources screen in place of the player and of the sources screen that opened it, so that back
- * from the next episode does not lead through the one before.
+ * Replaces the player, and the sources screen that opened it, with a new sources screen. Otherwise, back would lead
+ * from the next episode to the previous one.
  */
 export function routesForEpisodeSwitch<Route extends { name: string }>(
   routes: readonly Route[],

@@ -119,7 +119,7 @@ test.each([
   ['addon:os:17', 1, 'addon:pob'],
   ['embedded:ger', null, 'embedded:ger'],
   ['off', null, 'off'],
-  // The app's own choice: it chooses anew.
+  // Chosen by the app, which chooses again.
   [undefined, 0, undefined],
 ])('the subtitle %j is handed on to the next episode, which has files of its own', (subtitleId, index, handedOn) => {
   const onlineSubtitles = [{ languageCode: 'eng' }, { languageCode: 'pob' }];
@@ -133,7 +133,7 @@ test.each([
   });
 });
 
-test('the picker hides only what lies beyond the furthest started episode, and neither the playing one nor what nothing marks', () => {
+test('the picker hides stills only after the last started episode, except for the playing one and those that cannot be marked', () => {
   const rows = pickerRows([...[1, 2, 3, 4, 5].map((episode) => video(1, episode)), { id: 'without-numbers' }], {
     context: { catalogId: ID, titleImdbId: ID },
     history: [{ imdbId: ID, season: 1, episode: 3, progress: 40, watchedAt: '2026-01-01' }],

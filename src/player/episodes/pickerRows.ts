@@ -10,9 +10,8 @@ export interface PickerRow {
   progress: number;
   watched: boolean;
   current: boolean;
-  /** Its still could give something away. */
+  /** Whether its still image may be a spoiler. */
   spoiler: boolean;
-  /** It is not out yet. */
   unaired: boolean;
 }
 
@@ -23,7 +22,7 @@ interface PickerInput {
   isCurrent(video: AddonVideo): boolean;
 }
 
-/** The episodes of one season with what the profile has seen of them. */
+/** Adds the profile's progress to the episodes of a season. */
 export function pickerRows(videos: readonly AddonVideo[], input: PickerInput): PickerRow[] {
   const history = new Map(input.history.map((row) => [historyItemKey(row), row]));
   const rows = videos.map((video) => {
@@ -32,7 +31,7 @@ export function pickerRows(videos: readonly AddonVideo[], input: PickerInput): P
     const watched = key ? isEpisodeWatched(row, input.watchedIndex, key.imdbId, key.season, key.episode) : false;
     const progress = row ? (row.progress ?? 0) : watched ? 100 : 0;
     const current = input.isCurrent(video);
-    // What nothing can mark as seen would stay hidden for good.
+    // An episode without a key can't be marked as watched, so its still would stay hidden forever.
     return { video, progress, watched, current, unaired: !hasAired(video), spoiler: key !== undefined && !current };
   });
   const lastStarted = rows.findLastIndex(({ progress }) => progress > 0);

@@ -2,8 +2,8 @@ import { trackParams } from '#/ui/navigation/trackParams';
 import type { Playback } from '../playback';
 
 /**
- * The sound and subtitles that are on now. A downloaded subtitle was made for one episode, so its language is handed on,
- * as with a track of the file; an offset was set for one file alone.
+ * Route parameters for the current audio and subtitles. A downloaded subtitle fits only one episode, so its language is
+ * kept instead. An offset fits only one file, so it is dropped.
  */
 export function tracksForNextEpisode({ savedChoices, store }: Pick<Playback, 'savedChoices' | 'store'>) {
   const { subtitleId, audioTrackId } = savedChoices();

@@ -12,7 +12,7 @@ import { type EpisodeList, findNextCour, inPlayingOrder, savedEpisodeAfter } fro
 
 const NO_VIDEOS: readonly AddonVideo[] = [];
 
-/** The episodes of the series that plays. Empty for a film, and while they are asked for. */
+/** The playing series' episodes. Empty for films and while loading. */
 export function useEpisodeList(route: PlayerRouteParams, identity: PlayerIdentity): EpisodeList {
   const { contentId, season, episode, trackingId, animeTitle } = identity;
   const series = useLoaded(route.type === 'series' && contentId, async (id) => {
@@ -33,7 +33,7 @@ export function useEpisodeList(route: PlayerRouteParams, identity: PlayerIdentit
   const current = sorted[index];
 
   const endsCour = isAnimeCatalogId(contentId) && index === sorted.length - 1 && sequelIds.length > 0;
-  // The map may come last of all, and the episode is only known by it.
+  // Includes `serverMap`, which may load last and can be needed to identify the episode.
   const courKey = endsCour && current && animeTitle && `${current.id}|${serverMap?.imdbId}`;
   const nextCour = useLoaded(courKey, () =>
     findNextCour({ current, context, sequelIds, wholeSeries: animeTitle?.videos ?? [] }, (id) =>

@@ -21,7 +21,7 @@ interface EpisodeSwitchInputs {
   exit: PlayerExit;
 }
 
-/** The two ways to another episode. Both lead through a new sources screen. */
+/** The two ways to another episode. Both open a new sources screen. */
 export function useEpisodeSwitch({ route, identity, episodes, source, playback, exit }: EpisodeSwitchInputs) {
   const library = useLibraryStore();
 
@@ -31,14 +31,14 @@ export function useEpisodeSwitch({ route, identity, episodes, source, playback, 
     playback.saveProgressFinal(finishedRow({ route, identity, episodes, duration, hasError, now: Date.now() }));
   }
 
-  /** With the sound and subtitles that are on now. */
+  /** Keeps the current audio and subtitles. */
   const sourcesOf = (video: AddonVideo): StreamsRouteParams => ({
     ...episodeSourcesParams(video, episodes, route),
     ...tracksForNextEpisode(playback),
   });
 
   return {
-    /** This one is over: the next begins at its start, with the same kind of source. */
+    /** For an episode that is over: starts the next one from the beginning, with a similar source. */
     advance(video: AddonVideo): void {
       saveAsFinished();
       exit.switchEpisode({
@@ -47,7 +47,7 @@ export function useEpisodeSwitch({ route, identity, episodes, source, playback, 
         ...(source.mediaServer && { preferServer: true }),
       });
     },
-    /** From where that episode was left. */
+    /** For an episode chosen by the viewer: resumes it at its saved position. */
     pick(video: AddonVideo): void {
       const sources = sourcesOf(video);
       const { imdbId, season, episode } = titleIdentity(sources);

@@ -17,12 +17,12 @@ interface PlayerFailureProps {
   playback: Playback;
   route: PlayerRouteParams;
   source: CurrentSource;
-  /** What a media server could not do. It stands in place of the engine's error. */
+  /** The media server's error, shown instead of the engine's. */
   serverMessage: string | null;
   exit: PlayerExit;
 }
 
-/** What follows a final error: a way back to the sources that is taken without a word, or else the overlay. */
+/** Handles a final error: returns to the sources automatically, or shows the error overlay. */
 export function PlayerFailure({ playback, route, source, serverMessage, exit }: PlayerFailureProps) {
   const profileId = useProfiles((state) => state.activeProfile?.id);
   const error = useEngineState(playback, (state) => state.error);
@@ -31,7 +31,7 @@ export function PlayerFailure({ playback, route, source, serverMessage, exit }: 
 
   function goBack(way: WayBack) {
     const { contentId, season, episode } = routeIdentity(route);
-    // Neither this list nor the next episode should put the likes of it first.
+    // Otherwise, similar sources would rank first in this list and for the next episode.
     if (way !== 'findAgain' && route.type === 'series') rememberBingeGroup(contentId, null);
     if (way === 'nextSource') {
       sessionBreadcrumbs.rotationRequested(error?.bothEnginesFailed ? 'both_engines_failed' : 'source_unavailable');

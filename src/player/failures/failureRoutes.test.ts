@@ -29,7 +29,7 @@ test.each([
   ).toMatchObject({ ...profile, ...info });
 });
 
-test('an error leads back by itself, but not without a connection', () => {
+test('an error returns to the sources automatically, but not offline', () => {
   expect([automaticWayBack(dead, false), automaticWayBack(dead, true)]).toEqual(['markedInList', null]);
   expect(automaticWayBack({ ...dead, next: 'shownNoneLeft' }, false)).toBeNull();
 });

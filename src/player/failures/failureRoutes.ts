@@ -20,10 +20,10 @@ export const sourceInfo = (
   failedBefore: route.failedSources?.urls.length ?? 0,
 });
 
-/** The ways back that an error takes by itself, and the one that the viewer takes. */
+/** How the player returns to the sources: automatically after an error, or `chosen` by the viewer. */
 export type WayBack = Exclude<AfterFailure, 'shown' | 'shownNoneLeft'> | 'chosen';
 
-/** Null leaves an error to the overlay, as always without a connection. */
+/** Null if the overlay shows the error, as always when offline. */
 export const automaticWayBack = ({ next }: PlayerError, offline: boolean): WayBack | null =>
   offline || next === 'shown' || next === 'shownNoneLeft' ? null : next;
 
@@ -47,7 +47,7 @@ export function streamsReturnParams(
   const { initialSubtitleId, initialSubtitleOffset, initialAudioTrackId } = route;
   return {
     id: routeIdentity(route).contentId ?? '',
-    // The add-on of a channel has no film of that id.
+    // Keeps the type, since a channel's add-on has no film of that id.
     type: route.type || 'movie',
     ...omitNullish({
       title,

@@ -15,7 +15,7 @@ import { WaitNotice } from './WaitNotice';
 
 const FADE_IN_MS = 120;
 const FADE_OUT_MS = 220;
-/** The first picture comes a moment after the view says that it waits no more. */
+/** The first frame appears shortly after the view has reported the end of buffering. */
 const WAIT_AFTER_LOAD_MS = 180;
 
 type LoadingCoverProps = Pick<PlayerLoadingOverlayProps, 'title' | 'imageUri' | 'logoUri'> & {
@@ -24,11 +24,11 @@ type LoadingCoverProps = Pick<PlayerLoadingOverlayProps, 'title' | 'imageUri' | 
   onClose: () => void;
 };
 
-/** Nothing of the film and its controls can be seen: they take no press, and the keyboard does not reach them. */
+/** Whether the loading cover hides the video and its controls, which then ignore presses and keys. */
 export const isHidden = ({ buffering, loaded, switchCoverHeld, error }: PlayerEngineState): boolean =>
   !error && (switchCoverHeld || (buffering && !loaded));
 
-/** The title's art until the film has started, and a ring over the picture for every wait after that. */
+/** Shows the title's artwork until playback starts, and a spinner over the video whenever it buffers later. */
 export function LoadingCover({ playback, onChangeSource, onClose, ...art }: LoadingCoverProps) {
   const waiting = useEngineState(playback, (state) => state.buffering || state.switchCoverHeld);
   const opening = useEngineState(playback, (state) => !state.loaded || state.switchCoverHeld);
@@ -36,7 +36,7 @@ export function LoadingCover({ playback, onChangeSource, onClose, ...art }: Load
   const offline = useEngineState(playback, (state) => state.offline);
   const hidesAll = useEngineState(playback, isHidden);
   const insets = useSafeAreaInsets();
-  // A cover that began as the full one leaves as the full one, and does not turn into a ring on its way out.
+  // Keeps the kind of cover during its fade-out, so that a full one doesn't turn into a spinner.
   const [cover, setCover] = useState<'full' | 'ring' | null>('full');
   const wanted = opening ? 'full' : 'ring';
   if (waiting && cover !== wanted) setCover(wanted);

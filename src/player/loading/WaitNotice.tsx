@@ -6,7 +6,7 @@ import { useEngineState } from '#/playback/usePlayerEngine';
 import { NoticeButton, NoticePill } from '../notices/NoticePill';
 import type { Playback } from '../playback';
 
-/** Between the ring, in the middle of the screen, and the words. */
+/** Distance between the spinner's centre and the text. */
 const BELOW_RING = 36;
 
 interface WaitNoticeProps {
@@ -14,7 +14,7 @@ interface WaitNoticeProps {
   onChangeSource: () => void;
 }
 
-/** Says what a film that has stopped waits for, where that is more than a moment's data. */
+/** Tells why a film has stopped, unless it is only buffering. */
 export function WaitNotice({ playback, onChangeSource }: WaitNoticeProps) {
   const { height } = useWindowDimensions();
   const offline = useEngineState(playback, (state) => state.offline);

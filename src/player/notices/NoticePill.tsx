@@ -7,15 +7,15 @@ import { themed, useThemedStyles } from '#/ui/theme/useThemedStyles';
 
 interface NoticePillProps {
   text: string;
-  /** Spoken in place of the text. */
+  /** Read by screen readers instead of `text`. */
   label?: string;
-  /** From the top or from the bottom of the screen. */
+  /** Distance from the top or the bottom of the screen. */
   place: { top: number } | { bottom: number };
-  /** After the text: an icon or a button. */
+  /** An icon or a button after the text. */
   children?: ReactNode;
 }
 
-/** A few words in the middle over the picture. */
+/** A short text, centred over the video. */
 export function NoticePill({ text, label, place, children }: NoticePillProps) {
   return (
     <View role="status" aria-label={label} style={[styles.line, place]}>
@@ -29,7 +29,7 @@ export function NoticePill({ text, label, place, children }: NoticePillProps) {
 
 interface NoticeButtonProps {
   text: string;
-  /** What it does, in full. */
+  /** Full description for screen readers. */
   label?: string;
   onPress: () => void;
 }

@@ -8,7 +8,7 @@ import { SyncNotice } from './SyncNotice';
 const BELOW_TITLE = 56;
 const LINE_HEIGHT = 44;
 
-/** At the top, where no subtitle stands: one of them speaks of the very line that is being read. */
+/** Shown at the top, so that the notices don't cover the subtitles. */
 export function PlayerNotices({ playback, controls }: { playback: Playback; controls: ControlsStore }) {
   const insets = useSafeAreaInsets();
   const aspectNotice = useStore(controls, (state) => state.aspectNotice);

@@ -6,7 +6,7 @@ import { NoticeButton, NoticePill } from './NoticePill';
 
 const SHOWN_MS = 8000;
 
-/** Says for a while that the subtitle was brought into step by itself, with a way to take that back. */
+/** Shows for a while that the subtitle was synced automatically, with an Undo button. */
 export function SyncNotice({ playback, top }: { playback: Playback; top: number }) {
   const noticeId = useEngineState(playback, (state) => state.subtitleSyncNoticeId);
   const isActive = useEngineState(playback, (state) => state.subtitleSyncActive);

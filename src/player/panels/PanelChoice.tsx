@@ -11,14 +11,14 @@ export interface ChoiceDetail {
 
 interface PanelChoiceProps {
   title: string;
-  /** Stand in one line under the title. */
+  /** Shown in one line under the title. */
   details?: readonly ChoiceDetail[];
   leading?: ReactNode;
   active: boolean;
   onPress: () => void;
 }
 
-/** One of a panel's choices: a speed, an audio track, a subtitle. */
+/** An option in a panel, such as a speed, an audio track or a subtitle. */
 export function PanelChoice({ title, details = [], leading, active, onPress }: PanelChoiceProps) {
   const styles = useThemedStyles(themedStyles);
   const colors = useThemeColors();
@@ -58,7 +58,7 @@ const themedStyles = themed((colors) => ({
     borderWidth: 1,
     borderColor: 'transparent',
     backgroundColor: 'rgba(255, 255, 255, 0.04)',
-    // The list clips what stands out over its rows.
+    // Draws the focus outline inside the row, since the list clips it outside.
     outlineOffset: -2,
   },
   activeRow: { borderColor: colors.primary, backgroundColor: colors.primaryMuted },

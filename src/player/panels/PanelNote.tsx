@@ -1,7 +1,7 @@
 import { Text } from 'react-native';
 import { themed, useThemedStyles } from '#/ui/theme/useThemedStyles';
 
-/** Says why a panel has nothing, or less, to offer. */
+/** Explains why a panel is empty or incomplete. */
 export function PanelNote({ text }: { text: string }) {
   const styles = useThemedStyles(themedStyles);
   return <Text style={styles.note}>{text}</Text>;

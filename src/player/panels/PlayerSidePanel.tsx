@@ -24,32 +24,32 @@ interface PlayerSidePanelProps {
   visible: boolean;
   onClose: () => void;
   title?: string | undefined;
-  /** What a screen reader calls a panel that has no room for its title. */
+  /** Name for screen readers, for a panel without a title. */
   'aria-label'?: string;
   subtitle?: string | undefined;
   titleAccessory?: ReactNode;
   headerActions?: ReactNode;
-  /** Take the place of the children. */
+  /** Shown instead of `children`. */
   options?: readonly SidePanelOption[];
   selectedId?: string;
   onSelect?: (id: string) => void;
   footer?: ReactNode;
   scrimOpacity?: number;
-  /** Drawn above the scrim and under the panel. */
+  /** Rendered above the scrim and below the panel. */
   backdrop?: ReactNode;
-  /** Ends above the on-screen keyboard, with a smaller header. */
+  /** Keeps the panel above the on-screen keyboard, with a smaller header. */
   avoidKeyboard?: boolean;
-  /** Stays free beneath the panel. */
+  /** Free space below the panel. */
   spaceBelow?: number;
   children?: ReactNode;
 }
 
 export const SIDE_PANEL_PADDING = 14;
 const LARGEST_INLINE_FONT_SCALE = 1.25;
-/** In a narrower panel the actions' words would be cut beside the rest of the header. */
+/** In a narrower panel, the actions' labels would be cut off. */
 const LEAST_INLINE_WIDTH = 260;
 
-/** The panel at the far edge that everything opening over the film stands in. The film plays on behind it. */
+/** Side panel for everything that opens over the video, which keeps playing. */
 export function PlayerSidePanel({
   visible,
   onClose,
@@ -177,7 +177,7 @@ const themedStyles = themed((colors) => ({
   centred: { alignItems: 'center' },
   compactHeader: { marginBottom: 4 },
   heading: { flexGrow: 1, flexShrink: 1, minHeight: 26, justifyContent: 'center', paddingStart: 4 },
-  // The title gives way before the controls beside it do.
+  // The title shrinks before the controls beside it do.
   titled: { flexBasis: 116, flexShrink: 0 },
   whole: { flexShrink: 0 },
   titleRow: { flexDirection: 'row', alignItems: 'center', gap: 8, paddingVertical: 4 },

@@ -31,10 +31,10 @@ interface PlayerSourcePanelProps {
   offline: boolean;
   route: PlayerRouteParams;
   current: CurrentSource;
-  /** Whether the film waits for its source, or has failed. */
+  /** Whether playback is buffering or has failed. */
   standsStill: () => boolean;
   onSelectSource: (stream: AddonStream) => void;
-  /** A source of another site opens beside the player. */
+  /** Called when a source opens outside the player. */
   onPlayElsewhere: () => void;
   onClose: () => void;
 }
@@ -46,7 +46,7 @@ function reportScanEnd({ kind, failures }: ScanEnd, asked: readonly unknown[]): 
   reportOperationFailure('addon', 'source_panel', { type, code: type });
 }
 
-/** The other sources of what plays. They are asked for at the first opening, and again at one that comes much later. */
+/** Lists other sources for the playing title. Searches when first opened, and again once the list is outdated. */
 export function PlayerSourcePanel({
   visible,
   offline,
@@ -78,7 +78,7 @@ export function PlayerSourcePanel({
     if (!last.askedIds?.length || isOutdated || (last.end?.kind === 'offline' && !offline)) search();
   });
   const hasAddons = Boolean(state?.streamAddons.length);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a first add-on and a connection that is back are events
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a first add-on or a restored connection must start a search
   useEffect(() => {
     if (!visible) return undefined;
     searchIfDue();
@@ -135,7 +135,8 @@ export function PlayerSourcePanel({
             rowProps={(stream, index) => ({
               isCurrent: isPlaying(stream),
               currentLabel: t('Playing'),
-              // A fresh link, or other peers, may bring a film on that stands still.
+              // If playback has stalled, choosing the current source again may help: it gets a fresh link or other
+              // peers.
               onPress: (_, isCurrent) => (isCurrent && !standsStill() ? onClose() : void choose(stream, index)),
             })}
             emptyBlock={message ? <ScanEndBlock compact message={message} onRetry={search} /> : null}
@@ -148,7 +149,7 @@ export function PlayerSourcePanel({
 }
 
 const styles = StyleSheet.create({
-  // The list brings its own margins.
+  // The list has its own margins.
   body: { flex: 1, marginHorizontal: -SIDE_PANEL_PADDING, marginBottom: -SIDE_PANEL_PADDING },
   chips: { marginBottom: 6 },
 });

@@ -19,9 +19,9 @@ const playing = {
 };
 
 test.each<[string, AddonStream[], boolean[]]>([
-  ['by its address alone where that is listed', [row('one', { url: playing.uri }), row('one')], [true, false]],
-  ['by its words under a new address', [row('one'), row('two'), row('one', { addonId: 'b' })], [true, false, false]],
-  ['not by words that two rows share', [row('one'), row('one', { url: 'http://x' })], [false, false]],
-])('what plays is known %s', (_case, rows, expected) => {
+  ['by its URL alone, if that is listed', [row('one', { url: playing.uri }), row('one')], [true, false]],
+  ['by its text, if its URL is new', [row('one'), row('two'), row('one', { addonId: 'b' })], [true, false, false]],
+  ['not by a text that two rows share', [row('one'), row('one', { url: 'http://x' })], [false, false]],
+])('the playing source is recognized %s', (_case, rows, expected) => {
   expect(rows.map(playingRowTest(rows, playing))).toEqual(expected);
 });

@@ -7,8 +7,8 @@ import type { CurrentSource } from '../playerSource';
 type Playing = Pick<CurrentSource, 'uri' | 'infoHash' | 'fileIdx' | 'releaseTitle' | 'addonId' | 'streamHints'>;
 
 /**
- * Tells which listed rows are the source that plays. Where each search brings new addresses it is known by its add-on's
- * words, as long as they fit one row alone.
+ * Returns a test for the rows of the playing source. If its URL isn't listed, since some searches return new URLs each
+ * time, the row is matched by its text, provided that only one row fits.
  */
 export function playingRowTest(rows: readonly AddonStream[], playing: Playing): (row: AddonStream) => boolean {
   const { uri, infoHash, fileIdx, releaseTitle, addonId, streamHints } = playing;

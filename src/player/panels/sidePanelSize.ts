@@ -1,7 +1,7 @@
-/** Between a panel and the screen's edges. */
+/** Distance between a panel and the screen's edges. */
 export const PLAYER_SIDE_PANEL_GAP = 12;
 
-/** In a narrower one a row has no room for its words: it rather covers the whole of a much enlarged page. */
+/** Rows need this width for their text. On a heavily zoomed page, the panel therefore covers the whole width. */
 const LEAST_WIDTH = 300;
 
 export function playerSidePanelWidthFor(windowWidth: number, windowHeight: number): number {

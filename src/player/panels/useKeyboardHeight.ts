@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react';
 import { useWindowDimensions } from 'react-native';
 import { onKeyboard } from '#/platform/input/keyboard';
 
-/** How high the on-screen keyboard stands; 0 while it is hidden or nobody asks. */
+/** Height of the on-screen keyboard. 0 while it is hidden or `enabled` is false. */
 export function useKeyboardHeight(enabled = true): number {
   const { height } = useWindowDimensions();
   const [topEdge, setTopEdge] = useState<number | null>(null);

@@ -25,7 +25,8 @@ export function PartyChatPanel({ visible, onClose }: { visible: boolean; onClose
   const send = () => sendChat(draft);
   const compact = useKeyboardHeight(visible) > 0;
   const [field, setField] = useState<ComponentRef<typeof TextInput> | null>(null);
-  // Beside a mouse lies a keyboard. On a touch screen one would come up over the film unasked.
+  // Only with a mouse, which implies a keyboard. On a touch screen, focus would open the on-screen keyboard over the
+  // film.
   useEffect(() => {
     if (visible && hasFinePointer()) field?.focus();
   }, [visible, field]);

@@ -15,7 +15,7 @@ const SYSTEM_NOTICE_MS = 3500;
 const RUNTIME_NOTICE_MS = 6000;
 const LINE_HEIGHT = 44;
 
-/** Whether the key is new: for so long after it came. */
+/** True for `ms` milliseconds after `key` has changed. */
 function useIsFresh(key: string | null, ms: number, alreadySeen: string | null = null): boolean {
   const [seen, setSeen] = useState(alreadySeen);
   useEffect(() => {
@@ -32,7 +32,7 @@ interface PartyNoticePillsProps {
   sourceUri: string;
   duration: number;
   deckHeight: number;
-  /** The start gate covers the picture. */
+  /** Set while the start gate covers the video. */
   hidden: boolean;
 }
 
@@ -48,7 +48,7 @@ export function PartyNoticePills({ playback, sync, sourceUri, duration, deckHeig
   const hostDuration = useWatchParty((party) => (party.isHost ? null : party.hostSource?.durationSec));
   const runtime = runtimeNoticeText(runtimeMatch(hostDuration, duration));
   const buffering = useEngineState(playback, (state) => state.buffering);
-  // Its time begins when it can be seen, and not behind the countdown.
+  // Starts the notice's timer once it is visible, not behind the countdown.
   const [comparedUri, setComparedUri] = useState<string | null>(null);
   if (runtime && !buffering && !hidden && comparedUri !== sourceUri) setComparedUri(sourceUri);
   const showsRuntime = useIsFresh(comparedUri, RUNTIME_NOTICE_MS);
@@ -59,7 +59,7 @@ export function PartyNoticePills({ playback, sync, sourceUri, duration, deckHeig
     correcting && t('Catching up…'),
   ].find(Boolean);
   const { width, height } = useWindowDimensions();
-  // In an upright window the subtitles stand under the picture, and the room above it is free.
+  // In portrait, the subtitles are below the video, so the notices go above it.
   const place = (line: number) =>
     height > width ? { top: height / 8 + line * LINE_HEIGHT } : { bottom: deckHeight + 56 + line * LINE_HEIGHT };
   if (hidden) return null;

@@ -23,12 +23,12 @@ interface PartyOverlaysProps {
   backToHome: () => void;
 }
 
-/** All that a party puts over the picture, and the word that it has ended. */
+/** Everything that a party shows over the video, including the notice that it has ended. */
 export function PartyOverlays(props: PartyOverlaysProps) {
   const { playback, backToHome } = props;
   const party = useWatchPartyStore();
   const isInParty = useWatchParty(playsWithParty);
-  // Whoever watches something else reads it when that is closed.
+  // A member who watches something else sees the notice after closing that.
   const notice = useWatchParty(({ partyEndedNotice }) =>
     partyEndedNotice?.place === 'film' ? partyEndedNotice : null,
   );
@@ -37,7 +37,7 @@ export function PartyOverlays(props: PartyOverlaysProps) {
     party.getState().setPlayerHandlesNotices(true);
     return () => party.getState().setPlayerHandlesNotices(false);
   }, [party]);
-  // The notice says that the place is kept, and it covers the film.
+  // The notice covers the film, and says that the position is kept.
   useEffect(() => {
     if (notice) playback.sendCommand({ type: 'pause' });
   }, [notice, playback]);

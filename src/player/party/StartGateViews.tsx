@@ -45,7 +45,7 @@ export function ArmingView({ arming, logoUri }: { arming: Arming; logoUri: strin
   );
 }
 
-/** Under the controls, so that the way out stays in sight. */
+/** Below the controls, so that the close button stays visible. */
 export const GateShade = () => <View style={styles.shade} />;
 
 const styles = StyleSheet.create({

@@ -9,10 +9,10 @@ import { rounded, type SyncCore } from './syncCore';
 
 const HOLD_END_FALLBACK_MS = 1500;
 const MAX_DRIFT_SAMPLES = 600;
-/** Not every engine lands on the very frame, and a film that stands is not sent to it again and again. */
+/** Tolerance while paused. Engines don't seek to the exact frame, so a smaller one would cause repeated seeks. */
 const PAUSED_ELSEWHERE_SEC = 1;
 
-/** Does what the room does: follows its members' controls and the host's samples, and waits for whoever stalls. */
+/** Applies the room's state to the player: members' controls, the host's position, and pauses for stalled members. */
 export function followRoom(core: SyncCore): Unsubscribe {
   const { state, playback, party, service, monotonicNow, seek, setPaused, applySyncRate } = core;
   const holdEnd = createTimer(core.clock);
@@ -48,7 +48,7 @@ export function followRoom(core: SyncCore): Unsubscribe {
     if (hostPaused) {
       state.lastTarget = null;
       applySyncRate(1);
-      // The host may have sought while the guest's line was down.
+      // The host may have sought while this guest was disconnected.
       const isElsewhere = playback.getPaused()
         ? Math.abs(core.localPosition() - target) > PAUSED_ELSEWHERE_SEC && !core.hasEndedBefore(target)
         : isFar(target);

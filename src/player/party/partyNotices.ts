@@ -10,13 +10,13 @@ export function isAtEndOfFilm({ time, duration, isLive }: Pick<PlayerEngineState
   return !isLive && duration > SHORTEST_FILM_SEC && time >= duration - 1.5 && time <= duration + 2;
 }
 
-/** What keeps the room's news away. Null while both the member's own and the host's connection are up. */
+/** Tells which connection is lost. Null while both the member and the host are connected. */
 export function lostLineText({ connectionLost, hostConnected }: Pick<RoomState, 'connectionLost' | 'hostConnected'>) {
   if (connectionLost) return t('Connection lost. Reconnecting...');
   return hostConnected ? null : t('Host disconnected. Waiting for them to return.');
 }
 
-/** Whoever the room waits for reads what they do themselves, and never their own name. */
+/** Text while the room waits for stalled members. Never contains the member's own name. */
 export function holdNoticeText(
   stalledUserIds: readonly string[],
   participants: readonly Pick<PartyMember, 'userId' | 'username'>[],

@@ -12,7 +12,7 @@ async function atTheGate(devices: [Device?, Device?] = [FAR, FAR], seed = 1) {
   const { host, guest, code } = await world.lobby(devices);
   host.state().emitStartAt(100);
   await world.pass(600);
-  // The guest's history knows another place.
+  // The guest's history has a different position.
   const [a, b] = [host.openPlayer(100), guest.openPlayer(900)];
   return { ...world, host, guest, code, a, b, distance: () => Math.abs(a.film.position - b.film.position) };
 }
@@ -38,7 +38,7 @@ test.each<[string, Device, Device]>([
     expect([...counted]).toEqual([null, 3, 2, 1]);
     expect(distance()).toBeLessThan(0.25);
 
-    // While the host still corrects itself against the start.
+    // The host is still correcting its position after the start.
     a.transport.seekTo(2000);
     await pass(5000);
     expect(a.film.position).toBeGreaterThan(2000.5);
@@ -56,7 +56,7 @@ test.each<[string, Device, Device]>([
   }
 });
 
-test('a host who comes back to the running party knows where its film stands, whenever they start it', async () => {
+test('a host who rejoins the running party gets the current position, whenever they open the film', async () => {
   const { pass, answered, arrive, host, code, a, b } = await watching();
   a.close();
   host.setNetwork(false);
@@ -71,7 +71,7 @@ test('a host who comes back to the running party knows where its film stands, wh
   expect(distance()).toBeLessThan(1);
 });
 
-test('a guest’s pause holds, and so does their play, when the host hears of it only once their line is back', async () => {
+test('a guest’s pause or play is kept when the host receives it only after reconnecting', async () => {
   const { pass, host, a, b, distance } = await watching();
   host.setNetwork(false);
   await pass(1000);
@@ -93,7 +93,7 @@ test('a guest’s pause holds, and so does their play, when the host hears of it
   expect(distance()).toBeLessThan(0.25);
 });
 
-test('a host whose computer has slept for minutes goes on with the others, who do not go back', async () => {
+test('a host whose computer has slept for minutes jumps to the others, who do not jump back', async () => {
   const { pass, host, a, b, distance } = await watching();
   host.setNetwork(false);
   a.film.starved = true;
@@ -106,7 +106,7 @@ test('a host whose computer has slept for minutes goes on with the others, who d
   expect(distance()).toBeLessThan(0.25);
 });
 
-test('a host whose computer has slept past the end of the film goes on where they were', async () => {
+test('a host whose computer has slept past the end of the film resumes at the old position', async () => {
   const { pass, host, guest, a, b } = await watching([
     { ...FAR, duration: 400 },
     { ...FAR, duration: 400 },
@@ -126,7 +126,7 @@ test('a host whose computer has slept past the end of the film goes on where the
   expect(a.film.position).toBeLessThan(position + 20);
 });
 
-test('a film that runs 1 % slow is kept in step without a seek, and reported once', async () => {
+test('a film that runs 1 % slow is kept in sync without a seek, and reported once', async () => {
   const { pass, b, guest, distance } = await watching([FAR, { ...FAR, pace: 0.99 }]);
   const { seeks } = b.film;
   for (let second = 0; second < 400; second++) {
@@ -156,7 +156,7 @@ test('the room waits for a member who stalls, but not for ever', async () => {
   expect(a.isPaused()).toBe(false);
 });
 
-test('who joins while the others load starts with them', async () => {
+test('a member who joins while the others load starts with them', async () => {
   const { pass, arrive, answered, code, host, a, b } = await atTheGate();
   b.film.starved = true;
   const cleo = arrive('cleo', FAR);
@@ -171,7 +171,7 @@ test('who joins while the others load starts with them', async () => {
   expect(Math.abs(a.film.position - c.film.position)).toBeLessThan(0.25);
 });
 
-test('a guest who has left the lobby is told of the start, is not waited for, and still starts with the others', async () => {
+test('a guest outside the lobby is notified of the start, does not delay it, and can still start with the others', async () => {
   const { pass, lobby } = createSimulatedParty();
   const { host, guest } = await lobby([FAR, FAR]);
   guest.state().setPlace('elsewhere');
@@ -208,7 +208,7 @@ test('the next episode waits for a guest whose source takes long, and not for th
 test.each([
   ['everybody loads', atTheGate, true],
   ['a guest catches up', watching, false],
-])('a host who goes on to another episode while %s finds it where they left it', async (_, begin, isStarved) => {
+])('a host who switches episodes while %s keeps the position there', async (_, begin, isStarved) => {
   const { pass, host, guest, a, b } = await begin();
   b.film.starved = true;
   await pass(6000);
@@ -261,7 +261,7 @@ test.each<[string, () => Promise<Party>, (party: Party) => unknown]>([
     },
     ({ a }) => Object.assign(a.film, { starved: false }),
   ],
-])('a guest who is away for 20 s while %s gets back in step', async (_, begin, meanwhile) => {
+])('a guest who is away for 20 s while %s gets back in sync', async (_, begin, meanwhile) => {
   const party = await begin();
   const { pass, guest, a, b, distance } = party;
   guest.setNetwork(false);
@@ -274,7 +274,7 @@ test.each<[string, () => Promise<Party>, (party: Party) => unknown]>([
   expect(distance()).toBeLessThan(0.25);
 });
 
-test('a paused guest sees the scene that the host has gone to while their line was down', async () => {
+test('a paused guest jumps to where the host has sought while the guest was disconnected', async () => {
   const { pass, guest, a, b } = await watching();
   a.transport.togglePlay();
   await pass(3000);
@@ -288,7 +288,7 @@ test('a paused guest sees the scene that the host has gone to while their line w
   expect(b.film.position).toBeCloseTo(a.film.position, 1);
 });
 
-test('who opens the player minutes after joining begins where the room is', async () => {
+test('a member who opens the player minutes after joining starts at the position of the room', async () => {
   const { pass, arrive, answered, code, a } = await watching();
   const late = arrive('cleo', FAR);
   await answered(late.state().joinRoom(code));
@@ -299,7 +299,7 @@ test('who opens the player minutes after joining begins where the room is', asyn
   expect(Math.abs(c.film.position - a.film.position)).toBeLessThan(0.25);
 });
 
-test('once a film has run to its end, the next start begins a film anew', async () => {
+test('once a film has run to its end, the next start begins at 0', async () => {
   const { pass, host, guest, a, b } = await watching();
   host.state().emitHostDuration(400);
   await pass(300_000);
@@ -318,7 +318,7 @@ test('a start past the end of the film becomes one at its beginning', async () =
   expect(b.isPaused()).toBe(false);
 });
 
-test('a guest whose shorter film is over stays at its end, and keeps no start waiting', async () => {
+test('a guest whose shorter film is over stays at its end, and delays no start', async () => {
   const { pass, host, a, b, distance } = await watching([FAR, { ...FAR, duration: 110 }]);
   await pass(5000);
   const { seeks } = b.film;

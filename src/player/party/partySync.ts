@@ -5,15 +5,15 @@ import { keepStartGate } from './startGate';
 import { createSyncCore, type SyncServices, type SyncView } from './syncCore';
 import { startSyncTick } from './syncTick';
 
-export const IN_STEP: SyncView = { stalledUserIds: [], correcting: false, countdown: null };
+export const IN_SYNC: SyncView = { stalledUserIds: [], correcting: false, countdown: null };
 
-/** Keeps one player in step with the room, until the answer is called. */
+/** Keeps a player in sync with the room, until the returned function is called. */
 export function startPartySync(services: SyncServices, view: StoreApi<SyncView>): Unsubscribe {
   const { playback, party, service } = services;
   const core = createSyncCore(services, view);
 
   function holdsBroadcast(): boolean {
-    // A source that is still opening stands at its beginning, and would take the guests there.
+    // A source that is still opening reports its beginning, which would send the guests there.
     const { loaded, resuming } = core.film();
     return !loaded || resuming || view.getState().stalledUserIds.length > 0 || !core.state.hostOnTimeline;
   }
@@ -22,7 +22,7 @@ export function startPartySync(services: SyncServices, view: StoreApi<SyncView>)
   const ends = [
     playback.onSeek(({ exact }) => {
       core.seekTracker.noteSeek();
-      // The viewer's own seek is no drift to be taken back.
+      // A seek by the viewer must not be corrected as drift.
       if (!exact) core.endHostTimeline();
     }),
     keepStartGate(core),
@@ -33,6 +33,6 @@ export function startPartySync(services: SyncServices, view: StoreApi<SyncView>)
   ];
   return () => {
     for (const end of ends) end();
-    view.setState(IN_STEP);
+    view.setState(IN_SYNC);
   };
 }

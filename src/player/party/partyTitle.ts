@@ -4,7 +4,7 @@ import type { PlayerIdentity } from '../usePlayerIdentity';
 
 export type PartyTitle = NonNullable<ReturnType<typeof partyTitleOf>>;
 
-/** What this player shows, as a party's members name it, and the key by which it is told from what the room watches. */
+/** The player's title in the party's format, and the key to compare it with the room's title. */
 export function partyTitleOf(
   { contentId, trackingId, season, episode }: PlayerIdentity,
   { type, episodeId }: PlayerRouteParams,

@@ -37,7 +37,7 @@ interface Start {
   reason: StartReason;
 }
 
-/** Loads at the place where the room waits and says when that is done; then starts at the room's time. */
+/** Loads the film at the room's start position, reports when it is ready, and starts it at the room's start time. */
 export function keepStartGate(core: SyncCore): Unsubscribe {
   const { state, playback, party, service, clock, film, monotonicNow, seek, setPaused, view } = core;
   const timers = {
@@ -47,7 +47,7 @@ export function keepStartGate(core: SyncCore): Unsubscribe {
     release: createTimer(clock),
     report: createTimer(clock),
   };
-  /** The last one stays after the gate has opened, for the reports. */
+  /** Kept after the gate has opened, for the reports. */
   let arming: Arming | undefined;
   let isArming = false;
   let knownStartAt: number | null = null;
@@ -98,21 +98,22 @@ export function keepStartGate(core: SyncCore): Unsubscribe {
       return;
     }
     setPaused(true);
-    // The room has gone on to another title. Only the player that comes for that one can be ready.
+    // The room has switched to another title, so only that title's player can become ready.
     if (!core.showsRoomTitle()) return;
     if (!arming || !isSame) arming = arm(wanted.position);
     const { loaded, duration, buffering, hasRenderedFrame, resuming } = film();
     const isPastEnd = duration > 0 && arming.position > duration;
-    // A guest's shorter source has no such place, and is ready at its end.
+    // A guest's shorter source waits at its end.
     const position = isPastEnd ? duration : arming.position;
     const probe = readySnapshot(position);
-    // A film that ran on while its host was away has ended, or this source is a shorter one.
+    // The position is beyond the host's film, which ran on while the host was away, or is a shorter source. Restarts
+    // the film for the whole room.
     if (probe.loaded && arming.seekAt === undefined && isPastEnd && party.getState().isHost) {
       arming.seekAt = monotonicNow();
       service.emitStartAt(0);
       return;
     }
-    // A film that is about to resume at its saved place would leave the room's place a moment later.
+    // A film that is still resuming would soon jump to its saved position, so it needs a seek too.
     const isElsewhere = resuming || Math.abs(probe.position - position) > READY_POSITION_TOLERANCE_SEC;
     if (probe.loaded && arming.seekAt === undefined && isElsewhere) {
       arming.seekAt = monotonicNow();
@@ -124,7 +125,7 @@ export function keepStartGate(core: SyncCore): Unsubscribe {
     const bufferedAhead = rounded(probe.bufferedAhead, 1);
     service.logReadyCheck({ loaded, duration, buffering, hasRenderedFrame, startFrom: position, bufferedAhead });
     if (!isPartyReady(probe)) return;
-    // Until the view reports again, what is known of the buffer is from before the seek.
+    // Until the view reports progress again, the state of the buffer is from before the seek.
     const { seekAt = Number.NEGATIVE_INFINITY } = arming;
     if (playback.getProgressTick().at <= seekAt + 1 && monotonicNow() - seekAt < ARM_SEEK_TIMEOUT_MS) {
       timers.recheck.start(RECHECK_MS, checkArming);
@@ -192,7 +193,7 @@ export function keepStartGate(core: SyncCore): Unsubscribe {
     core.endHostTimeline();
     if (inMs > START_LATENCY_MAX_MS) {
       setPaused(true);
-      // While there is time: at the start itself a seek costs more than the distance that it removes.
+      // Seeks while there is time. At the start itself, a seek would take longer than the distance it saves.
       const place = film().loaded ? holdSeekTarget(playback.getLivePosition(), start.position) : null;
       if (place !== null) seek(place);
     }

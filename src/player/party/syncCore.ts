@@ -25,7 +25,7 @@ import type { ProgressTick } from '#/playback/engineTypes';
 import type { EngineName } from '#/playback/session/playerSession';
 import type { Playback } from '../playback';
 
-/** A film that has reached its end stands still, and the room need not wait for it. */
+/** A film this close to its end has finished, so the room doesn't wait for it. */
 const AT_END_SEC = 1;
 
 const latenciesOf = (engine: EngineName) => ({
@@ -33,7 +33,7 @@ const latenciesOf = (engine: EngineName) => ({
   start: createStartLatencyPair(engine),
 });
 
-/** How long each engine takes to seek and to start, as far as it has been measured. */
+/** Measured delays of each engine for seeking and starting. */
 export const createEngineLatencies = () => ({ exo: latenciesOf('exo'), mpv: latenciesOf('mpv') });
 
 export interface SyncServices {
@@ -44,14 +44,14 @@ export interface SyncServices {
   monotonicNow(): number;
   latencies: ReturnType<typeof createEngineLatencies>;
   report(errorType: string, context: string): void;
-  /** False once the room has gone on to another title than a guest's, and until it has heard of the host's next one. */
+  /** Whether this player shows the room's title. False for a short time after the host has switched to another one. */
   showsRoomTitle(): boolean;
 }
 
-/** What the viewer is shown of it. */
+/** The part of the sync state that the UI shows. */
 export interface SyncView {
   stalledUserIds: string[];
-  /** There was a correcting seek a moment ago. */
+  /** True shortly after a correcting seek. */
   correcting: boolean;
   countdown: number | null;
 }
@@ -61,20 +61,20 @@ interface Measure {
   commandAt: number;
   fromPosition: number;
   prev: ProgressTick | null;
-  /** Without it, a seek is measured. */
+  /** Set when a start is measured, undefined for a seek. */
   start?: { kind: StartKind; startAt: number; target: number };
 }
 
-/** Times are on the monotonic clock, but for `startAt`, which is the backend's. */
+/** Times are on the monotonic clock, except for `startAt`, which is on the backend's clock. */
 const initialSyncState = () => ({
   rate: 1,
   lastRateChangeAt: null as number | null,
   lastTarget: null as RoomTarget | null,
-  /** Until then drift is neither sampled nor corrected. */
+  /** Drift is neither sampled nor corrected before this time. */
   quietUntil: 0,
   lastCorrectionAt: null as number | null,
   lastCorrectionSeekAt: null as number | null,
-  /** After a common start the host too corrects itself, and tells the room nothing until it is in step. */
+  /** After a common start, the host corrects its own position too, and broadcasts nothing until it is in sync. */
   hostTimeline: null as { position: number; startAt: number; until: number } | null,
   hostOnTimeline: true,
   hold: null as { position: number; wasPaused: boolean } | null,
@@ -82,7 +82,7 @@ const initialSyncState = () => ({
   stallReported: false,
   stallNotBefore: null as number | null,
   measure: null as Measure | null,
-  /** A guest has been put at the room's position. */
+  /** Whether the guest has been moved to the room's position. */
   seeded: false,
   startSkewMs: null as number | null,
   driftMs: [] as number[],
@@ -94,7 +94,7 @@ const initialSyncState = () => ({
 export const rounded = (value: number, digits: number): number => Number(value.toFixed(digits));
 export type SyncCore = ReturnType<typeof createSyncCore>;
 
-/** The state that the pieces of the synchronisation share, and the few ways in which they move the engine. */
+/** State shared by the sync modules, and their functions to control the engine. */
 export function createSyncCore(services: SyncServices, view: StoreApi<SyncView>) {
   const { playback, monotonicNow, latencies } = services;
   const state = initialSyncState();
@@ -125,7 +125,7 @@ export function createSyncCore(services: SyncServices, view: StoreApi<SyncView>)
     playback.sendCommand({ type: 'setSyncRate', rate });
   }
 
-  /** With a lead it lands where the room will be once the seek is done. */
+  /** `withLead` adds the expected duration of the seek to `target`. */
   function correctionSeek(target: number, withLead: boolean): void {
     const engine = film().activeEngine;
     const time = Math.max(0, target + (withLead ? latencies[engine].seek.estimate() / 1000 : 0));
@@ -139,7 +139,7 @@ export function createSyncCore(services: SyncServices, view: StoreApi<SyncView>)
     correctingTimer.start(CORRECTION_COOLDOWN_MS, () => view.setState({ correcting: false }));
   }
 
-  /** The live position is reckoned on from the last report, which is wrong for a picture that stands. */
+  /** While playback is stuck, the live position is wrong, since it is extrapolated from the last report. */
   const localPosition = () => (state.stuck.stuck ? playback.getProgressTick().position : playback.getLivePosition());
 
   function isAtEnd(): boolean {
@@ -162,11 +162,14 @@ export function createSyncCore(services: SyncServices, view: StoreApi<SyncView>)
     correctionSeek,
     localPosition,
     isAtEnd,
-    /** The room goes on behind the end of this source, which is a shorter cut. */
+    /** Whether this shorter source has ended while the room plays on. */
     hasEndedBefore: (target: number) => target >= film().duration && isAtEnd(),
     stop: correctingTimer.cancel,
 
-    /** Of the film or of the room. It runs once the engine has finished its own step, since the answer may be a command. */
+    /**
+     * Calls `listener` after changes of playback or the room. Runs in a microtask, after the engine's own update, since
+     * the listener may send commands.
+     */
     onChange(listener: () => void): Unsubscribe {
       let phase: 'idle' | 'due' | 'ended' = 'idle';
       const runSoon = () => {
@@ -185,7 +188,7 @@ export function createSyncCore(services: SyncServices, view: StoreApi<SyncView>)
       };
     },
 
-    /** Nothing more can be buffered at the end of the film. */
+    /** Returns the duration if the film is buffered to its end, since there is no more to buffer. */
     bufferedAheadOf(position: number): number {
       const { bufferedTime, duration } = film();
       return duration > 0 && bufferedTime >= duration - 0.5 ? duration : bufferedTime - position;

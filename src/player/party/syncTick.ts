@@ -17,7 +17,10 @@ const TICK_MS = 250;
 const MEASURE_TIMEOUT_MS = 10_000;
 const REPORT_AFTER_PLAYING_MS = 300_000;
 
-/** Four times a second: finds stalls, keeps the host on its timeline, ends nudges and measures the engine. */
+/**
+ * Every `TICK_MS`: reports stalls, keeps the host in sync after a start, resets the playback rate and measures
+ * latencies.
+ */
 export function startSyncTick(core: SyncCore): Unsubscribe {
   const { state, playback, party, service, film, monotonicNow, applySyncRate } = core;
   const timer = createTimer(core.clock);
@@ -73,7 +76,7 @@ export function startSyncTick(core: SyncCore): Unsubscribe {
       core.endHostTimeline();
       return;
     }
-    // The start is released ahead of its time, so the gate is still closed for a moment.
+    // The start is released slightly early, so the gate is still closed for a moment.
     if (isGated) return;
     const target = service.adjustRemotePosition(timeline.position, timeline.startAt, false);
     const drift = core.localPosition() - target;
@@ -88,7 +91,7 @@ export function startSyncTick(core: SyncCore): Unsubscribe {
     state.hostOnTimeline = onTimeline;
   }
 
-  /** Between two samples of the host, so that a nudge does not overshoot. */
+  /** Ends a rate correction between two samples of the host, so that it doesn't overshoot. */
   function settleRate(now: number): void {
     if (state.rate === 1) return;
     const expected = roomPositionNow(state.lastTarget, now, Number.POSITIVE_INFINITY);

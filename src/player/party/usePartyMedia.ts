@@ -26,8 +26,8 @@ interface PartyMediaInputs {
 }
 
 /**
- * What the room plays: the host announces another title, a guest follows it, and at a film's end all return to the lobby.
- * Answers the length of the current source, 0 until that is known.
+ * Keeps the player on the room's title. The host announces a new one, guests follow it, and all return to the lobby
+ * when a film ends. Returns the current source's duration, 0 while unknown.
  */
 export function usePartyMedia({ route, identity, partyTitle, source, playback, exit }: PartyMediaInputs): number {
   const party = useWatchPartyStore();
@@ -38,7 +38,7 @@ export function usePartyMedia({ route, identity, partyTitle, source, playback, e
   const isAtItsPlace = useEngineState(playback, (state) => isPartyPlayer && state.loaded && !state.resuming);
   const hasEnded = useEngineState(playback, (state) => isPartyPlayer && route.type === 'movie' && isAtEndOfFilm(state));
 
-  // After a change of source the engine tells the former one's length for a moment.
+  // After a change of source, the engine briefly reports the previous source's duration.
   const [measuredUri, setMeasuredUri] = useState(source.uri);
   if (duration === 0 && measuredUri !== source.uri) setMeasuredUri(source.uri);
   const ownDuration = measuredUri === source.uri ? duration : 0;
@@ -61,7 +61,7 @@ export function usePartyMedia({ route, identity, partyTitle, source, playback, e
     if (isHost && ownDuration > 0) party.getState().emitHostDuration(ownDuration);
   }, [party, isHost, ownDuration]);
 
-  // By the room's state and not by its notice, so that a change during a lost connection is followed too.
+  // Follows the room's state, not its events, so that a change during a lost connection isn't missed.
   const [followedKey, setFollowedKey] = useState(roomKey);
   if (!isPartyPlayer && followedKey !== roomKey) setFollowedKey(roomKey);
   const follow = useEffectEvent(() => {
@@ -74,7 +74,7 @@ export function usePartyMedia({ route, identity, partyTitle, source, playback, e
       ...omitNullish({ poster: media.poster, partyMatchToken: token, partyMatchKey: token ? matchKey : null }),
       ...(isSameSeries && tracksForNextEpisode(playback)),
       title: media.title,
-      // The room waits, so whoever does not have the host's file opens the best source.
+      // The room is waiting, so a guest without the host's file opens the best source.
       launch: { kind: 'best', ...(isSameSeries && omitNullish({ previousRelease: source.releaseTitle })) },
     });
   });
@@ -82,14 +82,14 @@ export function usePartyMedia({ route, identity, partyTitle, source, playback, e
     if (isPartyPlayer && !isHost && roomKey !== followedKey) follow();
   }, [isPartyPlayer, isHost, roomKey, followedKey]);
 
-  // The lobby would send a player that waits for the next start straight back.
+  // While a start is pending, the lobby would reopen the player at once.
   const isWaiting = useWatchParty((room) => room.gate.kind === 'arming');
   const returnToLobby = useEffectEvent(exit.backToLobby);
   useEffect(() => {
     if (hasEnded && !isWaiting) returnToLobby();
   }, [hasEnded, isWaiting]);
 
-  // The lobby leads a guest whose film has failed into the host's next start.
+  // Returns a guest whose film has failed to the lobby, which joins the host's next start.
   const nextStart = useWatchParty((room) => (room.isHost ? null : (armingOf(room.gate)?.armUntil ?? null)));
   const tryAgain = useEffectEvent(() => {
     if (isPartyPlayer && playback.store.getState().error) exit.backToLobby();

@@ -9,11 +9,11 @@ import type { PlayerRouteParams } from '#/ui/navigation/routes';
 import type { Transport } from '../controls/transport';
 import type { Playback } from '../playback';
 import { playsWithParty } from './partyRole';
-import { IN_STEP, startPartySync } from './partySync';
+import { IN_SYNC, startPartySync } from './partySync';
 import type { PartyTitle } from './partyTitle';
 import { createEngineLatencies } from './syncCore';
 
-/** What one party has taught about the engines serves the next. */
+/** Kept for the next party. */
 const latencies = createEngineLatencies();
 const report = (errorType: string, context: string) => reportError({ category: 'party', errorType, context });
 
@@ -25,14 +25,14 @@ export function usePartySync(
 ) {
   const party = useWatchPartyStore();
   const isPartyPlayer = useWatchParty(playsWithParty);
-  const [view] = useState(() => createStore(() => IN_STEP));
+  const [view] = useState(() => createStore(() => IN_SYNC));
 
   const showsRoomTitle = useEffectEvent(() => {
     const { isHost, media } = party.getState();
     if (!media) return true;
-    // The host's player tells the room of its title once it has loaded.
+    // The host's player announces its title once it has loaded, so the keys may differ until then.
     if (isHost) return !own || own.roomKey === partyRoomKey(media);
-    // A guest's was opened for one of the room's.
+    // A guest's player was opened for the room's title at that time.
     const wanted = partyStreamsParams(media);
     return wanted.id === id && wanted.episodeId === episodeId;
   });

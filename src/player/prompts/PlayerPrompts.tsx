@@ -31,14 +31,14 @@ interface PlayerPromptsProps {
   prompts: PromptsStore;
   segments: SkipSegments;
   autoNext: boolean;
-  /** The next episode leads to its sources, and not at once to its picture. */
+  /** Whether the next episode opens its list of sources instead of playing at once. */
   choosesSource: boolean;
-  /** Unless it is saved under this key. */
+  /** Key of the next episode's download. If that exists, the episode plays at once. */
   downloadKeyFor(next: AddonVideo): string;
   onSeek: (time: number) => void;
 }
 
-/** The Skip button, the word about an automatic skip and the card for the next episode, above the deck. */
+/** The Skip button, the notice of an automatic skip and the next-episode card, above the bottom controls. */
 export function PlayerPrompts(props: PlayerPromptsProps) {
   const { playback, controls, prompts, segments, autoNext, choosesSource, downloadKeyFor, onSeek } = props;
   const styles = useThemedStyles(themedStyles);
@@ -47,7 +47,7 @@ export function PlayerPrompts(props: PlayerPromptsProps) {
   const isNextSaved = useDownloads(
     ({ getDownload }) => upNext !== null && getDownload(downloadKeyFor(upNext.video))?.status === 'completed',
   );
-  // The host's next episode is the party's, and takes the guests along.
+  // Guests follow the host's next episode, and can't start it themselves.
   const isGuest = useWatchParty(isPartyGuest);
   const bottom = useStore(controls, (state) => state.deckHeight) + 12;
   const controlsShown = useStore(controls, (state) => state.visibility === 'shown');
@@ -55,7 +55,7 @@ export function PlayerPrompts(props: PlayerPromptsProps) {
     <>
       {skipped && <NoticePill text={t('Skipped {label}', { label: skipped })} place={{ bottom }} />}
       <View style={[styles.corner, { bottom, end: Math.max(insets.left, insets.right) + 20 }]}>
-        {/* Credits may be watched in peace. */}
+        {/* During credits, the button is shown only with the controls. */}
         {offered && (controlsShown || !isOutro(offered)) && (
           <SkipButton playback={playback} segment={offered} segments={segments} onSeek={onSeek} />
         )}

@@ -18,10 +18,13 @@ import type { UpNext } from './promptsStore';
 interface UpNextCardProps {
   playback: Playback;
   upNext: UpNext;
-  /** The next episode starts by itself, unless a seek has led too near to the end or a panel lay there until then. */
+  /**
+   * Whether the next episode may start by itself. The countdown is hidden if a seek led too close to the end, or if a
+   * panel covered the card for too long.
+   */
   counts: boolean;
   choosesSource: boolean;
-  /** Nothing for whoever goes on only when others do. */
+  /** Undefined for guests of a party. */
   onPlay: (() => void) | undefined;
   onDismiss: () => void;
 }
@@ -38,7 +41,7 @@ export function UpNextCard({ playback, upNext, counts, choosesSource, onPlay, on
       return {
         hasCount,
         seconds: hasCount && countdown.counting ? countdown.secondsLeft : null,
-        // While the film plays the bar glides to where it will stand in a second.
+        // During playback, the bar animates towards its value in one second.
         level: paused ? countdown.fraction : countdown.stepFraction,
         paused,
       };
@@ -50,7 +53,7 @@ export function UpNextCard({ playback, upNext, counts, choosesSource, onPlay, on
   return (
     <NimboIn style={styles.card}>
       <View role="status" style={styles.words}>
-        {/* Spoken with the card, and not each second. */}
+        {/* Announced with the card, not every second. */}
         <Text aria-live="off" style={styles.heading}>
           {seconds === null ? t('Up Next') : t('Up Next in {seconds}s', { seconds: String(seconds) })}
         </Text>

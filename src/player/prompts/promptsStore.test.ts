@@ -106,7 +106,7 @@ describe('the end', () => {
     expect(episode(input).playFrom(0)).toEqual(done);
   });
 
-  test.each([2691, 2699])('whoever seeks to %i and stays at the end goes on', (time) => {
+  test.each([2691, 2699])('staying at the end after a seek to %i starts the next episode', (time) => {
     const info = { settledFrom: time + 10 };
     const { at, playFrom, done } = episode(info);
     playFrom(time);
@@ -116,13 +116,13 @@ describe('the end', () => {
     expect(done).toEqual(['next at 2700']);
   });
 
-  test('a position far past the end is not believed', () => {
+  test('a position far past the end is ignored', () => {
     const { at, done } = episode({ next: undefined });
     at(2703);
     expect(done).toEqual([]);
   });
 
-  test('a card that was left behind counts anew', () => {
+  test('a card restarts its countdown after a seek back', () => {
     const { at, playFrom } = episode({ segments: [OUTRO] });
     expect([2550, 2546, 2544].map((time) => at(time).upNext !== null)).toEqual([true, true, false]);
     expect(playFrom(2600)).toEqual(['next at 2610']);

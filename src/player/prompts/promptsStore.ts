@@ -18,28 +18,28 @@ const UP_NEXT_LEAST_DURATION = 90;
 const UP_NEXT_HIDES_BEFORE = 5;
 const NATURAL_END_LEAST_DURATION = 60;
 const NATURAL_END_BEFORE = 1.5;
-/** A view lands a little before the place that it was sent to, which must not read as before the countdown. */
+/** Views land slightly before a seek's target, which must not count as before the countdown. */
 const SEEK_SLACK = 0.05;
-/** A position further past the end than this is a wrong report. */
+/** Positions further beyond the end are ignored as wrong. */
 const PAST_END_TOLERANCE = 2;
 
 /** Times are in seconds. */
 export interface PromptInput {
   time: number;
   duration: number;
-  /** Before it a seek has only just led to the end, and whoever has slipped goes back. */
+  /** Before this position, a seek has only just led there, so the player neither closes nor continues by itself. */
   settledFrom: number;
   isLive: boolean;
   segments: SkipSegments;
-  /** Intros and recaps are skipped without asking. */
+  /** Skip intros and recaps automatically. */
   skipIntro: boolean;
   next: AddonVideo | undefined;
   /** The next episode may start by itself. */
   autoNext: boolean;
   isInParty: boolean;
-  /** Only the host moves a party's film. */
+  /** Guests can't skip, since only the host can seek. */
   isPartyGuest?: boolean;
-  /** It lies over the card, and whoever uses it is not taken away. */
+  /** An open panel covers the card, so the player neither closes nor continues by itself. */
   isPanelOpen?: boolean;
 }
 
@@ -49,20 +49,20 @@ export interface UpNext {
   fromOutro: boolean;
   /** The position at which the card appeared. */
   shownAt: number;
-  /** It appeared as a seek had only just led there. */
+  /** Whether the card appeared right after a seek. */
   afterSeek: boolean;
 }
 
 interface PromptsState {
-  /** What the Skip button would skip. */
+  /** The segment that the Skip button skips. */
   offered: SkipSegment | null;
-  /** What has just been skipped without asking. */
+  /** Category of the segment that was just skipped automatically. */
   skipped: string | null;
   upNext: UpNext | null;
-  /** With every change of the facts. */
+  /** Call on every change of the input. */
   update(input: PromptInput): void;
   playNext(): void;
-  /** For good: nothing starts by itself after it. */
+  /** Final: the next episode no longer starts by itself. */
   dismissUpNext(): void;
   stop(): void;
 }
@@ -75,11 +75,11 @@ interface PromptActions {
   close(): void;
 }
 
-/** What the position brings about: offers to skip, the card for the next episode, and the end of the play. */
+/** Decides by the position when to offer a skip, show the next-episode card or close the player. */
 export function createPromptsStore(clock: Clock, actions: PromptActions): PromptsStore {
   const noticeTimer = createTimer(clock);
   const autoSkipped = new Set<string>();
-  /** Once a next episode was offered, the player stays open at its end, whatever becomes of the card. */
+  /** Once a next episode was offered, the player no longer closes at the end. */
   let ending: 'closes' | 'offered' | 'dismissed' | 'left' = 'closes';
 
   return createStore<PromptsState>()((set, get) => {

@@ -23,7 +23,7 @@ interface PromptInputs {
   onEnd(): void;
 }
 
-/** Feeds the position to the prompts without redrawing the screen. */
+/** Passes the position to the prompts without re-rendering the screen. */
 export function usePrompts(inputs: PromptInputs) {
   const { playback, segments, episodes, source, isPanelOpen, onSeek, onAdvance, onEnd } = inputs;
   const advance = useSteadyCallback(onAdvance);
@@ -41,7 +41,7 @@ export function usePrompts(inputs: PromptInputs) {
     const next = nextEpisode(episodes, Date.now());
     const update = () => {
       const { time, duration, settledFrom, isLive, resuming } = playback.store.getState();
-      // A film that resumes passes its start, and skipping the intro there would lose the place.
+      // While resuming, the film is still at its start. Skipping an intro there would lose the resume position.
       if (resuming) return;
       prompts.getState().update({
         time,
@@ -58,10 +58,10 @@ export function usePrompts(inputs: PromptInputs) {
       });
     };
     update();
-    // After the engine has finished its own step: an answer to it may be a seek, or the end of the screen.
+    // Updates in a microtask, after the engine's own update, since the prompts may seek or close the screen.
     let isCurrent = true;
     const end = playback.store.subscribe((state, before) => {
-      // A film that a seek has taken to its end stands there until that counts, unless it is paused.
+      // After a seek to the end, the position no longer changes, so the change of `settledFrom` triggers the update.
       const hasSettled = state.settledFrom < before.settledFrom && !state.paused;
       if (state.time === before.time && state.duration === before.duration && !hasSettled) return;
       queueMicrotask(() => isCurrent && update());
@@ -73,6 +73,6 @@ export function usePrompts(inputs: PromptInputs) {
   }, [prompts, playback, segments, episodes, skipIntro, autoNext, isInParty, isGuest, isPanelOpen]);
   useEffect(() => prompts.getState().stop, [prompts]);
 
-  // What comes from a media server goes on from there.
+  // Episodes from a media server continue there, without a choice of source.
   return { prompts, autoNext, choosesSource: !startsItself && !source.mediaServer };
 }

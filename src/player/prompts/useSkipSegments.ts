@@ -10,7 +10,7 @@ import type { PlayerIdentity } from '../usePlayerIdentity';
 
 const NO_SEGMENTS: SkipSegments = [];
 
-/** The intro, recap and credits of what plays, from its chapters, its media server and the skip-time services. */
+/** The playing video's intro, recap and credits, from its chapters, its media server and the skip-time services. */
 export function useSkipSegments(
   playback: Playback,
   type: string | undefined,

@@ -9,14 +9,14 @@ import { bubbleTravel } from './scrubMath';
 const PICTURE = { width: 144, height: 81 };
 
 interface SeekScrubBubbleProps {
-  /** Whole seconds, so that a picture is looked up only when the shown time changes. */
+  /** Whole seconds, so that thumbnails are looked up only when the shown time changes. */
   seconds: number;
   x: number;
   trackWidth: number;
   serverThumbAt: ThumbAt | undefined;
 }
 
-/** Follows the finger over the seek track with the time that letting go would lead to. */
+/** Shows the time and thumbnail for the finger's position on the seek track. */
 export function SeekScrubBubble({ seconds, x, trackWidth, serverThumbAt }: SeekScrubBubbleProps) {
   const [width, setWidth] = useState(serverThumbAt ? PICTURE.width : 56);
   return (

@@ -26,13 +26,13 @@ interface SeekTrackProps {
   playback: Playback;
   segments: SkipSegments;
   serverThumbAt: ThumbAt | undefined;
-  /** A guest of a party only looks. */
+  /** False for guests of a party. */
   canSeek: boolean;
   onScrubbing: (scrubbing: boolean) => void;
   onSeek: (time: number) => void;
 }
 
-/** The position between its two times. Only this view is redrawn by the position and by a drag. */
+/** The seek bar between the current time and the duration. Only this component re-renders on progress and drags. */
 export function SeekTrack({ playback, segments, serverThumbAt, canSeek, onScrubbing, onSeek }: SeekTrackProps) {
   const styles = useThemedStyles(themedStyles);
   const time = useEngineState(playback, (state) => state.time);
@@ -40,11 +40,11 @@ export function SeekTrack({ playback, segments, serverThumbAt, canSeek, onScrubb
   const reach = useEngineState(playback, reachOf);
   const bufferedTime = useEngineState(playback, (state) => state.bufferedTime);
   const [width, setWidth] = useState(0);
-  // The place stays after the drag, for the bubble that fades there.
+  // `x` is kept after the drag, for the bubble's fade-out.
   const [drag, setDrag] = useState<{ x: number; active: boolean } | null>(null);
   const stripLeft = useRef(0);
 
-  // Until it is known every place would mean the start, and the resume point would be lost.
+  // While `reach` is unknown, every touch would seek to 0 and lose the resume position.
   const takesInput = canSeek && reach > 0;
   const placeOf = (seconds: number) => (reach > 0 ? clamp(seconds / reach, 0, 1) * width : 0);
   const length = duration > 0 ? formatPlayerTime(duration) : '';

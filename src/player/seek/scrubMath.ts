@@ -5,6 +5,6 @@ export const fractionAtX = (x: number, width: number): number => (width > 0 ? cl
 export const timeAtX = (x: number, width: number, duration: number): number =>
   duration > 0 ? fractionAtX(x, width) * duration : 0;
 
-/** The left edge of a bubble that is centred on `x` as far as the track reaches. */
+/** Left edge of a bubble that is centred on `x`, but stays within the track. */
 export const bubbleTravel = (trackWidth: number, bubbleWidth: number, x: number): number =>
   clamp(x - bubbleWidth / 2, 0, Math.max(0, trackWidth - bubbleWidth));

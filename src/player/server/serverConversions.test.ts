@@ -37,7 +37,7 @@ function setUp(method: ServerPlayRef['method']) {
     await time.pass(60_000);
     return [done.join(', '), conversions.store.getState().message];
   }
-  return { ...conversions, world, engine, answer: result, leave, outcome };
+  return { ...conversions, world, engine, result, leave, outcome };
 }
 
 test.each([
@@ -50,14 +50,14 @@ test.each([
   ['transcode', [], CONVERSION, 'NO_FIRST_FRAME, fail', MS_TEXT.noCompatible],
   ['transcode', [{ error }], CONVERSION, 'fail', MS_TEXT.noCompatible],
 ] as const)('a %s play whose engine goes through %j', async (method, states, conversion, done, message) => {
-  const { engine, answer: result, outcome } = setUp(method);
+  const { engine, result, outcome } = setUp(method);
   for (const state of states) engine.setState(state);
   result.resolve(conversion);
   expect(await outcome()).toEqual([done, message]);
 });
 
-test('a viewer whom the server has signed out reads so when it is asked for a conversion', async () => {
-  const { world, engine, answer: result, outcome } = setUp('direct');
+test('a conversion that fails because of a sign-out says so', async () => {
+  const { world, engine, result, outcome } = setUp('direct');
   world.isSignedOut = true;
   engine.setState({ error });
   result.resolve(null);
@@ -65,14 +65,14 @@ test('a viewer whom the server has signed out reads so when it is asked for a co
 });
 
 test('a track that the server can not switch to leaves the play as it is', async () => {
-  const { switchServerTracks, answer: result, outcome } = setUp('direct');
+  const { switchServerTracks, result, outcome } = setUp('direct');
   result.resolve(null);
   await switchServerTracks({ audio: 2 });
   expect(await outcome()).toEqual(['ask 40000 sound 2, TRACK_SWITCH_FAILED, dialog', null]);
 });
 
-test('an answer that comes after the play was left brings nothing back', async () => {
-  const { switchServerTracks, answer: result, leave, outcome } = setUp('transcode');
+test('a response after the playback has ended is ignored', async () => {
+  const { switchServerTracks, result, leave, outcome } = setUp('transcode');
   void switchServerTracks({ audio: 2 });
   leave();
   result.resolve(CONVERSION);

@@ -15,9 +15,9 @@ interface ConversionServices {
   plays: Pick<ServerPlays, 'convertedPlay' | 'failServerPlay' | 'stopActiveServerPlay'>;
   clock: Clock;
   engine: { getState(): StartState; subscribe(listener: () => void): () => void };
-  /** Seconds. */
+  /** In seconds. */
   position(): number;
-  /** Goes on with this stream in place of the one that plays. */
+  /** Replaces the playing stream with this one. */
   play(conversion: ConvertedPlay): void;
   onSwitchFailed(): void;
   reportFailure(area: string, code: string, context: string): void;
@@ -25,13 +25,13 @@ interface ConversionServices {
 }
 
 /**
- * What the player does for a play from a media server: a file that fails before it has loaded is asked for again
- * converted, once; a conversion that fails or is silent before it has loaded is given up; and another sound or a picture
- * subtitle takes a new conversion. An answer that comes after the play has been left is dropped.
+ * Handles transcoded streams for playback from a media server. If the original file fails before it has loaded, a
+ * transcoded stream is requested, once. If that fails too or sends nothing, playback stops. Another audio track or
+ * burned-in subtitle needs a new stream. Responses after the end of the playback are ignored.
  */
 export function createServerConversions(services: ConversionServices) {
   const { plays, clock, engine, position, reportFailure } = services;
-  /** The message stands in place of the engine's error. */
+  /** `message` is shown instead of the engine's error. */
   const store = createStore<{ message: string | null }>(() => ({ message: null }));
   const runs = createNewestRun();
   let current: ServerPlayRef | undefined;
@@ -64,7 +64,7 @@ export function createServerConversions(services: ConversionServices) {
   return {
     store,
 
-    /** Watches the start of the play that the engine has just been given. Gives the function that leaves the play. */
+    /** Monitors the start of a playback from a media server. Call the returned function when the playback ends. */
     follow(ref: ServerPlayRef): () => void {
       current = ref;
       const isConverted = ref.method === 'transcode';
@@ -76,7 +76,7 @@ export function createServerConversions(services: ConversionServices) {
         const { loaded, error } = engine.getState();
         if (!loaded && !error) return;
         stopWatching();
-        // Nothing can be asked of a server that has ended the sign-in, and the engine's error says so.
+        // After a sign-out, the server refuses all requests, and the engine's error already says so.
         if (loaded || error?.code === 'signed_out') return;
         if (isConverted) giveUp(ref);
         else void fallBack(ref);

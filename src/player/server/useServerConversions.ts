@@ -36,7 +36,7 @@ export function useServerConversions(
   useEffect(() => ref && follow(ref), [follow, ref]);
   const serverMessage = useStore(store, (state) => state.message);
   useEffect(() => {
-    // A conversion that starts after all must not sound behind the message.
+    // A transcoded stream that starts late must not play behind the message.
     if (serverMessage) engine.send({ type: 'pause' });
   }, [engine, serverMessage]);
   return { serverMessage, switchServerTracks };

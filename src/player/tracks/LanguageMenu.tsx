@@ -18,11 +18,11 @@ interface LanguageProps {
 interface ChipRowProps extends LanguageProps {
   menuOpen: boolean;
   onMenuOpen: (open: boolean) => void;
-  /** Stands at the row's start. */
+  /** Shown at the start of the row. */
   children?: ReactNode;
 }
 
-/** The filters over a list of tracks, with the choice of language at the end. Its menu floats over the list. */
+/** Filters above a list of tracks, with a language menu at the end. */
 export function ChipRow({ languages, shownId, onChoose, menuOpen, onMenuOpen, children }: ChipRowProps) {
   const styles = useThemedStyles(themedStyles);
   const colors = useThemeColors();
@@ -68,7 +68,7 @@ function LanguageMenu({ languages, shownId, onChoose, onClose }: LanguageProps &
     onClose();
     return true;
   });
-  // It opened later than the panel that it lies in, and is asked first.
+  // Registered after the panel's own handler, so it is called first.
   useEffect(() => onBackPress(() => close()), []);
   const showChosenThird = () => {
     const index = languages.findIndex(({ id }) => id === shownId);

@@ -17,18 +17,18 @@ import type { Playback } from '../playback';
 import { TracksPanel } from './TracksPanel';
 import type { ServerTracks } from './trackChoices';
 
-/** What the timing needs under its heading, with the longest note. */
+/** Height of the timing view with its longest note. */
 const TIMING_PANEL_HEIGHT = 250;
 
 interface PlayerSubtitlesProps {
   playback: Playback;
   controls: ControlsStore;
   server: ServerPlayRef | undefined;
-  /** Asks the media server for a conversion with these streams. */
+  /** Requests a transcoded stream with these tracks from the media server. */
   onServerTracks: (tracks: ServerTracks) => void;
 }
 
-/** The subtitles on the picture, and the panel that chooses and restyles them while they are seen. */
+/** The subtitles on the video, and the panel to choose and style them. */
 export function PlayerSubtitles({ playback, controls, server, onServerTracks }: PlayerSubtitlesProps) {
   const { width, height } = useWindowDimensions();
   const insets = useSafeAreaInsets();
@@ -46,12 +46,13 @@ export function PlayerSubtitles({ playback, controls, server, onServerTracks }: 
     if (!menu) draft.setState(EMPTY_SUBTITLE_DRAFT);
   }, [menu, draft]);
 
-  // In an upright window the picture is a band in the middle. Sized by the whole height, a line would not fit its width.
+  // In portrait, the video fills only the middle of the window. Subtitles sized by the full height would be too wide.
   const isUpright = height > width;
   const margin = isUpright ? (height - width) / 2 : 0;
   const rightInset = isSetting && !isUpright ? playerSidePanelWidthFor(width, height) + 2 * PLAYER_SIDE_PANEL_GAP : 0;
 
-  // An upright panel leaves no room at its side. Timing is judged by the lips, so all of a film's picture stays free.
+  // In portrait, the panel is above the subtitles. For timing, the whole video stays visible, to compare the text with
+  // the lips.
   const spaceBelow = isStyling
     ? height * 0.44
     : Math.min((height + (width * 9) / 16) / 2, height - insets.top - TIMING_PANEL_HEIGHT);
@@ -105,8 +106,8 @@ type PlayingCueProps = Omit<Parameters<typeof LiveSubtitleLayer>[0], 'cue'> & {
 };
 
 /**
- * The text stands above the controls, so that one can pause to read it. While the look is edited it stands at the height
- * that is being set, and a sample stands in for silence.
+ * Shows subtitles above the controls, so that they can be read during a pause. While their style is edited, they are
+ * shown at their real position, or as a sample if there is no text.
  */
 function PlayingCue({ playback, isStyling, ...layer }: PlayingCueProps) {
   const cue = useEngineState(playback, (state) => state.activeCue);

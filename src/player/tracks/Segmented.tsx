@@ -14,7 +14,7 @@ interface SegmentedProps<Id extends string> {
   onChoose: (id: Id) => void;
 }
 
-/** Small chips as wide as their words, for a panel's header, where pills of equal width have no room. */
+/** Compact segmented control for a panel's header. Its chips are as wide as their labels. */
 export function Segmented<Id extends string>({ chips, chosen, label, onChoose }: SegmentedProps<Id>) {
   const styles = useThemedStyles(themedStyles);
   const still = useReducedMotion();

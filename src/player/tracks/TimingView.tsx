@@ -7,7 +7,7 @@ import { radius } from '#/ui/theme/layoutTokens';
 import { themed, useThemedStyles } from '#/ui/theme/useThemedStyles';
 import { PanelNote } from '../panels/PanelNote';
 
-/** Seconds; 0 resets. */
+/** In seconds; 0 resets the offset. */
 const STEPS = [-1, -0.1, 0, 0.1, 1];
 
 interface TimingViewProps {

@@ -29,7 +29,7 @@ import { Segmented } from './Segmented';
 
 interface ListProps<Entry> {
   entries: readonly Entry[];
-  /** Languages, the most wanted first. */
+  /** Languages in order of preference. */
   preferred: readonly string[];
   selected: string | null;
   onSelect: (key: string) => void;
@@ -87,7 +87,7 @@ export function SubtitleList({ entries, preferred, selected, onSelect, syncActiv
   const view = subtitlePanelView({ entries, preferred, pinnedKey, source, language });
   const list = useRef<LegendListRef>(null);
   useSteadyPresses(list, view.rows, keyOf);
-  // The add-ons may still be looking.
+  // Add-ons may still be searching.
   if (entries.length === 0) return <PanelNote text={t('No subtitles found yet.')} />;
 
   return (

@@ -32,7 +32,7 @@ const LEAST_WIDTH_FOR_TITLE = 380;
 
 interface TracksPanelProps {
   playback: Playback;
-  /** Null while it is closed. */
+  /** Null while the panel is closed. */
   menu: 'audio' | 'subtitles' | null;
   server: ServerPlayRef | undefined;
   onServerTracks: (tracks: ServerTracks) => void;
@@ -43,7 +43,7 @@ interface TracksPanelProps {
   onClose: () => void;
 }
 
-/** The choice of sound, and of subtitles with their timing and look. */
+/** Panel for audio tracks, and for subtitles with their timing and style. */
 export function TracksPanel(props: TracksPanelProps) {
   const { playback, menu, server, onServerTracks, controls, styleView, backdrop, onClose } = props;
   const { subtitleView: subView, setSubtitleView } = useStore(controls);
@@ -65,7 +65,7 @@ export function TracksPanel(props: TracksPanelProps) {
       duration: state.isLive ? 0 : state.duration,
     })),
   );
-  // Each opening starts with fresh filters, also one that comes while the panel is still sliding out.
+  // Each opening resets the filters, even while the panel is still closing.
   const [opening, setOpening] = useState({ isOpen: false, menu: menu ?? 'subtitles', count: 0 });
   if (menu && (!opening.isOpen || menu !== opening.menu)) setOpening({ isOpen: true, menu, count: opening.count + 1 });
   if (!menu && opening.isOpen) setOpening({ ...opening, isOpen: false });
@@ -153,7 +153,7 @@ interface SubtitleSwitchProps {
   onSelect: (key: string) => void;
 }
 
-/** Off and on again within one opening brings the same subtitle back. */
+/** While the panel is open, switching off and on again restores the same subtitle. */
 function SubtitleSwitch({ entries, preferred, selected, automatic, onSelect }: SubtitleSwitchProps) {
   const [lastOn, setLastOn] = useState(selected);
   if (selected !== null && selected !== lastOn) setLastOn(selected);

@@ -20,13 +20,13 @@ export type PanelTracks = Pick<
   | 'activeOnlineSubIdx'
 >;
 
-/** The streams to ask a media server's next conversion for. Without one: its usual sound, and no subtitle burned in. */
+/** Tracks for the media server's next transcoded stream. Defaults to its default audio without a burned-in subtitle. */
 export interface ServerTracks {
   audio?: number | undefined;
   subtitle?: number | undefined;
 }
 
-/** What a pressed row asks of the engine, of the media server, or of both. */
+/** Effect of choosing a track: a command for the engine, a request to the media server, or both. */
 export interface TrackChange {
   command?: TrackCommand;
   server?: ServerTracks;
@@ -34,7 +34,7 @@ export interface TrackChange {
 
 type Server = ServerPlayRef | undefined;
 
-/** A converted stream holds one sound and no picture subtitles: the others are still on the server. */
+/** A transcoded stream has one audio track and no bitmap subtitles. Others must be requested from the server. */
 const conversionOf = (server: Server) => (server?.method === 'transcode' ? server : undefined);
 
 const idAfter = (prefix: string, key: string) => (key.startsWith(prefix) ? key.slice(prefix.length) : undefined);
@@ -63,7 +63,7 @@ export function audioChange(key: string, server: Server): TrackChange {
 
 const PLAIN = { forced: false, hearingImpaired: false, default: false };
 
-/** `languageOrder` holds the languages that the profile wants, the best first. */
+/** `languageOrder` lists the profile's languages in order of preference. */
 export function subtitleEntries(
   { subtitleTracks, onlineSubtitles }: PanelTracks,
   server: Server,
@@ -112,7 +112,7 @@ export function subtitleEntries(
   ];
 }
 
-/** What the app would choose by itself; null when nothing fits the profile. */
+/** The subtitle that the app would choose automatically. Null if none fits the profile. */
 export function automaticSubtitleKey(
   { subtitleTracks: embedded, onlineSubtitles: addons }: PanelTracks,
   settings: TrackSettings,
@@ -146,6 +146,6 @@ export function subtitleChange(
     online === undefined
       ? { type: 'selectSubtitle', id: idAfter('embedded:', key) ?? null }
       : { type: 'selectOnlineSubtitle', idx: onlineSubtitles.findIndex(({ id }) => id === online) };
-  // What is burned into the picture goes only with a new conversion.
+  // Removing a burned-in subtitle needs a new transcoded stream.
   return conversionOf(server)?.subtitleStreamIndex == null ? { command } : { command, server: { audio } };
 }
