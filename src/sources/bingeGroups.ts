@@ -1,7 +1,7 @@
-/** By title, until the app ends. */
+/** Release groups by title id. Not stored. */
 const bingeGroups = new Map<string, string>();
 
-/** The next episode should come from the same release. A stream without a group ends that. */
+/** Remembers the release group, to prefer it for the next episode. A stream without a group clears it. */
 export function rememberBingeGroup(titleId: string | undefined, group: string | null | undefined): void {
   if (!titleId) return;
   if (group) bingeGroups.set(titleId, group);

@@ -5,7 +5,7 @@ import { asRecord } from '#/core/values/records';
 import { sha256Hex } from '#/core/values/sha256';
 import type { ParsedStreamInfo } from './ranking/parsedStreamInfo';
 
-/** What a party's host tells about the source it plays: enough to find the same file, and not which file it is. */
+/** The host's source, as sent to the party. Members can find the same file with it, but nobody else can identify it. */
 export interface PartySource {
   matchToken: string | null;
   /** "4K · Dolby Vision · 58.3 GB". */
@@ -28,7 +28,7 @@ const MAX_KNOWN_TOKENS = 4000;
 
 const knownTokens = new Map<string, string>();
 
-/** Only members know the room's key, so only they can tell which file a token stands for. */
+/** Hash of the file and the room's key, so that only members can match it to a file. */
 export function computeMatchToken(
   matchKey: Maybe<string>,
   hashOrLink: Maybe<string>,

@@ -1,7 +1,8 @@
 import { attemptBreadcrumbs, startPlayAttempt } from '#/core/reports/breadcrumbs';
 import { reportOperationFailure, reportPlaybackError } from '#/core/reports/telemetry';
 
-// An attempt runs from the press on Play to the player, or to the first reason why nothing played. There is one at a time.
+// A play attempt lasts from pressing Play until the player opens, or until the first reason for failing. Only one runs
+// at a time.
 
 type PlayAttemptEnd =
   | 'no_stream_addon'
@@ -14,7 +15,7 @@ type PlayAttemptEnd =
   | 'offline_missing'
   | 'unsupported';
 
-/** The other ends have reports of their own, or are the viewer's doing. */
+/** The others have separate reports, or are caused by the viewer. */
 const REPORTED_ENDS: readonly PlayAttemptEnd[] = ['no_match', 'offline_missing', 'unsupported'];
 
 let hasEnded = false;
@@ -36,7 +37,7 @@ export function playAttemptReachedPlayer(): void {
   hasEnded = true;
 }
 
-/** A torrent was wanted where none can be played. Told once a run for each place. */
+/** Reports that a torrent was chosen where none can be played, once per `place` until the app is closed. */
 export function reportUnplayablePick(place: 'all' | 'list' | 'player'): void {
   if (reportedPlaces.has(place)) return;
   reportedPlaces.add(place);

@@ -1,6 +1,6 @@
 import type { DialogRequest } from '#/ui/dialogs/DialogProvider';
 
-/** A dialog as services ask for it: with its icon by name, since they know no views. */
+/** A dialog request from services. The icon is given by name, since services don't import views. */
 export interface SourceNotice extends Omit<DialogRequest, 'icon'> {
   mark?: 'alert' | 'download' | 'offline' | 'no-wifi';
 }

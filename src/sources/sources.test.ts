@@ -24,7 +24,7 @@ describe("a party's source", () => {
     expect(computeMatchToken('key', link, fileIdx)).toBe(token);
   });
 
-  test('travels without its hash, and nonsense arrives as nothing', () => {
+  test('is sent without its hash, and invalid fields are dropped', () => {
     const tags = buildSourceTags(getParsedStreamInfo({ name: '480p HLG 700 MB' }));
     const source = buildHostPartySource('key', { infoHash: HASH, tags, durationSec: 5400.4 });
     const wire = { matchToken: digest(`key|${HASH}|-1`), tags: 'SD · HDR · 700 MB', durationSec: 5400 };
@@ -34,7 +34,7 @@ describe("a party's source", () => {
   });
 });
 
-test('a ruleset is fetched over HTTPS only, and remembers from where', async () => {
+test('a ruleset is fetched over HTTPS only, and stores its URL', async () => {
   const answering = (status: number, text: string) => async () => ({
     status,
     url: '',

@@ -5,14 +5,14 @@ import type { FailedSources } from '#/ui/navigation/failedSources';
 import type { StreamsRouteParams } from '#/ui/navigation/routes';
 import { computeMatchToken } from './partySource';
 
-/** What the history, the downloads and the media servers know a film or an episode by. */
+/** Identifies a film or an episode in the history, in the downloads and on media servers. */
 export interface TitleIdentity {
   imdbId: string;
   season?: number;
   episode?: number;
 }
 
-/** Reads "tt0123456:2:5". */
+/** Parses "tt0123456:2:5". */
 export function episodeNumbersFromId(id: string | undefined): Required<TitleIdentity> | undefined {
   const [, imdbId, season, episode] = /^(tt\d+):(\d+):(\d+)$/.exec(id ?? '') ?? [];
   return imdbId ? { imdbId, season: Number(season), episode: Number(episode) } : undefined;
@@ -26,28 +26,28 @@ export function titleIdentity(params: StreamsRouteParams): TitleIdentity {
   return isTracked ? { imdbId: trackingImdbId, season, episode } : { imdbId: id };
 }
 
-/** What the add-ons are asked for. */
+/** The id in requests to add-ons. */
 export const searchKeyOf = ({ id, episodeId }: StreamsRouteParams): string => episodeId || id;
 
-/** Whoever opened it expects to go on, and not to look at a list. */
+/** Whether the viewer expects playback to continue, instead of a list. */
 export const isContinued = ({ launch }: StreamsRouteParams): boolean =>
   launch?.kind === 'resume' || launch?.kind === 'best' || launch?.kind === 'findAgain';
 
 export const isResumeLaunch = (params: StreamsRouteParams): boolean =>
   isContinued(params) || (params.resumeTime ?? 0) > 0;
 
-/** The source that failed just now, where its release is looked for again. */
+/** The source that has just failed, if its release is being searched again. */
 export const failedJustNow = ({ launch }: StreamsRouteParams) => (launch?.kind === 'findAgain' ? launch : undefined);
 
-/** The sources after which the player asks for the next one. */
+/** The failed sources, if the player requests the next one. */
 export const failedBefore = ({ launch }: StreamsRouteParams): FailedSources | undefined =>
   launch?.kind === 'nextSource' ? launch.failed : undefined;
 
-/** Those whose rows are marked, for the viewer to choose another one. */
+/** The dead links to mark in the list, if the viewer has to choose another source. */
 export const deadLinksOf = ({ launch }: StreamsRouteParams): FailedSources | undefined =>
   launch?.kind === 'choose' ? launch.deadLinks : undefined;
 
-/** Whether an episode that follows another one starts by itself. If not, its sources are listed for the viewer to choose. */
+/** Whether the next episode starts automatically. If not, its sources are listed. */
 export const startsNextEpisode = ({ autoPlay }: Pick<ProfileSettings, 'autoPlay'>, isInParty: boolean): boolean =>
   autoPlay || isInParty;
 
@@ -60,7 +60,7 @@ export const isPartysFile = (
   fileIdx: number | undefined,
 ): boolean => Boolean(partyMatchToken) && computeMatchToken(partyMatchKey, infoHash, fileIdx) === partyMatchToken;
 
-/** Whether a link that this device remembers is what a party's member has chosen now. Alone, the last one played is. */
+/** Whether a cached link is the source chosen for a party. Always true if none was chosen. */
 export function isChosenLink(params: StreamsRouteParams, { url, infoHash, fileIdx }: CachedLink): boolean {
   const { launch, partyMatchToken } = params;
   if (launch?.kind === 'resume' && launch.chosenUrl) return url === launch.chosenUrl;

@@ -21,18 +21,18 @@ export interface PickInput {
   serverOptions: readonly AddonStream[];
   serverSearchDone: boolean;
   p2p: P2pState;
-  /** Of the episode that was played last. */
+  /** Release group of the episode that was played last. */
   bingeGroup: string | null;
 }
 
-/** Null, in place of one, waits for more to be known. */
+/** What the app opens by itself. Functions return null while it is too early to decide. */
 export type AutoPick =
   | { kind: 'open'; row: AddonStream; byViewer?: boolean }
-  /** The source to go on with is not among the answers. */
+  /** No add-on has returned the source to resume. */
   | { kind: 'saved-source-missing' }
-  /** It is, but as a torrent, and the viewer has not agreed to share with peers. */
+  /** The source to resume was found, but it is a torrent, and P2P is turned off. */
   | { kind: 'saved-source-off' }
-  /** Nothing listed can start by itself. A row that comes later still may. */
+  /** No listed row can start automatically. Rows that arrive later still may. */
   | { kind: 'nothing-to-pick' }
   | { kind: 'leave-to-viewer' };
 
@@ -44,13 +44,13 @@ const autoPlayActive = ({ params: { launch }, settings }: LaunchInput): boolean 
 const goesOnByItself = ({ params, settings, isInParty }: LaunchInput): boolean =>
   params.launch?.kind === 'nextEpisode' && startsNextEpisode(settings, isInParty);
 
-/** Whether the viewer expects a film, and not a list. */
+/** Whether the viewer expects playback to start, instead of a list. */
 export const expectsPick = (input: LaunchInput): boolean =>
   resumesSavedSource(input.params) || autoPlayActive(input) || goesOnByItself(input);
 
 const opening = (row: AddonStream | undefined): AutoPick | null => (row ? { kind: 'open', row } : null);
 
-/** Once all add-ons have answered. A server may still have what they lack. */
+/** For use after all add-ons have responded. Without a row, still waits for the media servers. */
 const openingOrList = ({ serverSearchDone }: PickInput, row: AddonStream | undefined): AutoPick | null =>
   opening(row) ?? (serverSearchDone ? { kind: 'nothing-to-pick' } : null);
 const isExternal = (row: AddonStream) => classifyStreamSource(row) === 'external';
@@ -81,7 +81,7 @@ function savedRow(input: PickInput): AddonStream | undefined {
   return row && row.url !== failedJustNow(params)?.failedUrl && isPlayableInternally(row) ? row : undefined;
 }
 
-/** The release that was watched before. It opens as soon as it is there. */
+/** The release that was watched before. Opens as soon as it is found. */
 function savedSourcePick(input: PickInput): AutoPick | null {
   const { params, scan, serverOptions, serverSearchDone, p2p } = input;
   const onServer = serverOptions.find(
@@ -95,7 +95,9 @@ function savedSourcePick(input: PickInput): AutoPick | null {
   return { kind: isOff ? 'saved-source-off' : 'saved-source-missing' };
 }
 
-/** Where neither add-ons nor servers have anything else, a torrent starts too. Its address is known only once it is opened. */
+/**
+ * Rows that can start automatically. Includes torrents only if neither add-ons nor media servers have anything else.
+ */
 function startingRows({ scan, serverOptions, serverSearchDone, p2p }: PickInput): readonly AddonStream[] {
   const rows = shownRowsOf(scan, serverOptions);
   const direct = rows.filter(isPlayableInternally);
@@ -111,7 +113,7 @@ function bestRow(input: PickInput): AddonStream | undefined {
   return bestOf(startingRows(input), launch?.kind === 'best' ? launch.previousRelease : undefined);
 }
 
-/** The host's file, as soon as it is there. The room waits for whoever has no such file, so the best one opens for them. */
+/** The host's file, as soon as it is found. Otherwise the best row, since the room is waiting. */
 function partyPick(input: PickInput): AutoPick | null {
   const { params, scan, p2p } = input;
   const row = scan.streamRows.find((row) => isPartysFile(params, streamInfoHash(row), row.fileIdx));
@@ -120,7 +122,10 @@ function partyPick(input: PickInput): AutoPick | null {
   return openingOrList(input, bestRow(input));
 }
 
-/** In the add-ons' order the first row is known once all add-ons before it have answered; in any other, once all have. */
+/**
+ * When sorted by add-on, the first row is final once all earlier add-ons have responded. Other orders need all
+ * responses.
+ */
 function earlyFirstPlayRow({ settings, scan }: PickInput): AddonStream | undefined {
   const { streamSorting, maxFileSizeGb: limit } = settings;
   if (streamSorting !== 'addon') return undefined;
@@ -135,7 +140,7 @@ function earlyFirstPlayRow({ settings, scan }: PickInput): AddonStream | undefin
   return undefined;
 }
 
-/** A row without any address would only end in a dialog. */
+/** A row without a URL would only lead to an error dialog. */
 const canStart = (row: AddonStream) => classifyStreamSource(row) !== 'unknown';
 
 function firstPlayPick(input: PickInput): AutoPick | null {
@@ -151,7 +156,7 @@ function firstPlayPick(input: PickInput): AutoPick | null {
   return openingOrList(input, row && !isExternal(row) ? row : undefined);
 }
 
-/** From the same release as the episode before, where it has this one too. */
+/** The next episode, preferably from the same release as the previous one. */
 function nextEpisodePick(input: PickInput): AutoPick | null {
   const { params, scan, serverSearchDone, bingeGroup } = input;
   if (scan.scanning) return null;
@@ -159,13 +164,13 @@ function nextEpisodePick(input: PickInput): AutoPick | null {
   if (params.preferServer && !serverSearchDone) return null;
   const rows = startingRows(input);
   const previousRelease = params.launch?.kind === 'nextEpisode' ? params.launch.previousRelease : undefined;
-  // Not all add-ons say which streams belong together.
+  // Not all add-ons set `bingeGroup`.
   const row =
     rows.find(({ behaviorHints }) => behaviorHints?.bingeGroup === bingeGroup) ?? bestOf(rows, previousRelease);
   return openingOrList(input, row);
 }
 
-/** Which row the app opens by itself, going by what is known so far. */
+/** The row that the app opens by itself, based on the results so far. */
 export function autoPick(input: PickInput): AutoPick | null {
   const { params, serverOptions } = input;
   const launch = params.launch?.kind;

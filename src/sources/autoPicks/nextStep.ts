@@ -8,43 +8,43 @@ import { hasNewAddon, isListOld } from '../search/sourceScan';
 import { failedBefore, searchKeyOf } from '../streamsRoute';
 import { type AutoPick, advanceRow, autoPick, expectsPick, type PickInput } from './autoPicks';
 
-/** How far the automatic pick of this launch has come. It is tried while "open" and "nothing-to-pick". */
+/** Progress of this launch's automatic pick. It is tried while `open` or `nothing-to-pick`. */
 type PickStatus = 'open' | 'nothing-to-pick' | 'saved-source-missing' | 'saved-source-off' | 'made' | 'viewer-chose';
 
 export interface ScreenInput extends PickInput {
   isFocused: boolean;
-  /** The connection has come back in this very moment. */
+  /** True only at the moment when the connection is restored. */
   cameOnline: boolean;
   /** The parameters that the screen last acted on; null before it has opened. */
   handledParams: StreamsRouteParams | null;
-  /** The player's last request for the next source that was followed. */
+  /** The player's last request for the next source that was handled. */
   handledAdvance: FailedSources | null;
   pickStatus: PickStatus;
-  /** A row on its way to the player, or in it. */
+  /** The row that is being opened, or that plays. */
   opening: { isAutomatic: boolean; reachedPlayer: boolean } | null;
 }
 
 export type ScanReason = 'open' | 'refresh' | 'retry' | 'online' | 'reopen';
 
 export type Step =
-  /** Begin with this title: its remembered link, else a search. */
+  /** Start with this title: open its cached link, else search. */
   | { kind: 'enter' }
   | { kind: 'search'; reason: ScanReason }
-  /** The player asks for the source after these. Without a row there is none left. */
+  /** Play the next source after `failed`. `row` is null if none is left. */
   | { kind: 'advance'; failed: FailedSources; row: AddonStream | null }
   | AutoPick;
 
 /**
- * The one thing that the sources screen does next by itself, or null. It is asked again after every change, its own
- * steps included, so at most one search and one player can follow from any of them. The first that applies:
+ * Returns the next automatic step of the sources screen, or null. Called again after every change, including those by
+ * its own steps. The first rule that applies wins:
  *
- * 1. Another title is entered.
- * 2. Nothing happens under another screen, or while a row is being opened.
- * 3. The player has come back: to the next row after failed ones, from the list that stands, or else to a new search.
- *    A list that has grown old is refreshed first, as its links may have expired.
- * 4. An add-on that the last search did not know is asked, unless a pick was made already.
- * 5. A search that reached nobody is run again when the connection comes back.
- * 6. The automatic pick, until one was made.
+ * 1. Another title was opened: enter it.
+ * 2. The screen is covered, or a row is being opened: do nothing.
+ * 3. The player has closed: open the next row after failed ones, or search again. An outdated list is refreshed first,
+ * since its links may have expired.
+ * 4. The last search didn't include a new add-on: search again, unless a pick was made.
+ * 5. The last search reached no add-on, and the connection is restored: search again.
+ * 6. Try the automatic pick, until one was made.
  */
 export function nextStep(input: ScreenInput, now: number): Step | null {
   const { params, handledParams, scan, pickStatus } = input;
@@ -70,7 +70,7 @@ export function nextStep(input: ScreenInput, now: number): Step | null {
   return pick?.kind === 'nothing-to-pick' && pickStatus === 'nothing-to-pick' ? null : pick;
 }
 
-/** The cover stands in for the list only while a pick is awaited or being opened. */
+/** Whether the loading cover hides the list: only while an automatic pick is pending or being opened. */
 export function showsCover(input: ScreenInput): boolean {
   const { params, scan, pickStatus, opening } = input;
   if (opening) return opening.isAutomatic;
@@ -80,6 +80,6 @@ export function showsCover(input: ScreenInput): boolean {
   return expectsPick(input) && pickStatus === 'open' && canCome;
 }
 
-/** All that was found are torrents, and nothing here can play one. */
+/** Whether only torrents were found, and none can be played here. */
 export const needsP2p = ({ scan, serverOptions, p2p }: PickInput): boolean =>
   serverOptions.length === 0 && !offersP2p(p2p) && allTorrentOnly(scan.orderedRows, scan.scanning);

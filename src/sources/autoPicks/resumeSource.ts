@@ -3,7 +3,7 @@ import type { StreamsRouteParams } from '#/ui/navigation/routes';
 
 type SavedSource = Pick<StreamsRouteParams, 'torrentInfoHash' | 'torrentFileIdx' | 'torrentTitle' | 'launch'>;
 
-/** What makes the sources screen go on with the release that a history row was watched from. */
+/** Route parameters that make the sources screen resume the history row's release. */
 export function resumeSourceParams(
   row: Pick<HistoryItem, 'torrentInfoHash' | 'torrentFileIdx' | 'torrentTitle'> | null | undefined,
 ): SavedSource {

@@ -3,7 +3,7 @@ import { normalizeReleaseName, releaseTitleOf } from '#/addons/streams/sourceIde
 import { DEFAULT_RANK_CONTEXT } from '../ranking/rankFields';
 import { rankStreams } from '../ranking/streamOrdering';
 
-// Finds a release again by the name that the history kept of it. Add-ons hand out new addresses, and keep their names.
+// Finds a release again by its name in the history, since add-ons change URLs but keep names.
 
 const RELEASE_MARKS = [
   /\b(?:4k|2160p|1080[pi]|720p|576p|480p|[xh]26[45]|hevc|av1|hdr(?:10)?|dovi|dvhe|dvh1|dv|dolby|atmos)\b/i,
@@ -12,21 +12,24 @@ const RELEASE_MARKS = [
   /\d\s*[gmt]b\b/i,
 ];
 
-/** A few words without any mark of a release are an add-on's name, which many rows hold. */
+/** One to three words without release tags are an add-on's name, which many rows contain. */
 function isSourceLabelOnlyHint(hint: string): boolean {
   if (RELEASE_MARKS.some((mark) => mark.test(hint))) return false;
   const words = hint.replace(/\[[^\]]*\]/g, ' ').match(/[a-z\d]+/gi) ?? [];
   return words.length >= 1 && words.length <= 3;
 }
 
-/** The row of that very name, then one whose name holds it, then the best of the add-on that it names. */
+/**
+ * Prefers the row with exactly this name, then one whose name contains it, then the best row of the add-on named in
+ * `hint`.
+ */
 export function resumeTitleChoice(
   rows: readonly AddonStream[],
   hint: string,
   audioLanguage: string,
 ): AddonStream | undefined {
   const wanted = normalizeReleaseName(hint);
-  // Of a name that is all signs nothing is left, and nothing would be found in every row.
+  // A name of symbols only is empty after normalization, and would match every row.
   if (!wanted) return rows.find((row) => releaseTitleOf(row) === hint);
   const namesOf = (row: AddonStream) => [releaseTitleOf(row), row.name, row.title].map(normalizeReleaseName);
   const exact = rows.find((row) => namesOf(row).includes(wanted));
@@ -46,7 +49,10 @@ const LEAST_ALIKE = 0.6;
 const wordsOf = (release: string | undefined) =>
   new Set(normalizeReleaseName(release?.replace(/\bs\d+[ .]?e\d+\b|\b\d+x\d+\b/gi, ' ')).split(' '));
 
-/** Of another episode's rows the one of the same release and add-on, which share most of their words. */
+/**
+ * Finds the row most similar to `release`, the previous episode's. Names from the same release group and add-on share
+ * most words.
+ */
 export function mostAlike(rows: readonly AddonStream[], release: string): AddonStream | undefined {
   const wanted = wordsOf(release);
   const likeness = (row: AddonStream) => {
@@ -58,7 +64,7 @@ export function mostAlike(rows: readonly AddonStream[], release: string): AddonS
   return most >= LEAST_ALIKE ? rows.find((row) => likeness(row) === most) : undefined;
 }
 
-/** The row that is so surely the saved one that the add-ons which still answer need not be waited for. */
+/** The row that is certainly the saved one, so that the remaining add-ons needn't be waited for. */
 export function exactTitleEarlyExit(rows: readonly AddonStream[], hint: string): AddonStream | undefined {
   const wanted = normalizeReleaseName(hint);
   if (!wanted || isSourceLabelOnlyHint(hint)) return undefined;

@@ -19,7 +19,7 @@ export function FormatPill({ label, style }: { label: string; style?: StyleProp<
   );
 }
 
-/** What a source's texts say of its picture and sound. */
+/** Badges for a source's video and audio formats. */
 export function FormatBadges({ info }: { info: ParsedStreamInfo }) {
   const { hasDolbyVision, hasHDR10Plus, hasHDR10, hasHLG, hasAtmos } = info;
   const hasNamedHdr = hasDolbyVision || hasHDR10Plus || hasHDR10 || hasHLG;
@@ -39,12 +39,12 @@ export function FormatBadges({ info }: { info: ParsedStreamInfo }) {
   return badges
     .flatMap(([label, style]) => (label ? [{ label, style }] : []))
     .map((badge, place) => (
-      // biome-ignore lint/suspicious/noArrayIndexKey: a row that is used for another source keeps its pills' views
+      // biome-ignore lint/suspicious/noArrayIndexKey: a recycled row reuses its pills' views
       <FormatPill key={place} {...badge} />
     ));
 }
 
-/** Width by height of every badge picture that has loaded. */
+/** Aspect ratios of the badge images that have loaded, by URL. */
 const pictureRatios = new Map<string, number>();
 
 function customLook({ tagStyle, tagColor, textColor, borderColor }: BadgeRule): StyleProp<TextStyle> {
@@ -61,7 +61,7 @@ function customLook({ tagStyle, tagColor, textColor, borderColor }: BadgeRule): 
   ];
 }
 
-/** One of the user's own badges: its picture, else a pill with its name. */
+/** A custom badge: its image, or a pill with its name. */
 export function CustomBadge({ rule }: { rule: BadgeRule }) {
   const uri = /^https:\/\//i.test(rule.imageURL ?? '') ? rule.imageURL : undefined;
   return uri ? (

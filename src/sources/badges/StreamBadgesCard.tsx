@@ -17,7 +17,7 @@ interface Outcome {
   text: string;
 }
 
-/** Where the user brings in their own badge rules, tries them, switches them off and removes them. */
+/** Settings for custom badge rules: import, preview, switch off and remove. */
 export function StreamBadgesCard() {
   const ruleset = useSettings(({ settings }) => settings.badgeRuleset);
   const updateSettings = useSettings((state) => state.updateSettings);

@@ -13,7 +13,7 @@ function parseJson(text: string): unknown {
   }
 }
 
-/** From pasted JSON, or from the address of some. Fails with a message for the user. */
+/** Imports rules from JSON text or from a URL. Errors have a message for the user. */
 export async function importRuleset(input: string, http: HttpFunction): Promise<BadgeRuleset> {
   if (/^http:\/\//i.test(input)) throw new Error(t('Only HTTPS URLs are supported.'));
   if (!/^https:\/\//i.test(input)) return parseBadgeRuleset(parseJson(input));

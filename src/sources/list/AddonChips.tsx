@@ -8,12 +8,12 @@ import { FadeScrollRow } from './FadeScrollRow';
 interface AddonChipsProps {
   scan: SourceScan;
   variant: ListVariant;
-  /** Before the chips. */
+  /** Shown before the chips. */
   leading?: ReactNode;
   style?: StyleProp<ViewStyle>;
 }
 
-/** "All" and one chip for each add-on. A single add-on needs none of its own, and the panel then no row at all. */
+/** Filter chips: "All", and one for each add-on if there are several. In the panel, a single add-on has no chips. */
 export function AddonChips({ scan, variant, leading, style }: AddonChipsProps) {
   const loadStates = useStoreWhileVisible(scan.store, (state) => state.loadStates);
   const total = useStoreWhileVisible(scan.store, (state) => state.orderedRows.length);

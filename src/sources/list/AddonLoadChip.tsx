@@ -60,7 +60,7 @@ export function AllChip({ count, variant, selected, onPress }: ChipProps & { cou
   );
 }
 
-/** How far one add-on is with its answer. Once it has rows, it narrows the list to them. */
+/** Shows an add-on's loading state, and filters the list by that add-on. */
 export function AddonLoadChip({ chip, variant, selected, onPress }: ChipProps & { chip: AddonLoadState }) {
   const look = useChipLook(variant, selected);
   const still = useReducedMotion();
@@ -102,7 +102,7 @@ const themedStyles = themed((colors) => ({
   screenSelected: { borderColor: colors.primary, backgroundColor: colors.primary },
   panelSelected: { borderColor: colors.primary, backgroundColor: colors.primaryMuted },
   name: { color: colors.text, fontSize: 13, fontWeight: '700' },
-  // As wide as three digits, so that a chip keeps its width when its count comes.
+  // Fits three digits, so that the chip keeps its width when the count appears.
   countSlot: { minWidth: 22, alignItems: 'flex-end' },
   count: { color: colors.textSecondary, fontSize: 12, fontWeight: '700', fontVariant: ['tabular-nums'] },
   screenSelectedText: { color: colors.textDark },

@@ -2,7 +2,7 @@ import { useState } from 'react';
 import { StyleSheet, Text } from 'react-native';
 import { RemoteImage } from '#/platform/pictures/RemoteImage';
 
-/** An add-on's logo, else the first two letters of its name. Its name is always said beside it. */
+/** An add-on's logo, or the first two letters of its name. Has no label, since the name is always beside it. */
 export function AddonMark({ logo, name, size }: { logo: string | null; name: string; size: number }) {
   const [failedLogo, setFailedLogo] = useState<string | null>(null);
   const box = { width: size, height: size, borderRadius: size / 4 };

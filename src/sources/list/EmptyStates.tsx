@@ -40,7 +40,7 @@ function EmptyBlock({ icon: BlockIcon, title, message, compact, children }: Empt
   );
 }
 
-/** In place of the list, after a search that brought nothing. */
+/** Shown instead of the list after a search without results. */
 export function ScanEndBlock({
   onRetry,
   ...texts
@@ -55,10 +55,10 @@ export function ScanEndBlock({
 
 const LEFT_OUT: readonly unknown[] = ['OFFLINE', 'AUTH_REQUIRED', 'NO_TOKEN'];
 
-/** Its films can't be listed, so that nothing else was found says little. */
+/** Whether the server couldn't be searched, because it is offline or signed out. */
 export const isLeftOut = ({ state }: LinkedServer): boolean => LEFT_OUT.includes(state);
 
-/** After a search that brought nothing and that one of the user's own servers took no part in. */
+/** Shown after a search without results, if a media server couldn't be searched. */
 export function ServerLeftOutState({
   server: { entry, state },
   onRetry,
@@ -99,7 +99,7 @@ function reportNoStreamSource(context: string): void {
   wasReported = true;
 }
 
-/** For a profile without any add-on that gives streams. */
+/** Shown if no add-on of the profile provides streams. */
 export function NoStreamSourceState({ compact }: { compact?: boolean }) {
   const addons = useAddonsStore();
   const auth = useAuthStore();

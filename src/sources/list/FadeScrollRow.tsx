@@ -14,7 +14,7 @@ interface FadeScrollRowProps {
   children: ReactNode;
 }
 
-/** A row that scrolls sideways. What its edges cut is dimmed, which tells that there is more. */
+/** A horizontally scrolling row. Items cut off at its edges are dimmed, to show that there is more. */
 export function FadeScrollRow({ style, contentContainerStyle, children }: FadeScrollRowProps) {
   const offset = useSharedValue(0);
   const [rowWidth, setRowWidth] = useState(0);
@@ -55,7 +55,7 @@ interface FadingItemProps {
 
 function FadingItem({ offset, rowWidth, contentWidth, children }: FadingItemProps) {
   const [{ x, width }, setPlace] = useState({ x: 0, width: 0 });
-  // Places count from the left, but a row that starts at the right scrolls from there, below zero.
+  // `x` counts from the left, but a right-to-left row starts at the right and has negative offsets.
   const leftAtRest = isRightToLeft() ? contentWidth - rowWidth : 0;
   const fade = useAnimatedStyle(() => {
     if (rowWidth === 0 || width === 0 || contentWidth <= rowWidth) return { opacity: 1 };

@@ -19,7 +19,7 @@ import { NoStreamSourceState } from './EmptyStates';
 import { SourceRow, type SourceRowProps } from './SourceRow';
 
 const EDGE_FADE = 20;
-/** A list that rests no farther down counts as at its top. */
+/** Up to this offset, the list counts as scrolled to the top. */
 const TOP_SLACK = 2;
 
 const SKELETONS = { screen: { rows: [1, 2, 3, 4], height: 92 }, panel: { rows: [1, 2, 3], height: 72 } };
@@ -29,22 +29,22 @@ interface SourceListProps {
   variant: ListVariant;
   /** From `shownRowsOf`. */
   rows: readonly AddonStream[];
-  /** What the caller adds to each row. All rows are drawn again when it is another function. */
+  /** Further props of each row. A new function re-renders all rows. */
   rowProps: (stream: AddonStream, index: number) => Omit<SourceRowProps, 'stream' | 'index'>;
   header?: ReactElement;
-  /** In place of the rows when a search has ended without any. */
+  /** Shown after a search without results. */
   emptyBlock?: ReactElement | null;
-  /** Comes before that, and before the advice for a profile without add-ons. */
+  /** Shown instead of `emptyBlock`, and of the notice for profiles without add-ons. */
   reason?: ReactElement | null;
-  /** Rows may still come from elsewhere than the scan, so it is too early to say that there are none. */
+  /** Set while rows may still arrive from elsewhere than the scan, so that the list isn't shown as empty yet. */
   awaitsOthers?: boolean;
   bottomInset?: number;
   onScrolled?: (offset: number) => void;
 }
 
 /**
- * The rows of a scan, or what stands in their place. At its top, better rows that arrive push the others down, and no
- * press is taken while that is new; once it is scrolled, the rows in view stay where they are.
+ * The rows of a scan, or a placeholder. At the top of the list, new rows push the others down, and presses right after
+ * that are ignored. Once scrolled, the visible rows stay in place.
  */
 export function SourceList({
   scan,

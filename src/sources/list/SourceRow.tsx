@@ -31,15 +31,15 @@ import {
 
 export interface SourceRowProps {
   stream: AddonStream;
-  /** Its place in the list, for `onDownload`. */
+  /** Index in the list, for `onDownload`. */
   index: number;
   onPress: (stream: AddonStream, isCurrent: boolean) => void;
-  /** The one that is selected or playing. */
+  /** Whether this source is selected or playing. */
   isCurrent?: boolean;
   currentLabel?: string;
   currentTone?: CurrentTone;
   badgeRuleset?: BadgeRuleset | null;
-  /** Null offers none. */
+  /** Null hides the download button. */
   download?: RowDownloadState | null;
   onDownload?: (stream: AddonStream, index: number) => void;
   onOpenDownloads?: () => void;
@@ -49,7 +49,7 @@ export interface SourceRowProps {
   /** A warning under the tags. */
   statusNote?: string | undefined;
   best?: boolean;
-  /** Leaves out the play mark, where every row would have one. */
+  /** Hides the play icon, for lists in which every row would have one. */
   hidePlay?: boolean;
 }
 
@@ -65,7 +65,7 @@ const TIER_COLORS: Record<ResolutionBadge, string> = {
   '480p': '#f2b24a',
 };
 
-/** One source as a card: its quality, the add-on's own words with what they tell, and whose it is. */
+/** A source as a card: its quality, the add-on's text, format badges and the add-on's logo. */
 export const SourceRow = memo(function SourceRow(props: SourceRowProps) {
   const { stream, index, isCurrent = false, download, statusNote } = props;
   const styles = useThemedStyles(themedStyles);
@@ -109,7 +109,7 @@ export const SourceRow = memo(function SourceRow(props: SourceRowProps) {
             {cardText.head}
           </Text>
           {cardText.body.map((line, place) => (
-            // biome-ignore lint/suspicious/noArrayIndexKey: lines have nothing but their place
+            // biome-ignore lint/suspicious/noArrayIndexKey: lines have no id
             <Text key={place} numberOfLines={isLanguageLine(line) ? 2 : 1} style={line ? styles.line : styles.gap}>
               {line}
             </Text>
@@ -132,7 +132,7 @@ export const SourceRow = memo(function SourceRow(props: SourceRowProps) {
         </View>
       </Pressable>
       {canDownload && (
-        // Over the card and not in it: a button can hold no other.
+        // Outside the card, since buttons can't be nested.
         <View style={styles.download}>
           <DownloadControl
             state={download}
@@ -152,7 +152,7 @@ interface SourceTagsProps extends Pick<SourceRowProps, 'stream' | 'badgeRuleset'
 function SourceTags({ stream, badgeRuleset, showsP2p, isExternal }: SourceTagsProps) {
   const info = getParsedStreamInfo(stream);
   const custom = badgeRuleset ? customBadgesFor(getStreamSearchText(stream), badgeRuleset) : null;
-  // Two rows at most. A style sheet leaves heights as they are on a tablet, where the tags are larger.
+  // Height of two rows. Scaled here, since style sheets don't scale heights on tablets.
   const maxHeight = Math.round((14 + 30 * useWindowDimensions().fontScale) * TABLET_UI_SCALE);
   return (
     <View style={[tagStyles.tags, { maxHeight }]}>
@@ -206,7 +206,7 @@ const themedStyles = themed((colors) => ({
     borderColor: 'rgba(255,255,255,0.09)',
     borderRadius: radius.lg,
     outlineOffset: -2,
-    // Dark of itself: the art behind it may be bright.
+    // Has its own dark background, since the artwork behind may be bright.
     backgroundColor: withAlpha(colors.darkSurfaceLight, 0.72),
   },
   best: {

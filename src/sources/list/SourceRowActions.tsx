@@ -29,7 +29,7 @@ export function DownloadControl({ state, onPress }: { state: RowDownloadState; o
   );
 }
 
-/** Says what a press on the row does. It is no button of its own. */
+/** Icon for what a press on the row does. Not a button itself. */
 export function RowMark({ icon: MarkIcon }: { icon: Icon }) {
   const styles = useThemedStyles(themedStyles);
   return (

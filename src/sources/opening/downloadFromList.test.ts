@@ -24,7 +24,7 @@ async function download(url: string, network = {}, params = EPISODE) {
   return { title, requests: startDownload.mock.calls.flat() };
 }
 
-test('an episode is saved under the numbers that the history knows it by', async () => {
+test('an episode is saved under its numbers in the history', async () => {
   const request = {
     key: 'tt0000001:1:2',
     subtitle: 'S1 E2',
@@ -54,7 +54,7 @@ test.each<[StreamsRouteParams, string]>([
   [{ id: 'own:loose', type: 'series', episodeId: 'own:clip' }, 'own:clip::'],
   [{ id: 'kitsu:7', type: 'series', episodeId: 'kitsu:7:2', untracked: true }, 'kitsu:7:2::'],
   [{ ...EPISODE, type: 'anime' }, 'tt0000001:1:2'],
-])('%j is saved as "%s", and so is another source that its failed download leads to', async (route, key) => {
+])('%j is saved as "%s", also from another source after a failed download', async (route, key) => {
   const [saved] = (await download('http://host/film.mkv', {}, route)).requests;
   expect(saved?.key).toBe(key);
   expect((await download('http://host/film.mkv', {}, titleOf(saved!))).requests).toEqual([saved]);

@@ -14,7 +14,7 @@ import { streamSizeBytes } from '../ranking/streamOrdering';
 import type { SourceNotice } from '../sourceNotices';
 import { type TitleIdentity, titleIdentity } from '../streamsRoute';
 
-/** An episode that the history does not know is told from the title's others by its own id, whatever its numbers are. */
+/** Episodes that the history can't track are identified by their own id, not by numbers. */
 function savedIdentity(params: StreamsRouteParams): TitleIdentity & { episodeId?: string } {
   const identity = titleIdentity(params);
   const { season, episode, episodeId } = params;
@@ -30,7 +30,7 @@ export function downloadKeyOf(params: StreamsRouteParams): string {
 
 const IDLE: RowDownloadState = { kind: 'idle' };
 
-/** A title has one download, and only the row that it came from shows it. */
+/** A title has one download, which is shown only on the row of its source. */
 export function rowDownloadState(
   record: DownloadRecord | undefined,
   row: AddonStream,
@@ -90,7 +90,7 @@ interface DownloadInfo {
   downloads: Pick<DownloadsState, 'getDownload' | 'startDownload'>;
 }
 
-/** Saves a row for offline use. The answer is what to tell the viewer. */
+/** Downloads a row's stream. Resolves to the notice for the viewer. */
 export async function downloadFromList(row: AddonStream, index: number, info: DownloadInfo): Promise<SourceNotice> {
   const { params, settings, network, downloads } = info;
   if (!network.isConnected)

@@ -18,7 +18,7 @@ import { playerParamsForRow } from './playerRoute';
 
 export interface OpenStreamServices {
   prepareP2p: P2pPick['prepare'];
-  /** Ends the server play before, and tells where the server would go on with this one. */
+  /** Ends the previous playback from a media server, and resolves to the server's resume position for this one. */
   serverResumePoint(ref: ServerPlayRef, local: HistoryItem | undefined): Promise<number | null>;
   playVideoSiteId(id: string): Promise<boolean>;
   openLink(address: string): Promise<void>;
@@ -30,11 +30,11 @@ interface OpenRequest {
   params: StreamsRouteParams;
   settings: Pick<ProfileSettings, 'videoPlayerEngine'>;
   historyRow: HistoryItem | undefined;
-  /** The app's own pick asks no questions. */
+  /** Set for automatic picks, which must not ask questions. */
   quiet: boolean;
 }
 
-/** When it has "ended", the viewer was told why, or the row has opened outside the app. */
+/** `ended` means that the viewer was shown a reason, or that the row has opened outside the app. */
 type OpenOutcome = { kind: 'player'; params: PlayerRouteParams } | { kind: 'no-sharers' | 'ended' };
 
 const cannotPlay = () =>
@@ -52,7 +52,7 @@ async function openOutside(row: AddonStream, { playVideoSiteId, openLink, showNo
   }
 }
 
-/** Does all that a chosen row needs before the player can open it. */
+/** Prepares a chosen row for the player. */
 export async function openStream(request: OpenRequest, services: OpenStreamServices): Promise<OpenOutcome> {
   const { row, params, settings, historyRow, quiet } = request;
   const kind = classifyStreamSource(row);
@@ -88,7 +88,7 @@ export async function openStream(request: OpenRequest, services: OpenStreamServi
   }
   const mediaServer = 'mediaServer' in row ? row.mediaServer : undefined;
   const serverPoint = mediaServer && (await services.serverResumePoint(mediaServer, historyRow));
-  // An episode that follows another one begins at its start, wherever the server left it.
+  // The next episode starts from the beginning, whatever the server's resume position.
   const isFollowing = params.launch?.kind === 'nextEpisode' && params.resumeTime === undefined;
   const resumeTime = isFollowing ? undefined : serverPoint;
   return {

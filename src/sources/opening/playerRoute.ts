@@ -9,7 +9,7 @@ import type { PlayerRouteParams, StreamsRouteParams } from '#/ui/navigation/rout
 import { p2pResumeIdentity } from '../p2p/p2pSources';
 import { streamSizeBytes } from '../ranking/streamOrdering';
 
-/** What the player is told of the title, whichever source plays: all but what the sources screen was to look for. */
+/** Route parameters about the title, without those that only the search for sources needs. */
 function titleParams({
   launch,
   preferServer,
@@ -24,7 +24,7 @@ function titleParams({
   return omitNullish({ ...others, title, imdbId: others.id });
 }
 
-/** `row` as it was listed: the session's address may be that of the torrent engine or of a streaming server. */
+/** `row` is the listed row. The session's URL may belong to the torrent engine or to a streaming server. */
 export function playerParamsForRow(
   params: StreamsRouteParams,
   row: AddonStream,

@@ -7,7 +7,7 @@ import { radius } from '#/ui/theme/layoutTokens';
 import { useThemeColors } from '#/ui/theme/useThemedStyles';
 import type { P2pPick } from './p2pPick';
 
-/** Shows while a pick waits for peers. */
+/** Shown while a pick waits for peers. */
 export function P2pConnectingOverlay({ pick }: { pick: P2pPick }) {
   const line = useStore(pick.store, (state) => state.connecting);
   const { primary, text } = useThemeColors();
@@ -17,7 +17,7 @@ export function P2pConnectingOverlay({ pick }: { pick: P2pPick }) {
       variant="dialog"
       aria-label={t('Connecting')}
       dismissOnScrimPress={false}
-      // Takes the presses beside the card, which would else reach the list.
+      // Blocks presses beside the card, which would otherwise reach the list.
       backdrop={<View style={styles.backdrop} />}
       onRequestClose={pick.cancel}
       surfaceStyle={styles.card}

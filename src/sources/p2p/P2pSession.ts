@@ -3,7 +3,7 @@ import type { Fields } from '#/core/values/records';
 
 const POLL_MS = 250;
 
-/** Its owner sets it to stop the wait. */
+/** Set `cancelled` to stop waiting. */
 export interface P2pCancelToken {
   cancelled: boolean;
 }
@@ -14,15 +14,15 @@ export type P2pResolveOutcome =
   | { kind: 'failed' | 'no-space' | 'cancelled' };
 
 interface EngineSteps {
-  /** Gives the new stream's id. */
+  /** Resolves to the new stream's id. */
   open(): Promise<string>;
   status(id: string): Promise<Fields>;
 }
 
-/** The one stream of the torrent engine that is current. Opening another one, or closing it, ends the wait for it. */
+/** The torrent engine's current stream. Opening another one, or closing it, ends the wait for it. */
 export class P2pSession {
   private current: { id: string; url?: string } | null = null;
-  /** Raised whenever the current stream is given up, also while it is still being opened. */
+  /** Incremented whenever the current stream is dropped, even while it is still opening. */
   private generation = 0;
 
   constructor(
@@ -30,7 +30,7 @@ export class P2pSession {
     private readonly sleep = (ms: number) => wait(systemClock, ms),
   ) {}
 
-  /** For a caller that closes all streams itself. */
+  /** Drops the current stream without closing it, for callers that close all streams themselves. */
   forget(): void {
     this.generation += 1;
     this.current = null;
@@ -40,7 +40,7 @@ export class P2pSession {
     if (url && url === this.current?.url) void this.closeCurrent();
   }
 
-  /** Waits without a time limit of its own. Whatever does not end in playing leaves no stream open. */
+  /** Opens a stream and waits until it can play, without a timeout. On any other outcome, closes the stream. */
   async resolve(
     steps: EngineSteps,
     token: P2pCancelToken,
@@ -83,7 +83,7 @@ export class P2pSession {
     if (id !== undefined) await this.close(id);
   }
 
-  /** A stream that can't be closed has ended already. */
+  /** Ignores errors, since a stream that can't be closed has already ended. */
   private close(id: string): Promise<void> {
     return this.closeStream(id).catch(() => {});
   }

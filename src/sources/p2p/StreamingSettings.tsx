@@ -17,7 +17,7 @@ import { effectiveChoices, type P2pState, p2pService, type StreamingServerStatus
 import { serverName } from './p2pSources';
 import { cacheLabel, formatBytes, profileLabel } from './p2pTexts';
 
-/** The settings' group for torrents: the user's streaming servers, and the device's own engine where it has one. */
+/** Settings for torrents: the user's streaming servers, and the device's torrent engine if it has one. */
 export function StreamingSettings() {
   const state = useStoreWhileVisible(p2pService.store, (whole) => whole);
   const { servers, serverStatus, engineAvailable, settings } = state;

@@ -66,7 +66,7 @@ test('the first server that answers plays it, without consent, and its address s
   expect(service.store.getState().serverStatus).toEqual({ 'http://down': 'offline', 'http://up': 'online' });
 });
 
-test('what is no streaming server leaves it to the engine of this computer', async () => {
+test('an address without a streaming server falls back to the torrent engine', async () => {
   const { service, pick, world } = setUp();
   for (const server of ['router', 'untyped']) service.addServer(server);
   Object.assign(world, {
@@ -100,7 +100,7 @@ test.each([
   expect([world.open.size, pick.store.getState().connecting]).toEqual([0, null]);
 });
 
-test('consent is asked until it is given, and the stream stays open until the player lets go of it', async () => {
+test('consent is asked until it is given, and the stream stays open until the player releases it', async () => {
   const { service, engine, pick, world, notices } = setUp({ enabled: false });
   const declined = pick.prepare({ infoHash: A });
   await vi.advanceTimersByTimeAsync(0);
@@ -122,7 +122,7 @@ test('consent is asked until it is given, and the stream stays open until the pl
   expect(world.open.size).toBe(0);
 });
 
-test('what the engine has ended is opened again for its player, unless another torrent has taken its place', async () => {
+test('a torrent dropped by the engine is reopened for its player, unless another one has replaced it', async () => {
   const { service, pick, world } = setUp();
   world.statuses[A] = READY;
   await pick.prepare({ infoHash: A });
@@ -146,7 +146,7 @@ test.each<[string, (p2p: ReturnType<typeof setUp>) => unknown, string[]]>([
   ['Cancel', ({ pick }) => pick.cancel(), []],
   ['switching P2P off', ({ service }) => service.saveP2pSettings({ enabled: false }), []],
   ['another pick', ({ pick }) => pick.prepare({ infoHash: B }), [B]],
-])('%s ends a wait without a word', async (_case, act, stillOpen) => {
+])('%s ends a wait without a notice', async (_case, act, stillOpen) => {
   const p2p = setUp();
   const waiting = p2p.pick.prepare({ infoHash: A });
   await vi.advanceTimersByTimeAsync(300);

@@ -8,12 +8,14 @@ import type { P2pCancelToken } from './P2pSession';
 import type { P2pService } from './p2pService';
 import { connectingLine } from './p2pTexts';
 
-/** "not-p2p" and "refused" leave the stream to the caller. After the others the viewer has been told what is needed. */
+/**
+ * For `not-p2p` and `refused`, the caller must handle the stream. For the others, the viewer has already been informed.
+ */
 type P2pPrepareResult =
   | { kind: 'play'; stream: AddonStream }
   | { kind: 'not-p2p' | 'refused' | 'declined' | 'no-sharers' | 'no-space' | 'failed' | 'cancelled' };
 
-/** A question that is closed without an answer is a no. */
+/** Closing the dialog counts as a no. */
 export const askP2pConsent = (showNotice: ShowNotice): Promise<boolean> =>
   new Promise((resolve) =>
     showNotice({
@@ -29,9 +31,9 @@ export const askP2pConsent = (showNotice: ShowNotice): Promise<boolean> =>
     }),
   );
 
-/** Turns a chosen torrent into an address to play: on one of the user's streaming servers, else through the engine. */
+/** Gets a playable URL for a chosen torrent, from a streaming server or else from the torrent engine. */
 export function createP2pPick(service: P2pService, showNotice: ShowNotice) {
-  /** How the wait for peers is going; null while there is none. */
+  /** Progress text while waiting for peers, otherwise null. */
   const store = createStore<{ connecting: string | null }>(() => ({ connecting: null }));
   let latest: P2pCancelToken = { cancelled: false };
 
@@ -55,7 +57,7 @@ export function createP2pPick(service: P2pService, showNotice: ShowNotice) {
     return { kind: outcome.kind };
   }
 
-  /** `quiet` is for the app's own picks: they ask nothing, and tell only of a failure. Ends the one before. */
+  /** `quiet` is for automatic picks, which ask no questions and show only failures. Cancels the previous call. */
   async function prepare(stream: AddonStream, { quiet = false } = {}): Promise<P2pPrepareResult> {
     if (!isTorrentOnly(stream)) return { kind: 'not-p2p' };
     cancel();

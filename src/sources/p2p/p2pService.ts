@@ -22,14 +22,14 @@ import {
 const SETTINGS_KEY = 'kinzo.p2p.v1';
 const SERVERS_KEY = 'kinzo.streamingServers.v1';
 const HEARTBEAT_TIMEOUT_MS = 3000;
-/** More than a server says of itself. */
+/** Ample for a response to the heartbeat. */
 const MAX_RESPONSE_BYTES = 64 * 1024;
 
-/** Of the device, not of a profile. */
+/** Settings of the device, not of a profile. */
 interface P2pSettings {
   /** The user has agreed to share with peers. */
   enabled: boolean;
-  /** Null, or one that the engine does not offer, is the engine's default. */
+  /** Null, or a profile that the engine doesn't offer, means the engine's default. */
   profile: string | null;
   cache: string | null;
   useMobileData: boolean;
@@ -44,27 +44,27 @@ interface P2pEngineOptions {
 
 export type StreamingServerStatus = 'online' | 'offline';
 
-/** All that decides whether and how a torrent can play. */
+/** Everything that decides whether and how a torrent can play. */
 export interface P2pState {
   settings: P2pSettings;
-  /** False until the engine has said so. */
+  /** False until the engine has confirmed it. */
   engineAvailable: boolean;
   options: P2pEngineOptions | null;
   servers: string[];
-  /** Of those that were checked in this run. */
+  /** Only of servers that were checked since the app started. */
   serverStatus: Record<string, StreamingServerStatus | undefined>;
-  /** The hashes of torrents that nobody shared in this run. */
+  /** Hashes of torrents for which no peers were found since the app started. */
   noSharers: string[];
 }
 
-/** A server counts until a check has failed. */
+/** An unchecked server counts as online. */
 const hasServer = ({ servers, serverStatus }: P2pState): boolean =>
   servers.some((server) => serverStatus[server] !== 'offline');
 
-/** At most the user's consent is missing. */
+/** Whether torrents can play, apart from the user's consent. */
 export const offersP2p = (state: P2pState): boolean => state.engineAvailable || hasServer(state);
 
-/** Without asking anything. */
+/** Whether torrents can play without asking for consent. */
 export const canPlayP2p = (state: P2pState): boolean =>
   (state.engineAvailable && state.settings.enabled) || hasServer(state);
 
@@ -100,7 +100,7 @@ const readOptions = (response: Fields): P2pEngineOptions => ({
 });
 
 interface P2pDependencies {
-  /** Some devices have none. */
+  /** Undefined on devices without a torrent engine. */
   engine: P2pModule | undefined;
   storage: KeyValueStorage;
   http: HttpFunction;
@@ -108,7 +108,7 @@ interface P2pDependencies {
   report: typeof reportPlaybackError;
 }
 
-/** The one place that talks to the torrent engine and to the user's streaming servers. */
+/** The only code that uses the torrent engine and the user's streaming servers. */
 export function createP2pService({ engine, storage, http, readNetwork, report }: P2pDependencies) {
   const store = createStore<P2pState>(() => ({
     settings: readSettings(storage.getJSON(SETTINGS_KEY)),
@@ -120,7 +120,7 @@ export function createP2pService({ engine, storage, http, readNetwork, report }:
   }));
   const { getState, setState } = store;
   const session = new P2pSession(async (id) => engine?.close(id));
-  /** What the player has of the engine: the address that it was given, and the one under which the torrent is open now. */
+  /** The player's torrent. `url` is what the player was given, `openUrl` the current one after reopening. */
   let playing: { url: string; openUrl: string; stream: AddonStream; token: P2pCancelToken } | null = null;
   let opening: Promise<unknown> = Promise.resolve();
   const reported = new Set<string>();
@@ -134,7 +134,7 @@ export function createP2pService({ engine, storage, http, readNetwork, report }:
     try {
       storage.setJSON(key, value);
     } catch {
-      // The choice still holds for this run.
+      // The value still applies until the app is closed.
     }
   }
 
@@ -148,7 +148,7 @@ export function createP2pService({ engine, storage, http, readNetwork, report }:
     try {
       setState({ options: readOptions(readResponse(await engine.options())) });
     } catch {
-      // The usual defaults hold, and the next call asks again.
+      // The defaults apply, and the next call tries again.
     }
   }
 
@@ -216,7 +216,7 @@ export function createP2pService({ engine, storage, http, readNetwork, report }:
       if (patch.enabled === false) {
         session.forget();
         playing = null;
-        // An engine that can't be reached shares nothing.
+        // Errors are ignored, since an unreachable engine shares nothing.
         if (getState().engineAvailable) engine?.closeAll().catch(() => {});
       }
       setState({ settings });
@@ -226,14 +226,14 @@ export function createP2pService({ engine, storage, http, readNetwork, report }:
 
     p2pCacheUsage: async (): Promise<number> => (await engine?.cacheUsage().catch(() => 0)) ?? 0,
 
-    /** The freed bytes, or why there are none. */
+    /** Resolves to the number of freed bytes, or to the reason for failing. */
     async clearP2pCache(): Promise<number | 'busy' | 'failed'> {
       const freed = await engine?.clearCache().catch(() => undefined);
       if (freed === undefined || Number.isNaN(freed)) return 'failed';
       return freed < 0 ? 'busy' : freed;
     },
 
-    /** The address as it is listed; null when the text is none. */
+    /** Returns the normalized URL, or null if `text` isn't a valid address. */
     addServer(text: string): string | null {
       const server = normalizeServerUrl(text);
       const { servers } = getState();
@@ -247,7 +247,7 @@ export function createP2pService({ engine, storage, http, readNetwork, report }:
       setServers(servers.filter((other) => other !== server));
     },
 
-    /** Where the first server that answers would play the stream. They are asked one after the other. */
+    /** The stream's URL on the first server that responds. Servers are tried one after the other. */
     async reachableServerUrlFor(stream: AddonStream): Promise<string | null> {
       const source = p2pSourceOf(stream);
       if (!source) return null;
@@ -259,7 +259,7 @@ export function createP2pService({ engine, storage, http, readNetwork, report }:
       return null;
     },
 
-    /** Opens the stream in the engine and waits until it can play. Fails when the engine does not answer as it should. */
+    /** Opens the stream in the torrent engine and waits until it can play. Rejects if the engine reports an error. */
     resolveP2pUrl(
       stream: AddonStream,
       token: P2pCancelToken,
@@ -271,19 +271,19 @@ export function createP2pService({ engine, storage, http, readNetwork, report }:
     },
 
     /**
-     * Opens the torrent again that the player was given under `url`, after the engine has ended it: it has started anew, its
-     * disk was full, or another torrent was tried. Null when it can't go on.
+     * Reopens the torrent that the player got as `url`, after the engine has dropped it: the engine restarted, its disk
+     * was full, or another torrent was tried. Resolves to null if playback can't continue.
      */
     async reopenP2pUrl(url: string): Promise<P2pResolveOutcome | null> {
       if (playing?.url !== url) return null;
       await opening;
-      // What was tried may play now in its place.
+      // Another torrent may have replaced it meanwhile.
       if (playing?.url !== url) return null;
       const { stream, token } = playing;
       return openAndWait(stream, token, () => {}, url).catch(() => null);
     },
 
-    /** The player is done with an address. Any but that of the current torrent is ignored. */
+    /** Call when the player no longer needs `url`. Ignored unless it belongs to the current torrent. */
     releaseP2pUrl(url: string | null | undefined): void {
       if (!playing || playing.url !== url) return;
       playing.token.cancelled = true;

@@ -42,7 +42,7 @@ function parseP2pUrl(given = ''): P2pSource | null {
 const trackersFromSources = (sources: readonly string[] = []): string[] =>
   sources.flatMap((source) => /^tracker:(.*)/i.exec(source.trim())?.[1] ?? []).filter(isTracker);
 
-/** The stream's own fields hold. Its magnet link adds to them only when it names the same torrent. */
+/** The stream's own fields take precedence. Its magnet link fills gaps only if it has the same hash. */
 export function p2pSourceOf(stream: AddonStream): P2pSource | null {
   const magnet = parseP2pUrl(stream.url);
   const infoHash = normalizeInfoHash(stream.infoHash);
@@ -58,7 +58,7 @@ export function p2pSourceOf(stream: AddonStream): P2pSource | null {
   };
 }
 
-/** Once a torrent plays from an address of this device, only the row that was chosen still knows which one it is. */
+/** Identifies the torrent of a chosen row, since the local URL from which it plays doesn't. */
 export function p2pResumeIdentity(stream: AddonStream): { infoHash?: string; fileIdx?: number } {
   const source = p2pSourceOf(stream);
   return source ? { infoHash: source.infoHash, ...(source.fileIdx !== null && { fileIdx: source.fileIdx }) } : {};
@@ -66,12 +66,12 @@ export function p2pResumeIdentity(stream: AddonStream): { infoHash?: string; fil
 
 const GIB = 1024 ** 3;
 
-/** Even without a cache the engine needs room for what it reads ahead. */
+/** Even `off` needs space, since the engine reads ahead. */
 const CACHE_BYTES = new Map(Object.entries({ off: GIB / 4, gb1: GIB, gb2: 2 * GIB, gb5: 5 * GIB, gb10: 10 * GIB }));
 
 export const cacheBytesFor = (cacheId: string): number => CACHE_BYTES.get(cacheId) ?? GIB;
 
-/** A streaming server's address from what the user typed; null when it is none. */
+/** Normalizes a typed server address. Null if it is invalid. */
 export function normalizeServerUrl(typed: string): string | null {
   const text = typed.trim();
   const [, scheme, rest = ''] = /^(https?):\/\/(.*?)\/*$/i.exec(text.includes('://') ? text : `http://${text}`) ?? [];
@@ -79,7 +79,7 @@ export function normalizeServerUrl(typed: string): string | null {
   return scheme && /^[^/?\s]+(?:[/?]|$)/.test(rest) && URL.canParse(address) ? address : null;
 }
 
-/** Its address as the settings show it, to everybody who uses this device: without the user's name and password. */
+/** The server's address for the settings, without username and password. */
 export const serverName = (server: string): string => server.replace(/^https?:\/\/([^/?#]*@)?/, '');
 
 export function serverStreamUrl(server: string, { infoHash, fileIdx, trackers }: P2pSource): string {
@@ -87,7 +87,7 @@ export function serverStreamUrl(server: string, { infoHash, fileIdx, trackers }:
   return `${server}/${infoHash}/${fileIdx ?? -1}${query && `?${query}`}`;
 }
 
-/** Counts and a verdict of the engine's, and nothing that names the torrent. */
+/** The engine's counts and verdict, without anything that identifies the torrent. */
 export function p2pTelemetryContext(status: Fields): string {
   const whole = (name: string) => (Number.isFinite(status[name]) ? Math.round(status[name] as number) : -1);
   const { verdict } = status;

@@ -76,7 +76,7 @@ const signsOf = (table: Record<string, string>, signOf: (name: string) => string
 
 const LANGUAGE_OF_SIGN = new Map([...signsOf(COUNTRIES_OF_LANGUAGE, flagOf), ...signsOf(WORDS_OF_LANGUAGE, String)]);
 const ANY_WORD = `(?:${Object.values(WORDS_OF_LANGUAGE).join(' ').replaceAll(' ', '|')})`;
-/** "Subs: English, French" or "Arabic.Subs". */
+/** Matches "Subs: English, French" or "Arabic.Subs". */
 const SUBTITLES = new RegExp(
   `\\bsub(?:title)?s?\\b(?:[\\s.,:/&+-]*${ANY_WORD}\\b)+|\\b${ANY_WORD}[\\s.-]*sub(?:title)?s?\\b`,
   'gi',
@@ -87,7 +87,7 @@ const MULTI = /\b(?:dual(?:[-. ]?audio)?|multi(?:[-. ]?(?:audio|lang))?)\b/i;
 const DUBBED = /\b(?:dub|dubbed)\b/i;
 const ORIGINAL = /\b(?:original|orig)\b/i;
 const CYRILLIC = /[\u0400-\u04ff]/;
-/** How releases from there say that one, two or more voices speak over the film. */
+/** Tags of Russian and Ukrainian releases for a voice-over by one or more speakers. */
 const VOICE_OVER = /\b(?:mvo|dvo|avo)\b/i;
 
 function detectAudioLanguages(text: string): Set<string> {
@@ -100,7 +100,10 @@ function preferredCode(preferred: string | undefined): string {
   return subtitleLanguageIso1(given) ?? given.split(/[-_]/)[0]!;
 }
 
-/** By any name or code of the language. Those of two letters are words too often: "no", "it". */
+/**
+ * Whether `text` contains a name or code of the language. Ignores two-letter codes, which are often words, such as "no"
+ * or "it".
+ */
 const isNamed = (language: string, text: string): boolean =>
   (text.match(/\p{L}[\p{L}\p{M}]{2,}/gu) ?? []).some((word) => subtitleLanguageIso1(word) === language);
 
@@ -111,7 +114,7 @@ function hintsAtOtherSound(text: string, wanted: string): boolean {
   return DUBBED.test(text);
 }
 
-/** Whether the text says that the sound is in other languages only. One that says nothing is taken to fit. */
+/** Whether `text` points only to other audio languages. False if it says nothing about languages. */
 export function isForeignOnlyAudio(text: string, preferred: string | undefined): boolean {
   const wanted = preferredCode(preferred);
   if (detectAudioLanguages(text).has(wanted) || (wanted === 'en' && ORIGINAL.test(text))) return false;

@@ -25,7 +25,7 @@ import { declaredBytes, oncePerStream } from './streamOrdering';
 
 export type ResolutionBadge = '4K' | '1080p' | '720p' | '480p';
 
-/** A stream as its row shows it. */
+/** Stream details for its row. */
 export interface ParsedStreamInfo {
   resBadge: ResolutionBadge | null;
   hasDolbyVision: boolean;
@@ -37,12 +37,12 @@ export interface ParsedStreamInfo {
   videoCodec: string | null;
   audioCodec: string | null;
   audioChannels: string | null;
-  /** The kind of junk, else where the release was taken from. A remux has a mark of its own. */
+  /** The kind of low-quality recording, else the release's source. Null for a remux, see `isRemux`. */
   source: string | null;
   isJunk: boolean;
   isRemux: boolean;
   fileSize: string | null;
-  /** Empty when not told. */
+  /** Empty if unknown. */
   seeds: string;
   addonName: string;
   addonLogo: string | null;
@@ -70,7 +70,7 @@ function sizeText(bytes: number, text: string): string | null {
   return written ? `${written.amount} ${written.unit}` : null;
 }
 
-/** Read once for each record, and not for each address: two add-ons that offer one file each keep their own words. */
+/** Cached by stream object, not by URL, since two add-ons may describe the same file differently. */
 export const getParsedStreamInfo = oncePerStream((stream): ParsedStreamInfo => {
   const [name, title, description] = [stream.name, stream.title, stream.description].map((text) =>
     releaseWords(text, stream),
@@ -106,7 +106,7 @@ export const getParsedStreamInfo = oncePerStream((stream): ParsedStreamInfo => {
   };
 });
 
-/** What the user's own badge rules are matched against. */
+/** The text that custom badge rules are matched against. */
 export const getStreamSearchText = ({ name, title, description, behaviorHints: hints }: AddonStream): string =>
   joinTexts(name, title, description, hints?.filename, hints?.bingeGroup?.replaceAll('|', ' '))
     .replace(/\s+/g, ' ')

@@ -20,7 +20,7 @@ import {
 } from '#/addons/streams/releaseTokens';
 import { clamp } from '#/core/values/numbers';
 
-/** What a stream's texts say about it, as far as its place in the list depends on it. */
+/** Stream properties, parsed from its texts, that determine its position in the list. */
 export interface RankFields {
   resolution: Resolution;
   source: ReleaseSource;
@@ -40,7 +40,7 @@ type DeviceHdr = 'DV_NATIVE' | 'HDR10_ONLY' | 'SDR_ONLY';
 
 interface RankContext {
   deviceHdr: DeviceHdr;
-  /** Of the stream that was last played for this title. */
+  /** Release group of the stream that was last played for this title. */
   activeBingeGroup: string | null;
   preferredAudioLanguage?: string | undefined;
 }
@@ -73,7 +73,7 @@ export function parseRankFields({ name = '', description, bingeGroup = null }: R
   };
 }
 
-/** Given best first; the better value scores higher, and "unknown" lowest. */
+/** Scores values by their position in `order`, best first. Values that aren't listed, such as "unknown", score 0. */
 function scoresOf<Value>(...order: Value[]): (value: Value) => number {
   const scores = new Map(order.map((value, place) => [value, order.length - place]));
   return (value) => scores.get(value) ?? 0;
@@ -97,14 +97,14 @@ const HDR_SCORES: Record<HdrFormat | 'DV_ONLY_WEB', Record<DeviceHdr, number>> =
   SDR: { DV_NATIVE: 0, HDR10_ONLY: 0, SDR_ONLY: 0 },
 };
 
-/** Dolby Vision from a disc always has an HDR10 layer under it. From the web it has none, and shows in wrong colours. */
+/** Dolby Vision from discs always includes an HDR10 layer. From the web, it has none and plays in wrong colours. */
 function hdrAdjustment(hdr: HdrFormat, source: ReleaseSource, device: DeviceHdr): number {
   if (hdr === 'DV_ONLY' && (source === 'Remux' || source === 'BluRay')) return HDR_SCORES.HDR_DV[device];
   if (hdr === 'DV_ONLY' && (source === 'WEB-DL' || source === 'WEBRip')) return HDR_SCORES.DV_ONLY_WEB[device];
   return HDR_SCORES[hdr][device];
 }
 
-// In bands, so that a few seeders or megabytes more decide nothing.
+// Logarithmic, so that small differences in seeders or size don't matter.
 const seederScale = (seeders: number | null) => (seeders ? Math.round(4 * Math.log10(1 + seeders)) : 0);
 const sizeBand = (mb: number | null) => (mb ? Math.round(Math.log2(clamp(mb, 50, 204_800))) : -1);
 
@@ -131,12 +131,12 @@ export function compareRankFields(a: RankFields, b: RankFields, context = DEFAUL
 }
 
 export interface PartyCandidate {
-  /** It is the host's very file. */
+  /** Whether it is the host's file. */
   matched: boolean;
   rank: RankFields;
 }
 
-/** A party waits for its slowest member, so a stream that starts at once beats a sharper one. */
+/** A party waits for its slowest member, so a cached stream, which starts at once, beats a sharper one. */
 export const compareWatchPartyCandidates = (a: PartyCandidate, b: PartyCandidate, context?: RankContext): number =>
   trueFirst(a.matched, b.matched) ||
   trueFirst(!a.rank.isJunk, !b.rank.isJunk) ||

@@ -1,25 +1,25 @@
 import type { AddonStream } from '#/addons/addonTypes';
 import { t } from '#/i18n/messages';
 
-/** What a source's row shows of the add-on's own words. */
+/** The add-on's text for a source's row. */
 export interface SourceCardText {
   head: string;
   /** An empty line is a gap between two blocks. */
   body: string[];
 }
 
-/** Head and body together. */
+/** Limit for head and body together. */
 const SOURCE_CARD_LINES = 6;
 
-/** "[tag] label @ host/", which add-ons that gather others put before each name. */
+/** Matches "[tag] label @ host/", which aggregating add-ons put before each name. */
 const GATHERER_PREFIX = /^\[[^\]]*\]\s*(?!\s)[^@\n]*@\s*[^/\s]+\/\s*/;
 
 const LANGUAGE_LINE = /[\u{1f1e6}-\u{1f1ff}]{2}|[🌐🗣]|\b(?:multi|dual)[ -]?(?:audio|subs?|langs?|languages?)\b/iu;
 
-/** A list of languages is worth a second row. */
+/** Language lists may wrap to a second line. */
 export const isLanguageLine = (line: string): boolean => LANGUAGE_LINE.test(line);
 
-/** Blank lines count only between two others, and then as one. */
+/** Drops blank lines at the start and end, and merges consecutive ones. */
 function addonTextLines(text = ''): string[] {
   const lines = text
     .split('\n')
@@ -35,7 +35,7 @@ function capped(body: string[]): string[] {
   return kept.with(-1, `${kept.at(-1)}…`);
 }
 
-/** The first of name, title and description is the head. The others follow, unless they say the same again. */
+/** The first non-empty text of name, title and description becomes the head, the others the body. Drops duplicates. */
 export function sourceCardLines({ name, title, description }: AddonStream): SourceCardText {
   const blocks = new Map<string, string[]>();
   for (const lines of [name?.replace(GATHERER_PREFIX, ''), title, description].map(addonTextLines)) {

@@ -10,22 +10,24 @@ const MIB = 1024 * 1024;
 
 type Streams = readonly AddonStream[];
 
-/** Streams never change after they arrive, and a list is ordered anew with every answer: each is read once. */
-export function oncePerStream<Fact>(read: (stream: AddonStream) => Fact): (stream: AddonStream) => Fact {
-  const info = new WeakMap<AddonStream, Fact>();
+/**
+ * Caches the result of `read` for each stream. Streams never change, but the list is sorted again after every response.
+ */
+export function oncePerStream<Value>(read: (stream: AddonStream) => Value): (stream: AddonStream) => Value {
+  const cache = new WeakMap<AddonStream, Value>();
   return (stream) => {
-    let fact = info.get(stream);
-    if (fact === undefined) {
-      fact = read(stream);
-      info.set(stream, fact);
+    let value = cache.get(stream);
+    if (value === undefined) {
+      value = read(stream);
+      cache.set(stream, value);
     }
-    return fact;
+    return value;
   };
 }
 
 function fileSegment(address: string | undefined): string | undefined {
   const path = address?.split(/[?#]/, 1)[0] ?? '';
-  // The ending of a recording from television, "ts", is not the mark of one from a cinema.
+  // Drops the file extension ".ts", which would otherwise be read as the tag of a cinema recording.
   const segment = path.slice(path.lastIndexOf('/') + 1).replace(/\.ts$/i, '');
   return segment.trim() && !/^magnet:/i.test(segment) ? segment.replaceAll('|', ' ') : undefined;
 }
@@ -53,7 +55,7 @@ function isForeign(stream: AddonStream, language: string | undefined): boolean {
   return byLanguage.get(language)!;
 }
 
-/** Best first. What the viewer can't understand goes after everything else; equals keep their order. */
+/** Sorts best first, and foreign-language streams last. Equal streams keep their order. */
 export function rankStreams(streams: Streams, context = DEFAULT_RANK_CONTEXT): AddonStream[] {
   return streams
     .map((stream) => ({
@@ -80,7 +82,7 @@ function dedupeStreams(streams: Streams): AddonStream[] {
 
 type AddonPlaces = readonly Pick<InstalledAddon, 'id' | 'sortOrder'>[];
 
-/** Add-ons that share a place take turns. */
+/** The streams of add-ons with the same `sortOrder` alternate. */
 function sortStreamsInAddonOrder(streams: Streams, addons: AddonPlaces): AddonStream[] {
   const places = new Map<string | undefined, number>(addons.map(({ id, sortOrder }) => [id, sortOrder]));
   const counts = new Map<string | undefined, number>();
@@ -102,7 +104,7 @@ export function isTorrentOnly({ url = '', infoHash }: AddonStream): boolean {
 export const allTorrentOnly = (streams: Streams, loading: boolean): boolean =>
   !loading && streams.length > 0 && streams.every(isTorrentOnly);
 
-/** The size that the add-on gave as a number; 0 when it gave none. */
+/** The size from the add-on's numeric fields, 0 if missing. */
 export function declaredBytes({ size = 0, behaviorHints }: AddonStream): number {
   return size > 0 ? size : Math.max(0, (behaviorHints?.videoSize ?? 0) + (behaviorHints?.audioSize ?? 0));
 }
@@ -123,7 +125,7 @@ export const isOverSizeLimit = (stream: AddonStream, limitGb: number): boolean =
 export const maxFileSizeLabel = (gb: number): string => (gb > 0 ? t('{gb} GB', { gb: String(gb) }) : t('Off'));
 
 export interface StreamOrder extends Pick<ProfileSettings, 'streamSorting' | 'maxFileSizeGb' | 'audioLanguage'> {
-  /** All installed ones. */
+  /** All installed add-ons. */
   addons: AddonPlaces;
   activeBingeGroup: string | null;
 }
@@ -139,8 +141,8 @@ const SORTINGS: Record<StreamSorting, (streams: Streams, order: StreamOrder) => 
 };
 
 /**
- * The order of every list of sources. First by quality, without duplicates, or as the add-ons gave them. Under a size
- * limit those above it follow, and junk after these, since it is small for the wrong reason. Torrents come last of all.
+ * Sorts every list of sources: by quality and without duplicates, or in the add-ons' order. With a size limit, larger
+ * files follow, then junk, which is small because of its low quality. Torrents come last.
  */
 export function orderStreams(streams: Streams, order: StreamOrder): AddonStream[] {
   const { streamSorting, maxFileSizeGb } = order;

@@ -9,18 +9,18 @@ import { FadingArt, MetaLine, type TitleHeader, TitleSlot } from './SourcesTitle
 const HERO = { height: 300, overlap: 116 };
 const HERO_WITHOUT_ART = { height: 150, overlap: 40 };
 const FILTER_ROW_HEIGHT = 70;
-/** A lower window has room for the art or for the list. */
+/** In a lower window, the artwork would leave no room for the list. */
 const LOWEST_WITH_ART = 560;
 const COLLAPSED_TITLE = { middle: 30, height: 40, smallestScale: 0.45 };
 
 export interface LayoutProps {
   header: TitleHeader;
   filterRow: ReactElement;
-  /** `gap` is the room to leave above the first row. */
+  /** `gap` is the space above the first row. */
   renderList: (gap: number, onScrolled?: (offset: number) => void) => ReactNode;
 }
 
-/** The title's art over the list. As that scrolls, the header goes with it until only the title and the chips are left. */
+/** The artwork above the list. On scroll, the header collapses until only the title and the filter chips are left. */
 export function PhoneLayout({ header, filterRow, renderList }: LayoutProps) {
   const { width, height } = useWindowDimensions();
   const safeTop = useSafeAreaInsets().top;

@@ -6,7 +6,7 @@ import { colors } from '#/ui/theme/colors';
 import { useThemeColors } from '#/ui/theme/useThemedStyles';
 import type { HeaderTexts } from './sourcesHeaderText';
 
-// What the phone's header and the tablet's column share.
+// Shared by the phone's header and the tablet's column.
 
 export interface TitleHeader extends HeaderTexts {
   art: string | undefined;
@@ -56,7 +56,7 @@ export function MetaLine({ text, resumeText, lines, style }: MetaLineProps) {
   );
 }
 
-/** A picture that fades in when it has come, and leaves its place empty when it does not. */
+/** An image that fades in once it has loaded. Stays empty if loading fails. */
 export function FadingArt({ uri, style }: { uri: string; style: StyleProp<ViewStyle> }) {
   const fade = useArtFade();
   return (

@@ -30,12 +30,12 @@ import { type Streams, savedRow } from './streamsStore';
 interface StreamsListProps {
   streams: Streams;
   scan: SourceScan;
-  /** The room above the first row. */
+  /** Space above the first row. */
   gap: number;
   onScrolled?: ((offset: number) => void) | undefined;
 }
 
-/** The list as the sources screen has it: with the media servers' rows, the downloads and what went wrong before. */
+/** The sources screen's list, with rows from media servers, downloads, and notices about earlier failures. */
 export function StreamsList({ streams, scan, gap, onScrolled }: StreamsListProps) {
   const styles = useThemedStyles(themedStyles);
   const navigation = useRootNavigation();
@@ -47,13 +47,14 @@ export function StreamsList({ streams, scan, gap, onScrolled }: StreamsListProps
   const key = downloadKeyOf(params);
   const record = useDownloads(({ getDownload }) => getDownload(key));
   const hasDownloads = useDownloads(({ downloadsAvailable }) => downloadsAvailable) && settings.downloadsEnabled;
-  // Many channels come as one file without an end, which would fill the disk. What was recorded of one is an episode.
+  // Live channels can't be downloaded, since many are an endless file that would fill the disk. Their recordings are
+  // episodes.
   const canDownload = hasDownloads && !(isLiveTvType(params.type) && !params.episodeId);
 
   const hasOnlyTorrents = needsP2p(state);
   const rows = hasOnlyTorrents ? [] : shownRowsOf(state.scan, serverOptions);
   const failedLinks = deadLinksOf(params);
-  // Where the add-ons are out of reach as well, it was the network that failed, or the login page of one.
+  // If the add-ons are unreachable too, the network has failed, not the links.
   const isOutage = state.scan.end?.kind === 'unreachable' || state.scan.end?.kind === 'offline';
   const [excused, setExcused] = useState<typeof failedLinks>();
   if (isOutage && excused !== failedLinks) setExcused(failedLinks);
@@ -65,7 +66,7 @@ export function StreamsList({ streams, scan, gap, onScrolled }: StreamsListProps
   const isOffline = state.scan.end?.kind === 'offline' && !hasOnlyTorrents;
   const title = isOffline ? t('No connection') : emptyResultTitle(message);
   const leftOut = useMediaServers().activeServers.find(isLeftOut);
-  // Without a connection no server can be reached, whether it is on or not.
+  // Not when offline, since no server is reachable then.
   const isServerMissed = leftOut !== undefined && !isOffline && !hasOnlyTorrents;
 
   const pickNotice = deadLinks
@@ -75,7 +76,7 @@ export function StreamsList({ streams, scan, gap, onScrolled }: StreamsListProps
       : pickStatus === 'saved-source-off' &&
         t('Your last source is a P2P stream, and those are turned off. Pick it to turn them on, or another one.');
 
-  // The second of two quick taps comes while the first one starts the download, and is no wish for anything else.
+  // Ignores the second tap of a double tap, while the first one starts the download.
   const isStarting = useRef(false);
   const start = async (row: AddonStream, index: number) => {
     const network = await fetchNetworkState();

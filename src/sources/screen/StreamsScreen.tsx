@@ -30,7 +30,7 @@ import type { PartyPresence, Streams } from './streamsStore';
 import { TabletLayout } from './TabletLayout';
 import { useStreams } from './useStreams';
 
-/** Where a film or an episode becomes something to play: a list to choose from, or a cover while the app chooses. */
+/** Lists the sources of a film or an episode, or shows a cover while the app chooses one. */
 export function StreamsScreen({ party }: { party: PartyPresence }) {
   const params = useRouteParams<'Streams'>();
   const styles = useThemedStyles(themedStyles);

@@ -9,10 +9,10 @@ import { FadingArt, MetaLine, TitleSlot } from './SourcesTitle';
 import { sentencePrefixes } from './sourcesHeaderText';
 
 const LINE_HEIGHT = 22;
-/** Outside the style sheet, whose sizes grow on a tablet: rows are counted with it. */
+/** Not in the style sheet, which scales sizes on tablets: the number of lines is calculated with this height. */
 const LINES = { lineHeight: LINE_HEIGHT };
 const SYNOPSIS_GAP = 14;
-/** More than any column has room for. */
+/** In characters. More than any column can show. */
 const LONGEST_SYNOPSIS = 3000;
 
 /** The title in a column at the left, and the list beside it. */
@@ -53,7 +53,7 @@ export function TabletLayout({ header, filterRow, renderList }: LayoutProps) {
   );
 }
 
-/** As many whole sentences as there is room for. Each possible cut is laid out unseen to learn its height. */
+/** Shows as many whole sentences as fit. Measures each possible cut in a hidden view. */
 function SourcesSynopsis({ text, width, maxHeight }: { text: string; width: number; maxHeight: number }) {
   const cuts = sentencePrefixes(text.slice(0, LONGEST_SYNOPSIS));
   const [heights, setHeights] = useState<Record<number, number>>({});

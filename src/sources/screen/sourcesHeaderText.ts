@@ -7,7 +7,7 @@ import { parseRuntimeMinutes, titleYear } from '#/library/items/yearAndRuntimePa
 import type { StreamsRouteParams } from '#/ui/navigation/routes';
 import { episodeNumbersFromId, failedBefore, isResumeLaunch, resumesSavedSource } from '../streamsRoute';
 
-/** Each is empty when there is nothing to say. */
+/** Texts are empty if there is nothing to show. */
 export interface HeaderTexts {
   title: string;
   episodeLine: string;
@@ -23,7 +23,7 @@ function episodeLabel(
   { episodeId = '', ...route }: StreamsRouteParams,
   video: { season?: number; episode?: number } | undefined,
 ) {
-  // Anime catalogues count through all seasons. Elsewhere a number at the end of an id means nothing.
+  // Ids of anime catalogues contain the absolute episode number. In other ids, a trailing number has no meaning.
   const absolute = parseAnimeRef(episodeId)?.episode;
   if (absolute !== undefined) return `E${absolute}`;
   const named = episodeNumbersFromId(episodeId);
@@ -37,7 +37,7 @@ function episodeLabel(
       : `S${season} E${episode}`;
 }
 
-/** From the route, and from what is known of the title without asking anyone. */
+/** Builds the header from the route and the title's cached metadata, without a request. */
 export function sourcesHeaderTexts(params: StreamsRouteParams, meta: AddonMeta | undefined): HeaderTexts {
   const { episodeId, resumeTime = 0 } = params;
   const isFilm = params.type === 'movie';
@@ -60,7 +60,7 @@ export function sourcesHeaderTexts(params: StreamsRouteParams, meta: AddonMeta |
   };
 }
 
-/** The text up to each of its sentences' ends, shortest first. The last is all of it. */
+/** All prefixes of `text` that end with a sentence, shortest first. The last is the whole text. */
 export function sentencePrefixes(text: string): string[] {
   const ends = [...text.matchAll(/[.!?]["')\]’”]*(?=\s)/g)].map((end) => end.index + end[0].length);
   return [...ends.map((end) => text.slice(0, end)), text];
@@ -80,7 +80,7 @@ function resumeStatusLine(params: StreamsRouteParams): string {
   });
 }
 
-/** What the cover says while the viewer waits for a pick. */
+/** Text of the loading cover. */
 export function streamsLoadingLabel(
   params: StreamsRouteParams,
   scanning: boolean,

@@ -42,7 +42,7 @@ interface Launch {
   savedFile?: Promise<string | undefined>;
 }
 
-/** The screen with the add-ons "a" and "b", which answer when the test says so. */
+/** The screen with the add-ons "a" and "b", which respond when the test calls `answer`. */
 function openScreen(launch: Launch = {}) {
   const searches: ((id: string, rows: AddonStream[] | 'fails') => void)[] = [];
   const queryAllStreams: AddonsState['queryAllStreams'] = (_type, _id, onRows, onFailed, onOutcome) =>
@@ -352,7 +352,7 @@ describe('back from the player', () => {
     expect([screen.searches.length, screen.players.length, screen.isHidden()]).toEqual([1, 2, false]);
   });
 
-  test('after hours the list is asked for anew before the next source opens from it', async () => {
+  test('after hours the list is refreshed before the next source opens from it', async () => {
     const screen = openScreen();
     await screen.answerAll([row('1', { url: 'http://1?old' }), row('2', { url: 'http://2?old' })]);
     await screen.tap('1');
@@ -364,7 +364,7 @@ describe('back from the player', () => {
     expect(screen.opened()).toEqual(['1?old', '1?new']);
   });
 
-  test('a release that is looked for again is taken from the new answers, not from the old', async () => {
+  test('a release that is searched again is taken from the new responses, not from the old ones', async () => {
     const screen = openScreen();
     await screen.answerAll([row('old', { infoHash: A })]);
     await screen.tap('old');
@@ -399,7 +399,7 @@ describe('back from the player', () => {
     ['ahead', 1],
     ['behind', -1],
   ])(
-    'a film begins where it was asked to, and goes on where a device left it whose clock is a day %s',
+    'playback starts at the requested position, and later resumes from a device whose clock is a day %s',
     async (_, days) => {
       const leftAt = (currentTime: number) => {
         const watchedAt = new Date(Date.now() + days * 86_400_000 + currentTime).toISOString();
@@ -409,7 +409,7 @@ describe('back from the player', () => {
       screen.history[0] = leftAt(900);
       await screen.back({});
       await screen.answerAll([row('1')]);
-      // Heard of only now.
+      // Received only now.
       screen.history[0] = leftAt(1200);
       await screen.tap('1');
       screen.history[0] = leftAt(1800);
@@ -421,7 +421,7 @@ describe('back from the player', () => {
 });
 
 describe('searching again', () => {
-  test('over a refresh an add-on keeps its rows until it answers, and when it fails', async () => {
+  test('during a refresh an add-on keeps its rows until it responds, and when it fails', async () => {
     const screen = openScreen();
     await screen.answer('a', [row('a1')]);
     screen.streams.refresh();
@@ -450,7 +450,7 @@ describe('searching again', () => {
     expect([screen.names(), screen.opened()]).toEqual([['2'], ['1']]);
   });
 
-  test('what an add-on lists again is the same row under its new address, and one that was removed lists nothing', async () => {
+  test('a row that is found again keeps its key under a new URL, and a removed add-on has no rows', async () => {
     const screen = openScreen();
     const listed = () => shownRowsOf(screen.state().scan).map((one) => `${one.url} ${rowKey(one)}`);
     const offer = (token: string) => ['1080p', '720p'].map((name) => row(name, { url: `http://${name}?${token}` }));
@@ -469,7 +469,7 @@ describe('searching again', () => {
     expect([screen.names(), screen.state().scan.end?.kind]).toEqual([[], 'empty']);
   });
 
-  test('over a refresh the media servers are asked too, and keep what they had until they answer', async () => {
+  test('a refresh also searches the media servers, which keep their rows until they respond', async () => {
     const screen = openScreen();
     await screen.servers([row('at home')] as ServerStreamOption[]);
     await screen.answerAll([]);
@@ -487,7 +487,7 @@ describe('searching again', () => {
     expect([screen.searches.length, screen.names(), screen.state().scan.scanning]).toEqual([2, ['c1'], true]);
   });
 
-  test('the next episode goes on from the disk where it is saved, whoever answers', async () => {
+  test('the next episode plays from its download, whatever the add-ons return', async () => {
     const params = { launch: { kind: 'nextEpisode' } } as const;
     const saved = openScreen({ params, savedFile: Promise.resolve('file://saved.mp4') });
     await saved.answer('a', [row('x')]);

@@ -41,10 +41,13 @@ import {
   titleIdentity,
 } from '../streamsRoute';
 
-/** `resumeTime` is where the title goes on now: it may have been watched on since the screen was opened. */
+/** `resumeTime` is the title's current resume position, which may have changed since the screen was opened. */
 type StreamsState = ScreenInput & ServerSearchState & { resumeTime: number | undefined };
 
-/** Of the party's state, all that the choice of a source depends on: "film" while the title is the party's. */
+/**
+ * The part of the party's state that affects the choice of a source. `place` is "film" while the party watches this
+ * title.
+ */
 export type PartyPresence = Watched<{ place: string }>;
 
 interface StreamsDependencies extends OpenStreamServices {
@@ -56,7 +59,7 @@ interface StreamsDependencies extends OpenStreamServices {
   profileId(): string | undefined;
   historyRow(title: TitleIdentity): HistoryItem | undefined;
   findServerSources: typeof findServerSources;
-  /** The file of a title that is saved on the device; null at once for one that is not. */
+  /** The title's downloaded file. Returns null, not a promise, if there is no download. */
   savedFile(params: StreamsRouteParams): Promise<string | undefined> | null;
   reach: Pick<BackendOnline, 'subscribe'>;
   onAppStateChange: typeof onAppStateChange;
@@ -67,7 +70,7 @@ interface StreamsDependencies extends OpenStreamServices {
 
 interface Choice {
   row: AddonStream;
-  /** Nobody has pressed anything. */
+  /** True if the app opens the row by itself. */
   isAutomatic: boolean;
   /** The viewer chose this source, now or when the title was last played. */
   byViewer?: boolean | undefined;
@@ -80,25 +83,25 @@ export const savedRow = (filePath: string): AddonStream => ({
   addonName: 'Downloaded',
 });
 
-/** The sources screen without its views: it gathers the facts, asks `nextStep` after every change and carries that out. */
+/** The sources screen's logic: collects the state, and runs the step returned by `nextStep` after every change. */
 export function createStreamsStore(firstParams: StreamsRouteParams, dependencies: StreamsDependencies) {
   const { scan, p2p, settings, party, navigation } = dependencies;
   const openings = createNewestRun();
   const rowTime = (params: StreamsRouteParams) =>
     timeOf(dependencies.historyRow(titleIdentity(params))?.watchedAt) ?? Date.now();
-  /** When the title had last been watched as the parameters were given, by the clock of the device where that was. */
+  /** `watchedAt` of the title's history row when the parameters were set, by the clock of the device that wrote it. */
   let watchedBefore = rowTime(firstParams);
   let hasPlayed = false;
   let isSettling = false;
 
-  const outsideInfo = () => ({
+  const readInputs = () => ({
     scan: scan.store.getState(),
     p2p: p2p.store.getState(),
     settings: settings.getState().settings,
     isInParty: party.getState().place === 'film',
   });
   const store = createStore<StreamsState>(() => ({
-    ...outsideInfo(),
+    ...readInputs(),
     ...NO_SERVER_SEARCH,
     params: firstParams,
     resumeTime: firstParams.resumeTime,
@@ -115,7 +118,7 @@ export function createStreamsStore(firstParams: StreamsRouteParams, dependencies
 
   function search(reason: ScanReason): void {
     const { params, scan: last } = getState();
-    // Whoever has a list to choose from is not surprised by a film.
+    // With a list on screen, a refresh must not start playback.
     const isEmpty = last.orderedRows.length === 0;
     const picksAgain = reason === 'reopen' || ((reason === 'retry' || reason === 'online') && isEmpty);
     beginPlayAttempt(isResumeLaunch(params) ? 'resume' : params.type === 'series' ? 'series' : 'movie');
@@ -136,7 +139,7 @@ export function createStreamsStore(firstParams: StreamsRouteParams, dependencies
       reportScanEnd(end, asked, params),
     );
     if (last.streamAddons.length === 0) endPlayAttempt('no_stream_addon');
-    // Not before the old rows are gone: they would be picked from.
+    // Must run after the old rows are removed, or one of them would be picked.
     setState({ handledParams: params, ...(picksAgain && { pickStatus: 'open' }) });
   }
 
@@ -160,11 +163,11 @@ export function createStreamsStore(firstParams: StreamsRouteParams, dependencies
     search('open');
     const isNextEpisode = params.launch?.kind === 'nextEpisode';
     const savedFile = isNextEpisode && !getState().isInParty ? dependencies.savedFile(params) : null;
-    if (savedFile) void goOnFromDisk(savedFile);
+    if (savedFile) void playDownload(savedFile);
   }
 
-  /** The next episode needs no source where it is saved, and often there is none: that is what it was saved for. */
-  async function goOnFromDisk(savedFile: Promise<string | undefined>): Promise<void> {
+  /** Plays the next episode's download without waiting for sources, of which there are often none. */
+  async function playDownload(savedFile: Promise<string | undefined>): Promise<void> {
     const isCurrent = openings.begin();
     setState({ opening: { isAutomatic: true, reachedPlayer: false } });
     const url = await savedFile.catch(() => undefined);
@@ -180,10 +183,10 @@ export function createStreamsStore(firstParams: StreamsRouteParams, dependencies
   }
 
   /**
-   * Whoever has watched on since this screen was opened does not go back to where they were then, or to other tracks. And
-   * whoever wants to begin at the start does so, whatever comes late from another device.
+   * Updates the position and the tracks if the title was watched further since the screen was opened. A start from the
+   * beginning stays one, even if progress arrives late from another device.
    */
-  function withNewestPlace(params: StreamsRouteParams, historyRow: HistoryItem | undefined): StreamsRouteParams {
+  function withNewestPosition(params: StreamsRouteParams, historyRow: HistoryItem | undefined): StreamsRouteParams {
     const hasWatchedOn = (timeOf(historyRow?.watchedAt) ?? 0) > watchedBefore;
     const isFromStart = !params.resumeTime && !hasPlayed;
     if (!historyRow || !hasWatchedOn || isFromStart) return params;
@@ -197,7 +200,7 @@ export function createStreamsStore(firstParams: StreamsRouteParams, dependencies
     const isCurrent = openings.begin();
     setState({ opening: { isAutomatic, reachedPlayer: false } });
     const historyRow = dependencies.historyRow(titleIdentity(params));
-    const newest = withNewestPlace(params, historyRow);
+    const newest = withNewestPosition(params, historyRow);
     const request = { row, params: newest, settings: getState().settings, historyRow, quiet: !byViewer };
     const outcome = await openStream(request, dependencies);
 
@@ -279,21 +282,21 @@ export function createStreamsStore(firstParams: StreamsRouteParams, dependencies
   return {
     store,
 
-    /** Begins the work. Its end gives up whatever is under way. */
+    /** Starts reacting to changes. The returned function stops that, and cancels everything pending. */
     connect(): Unsubscribe {
       const ends = [
-        ...[scan.store, p2p.store, settings, party].map((source) => source.subscribe(() => setState(outsideInfo()))),
+        ...[scan.store, p2p.store, settings, party].map((source) => source.subscribe(() => setState(readInputs()))),
         store.subscribe(settle),
         dependencies.onAppStateChange((state) => {
           if (state === 'active') settle();
         }),
         dependencies.reach.subscribe(() => {
-          // Only for this moment: a screen that is covered or busy now does not search later because of it.
+          // Reset at once, so that a screen that is covered or busy now doesn't search later.
           setState({ cameOnline: true });
           setState({ cameOnline: false });
         }),
       ];
-      setState(outsideInfo());
+      setState(readInputs());
       return () => {
         for (const end of ends) end();
         servers.stop();
@@ -302,16 +305,16 @@ export function createStreamsStore(firstParams: StreamsRouteParams, dependencies
       };
     },
 
-    /** The route as the navigator has it now. Being in front again means that the player has closed. */
+    /** Call with the navigator's current route. If the screen regains focus, the player has closed. */
     setRoute(params: StreamsRouteParams, isFocused: boolean): void {
       const last = getState();
       if (params !== last.params) watchedBefore = rowTime(params);
       const isBack = isFocused && last.opening?.reachedPlayer && (!last.isFocused || params !== last.params);
-      const { resumeTime } = withNewestPlace(params, dependencies.historyRow(titleIdentity(params)));
+      const { resumeTime } = withNewestPosition(params, dependencies.historyRow(titleIdentity(params)));
       setState({ params, resumeTime, isFocused, ...(isBack && { opening: null }) });
     },
 
-    /** A press on a row, or on the downloaded copy. It takes the place of an opening that still waits. */
+    /** Call when the viewer presses a row or "Play offline". Replaces an opening that is still pending. */
     choose(row: AddonStream): void {
       const { params, opening, pickStatus } = getState();
       if (opening?.reachedPlayer) return;

@@ -1,19 +1,20 @@
 import type { AddonStream } from '#/addons/addonTypes';
 import { fileLineOf } from '#/addons/streams/sourceIdentity';
 
-// An add-on that is asked again mostly lists what it had before, under new addresses. Whoever looks on sees the same rows.
+// Repeated requests to an add-on mostly return the same rows with new URLs. This module recognizes them, so that the
+// list stays stable.
 
 interface RowHistory {
   key: string;
   arrivedAt: number;
-  /** Where the row led until its add-on was asked again. */
+  /** The row's URLs from earlier responses. */
   formerAddresses: readonly string[];
 }
 
-/** A row that is drawn so soon after it came fades in. */
+/** Rows that are rendered this soon after their arrival fade in. */
 const FRESH_MS = 800;
 
-// Nothing in a stream names it for certain: two files of one torrent, or two copies of one row, look the same.
+// Keyed by object, since streams have no unique id: two files of a torrent, or two copies of a row, look the same.
 const histories = new WeakMap<AddonStream, RowHistory>();
 let lastKey = 0;
 
@@ -22,7 +23,7 @@ function newHistory(arrivedAt: number): RowHistory {
   return { key: String(lastKey), arrivedAt, formerAddresses: [] };
 }
 
-/** Rows from elsewhere than a search come without an arrival. */
+/** Rows that don't come from a search have no arrival time. */
 function historyOf(row: AddonStream): RowHistory {
   const history = histories.get(row) ?? newHistory(0);
   histories.set(row, history);
@@ -33,7 +34,7 @@ const addressOf = ({ addonId, url }: AddonStream) => url && JSON.stringify([addo
 const wordsOf = (row: AddonStream) =>
   JSON.stringify([row.addonId, row.name, fileLineOf(row), row.infoHash, row.fileIdx]);
 
-/** Each new row takes the place of the earlier one with its address, else of one with its words. */
+/** A row that is found again, by URL or else by its text, keeps its key and arrival time. */
 export function noteArrival(rows: readonly AddonStream[], earlier: readonly AddonStream[], now: number): void {
   const left = new Set(earlier);
   for (const nameOf of [addressOf, wordsOf]) {

@@ -9,13 +9,13 @@ import type { ScanEnd } from './scanRules';
 
 const reported = new Set<string>();
 
-/** Which kind of video it was, without saying which title. */
+/** Describes the kind of video without naming the title. */
 function playbackContext({ type, episodeId }: StreamsRouteParams): string {
   const numbers = type === 'series' && episodeNumbersFromId(episodeId);
   return numbers ? `series s${numbers.season}e${numbers.episode}` : type;
 }
 
-/** A search that brought nothing ends the play attempt, and is reported unless the device was offline. */
+/** Ends the play attempt after a search without results, and reports it unless the device was offline. */
 export function reportScanEnd(
   { kind, failures }: ScanEnd,
   asked: readonly InstalledAddon[],

@@ -15,7 +15,7 @@ export interface AddonFailure {
   word: string;
 }
 
-/** How a search ended. "error" is a fault of the app's own, not of an add-on. */
+/** How a search ended. `error` is a fault of the app, not of an add-on. */
 export interface ScanEnd {
   kind: 'found' | 'empty' | 'unreachable' | 'offline' | 'error';
   failures: AddonFailure[];
@@ -26,7 +26,7 @@ export function streamScanEnd(found: number, failures: AddonFailure[], isOnline:
   return { kind: failures.length === 0 ? 'empty' : isOnline ? 'unreachable' : 'offline', failures };
 }
 
-/** What stands in place of the list. */
+/** The text shown instead of the list. */
 export function scanEndMessage(end: ScanEnd | null): string | null {
   if (!end || end.kind === 'found') return null;
   return {
@@ -42,7 +42,7 @@ export function scanEndMessage(end: ScanEnd | null): string | null {
 
 const rowKey = ({ url, infoHash, fileIdx }: AddonStream) => url ?? `${infoHash}:${fileIdx}`;
 
-/** Over a refresh an add-on keeps its earlier rows until it answers anew, and for good when it fails to. */
+/** During a refresh, an add-on's earlier rows stay until it responds again, or for good if it fails. */
 export function sourcesRefreshMerge(
   kept: readonly AddonStream[],
   fresh: readonly AddonStream[],

@@ -13,14 +13,14 @@ export interface ServerSearchState {
 
 export const NO_SERVER_SEARCH: ServerSearchState = { serverOptions: [], serverSearchDone: false, serverProblem: null };
 
-/** Asks the user's media servers for a title, beside the add-ons and never in their way. */
+/** Searches the user's media servers for a title, in parallel to the add-ons. */
 export function createServerSearch(
   find: typeof findServerSources,
   onChange: (patch: Partial<ServerSearchState>) => void,
 ) {
   const runs = createNewestRun();
 
-  /** With `keepsOptions` what is listed stays until all servers have answered anew. */
+  /** With `keepsOptions`, the listed options stay until all servers have responded again. */
   async function start(params: StreamsRouteParams, audioLanguage: string, keepsOptions: boolean): Promise<void> {
     const isCurrent = runs.begin();
     const identity = titleIdentity(params);

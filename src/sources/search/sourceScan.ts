@@ -20,46 +20,46 @@ import {
   streamScanEnd,
 } from './scanRules';
 
-/** Many links last an hour, and one that is chosen from an old list has to play to the end of the film. */
+/** Many links expire after an hour, but must last until the end of the film. */
 const LIST_LIFE_MS = 15 * 60_000;
 
 interface ScanProgress {
-  /** True from the start, before anything is asked. */
+  /** True initially, before the first request. */
   scanning: boolean;
   /** Null before the first search. */
   askedIds: readonly string[] | null;
   startedAt: number | null;
-  /** What this search has brought, in the order of arrival. */
+  /** This search's rows, in order of arrival. */
   streamRows: readonly AddonStream[];
-  /** What was listed before a refresh. */
+  /** The rows from before a refresh. */
   previousRows: readonly AddonStream[];
   answers: AddonOutcomes;
   countryHiddenCount: number;
-  /** Null while searching, and when there was nobody to ask. */
+  /** Null while searching, and if there was no add-on to search. */
   end: ScanEnd | null;
 }
 
 export interface ScanState extends ScanProgress {
-  /** Those that a search would ask now. */
+  /** The add-ons that a search would use now. */
   streamAddons: readonly InstalledAddon[];
   orderedRows: readonly AddonStream[];
   loadStates: readonly AddonLoadState[];
-  /** The chip that the viewer chose. It filters only while its add-on has rows. */
+  /** The add-on chosen as filter. Applies only while it has rows. */
   chosenAddonId: string | null;
 }
 
 export const activeFilter = ({ loadStates, chosenAddonId }: ScanState): string | null =>
   loadStates.find(({ id, state }) => id === chosenAddonId && state === 'ready')?.id ?? null;
 
-/** Whether to ask again before anything is chosen from it. */
+/** Whether the list must be refreshed before a source is chosen from it. */
 export const isListOld = ({ startedAt }: Pick<ScanState, 'startedAt'>, now: number): boolean =>
   startedAt !== null && now - startedAt > LIST_LIFE_MS;
 
-/** Whether there is an add-on that the last search did not know. */
+/** Whether there is an add-on that the last search didn't include. */
 export const hasNewAddon = ({ askedIds, streamAddons }: ScanState): boolean =>
   askedIds !== null && streamAddons.some(({ id }) => !askedIds.includes(id));
 
-/** `leading` stands above the add-ons' rows, unless the viewer wants to see one add-on alone. */
+/** `leading` rows come first, but are hidden while the list is filtered by add-on. */
 export function shownRowsOf(scan: ScanState, leading: readonly AddonStream[] = []): readonly AddonStream[] {
   const filter = activeFilter(scan);
   if (filter !== null) return scan.orderedRows.filter(({ addonId }) => addonId === filter);
@@ -72,19 +72,19 @@ interface ScanDependencies {
   addons: Watched<Pick<AddonsState, 'addons' | 'activeAddons' | 'queryAllStreams'>>;
   settings: Watched<{ settings: ProfileSettings }>;
   readNetwork(): Promise<NetworkState>;
-  /** A search does not end before it is known whether torrents can play: what follows from its end depends on that. */
+  /** Awaited before a search ends, since the next step depends on whether torrents can play. */
   p2pAvailable(): Promise<boolean>;
 }
 
 interface ScanRequest {
-  /** Its remembered release group is preferred. */
+  /** Used to prefer the title's remembered release group. */
   titleId: string;
-  /** Of the film, or of the series and the episode. */
+  /** Names of the film, or of the series and the episode. */
   names: readonly (string | undefined)[];
   type: string;
-  /** Of the episode, else of the title. */
+  /** Id of the episode, else of the title. */
   videoId: string;
-  /** A refresh: the list stays while the answers come. */
+  /** For a refresh: keeps the old rows until new ones arrive. */
   keepsRows?: boolean;
   trace?: PlaybackBreadcrumbs;
 }
@@ -100,7 +100,9 @@ const NOT_STARTED: ScanProgress = {
   end: null,
 };
 
-/** Asks all add-ons for a title's sources, and keeps their answers in order as they come. The newest search wins. */
+/**
+ * Requests a title's sources from all add-ons, and sorts them as they arrive. A new search replaces the previous one.
+ */
 export function createSourceScan({ addons, settings, readNetwork, p2pAvailable }: ScanDependencies) {
   const runs = createNewestRun();
   let titleId = '';
@@ -108,7 +110,7 @@ export function createSourceScan({ addons, settings, readNetwork, p2pAvailable }
   function listing(progress: ScanProgress) {
     const { previousRows, streamRows, askedIds, answers: responses, startedAt } = progress;
     const streamAddons = getStreamAddons(addons.getState().activeAddons);
-    // One may have been removed since, here or on another device.
+    // An add-on may have been removed meanwhile, here or on another device.
     const activeIds = new Set<string | undefined>(streamAddons.map(({ id }) => id));
     const rows = sourcesRefreshMerge(previousRows, streamRows, askedIds ?? [], responses);
     const activeRows = rows.filter(({ addonId }) => activeIds.has(addonId));
@@ -160,7 +162,10 @@ export function createSourceScan({ addons, settings, readNetwork, p2pAvailable }
   return {
     store,
 
-    /** `onEnd` is told before anyone else sees the end, and only when this search is still the newest and asked someone. */
+    /**
+     * Calls `onEnd` before the store changes. Not called if a newer search has started, or if there is no add-on to
+     * search.
+     */
     async start(request: ScanRequest, onEnd?: (end: ScanEnd, asked: readonly InstalledAddon[]) => void): Promise<void> {
       const isCurrent = runs.begin();
       titleId = request.titleId;
@@ -185,7 +190,10 @@ export function createSourceScan({ addons, settings, readNetwork, p2pAvailable }
 
     chooseAddon: (chosenAddonId: string | null): void => setState({ chosenAddonId }),
 
-    /** Follows the add-ons and the settings. Its end drops whatever is still to come. */
+    /**
+     * Updates the list when add-ons or settings change. The returned function stops that, and ignores pending
+     * responses.
+     */
     connect(): Unsubscribe {
       const inputs = () => {
         const { streamSorting, maxFileSizeGb, audioLanguage } = settings.getState().settings;
@@ -197,7 +205,7 @@ export function createSourceScan({ addons, settings, readNetwork, p2pAvailable }
         lastInputs = inputs();
         const { end } = getState();
         const listed = listing(getState());
-        // The only add-on that had any may be gone.
+        // The only add-on with results may have been removed.
         const isEmptied = end?.kind === 'found' && listed.orderedRows.length === 0;
         setState({ ...listed, ...(isEmptied && { end: { ...end, kind: 'empty' } }) });
       };

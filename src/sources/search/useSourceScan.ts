@@ -6,13 +6,13 @@ import { isCompanionOnline } from '#/platform/launch';
 import { p2pService } from '../p2p/p2pService';
 import { createSourceScan, type SourceScan } from './sourceScan';
 
-/** No source can be reached without the companion either. */
+/** Without the companion process, no source is reachable either. */
 async function readNetwork() {
   const network = await fetchNetworkState();
   return { ...network, isConnected: network.isConnected && isCompanionOnline() };
 }
 
-/** A scan of the profile's add-ons that lives as long as its caller. It asks nothing until it is started. */
+/** A source scan of the profile's add-ons, until the caller unmounts. Sends no requests before `start`. */
 export function useSourceScan(): SourceScan {
   const addons = useAddonsStore();
   const settings = useSettingsStore();
