@@ -38,7 +38,6 @@ export async function serve(app: Hono, preferredPort: number, isPortFixed = fals
   return { server, port: bound.port, address: `http://127.0.0.1:${bound.port}` };
 }
 
-/** The port in `KINZO_PORT`, else `usual`. */
 export function portSetting(usual: number): number {
   const asked = Number(process.env.KINZO_PORT);
   return process.env.KINZO_PORT && Number.isInteger(asked) && asked >= 0 && asked <= LAST_PORT ? asked : usual;

@@ -4,7 +4,6 @@ import { createRoot } from 'react-dom/client';
 
 let render = () => {};
 
-/** Renders the app's root component into the page. */
 export function mountRoot(Root: ComponentType): void {
   const element = document.getElementById('root');
   if (!element) throw new Error('The page has no root element');

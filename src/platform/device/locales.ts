@@ -7,7 +7,6 @@ export function isRightToLeft(): boolean {
   return typeof document !== 'undefined' && document.documentElement.dir === 'rtl';
 }
 
-/** Sets the writing direction of the whole page. */
 export function setRightToLeft(rightToLeft: boolean): void {
   if (typeof document !== 'undefined') document.documentElement.dir = rightToLeft ? 'rtl' : 'ltr';
 }
@@ -17,6 +16,5 @@ export function setPageLanguage(tag: string): void {
   if (typeof document !== 'undefined') document.documentElement.lang = tag;
 }
 
-/** For example "America/New_York". */
 export const deviceTimeZone = (): string | undefined =>
   new Intl.DateTimeFormat().resolvedOptions().timeZone || undefined;

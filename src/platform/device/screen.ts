@@ -31,7 +31,6 @@ export async function requestOrientation(next: Orientation): Promise<void> {
 
 if (typeof document !== 'undefined') document.addEventListener('fullscreenchange', () => requestOrientation(requested));
 
-/** Sets the page's background colour. */
 export function setRootBackground(color: string): void {
   if (typeof document === 'undefined') return;
   document.body.style.backgroundColor = color;

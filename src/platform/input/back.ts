@@ -18,7 +18,6 @@ export function onBackPress(listener: BackListener): Unsubscribe {
   };
 }
 
-/** Returns whether a listener handled the press. */
 function pressBack(press: BackPress): boolean {
   // On a busy device a press can arrive before the effect in which a new screen or dialog adds its listener.
   flushEffects();

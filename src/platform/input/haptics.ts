@@ -2,7 +2,6 @@ type HapticKind = 'selection' | 'light' | 'medium';
 
 const LENGTH_MS: Record<HapticKind, number> = { selection: 5, light: 10, medium: 20 };
 
-/** A short vibration, on devices that support it. */
 export function haptic(kind: HapticKind): void {
   if (typeof navigator !== 'undefined') navigator.vibrate?.(LENGTH_MS[kind]);
 }

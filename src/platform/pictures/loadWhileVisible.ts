@@ -2,7 +2,6 @@ import type { Unsubscribe } from '../subscription';
 import type { ScreenVisibility } from '../views/navigation/screenVisibility';
 
 interface LoadListeners {
-  /** Called when the picture is requested. */
   onRequest?(): void;
   /** Called when the request has to wait until the screen is visible. */
   onWaiting?(): void;

@@ -1,7 +1,6 @@
 import type { Unsubscribe } from '#/platform/subscription';
 
 interface NearWindowWatch {
-  /** Called when the element is in or near the window. */
   onNear(): void;
   /** Called if the element is still far away. `onNear` may follow. */
   onFar(): void;

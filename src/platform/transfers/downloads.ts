@@ -282,7 +282,6 @@ export const downloadEngine: DownloadEngine = {
   },
 };
 
-/** Asks for permission to show notifications about downloads while the page is hidden. */
 export async function requestNotifications(): Promise<void> {
   if (Notification.permission === 'default') await Notification.requestPermission();
 }

@@ -38,7 +38,6 @@ export async function* streamIntoBuffer(
   }
 }
 
-/** Iterates over the lines of a response body as they arrive. */
 export async function* streamTextLines(response: Response): AsyncGenerator<string> {
   let rest = '';
   for await (const text of streamChunks(response.body?.pipeThrough(new TextDecoderStream()))) {

@@ -5,7 +5,6 @@ import type { EmitVideoEvent, VideoViewProps } from './videoView';
 
 const FILL = { position: 'absolute', inset: 0, width: '100%', height: '100%' } as const;
 
-/** The video of one engine, filling its parent. */
 export function EngineView({ engine, ref, ...props }: VideoViewProps & { engine: Engine }) {
   const element = useRef<HTMLVideoElement>(null);
   const heldPicture = useRef<HTMLCanvasElement>(null);

@@ -78,7 +78,6 @@ export class CueList {
     };
   }
 
-  /** The cues to show at `time`. */
   at(time: number): VideoEvents['onTimedText'] {
     const now = this.cues.filter((cue) => cue.start <= time && time < cue.end);
     const joined = (atTop: boolean) =>

@@ -57,7 +57,6 @@ export interface MediaController {
   restartAt(time: number): void;
   /** Shows the current frame until the element has loaded again. */
   holdPicture(): void;
-  /** Pauses the source, and sends no more events for it. */
   leave(): void;
   /**
    * Reports once that the source can play. If playback stops well before `pictureEnd`, that is a fault and not the end.
@@ -65,9 +64,7 @@ export interface MediaController {
   loaded(info: { duration?: number; pictureEnd?: number; isLive?: boolean }): void;
   /** Reports once that the source has failed, and leaves it. */
   failed(error: VideoFailure): void;
-  /** Sets the cues to show, or null for none. */
   showCues(cues: CueList | null): void;
-  /** To be called when cues were added. */
   cuesChanged(): void;
   /** The earliest possible end of a film without a stated duration. If it stops before, it was cut off. */
   earliestEnd(): number;

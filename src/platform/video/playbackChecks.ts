@@ -16,7 +16,6 @@ interface SoundInfo {
   mozHasAudio?: boolean;
 }
 
-/** Whether the element has played for a while without any sound. */
 export function playsSilently(element: HTMLVideoElement & SoundInfo): boolean {
   if (element.webkitAudioDecodedByteCount !== 0 && element.mozHasAudio !== false) return false;
   const { played } = element;

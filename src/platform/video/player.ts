@@ -16,7 +16,6 @@ export interface VideoPlayer {
 /** If a film fails earlier, the sound output isn't to blame: the film may need to be converted. */
 const HEARD_AFTER_S = 1;
 
-/** Plays in one video element what the props ask for. */
 export function createPlayer(
   element: HTMLVideoElement,
   canvas: HTMLCanvasElement,

@@ -40,7 +40,6 @@ export interface VideoTrack {
   language?: string;
   title?: string;
   selected: boolean;
-  /** Whether this view can play the track. */
   supported: boolean;
   isForced: boolean;
   isDefault: boolean;

@@ -63,7 +63,6 @@ export interface SampledCurve {
   points: readonly number[];
 }
 
-/** Animates the view's scale from its current value. */
 export function scaleView(view: unknown, scale: number, { duration, points }: SampledCurve): void {
   const { style } = elementOf(view);
   style.transition = `transform ${duration}ms ${timingFunction({ points })}`;

@@ -8,7 +8,6 @@ import { elementOf } from './elementOf';
 type TimelineClass = new (options: { source: Element }) => AnimationTimeline;
 
 interface ScrollLinkedViewProps extends ViewProps {
-  /** The element of a vertical scroll view, once it is mounted. */
   scroller: unknown;
   /** Scroll offsets between which the view changes. */
   start: number;

@@ -48,7 +48,6 @@ export function onTransitionEnd(view: unknown, listener: (seconds: number) => vo
   return () => element.removeEventListener('transitionend', emit);
 }
 
-/** Moves a view horizontally through `offsets`, once. */
 export function shakeView(view: unknown, offsets: readonly number[], duration: number): void {
   (view as HTMLElement).animate({ transform: offsets.map((x) => `translateX(${x}px)`), easing: 'ease' }, duration);
 }

@@ -17,7 +17,6 @@ import { elementOf } from '../elementOf';
 import { createScreenVisibility, ScreenVisibilityContext } from './screenVisibility';
 
 export interface ScreenOptions {
-  /** Transition when the screen opens or closes. */
   animation?: 'fade' | 'none';
   backgroundColor?: string;
 }
@@ -34,7 +33,6 @@ interface SceneProps {
   isCurrent: boolean;
   /** A hidden screen keeps its state, size and scroll position, but the browser doesn't render it. */
   isHidden: boolean;
-  /** Animates the screen when it appears or closes. */
   fade?: 'in' | 'out' | undefined;
   onFaded?: () => void;
   children: ReactNode;

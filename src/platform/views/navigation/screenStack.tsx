@@ -121,7 +121,6 @@ interface StackBag<Routes extends ParamListBase> {
   Navigator: typeof ScreenStack;
 }
 
-/** Creates a navigator with a stack of full screens. */
 export const createScreenStack = createNavigatorFactory(ScreenStack) as <
   Routes extends ParamListBase,
 >() => TypedNavigator<StackBag<Routes>>;

@@ -88,7 +88,6 @@ interface TabsBag<Routes extends ParamListBase> {
   Navigator: typeof ScreenTabs;
 }
 
-/** Creates a navigator with tabs, one of which is visible. */
 export const createScreenTabs = createNavigatorFactory(ScreenTabs) as <
   Routes extends ParamListBase,
 >() => TypedNavigator<TabsBag<Routes>>;

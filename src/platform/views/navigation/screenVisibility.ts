@@ -6,7 +6,6 @@ export interface ScreenVisibility {
   isHidden(): boolean;
   /** Calls `listener` when the screen, or one around it, is shown again. The other one may still be hidden. */
   onShown(listener: () => void): Unsubscribe;
-  /** Calls `listener` when the screen is hidden. */
   onHidden(listener: () => void): Unsubscribe;
 }
 

@@ -26,5 +26,4 @@ export function setTextFont(fontFamily: string): void {
   defaults = StyleSheet.create({ text }).text;
 }
 
-/** Default style of all texts and fields. */
 export const textDefaults = (): TextStyle => defaults;
