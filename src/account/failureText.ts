@@ -1,5 +1,5 @@
 import { apiErrorMessage, noResponseText } from '#/core/requests/apiErrorMessage';
-import { isAwayStatus } from '#/core/requests/apiFailure';
+import { isGatewayError } from '#/core/requests/apiFailure';
 import { RequestFailure } from '#/core/requests/requestClient';
 import { asRecord } from '#/core/values/records';
 import { t } from '#/i18n/messages';
@@ -13,7 +13,7 @@ export function responseBody(failure: unknown): Readonly<Record<string, unknown>
 /** Whether the backend did not respond: no connection, a timeout or a gateway's error. */
 export const hasNoResponse = (failure: unknown): boolean =>
   failure instanceof RequestFailure &&
-  (failure.code === 'ERR_NETWORK' || failure.code === 'ECONNABORTED' || isAwayStatus(failure.response?.status ?? 0));
+  (failure.code === 'ERR_NETWORK' || failure.code === 'ECONNABORTED' || isGatewayError(failure.response?.status ?? 0));
 
 /**
  * The text for a failed account call: the backend's own message in the app's language, else the status's text on this

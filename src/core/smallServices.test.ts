@@ -106,7 +106,7 @@ test('a new day is noticed soon after a night without timers', () => {
   vi.useRealTimers();
 });
 
-test('watchReturns calls back after a night or a long absence, but not while the app is in use', () => {
+test('watchReturns calls back on a new day and after a long absence, but not in between', () => {
   vi.useFakeTimers({ now: new Date(2026, 6, 1, 20) });
   const onReturn = vi.fn();
   const end = watchReturns(onReturn);

@@ -31,7 +31,7 @@ export function watchDay(onChange: () => void): Unsubscribe {
   };
 }
 
-/** The local day. Renders again when it changes. */
+/** The local day. The component renders again when it changes. */
 export const useToday = (): string => useSyncExternalStore(watchDay, () => localDayKey(new Date()));
 
 const timeZone = (): string => new Intl.DateTimeFormat().resolvedOptions().timeZone;
@@ -39,7 +39,7 @@ const timeZone = (): string => new Intl.DateTimeFormat().resolvedOptions().timeZ
 /** In another time zone, releases may fall on other days. */
 export const useTimeZone = (): string => useSyncExternalStore(watchDay, timeZone);
 
-/** Calls `onReturn` if the day or time zone has changed or the app wasn't visible for an hour, once it is visible. */
+/** Calls `onReturn` in a visible app: on a new day, in a new time zone, or if it wasn't visible for an hour. */
 export function watchReturns(onReturn: () => void): Unsubscribe {
   const readDay = () => `${localDayKey(new Date())} ${timeZone()}`;
   let day = readDay();

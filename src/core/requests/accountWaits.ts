@@ -15,8 +15,8 @@ export const LONGEST_RATE_LIMIT_WAIT_MS = 8000;
 export const REFUSED_WAIT_MS = 600_000;
 
 /** Retry delays of `backendOnline`. They double, so that devices don't flood a recovering backend. */
-export const REACH_FIRST_DELAY_MS = 2000;
-export const REACH_LAST_DELAY_MS = 60_000;
+export const BACKEND_FIRST_DELAY_MS = 2000;
+export const BACKEND_LONGEST_DELAY_MS = 60_000;
 
 /** Reconnect delays of the sync socket. Their limit is low, since other devices' changes arrive through it. */
 export const SOCKET_FIRST_DELAY_MS = 1000;

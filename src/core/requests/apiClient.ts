@@ -10,7 +10,7 @@ import type { HttpFunction } from '#/platform/http';
 import { requiresAccountAuth, unauthenticatedCallDecision } from './accountPaths';
 import { TRANSIENT_RETRY_MS } from './accountWaits';
 import { noResponseText } from './apiErrorMessage';
-import { isAwayStatus, newRequestId, reportApiFailure, shouldRetryTransient } from './apiFailure';
+import { isGatewayError, newRequestId, reportApiFailure, shouldRetryTransient } from './apiFailure';
 import { backendOnline } from './backendOnline';
 import { isBackendResponse } from './backendResponse';
 import { notifyActiveProfileGone, shouldDropActiveProfile } from './profileGone';
@@ -144,7 +144,7 @@ export function createApiClient(services: ApiClientServices): ApiClient {
       if (!(error instanceof RequestFailure)) throw error;
       const { response, code } = error;
       // A gateway error comes from a proxy in front of the backend.
-      if (response) onRequestEnd?.(!isAwayStatus(response.status));
+      if (response) onRequestEnd?.(!isGatewayError(response.status));
       else if (code === 'ERR_NETWORK' || code === 'ECONNABORTED') onRequestEnd?.(false);
       return afterFailure(call, error);
     }

@@ -4,13 +4,13 @@ import { reportError } from '#/core/reports/telemetry';
 import type { TelemetryEvent } from '#/core/reports/telemetryTypes';
 import { randomText } from '#/core/values/randomText';
 import { pathOf } from './accountPaths';
-import { hasAccountMark } from './backendResponse';
+import { hasBackendHeader } from './backendResponse';
 import { type FailedRequest, HAS_SCHEME, RequestFailure } from './requestClient';
 
 const MAX_REPORTS = 10;
 
 /** Gateway errors: a proxy can't reach the backend. */
-export const isAwayStatus = (status: number): boolean => status >= 502 && status <= 504;
+export const isGatewayError = (status: number): boolean => status >= 502 && status <= 504;
 
 /** Whether the backend would refuse a retry too, since the request itself is at fault. */
 export function isRefusal(failure: unknown): boolean {
@@ -26,13 +26,13 @@ export function shouldRetryTransient(
   { idempotent = false }: { idempotent?: boolean } = {},
 ): boolean {
   if (alreadyRetried) return false;
-  if (idempotent) return status === undefined || isAwayStatus(status);
+  if (idempotent) return status === undefined || isGatewayError(status);
   return /^(?:get|head)$/i.test(method ?? 'get') && status === 502;
 }
 
 /** Distinguishes the backend's errors from those of a proxy in front of it. */
 function serverErrorCode(status: number, headers: Readonly<Record<string, string>> | undefined): string {
-  return headers && !hasAccountMark(headers) ? `${status}_edge` : String(status);
+  return headers && !hasBackendHeader(headers) ? `${status}_edge` : String(status);
 }
 
 type NetworkFailureReason = 'offline' | 'dns' | 'refused' | 'reset' | 'tls' | 'unreachable' | 'unknown';

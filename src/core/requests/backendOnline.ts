@@ -4,7 +4,7 @@ import { subscribeAccessToken } from '#/core/session/tokenStore';
 import { createTimer } from '#/core/timer';
 import { type AppStateValue, onAppStateChange } from '#/platform/device/appState';
 import { createListeners, type Unsubscribe } from '#/platform/subscription';
-import { REACH_FIRST_DELAY_MS, REACH_LAST_DELAY_MS } from './accountWaits';
+import { BACKEND_FIRST_DELAY_MS, BACKEND_LONGEST_DELAY_MS } from './accountWaits';
 import { createUnsentWork } from './unsentWork';
 
 interface BackendOnlineServices {
@@ -31,7 +31,7 @@ export function createBackendOnline(services: BackendOnlineServices) {
   const { clock } = services;
   const reached = createListeners('backendOnline');
   const timer = createTimer(clock);
-  let delay = REACH_FIRST_DELAY_MS;
+  let delay = BACKEND_FIRST_DELAY_MS;
   let triedLaterAt = Number.NEGATIVE_INFINITY;
   let isDue = false;
   let emittedAt = Number.NEGATIVE_INFINITY;
@@ -49,7 +49,7 @@ export function createBackendOnline(services: BackendOnlineServices) {
 
   /** Emits asynchronously, so that callers can process their response first. */
   function emitNow(): void {
-    delay = REACH_FIRST_DELAY_MS;
+    delay = BACKEND_FIRST_DELAY_MS;
     emitAfter(0);
   }
 
@@ -59,11 +59,11 @@ export function createBackendOnline(services: BackendOnlineServices) {
 
     /** Schedules an emit after a failed request. Concurrent failures share it. */
     tryLater(): void {
-      if (clock.now() - triedLaterAt > CALM_MS) delay = REACH_FIRST_DELAY_MS;
+      if (clock.now() - triedLaterAt > CALM_MS) delay = BACKEND_FIRST_DELAY_MS;
       triedLaterAt = clock.now();
       if (isDue) return;
       emitAfter(delay);
-      delay = Math.min(delay * 2, REACH_LAST_DELAY_MS);
+      delay = Math.min(delay * 2, BACKEND_LONGEST_DELAY_MS);
     },
 
     /**

@@ -3,7 +3,7 @@ import type { ApiResponse } from './requestClient';
 import { isWebPage } from './webPage';
 
 /** The backend sets this header on all its responses. Proxies don't. */
-export const hasAccountMark = (headers: Readonly<Record<string, string>>): boolean =>
+export const hasBackendHeader = (headers: Readonly<Record<string, string>>): boolean =>
   headers['x-dns-prefetch-control'] !== undefined;
 
 /** Throws if a response lacks a field, which mustn't be taken for false, empty or deleted. */
@@ -25,7 +25,7 @@ const LIMITS: readonly number[] = [413, 414, 429, 431];
  */
 export function isBackendResponse({ status, headers, data }: ApiResponse, wantsText: boolean): boolean {
   if (LIMITS.includes(status) || status >= 500) return !PROXY_REFUSALS.includes(status);
-  const isMarked = hasAccountMark(headers);
+  const isMarked = hasBackendHeader(headers);
   const isPage = wantsText ? isWebPage({ headers }) : typeof data !== 'object' && data !== '';
   if (isPage) return isMarked && status >= 300 && !PROXY_REFUSALS.includes(status);
   if (isMarked || wantsText) return true;

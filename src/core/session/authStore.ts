@@ -31,10 +31,7 @@ export interface AuthState {
   wasSessionEnded: boolean;
   /** The user deleted the account here, and nobody has signed in or continued as a guest since. */
   wasAccountDeleted: boolean;
-  /**
-   * Whether signing in with `email` would delete another user's unsent changes. Without `email`: as a guest or new
-   * user.
-   */
+  /** Whether signing in with `email`, or going on without an account, would delete another user's unsent changes. */
   wouldLoseUnsent(email?: string): boolean;
   continueWithoutAccount(): void;
   /** Cancels a running sign-in or sign-up, when the user leaves the form. */
@@ -59,10 +56,10 @@ interface AuthStoreServices extends AccountTaskServices {
 }
 
 type Ending = Partial<Pick<AuthState, 'wasSessionEnded' | 'wasAccountDeleted'>>;
-type MadeAccount = Pick<Registration, 'email' | 'username'> & { password?: string; isByGuest?: boolean };
+type CreatedAccount = Pick<Registration, 'email' | 'username'> & { password?: string; isByGuest?: boolean };
 
 /** Isn't deleted with the user's data, so that a later sign-up can reuse the address and username. */
-const MADE_KEY = 'madeAccount';
+const CREATED_ACCOUNT_KEY = 'madeAccount';
 
 const isSameName = (one: string, other: string): boolean => one.toLowerCase() === other.toLowerCase();
 
@@ -80,21 +77,21 @@ export function createAuthStore(services: AuthStoreServices) {
   const guest = createGuestSession(storage);
   let generation = 0;
   /** Identifies the running sign-in or sign-up. Null once it is withdrawn. */
-  let entry: object | null = null;
+  let currentSignIn: object | null = null;
   /** The latest account created on this device, until its address is confirmed. Its password isn't stored. */
-  let made: MadeAccount | null = storage.getJSON(MADE_KEY);
+  let createdAccount: CreatedAccount | null = storage.getJSON(CREATED_ACCOUNT_KEY);
 
   function show(user: AccountUser | null, { wasSessionEnded = false, wasAccountDeleted = false }: Ending = {}): void {
     const isGuest = user === null && guest.isGuest();
     store.setState({ user, isAuthenticated: user !== null, isGuest, wasSessionEnded, wasAccountDeleted });
   }
 
-  function keepMade(account: MadeAccount | null): void {
-    made = account;
+  function setCreatedAccount(account: CreatedAccount | null): void {
+    createdAccount = account;
     if (account) {
       const { email, username, isByGuest } = account;
-      storage.setJSON(MADE_KEY, { email, username, isByGuest });
-    } else storage.removeItem(MADE_KEY);
+      storage.setJSON(CREATED_ACCOUNT_KEY, { email, username, isByGuest });
+    } else storage.removeItem(CREATED_ACCOUNT_KEY);
   }
 
   function wipe(): void {
@@ -102,9 +99,9 @@ export function createAuthStore(services: AuthStoreServices) {
     clearUserScopedStorage(storage);
   }
 
-  function holdUser(user: AccountUser): void {
+  function setUser(user: AccountUser): void {
     auth.storeUser(user);
-    if (isConfirmed(user)) keepMade(null);
+    if (isConfirmed(user)) setCreatedAccount(null);
     if (guest.isGuest() && isConfirmed(user)) {
       guest.exit();
       clearUserScopedStorage(storage, true);
@@ -125,11 +122,11 @@ export function createAuthStore(services: AuthStoreServices) {
 
   function enterAccount<Result>(operation: (isWanted: () => boolean) => Promise<Result>): Promise<Result> {
     const own = {};
-    entry = own;
-    return changeAccount(() => operation(() => entry === own));
+    currentSignIn = own;
+    return changeAccount(() => operation(() => currentSignIn === own));
   }
 
-  function leaveNothing(): void {
+  function deleteAllData(): void {
     guest.clearData();
     guest.exit();
     wipe();
@@ -137,8 +134,9 @@ export function createAuthStore(services: AuthStoreServices) {
 
   /** Whether the guest on this device created this account, even if the response to the sign-up got lost. */
   function isOfGuest(user: AccountUser): boolean {
-    const isMade = !isConfirmed(user) && made?.isByGuest && isSameName(made.email, user.email);
-    return guest.isGuest() && (isMade || guest.isOwnAccount(user.email));
+    const isCreatedByGuest =
+      !isConfirmed(user) && createdAccount?.isByGuest && isSameName(createdAccount.email, user.email);
+    return guest.isGuest() && (isCreatedByGuest || guest.isOwnAccount(user.email));
   }
 
   async function login(credentials: Credentials, agreesToReplace = async () => true): Promise<AccountUser> {
@@ -146,19 +144,23 @@ export function createAuthStore(services: AuthStoreServices) {
       auth.login(credentials, async (user) => (isOfGuest(user) || (await agreesToReplace())) && isWanted()),
     );
     if (isOfGuest(user)) guest.noteOwnAccount(user.email);
-    else if (!takeUnsentChanges(storage, user.id)) leaveNothing();
-    holdUser(user);
+    else if (!takeUnsentChanges(storage, user.id)) deleteAllData();
+    setUser(user);
     return user;
   }
 
   /** Deletes the unconfirmed account that was created here before, if `next` reuses its address or username. */
-  async function releaseNames(next: Registration, isWanted: () => boolean): Promise<void> {
-    if (!made || !(isSameName(made.username, next.username) || isSameName(made.email, next.email))) return;
-    const { email, password = next.password } = made;
+  async function deleteUnconfirmedAccount(next: Registration, isWanted: () => boolean): Promise<void> {
+    if (
+      !createdAccount ||
+      !(isSameName(createdAccount.username, next.username) || isSameName(createdAccount.email, next.email))
+    )
+      return;
+    const { email, password = next.password } = createdAccount;
     try {
       const { user } = await auth.login({ email, password }, isWanted);
       if (!isConfirmed(user)) await auth.deleteAccount(password);
-      keepMade(null);
+      setCreatedAccount(null);
     } catch (error) {
       if (error instanceof SignInWithdrawnError) throw error;
       console.warn('[Auth] The account before still holds its names:', errorSummary(error));
@@ -169,12 +171,12 @@ export function createAuthStore(services: AuthStoreServices) {
 
   async function register(details: Registration): Promise<AccountUser> {
     const { user } = await enterAccount(async (isWanted) => {
-      await releaseNames(details, isWanted);
-      const before = made;
+      await deleteUnconfirmedAccount(details, isWanted);
+      const before = createdAccount;
       // Stored before the request, since the account may exist even if the response is lost or no longer wanted.
-      keepMade({ ...details, isByGuest: guest.isGuest() });
+      setCreatedAccount({ ...details, isByGuest: guest.isGuest() });
       return auth.register(details, isWanted).catch((error) => {
-        if (isRefusal(error)) keepMade(before);
+        if (isRefusal(error)) setCreatedAccount(before);
         throw error;
       });
     });
@@ -182,7 +184,7 @@ export function createAuthStore(services: AuthStoreServices) {
     // guest's data unasked.
     if (guest.isGuest()) guest.noteOwnAccount(user.email);
     else wipe();
-    holdUser(user);
+    setUser(user);
     return user;
   }
 
@@ -198,7 +200,7 @@ export function createAuthStore(services: AuthStoreServices) {
       guest.enter();
     } else if (!guest.isGuest()) {
       if (wasSessionEnded && user && keepUnsentChanges(storage, user)) void wipeMediaServerSecrets();
-      else leaveNothing();
+      else deleteAllData();
     }
     show(null, ending);
     return result;
@@ -212,7 +214,7 @@ export function createAuthStore(services: AuthStoreServices) {
       hasToken ||= await auth.restoreSession();
       if (!hasToken) throw new Error('The session could not be renewed');
       const user = await auth.getProfile();
-      if (own === generation) holdUser(user);
+      if (own === generation) setUser(user);
     } catch (error) {
       if (hasToken && !isAuthError(error)) throw error;
       // A refused session has been removed from storage. One that is still stored just couldn't be renewed yet.
@@ -224,12 +226,12 @@ export function createAuthStore(services: AuthStoreServices) {
     }
   }
 
-  function holdConfirmed(requestGeneration: number): void {
+  function setConfirmed(requestGeneration: number): void {
     const { user } = store.getState();
     if (!user || requestGeneration !== generation) return;
     // Drops running requests, whose responses may still call the address unconfirmed.
     generation += 1;
-    holdUser({ ...user, emailVerified: true });
+    setUser({ ...user, emailVerified: true });
   }
 
   const check = createAccountTask(services, { name: 'Auth', work: checkAccount });
@@ -246,10 +248,10 @@ export function createAuthStore(services: AuthStoreServices) {
       wouldLoseUnsent: (email) => hasUnsentOfOthers(storage, email),
       checkAccount: () => void check.run(),
       withdrawSignIn() {
-        entry = null;
+        currentSignIn = null;
       },
       continueWithoutAccount() {
-        entry = null;
+        currentSignIn = null;
         const { user } = store.getState();
         // Deletes unsent changes of an ended session.
         if (!user && !guest.isGuest()) wipe();
@@ -272,12 +274,12 @@ export function createAuthStore(services: AuthStoreServices) {
       async verifyEmail(code) {
         const own = generation;
         await auth.verifyEmail(code);
-        holdConfirmed(own);
+        setConfirmed(own);
       },
       async resendVerification() {
         const own = generation;
         const reply = await auth.resendVerification();
-        if (reply.alreadyVerified === true) holdConfirmed(own);
+        if (reply.alreadyVerified === true) setConfirmed(own);
         return reply;
       },
     };

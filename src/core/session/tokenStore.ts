@@ -72,7 +72,7 @@ export function createTokenStore(services: TokenStoreServices) {
   /** Runs writes in order. Reads wait for them. */
   let writes: Promise<void> = Promise.resolve();
 
-  function holdAccessToken(token: string | null): void {
+  function setAccessToken(token: string | null): void {
     const wasPresent = accessToken !== null;
     accessToken = token;
     if (wasPresent !== (token !== null)) presenceChanged.emit(token !== null);
@@ -95,8 +95,8 @@ export function createTokenStore(services: TokenStoreServices) {
     }
   }
 
-  function keepTokens(tokens: AuthTokens): Promise<void> {
-    holdAccessToken(tokens.accessToken);
+  function storeTokens(tokens: AuthTokens): Promise<void> {
+    setAccessToken(tokens.accessToken);
     return write(async () => {
       try {
         await secureStore.set(tokenKey, tokens.refreshToken);
@@ -114,14 +114,14 @@ export function createTokenStore(services: TokenStoreServices) {
 
   function setTokens(tokens: AuthTokens): Promise<void> {
     beginSession();
-    return keepTokens(tokens);
+    return storeTokens(tokens);
   }
 
   function clearTokens(): Promise<void> {
     beginSession();
     const removed = write(() => secureStore.remove(tokenKey).catch(() => {}));
     // Emitted last, so that listeners no longer find a stored session.
-    holdAccessToken(null);
+    setAccessToken(null);
     return removed;
   }
 
@@ -135,7 +135,7 @@ export function createTokenStore(services: TokenStoreServices) {
       if (own !== session) return null;
       const tokens = readTokens((response.data as { data?: { tokens?: unknown } } | null)?.data?.tokens);
       if (!tokens) return null;
-      await keepTokens(tokens);
+      await storeTokens(tokens);
       return own === session ? tokens.accessToken : null;
     } catch (error) {
       refreshFailure = error;

@@ -56,7 +56,7 @@ export function createSettingsStore(services: SettingsStoreServices, firstProfil
   const hydrated = new Set<string>();
   /** The latest push of each profile. */
   const pushes = new Map<string, Promise<void>>();
-  /** Number of updates that the backend has sent through the sync socket. */
+  /** Number of updates received from the sync engine. */
   let receivedCount = 0;
   let pushedAt = Number.NEGATIVE_INFINITY;
   let profileChanges = 0;
@@ -68,7 +68,7 @@ export function createSettingsStore(services: SettingsStoreServices, firstProfil
     services.setActiveMediaServers(profileId, mediaServers);
   }
 
-  function hold(settings: ProfileSettings, hasNewProfile = false): void {
+  function setSettings(settings: ProfileSettings, hasNewProfile = false): void {
     const before = store.getState().settings;
     storage.setJSON(settingsKey(profileId), settings);
     store.setState({ settings, hydrated: profileId !== null && hydrated.has(profileId) });
@@ -78,7 +78,8 @@ export function createSettingsStore(services: SettingsStoreServices, firstProfil
     if (hasNewProfile || settings.mediaServers !== before.mediaServers) applyServers(settings);
   }
 
-  const recordOf = (id: string) => (id === profileId ? store.getState().settings : loadSettingsForProfile(id, storage));
+  const settingsOf = (id: string) =>
+    id === profileId ? store.getState().settings : loadSettingsForProfile(id, storage);
 
   /** Merges servers that were linked, changed or unlinked here into the backend's current list. */
   function joinServers(id: string, own: ProfileSettings['mediaServers'], received: unknown) {
@@ -90,14 +91,14 @@ export function createSettingsStore(services: SettingsStoreServices, firstProfil
 
   function applyReceived(id: string, values: StoredSettings | null): ProfileSettings {
     hydrated.add(id);
-    const settings = recordOf(id);
+    const settings = settingsOf(id);
     const kept = Object.fromEntries(Object.entries(settings).filter(([name]) => unsent.of(id).includes(name)));
     if (values?.mediaServers) {
       const joined = joinServers(id, settings.mediaServers, values.mediaServers);
       if (kept.mediaServers) kept.mediaServers = joined;
     }
     const merged = values ? { ...withAccountValues(settings, values, playerHeight()), ...kept } : settings;
-    if (id === profileId) hold(merged);
+    if (id === profileId) setSettings(merged);
     else storage.setJSON(settingsKey(id), merged);
     return merged;
   }
@@ -127,7 +128,7 @@ export function createSettingsStore(services: SettingsStoreServices, firstProfil
     pushedAt = services.clock.now();
     if (!isCurrent()) return;
     if (sent.mediaServers) storage.setJSON(accountServersKey(id), sent.mediaServers);
-    const changedSince = changedNames({ ...recordOf(id) }, { ...sent });
+    const changedSince = changedNames({ ...settingsOf(id) }, { ...sent });
     unsent.keep(id, (name) => changedSince.includes(name));
     // Updates received during the push didn't change the settings that were being sent. Their values may be newer, so
     // the settings are read again.
@@ -163,7 +164,7 @@ export function createSettingsStore(services: SettingsStoreServices, firstProfil
       unsent.add(id, names);
       task.runSoon();
     }
-    hold(withValues(store.getState().settings, patch));
+    setSettings(withValues(store.getState().settings, patch));
   }
 
   const store = createStore<SettingsState>(() => ({
@@ -177,7 +178,7 @@ export function createSettingsStore(services: SettingsStoreServices, firstProfil
     profileId = next;
     profileChanges += 1;
     if (next === null) hydrated.clear();
-    hold(loadSettingsForProfile(next, storage), true);
+    setSettings(loadSettingsForProfile(next, storage), true);
     // Ignores responses for the previous profile.
     task.reset();
     if (next) void task.run();
@@ -187,7 +188,7 @@ export function createSettingsStore(services: SettingsStoreServices, firstProfil
   function connect(): Unsubscribe {
     const { settings } = store.getState();
     services.setTelemetryDisabled(settings.errorReportingEnabled === false);
-    hold(settings, true);
+    setSettings(settings, true);
     if (profileId) void task.run();
     const ends = [
       task.connect(),

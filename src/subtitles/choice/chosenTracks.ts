@@ -11,7 +11,7 @@ interface ChosenTrack {
   isFull: boolean;
 }
 
-/** Maps all codes of a language to one, since releases differ: "ja" or "pt-BR", "jpn" or "por". */
+/** Maps all codes of a language to one, since one release may use "ja" and the next "jpn". */
 function withPlainLanguage(saved: string): string {
   const [, kind = '', name = ''] = /^(\w+:)?(.*)$/s.exec(saved) ?? [];
   return kind + (canonicalSubtitleLanguage(subtitleLanguageIso1(name)) ?? name);
@@ -57,7 +57,7 @@ export function findSavedTrack<Track extends PlayerAudioTrack>(
   return best.find(({ language }) => canonicalSubtitleLanguage(language) === code) ?? best[0];
 }
 
-/** The same for subtitles of one kind from one source, even for different episodes. */
+/** Identical for subtitles of the same kind and source, even for different episodes. */
 export const fileKindOf = ({ sourceAddonId, hearing_impaired }: OnlineSubtitle): string =>
   hearing_impaired ? `${sourceAddonId} HI` : sourceAddonId;
 

@@ -33,10 +33,7 @@ function subtitleTitleWordKind(text: string): EmbeddedSubtitleKind | undefined {
   return SIGNS_WORDS.test(text) && !FULL_DIALOG_WORDS.test(text) ? 'signs' : undefined;
 }
 
-/**
- * Sparse tracks have under a quarter of the lines of another one in the language, or under one per minute of a long
- * film.
- */
+/** Sparse: under a quarter of the lines of another track in the language, or under one per minute of a long film. */
 function lineCountVerdict(
   track: PlayerSubtitleTrack,
   all: readonly PlayerSubtitleTrack[],

@@ -49,10 +49,7 @@ export const chosenByViewer = (choice: SubtitleChoice, selection: SubtitleSelect
 /** The online subtitles found so far. */
 export interface OnlineOffer {
   entries: readonly OnlineSubtitle[];
-  /**
-   * Entries for the automatic choice. Late results are excluded while a subtitle is in use, so that it isn't
-   * replaced.
-   */
+  /** Entries for the automatic choice. Late results are excluded while a subtitle is in use, so that it stays. */
   choosable: readonly OnlineSubtitle[];
   /** All add-ons have responded, or the slower ones have had their time. */
   isSettled: boolean;
@@ -101,9 +98,7 @@ export const withoutRestored = ({ languageCode }: OnlineSubtitle): SubtitleChoic
   offset: { value: 0, owner: null },
 });
 
-/**
- * The automatic choice waits for a saved online subtitle, so that no other one appears first. Its add-on may be slow.
- */
+/** The automatic choice waits for a saved online subtitle, so that no other one appears first. */
 function maySavedStillCome(saved: string, { entries, isSettled, isFinished }: OnlineOffer): boolean {
   if (!saved.startsWith('addon:') || isFinished) return false;
   const namesFile = saved.indexOf(':') < saved.lastIndexOf(':');

@@ -12,7 +12,7 @@ import { SUBTITLE_ARCHIVE_CAP, unpackSubtitleBytes } from './subtitleUnpack';
 
 export interface SubtitleFile {
   cues: readonly SubtitleCue[];
-  /** The same for the same text, whatever its source. */
+  /** Identical for identical texts, whatever their source. */
   textKey: string;
 }
 

@@ -6,9 +6,7 @@ export type LanguageValue = string | null | undefined;
 
 const BY_CODE = new Map(SUBTITLE_LANGUAGES.map((row) => [row.code, row]));
 
-/**
- * Codes and aliases take precedence over names. The two-letter code of a regional form belongs to its main language.
- */
+/** Codes and aliases take precedence over names. Regional forms don't claim their language's two-letter code. */
 const INDEX = new Map<string, string>();
 for (const { code, iso1, family, aliases = [] } of SUBTITLE_LANGUAGES) {
   for (const key of [code, ...(family ? [] : [iso1]), ...aliases]) INDEX.set(key, code);

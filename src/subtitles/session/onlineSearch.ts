@@ -34,9 +34,7 @@ export const streamKeyOf = ({ stream }: TrackInput): string => [stream.url, stre
 export const titleKeyOf = ({ catalogId, imdbId, season, episode }: TrackInput): string =>
   [catalogId || imdbId, season, episode].join(':');
 
-/**
- * Searches subtitle files for the current stream. Another stream needs a new search, since its hash and name differ.
- */
+/** Searches online subtitles for the current stream. Another stream has another hash, so it needs a new search. */
 export function createOnlineSearch({ clock, probe, search }: TrackServices, onChange: () => void) {
   const task = createKeyedTask();
   const unusable = new WeakSet<OnlineSubtitle>();

@@ -39,9 +39,7 @@ function* bestKnownScale({ ref, tgt }: SyncLists): Work<OffsetSearchResult> {
   return scaled.score > plain.score && scaled.score >= SYNC_P.RATIO_GAIN * plain.score ? scaled : plain;
 }
 
-/**
- * Returns the failed checks. A correct offset has one clear peak, and each half of the subtitle also finds it alone.
- */
+/** Returns the failed checks. A correct offset has one clear peak, and each half of the subtitle finds it too. */
 function* gate({ ref, intervals, countRatio }: SyncLists, found: OffsetSearchResult): Work<string[]> {
   const middle = (intervals[0]!.s + intervals.at(-1)!.s) / 2;
   let halvesAgree = true;

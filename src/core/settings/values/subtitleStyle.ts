@@ -67,7 +67,7 @@ export const SUBTITLE_SIZE_RANGE: ValueRange = { min: 50, max: 200, step: 5 };
 export const SUBTITLE_POSITION_RANGE: ValueRange = { min: 0, max: 30, step: 1 };
 export const SUBTITLE_TEXT_OPACITY_RANGE: ValueRange = { min: 25, max: 100, step: 5 };
 export const SUBTITLE_BACKGROUND_OPACITY_RANGE: ValueRange = { min: 0, max: 100, step: 5 };
-/** Other devices may offer smaller sizes than this editor. They are kept down to this one. */
+/** The smallest size accepted from other devices, which may be smaller than this editor offers. */
 const SUBTITLE_SIZE_FLOOR = 25;
 
 const isNumber = (value: unknown): value is number => typeof value === 'number' && Number.isFinite(value);
