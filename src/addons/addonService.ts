@@ -25,7 +25,6 @@ interface AddonServiceServices extends StreamQueryServices {
   http: AddonHttp;
 }
 
-/** The installed add-ons and the requests to them. */
 export function createAddonService({ storage, http, ...reporting }: AddonServiceServices) {
   const limits = { timeoutMs: MANIFEST_TIMEOUT_MS, maxBytes: MAX_MANIFEST_BYTES };
 
@@ -39,7 +38,6 @@ export function createAddonService({ storage, http, ...reporting }: AddonService
     }
   }
 
-  /** Throws on every failure, since the caller shows an error message. */
   async function fetchManifest(manifestUrl: string): Promise<AddonManifest> {
     const { data } = await http(manifestUrl, limits);
     // An HTML page means a wrong link, or the login page of a captive portal.

@@ -40,7 +40,7 @@ export interface AddonManifest {
   catalogs?: ManifestCatalog[];
   idPrefixes?: string[];
   behaviorHints?: { configurable?: boolean; configurationRequired?: boolean; [hint: string]: unknown };
-  /** Set by Kinzo on default add-ons: the id of their seed. Part of the manifest, so that it is synced. */
+  /** Set by Kinzo on default add-ons: their id in `DEFAULT_ADDON_SEEDS`. Part of the manifest, so that it is synced. */
   seededAs?: string;
   /** Set by Kinzo: the add-on's ids before updates changed them. Profiles may have switched it off by one of them. */
   earlierIds?: string[];
@@ -49,7 +49,7 @@ export interface AddonManifest {
 export interface InstalledAddon {
   /** Usually the manifest's id. */
   id: string;
-  /** As entered. May contain the user's API key. */
+  /** The URL that was used for installing. May contain the user's API key. */
   manifestUrl: string;
   manifest: AddonManifest;
   /** For the whole account. Profiles can switch add-ons off as well. */
@@ -126,7 +126,6 @@ export interface AddonVideo {
   imdbEpisode?: number | undefined;
 }
 
-/** The details of a title. */
 export interface AddonMeta extends TitleFields {
   id: string;
   name: string;
@@ -159,7 +158,6 @@ export interface StreamHints {
   headers?: Record<string, string> | undefined;
 }
 
-/** One source for a film or an episode. */
 export interface AddonStream {
   name?: string | undefined;
   title?: string | undefined;
@@ -172,7 +170,6 @@ export interface AddonStream {
   fileIdx?: number | undefined;
   /** Trackers and other peer sources of a torrent. */
   sources?: string[] | undefined;
-  /** Opens outside the app. */
   externalUrl?: string | undefined;
   filename?: string | undefined;
   /** Bytes. */
@@ -196,7 +193,7 @@ export interface CatalogExtra {
 
 export interface AddonCatalogEntry {
   addonId: string;
-  /** See `AddonManifest.earlierIds`. */
+  /** The add-on's `earlierIds`. */
   earlierIds: string[];
   addonName: string;
   baseUrl: string;
@@ -207,7 +204,7 @@ export interface AddonCatalogEntry {
 /** A catalogue that the app can show as a row. */
 export interface CatalogRow {
   key: string;
-  /** Keys with the add-on's `earlierIds`. */
+  /** The row's keys with the add-on's `earlierIds`. */
   earlierKeys: string[];
   addonId: string;
   addonName: string;

@@ -148,7 +148,7 @@ test.each([
 
 test('a stream query reports the outcome of each add-on, and bad ones do not delay the good one', async () => {
   installAll();
-  const words: Record<string, string> = {};
+  const codes: Record<string, string> = {};
   const outcomes: string[] = [];
   const trace = new PlaybackBreadcrumbs();
   const query = service.queryAllStreams(
@@ -156,14 +156,14 @@ test('a stream query reports the outcome of each add-on, and bad ones do not del
     'movie',
     'tt1',
     undefined,
-    (name, word) => {
-      words[name] = word;
+    (name, code) => {
+      codes[name] = code;
     },
     (id, outcome) => outcomes.push(`${id} ${outcome}`),
     trace,
   );
   const found = await runTimersUntil(query);
-  expect(words).toEqual({
+  expect(codes).toEqual({
     page: 'unreadable',
     endless: 'too_large',
     tooLarge: 'too_large',
@@ -173,7 +173,7 @@ test('a stream query reports the outcome of each add-on, and bad ones do not del
   });
   expect(outcomes.toSorted()).toEqual(
     Object.keys(BEHAVIOURS)
-      .map((name) => `${name} ${name in words ? 'failed' : 'answered'}`)
+      .map((name) => `${name} ${name in codes ? 'failed' : 'answered'}`)
       .toSorted(),
   );
   expect(outcomes.at(-1)).toBe('silent failed');

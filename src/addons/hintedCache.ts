@@ -22,10 +22,10 @@ export function createHintedCache<Value>(capacity = Number.POSITIVE_INFINITY) {
   let entries = new Map<string, Entry<Value>>();
   let share = createSingleFlight<Loaded<Value>>();
 
-  function load(key: string, ask: () => Promise<Loaded<Value>>): Promise<Loaded<Value>> {
+  function load(key: string, request: () => Promise<Loaded<Value>>): Promise<Loaded<Value>> {
     const entriesAtStart = entries;
     return share(key, async () => {
-      const loaded = await ask();
+      const loaded = await request();
       // A load that began before `clear` must not replace a newer entry.
       if (loaded && (entries === entriesAtStart || !entries.has(key))) {
         setBounded(entries, key, { value: loaded.value, policy: loaded.policy, at: Date.now() }, capacity);
@@ -36,12 +36,12 @@ export function createHintedCache<Value>(capacity = Number.POSITIVE_INFINITY) {
 
   return {
     /** Returns null if there is nothing. Throws if the load fails, unless the stale entry may still be served. */
-    async get(key: string, ask: () => Promise<Loaded<Value>>): Promise<Value | null> {
+    async get(key: string, request: () => Promise<Loaded<Value>>): Promise<Value | null> {
       const cached = entries.get(key);
       // If the device's clock was set back, the entry's age is unknown.
       const decision = cached && cached.at <= Date.now() ? cacheDecision(cached.policy, ageOf(cached)) : 'expired';
       if (cached && decision === 'fresh') return cached.value;
-      const loading = load(key, ask);
+      const loading = load(key, request);
       if (cached && decision === 'revalidate') {
         // A failed refresh is ignored, since the next call tries again.
         loading.catch(() => {});

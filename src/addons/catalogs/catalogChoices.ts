@@ -28,7 +28,6 @@ export function availableCatalogTypes(rows: readonly Pick<CatalogRow, 'type'>[])
 }
 
 interface DiscoverOption {
-  /** The row's key. */
   key: string;
   label: string;
   addonId: string;

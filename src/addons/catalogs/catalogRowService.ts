@@ -84,7 +84,7 @@ export function createCatalogRowService({ addons, profiles, titles, isSendingCat
 
   const audience = (isKid: boolean) => (isKid ? 'kids' : 'all');
 
-  /** For a kid, titles without clear genres are looked up first. */
+  /** For a kid, looks up titles whose genres are missing or unknown, and leaves out those that aren't suitable. */
   async function forAudience(items: CatalogItem[], isKid: boolean): Promise<AllowedTitles> {
     if (!isKid) return { items, isUnsure: false };
     const safe = items.filter(isKidSafeMeta);
@@ -107,16 +107,16 @@ export function createCatalogRowService({ addons, profiles, titles, isSendingCat
     const { baseUrl, type, catalogId } = row;
     const kidGenres = isKid && !genre ? kidGenresOf(row) : null;
     if (kidGenres?.length === 0) return { value: NOTHING_READ, policy: NOT_KEPT };
-    const ask = (extras: CatalogExtraValues) => addons.fetchCatalogResponse(baseUrl, type, catalogId, extras);
+    const requestPage = (extras: CatalogExtraValues) => addons.fetchCatalogResponse(baseUrl, type, catalogId, extras);
     const lists = kidGenres
       ? kidGenres.map((kidGenre) => async (skip: number) => {
-          const response = await ask({ genre: kidGenre, ...(skip > 0 && { skip }) });
+          const response = await requestPage({ genre: kidGenre, ...(skip > 0 && { skip }) });
           const items = response.items.map((item) =>
             genresOf(item).length > 0 ? item : { ...item, genres: [kidGenre] },
           );
           return { ...response, items };
         })
-      : [(skip: number) => ask({ genre, skip })];
+      : [(skip: number) => requestPage({ genre, skip })];
     const positions = from ?? lists.map(() => 0);
     const read = await Promise.all(
       lists.flatMap((list, place) => {
@@ -206,7 +206,9 @@ export function createCatalogRowService({ addons, profiles, titles, isSendingCat
     /** Throws if the add-on fails, unless a stale page may still be served. */
     fetchCatalogPage,
 
-    /** Loads the beginning of every row. On a slow network, rows wait for `whenSeen`, and so do further pages. */
+    /**
+     * Loads the beginning of every row. Further pages wait for `whenSeen`, and on a slow network further rows do too.
+     */
     fetchCatalogRowsProgressive: (
       rows: readonly CatalogRow[],
       onRow: OnRow,

@@ -4,7 +4,6 @@ import { t } from '#/i18n/messages';
 import type { AddonCatalogEntry, CatalogExtra, CatalogRow, ManifestCatalog } from '../addonTypes';
 import { uriComponent } from '../protocol/addonAddress';
 
-/** Extras that the app can fill in. */
 const SUPPORTED_CATALOG_EXTRAS: readonly string[] = ['search', 'genre', 'skip'];
 
 /** Merges the three forms in which add-ons declare extras. */

@@ -32,9 +32,9 @@ function start() {
 }
 
 test('an add-on is installed with consent, and stays installed if only saving the consent fails', async () => {
-  const { ask, install, change, listener, state, saved, world, events, showMessage } = start();
+  const { askForConsent, install, change, listener, state, saved, world, events, showMessage } = start();
   world.installFails = true;
-  ask('u', addon.manifest);
+  askForConsent('u', addon.manifest);
   await install(listener);
   expect([state().pending, state().isInstalling]).toEqual([{ manifestUrl: 'u', manifest: addon.manifest }, false]);
   world.installFails = false;
@@ -49,7 +49,7 @@ test('an add-on is installed with consent, and stays installed if only saving th
   world.isAway = true;
   await change(addon, true);
   expect([state().saving, state().known?.size]).toEqual([null, 0]);
-  ask('u', addon.manifest);
+  askForConsent('u', addon.manifest);
   await install(listener);
   expect([state().known?.size, events.length, showMessage.mock.calls.map(([title]) => title)]).toEqual([
     0,

@@ -46,15 +46,15 @@ export function createConsentStore(services: ConsentStoreServices) {
 
     load(): Unsubscribe {
       let isWanted = true;
-      const ask = async (): Promise<void> => {
+      const fetchConsents = async (): Promise<void> => {
         const before = changes;
         const consented = await consents.fetchTrackingConsents().catch(() => null);
         if (!isWanted) return;
         // The response may be older than the last change.
-        if (before !== changes) return ask();
+        if (before !== changes) return fetchConsents();
         store.setState({ known: consented });
       };
-      void ask();
+      void fetchConsents();
       return () => {
         isWanted = false;
       };
@@ -71,7 +71,8 @@ export function createConsentStore(services: ConsentStoreServices) {
       store.setState({ saving: null });
     },
 
-    ask: (manifestUrl: string, manifest: AddonManifest) => store.setState({ pending: { manifestUrl, manifest } }),
+    askForConsent: (manifestUrl: string, manifest: AddonManifest) =>
+      store.setState({ pending: { manifestUrl, manifest } }),
     cancel: () => store.setState({ pending: null }),
 
     async install({ onInstalled, onInstallFailed }: ConsentInstallListener): Promise<void> {

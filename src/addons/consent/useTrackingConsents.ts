@@ -23,7 +23,7 @@ interface TrackingConsents {
   consentOf(addon: InstalledAddon): AddonConsent | undefined;
   change(addon: InstalledAddon, consent: boolean): void;
   /** Opens the consent dialog, which installs the add-on if the user agrees. */
-  ask(manifestUrl: string, manifest: AddonManifest): void;
+  askForConsent(manifestUrl: string, manifest: AddonManifest): void;
   dialog: TrackingConsentDialogProps;
 }
 
@@ -35,7 +35,7 @@ export function useTrackingConsents(listener: ConsentInstallListener): TrackingC
     addons.some(({ manifest }) => manifestTracking(manifest).needsConsent),
   );
   const canConsent = useAuth(({ user, isGuest }) => user !== null && !isGuest);
-  const [{ store, load, change, ask, cancel, install }] = useState(() =>
+  const [{ store, load, change, askForConsent, cancel, install }] = useState(() =>
     createConsentStore({
       consents: trackingConsent,
       installAddon,
@@ -51,7 +51,7 @@ export function useTrackingConsents(listener: ConsentInstallListener): TrackingC
       return { canConsent, on: known?.has(syncId), busy: saving === syncId };
     },
     change: (addon, consent) => void change(addon, consent),
-    ask,
+    askForConsent,
     dialog: {
       addonName: pending ? pending.manifest.name || 'addon' : undefined,
       canConsent,

@@ -3,7 +3,6 @@ import type { AddonCapability, AddonManifest, InstalledAddon } from '../addonTyp
 import { isCapabilityDisabled } from '../list/addonListOps';
 import { resourceName } from '../protocol/addonResources';
 
-/** Capabilities that users can switch off individually. */
 const TOGGLEABLE_CAPABILITIES: readonly AddonCapability[] = ['catalog', 'meta', 'stream', 'subtitles'];
 
 const CAPABILITY_LABELS: Readonly<Record<string, Message>> = {

@@ -8,8 +8,8 @@ export function addonInstallFailure(error: unknown): string {
   if (error instanceof InvalidManifestError || error instanceof SyntaxError) return 'manifest_invalid';
   if (!(error instanceof AddonRequestFailure)) return 'other';
   if (error.status !== undefined && error.status >= 400) return `http_${error.status}`;
-  if (error.word === 'timeout' || error.isCancelled) return 'timeout';
-  return error.word === 'network' ? 'network' : 'other';
+  if (error.code === 'timeout' || error.isCancelled) return 'timeout';
+  return error.code === 'network' ? 'network' : 'other';
 }
 
 const MESSAGES = new Map([

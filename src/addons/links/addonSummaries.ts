@@ -4,13 +4,12 @@ import type { AddonManifest } from '../addonTypes';
 
 type AddonChange = 'added' | 'updated' | 'unchanged';
 
-/** The result of installing or updating one add-on. */
 export interface AddonInstallOutcome {
   name: string;
   status: AddonChange | 'failed';
-  /** Previous version. */
+  /** Version before an update. */
   from?: string | undefined;
-  /** New version. */
+  /** Version after the installation or update. */
   to?: string | undefined;
   /** Shown after the name: why it failed, or what the user still has to do. */
   reason?: string | undefined;

@@ -3,17 +3,17 @@ import { createRequestQueues } from './requestQueues';
 
 const TRANSIENT_STATUSES = [429, 500, 502, 503, 504, 520, 521, 522, 523, 524];
 
-/** `word` is a status such as "503", or for instance "too_large", "timeout" or "network". */
+/** `code` is a status such as "503", or for instance "too_large", "timeout" or "network". */
 export class AddonRequestFailure extends Error {
   override name = 'AddonRequestFailure';
   constructor(
-    readonly word: string,
+    readonly code: string,
     /** Set if the add-on responded with an error status. */
     readonly status: number | undefined,
     /** For "timeout" and "network": "dns", "tls", "connect", "reset", "abort", "timeout" or "unknown". */
     readonly detail = 'unknown',
   ) {
-    super(`The addon request failed: ${word}`);
+    super(`The addon request failed: ${code}`);
   }
 
   get isCancelled(): boolean {
@@ -22,13 +22,13 @@ export class AddonRequestFailure extends Error {
 
   /** Whether a retry may succeed. */
   get isTransient(): boolean {
-    return this.status === undefined ? this.word !== 'too_large' : TRANSIENT_STATUSES.includes(this.status);
+    return this.status === undefined ? this.code !== 'too_large' : TRANSIENT_STATUSES.includes(this.status);
   }
 }
 
 /** Returns "error" if something other than the request failed. */
 export const describeAddonFailure = (error: unknown): string =>
-  error instanceof AddonRequestFailure ? error.word : 'error';
+  error instanceof AddonRequestFailure ? error.code : 'error';
 
 export const addonFailureDetail = (error: unknown): string =>
   error instanceof AddonRequestFailure ? error.detail : 'unknown';
@@ -87,7 +87,7 @@ function readBody(response: HttpResponse): unknown {
  */
 export function createAddonHttp(http: HttpFunction = httpRequest): AddonHttp & { isReceiving(queue: string): boolean } {
   const { enqueue, isReceiving } = createRequestQueues();
-  async function ask(
+  async function request(
     url: string,
     { timeoutMs, maxBytes, headers = {}, signal, queue = url }: AddonRequest,
   ): Promise<AddonResponse> {
@@ -103,5 +103,5 @@ export function createAddonHttp(http: HttpFunction = httpRequest): AddonHttp & {
     if (status < 200 || status > 299) throw new AddonRequestFailure(String(status), status);
     return { data: readBody(response), headers: response.headers };
   }
-  return Object.assign(ask, { isReceiving });
+  return Object.assign(request, { isReceiving });
 }

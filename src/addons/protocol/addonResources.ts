@@ -1,7 +1,6 @@
 import { isRecord } from '#/core/values/records';
 import type { AddonManifest } from '../addonTypes';
 
-/** The name of one element of a manifest's `resources`. */
 export function resourceName(resource: unknown): string | undefined {
   const name = isRecord(resource) ? resource.name : resource;
   return typeof name === 'string' ? name : undefined;

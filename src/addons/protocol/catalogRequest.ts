@@ -26,7 +26,7 @@ const FIRST_PAGE = buildExtraSegment({ skip: 0 });
 export const catalogQueueOf = (baseUrl: string): string => `${baseUrl} catalog`;
 
 export function createCatalogRequest(http: AddonHttp) {
-  async function ask(baseUrl: string, steps: string[]): Promise<CatalogResponse> {
+  async function requestPage(baseUrl: string, steps: string[]): Promise<CatalogResponse> {
     const { data } = await http(addonAddress(baseUrl, `${steps.join('/')}.json`), {
       timeoutMs: CATALOG_TIMEOUT_MS,
       maxBytes: MAX_RESPONSE_BYTES,
@@ -48,16 +48,16 @@ export function createCatalogRequest(http: AddonHttp) {
       const catalog = ['catalog', pathStep(type), pathStep(catalogId)];
       const extra = buildExtraSegment(extras);
       try {
-        return await ask(baseUrl, extra ? [...catalog, extra] : catalog);
+        return await requestPage(baseUrl, extra ? [...catalog, extra] : catalog);
       } catch (error) {
         // Add-ons of static files have a single page, whose URL has no `skip`.
         if (extra !== FIRST_PAGE || describeAddonFailure(error) !== '404') throw error;
-        return await ask(baseUrl, catalog);
+        return await requestPage(baseUrl, catalog);
       }
     } catch (error) {
-      const word = describeAddonFailure(error);
-      if (word === '404') return { items: [], hints: {} };
-      console.warn(`[AddonService] Catalog fetch failed for ${compactAddonUrl(baseUrl)}:`, word);
+      const code = describeAddonFailure(error);
+      if (code === '404') return { items: [], hints: {} };
+      console.warn(`[AddonService] Catalog fetch failed for ${compactAddonUrl(baseUrl)}:`, code);
       throw new CatalogRequestError(baseUrl, error);
     }
   };

@@ -20,7 +20,7 @@ function countryCode(value: unknown, length: number): string | null {
 export function createGeoCountry(api: Pick<ApiClient, 'get'>): () => Promise<GeoCountry> {
   let result: Promise<GeoCountry> | undefined;
 
-  async function ask(): Promise<GeoCountry> {
+  async function requestCountry(): Promise<GeoCountry> {
     let data: unknown;
     try {
       data = (await api.get('/config/geo', { timeout: TIMEOUT_MS })).data.data;
@@ -32,7 +32,7 @@ export function createGeoCountry(api: Pick<ApiClient, 'get'>): () => Promise<Geo
   }
 
   return () => {
-    result ??= ask();
+    result ??= requestCountry();
     return result;
   };
 }

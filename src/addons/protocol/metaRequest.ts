@@ -22,7 +22,6 @@ const metaResources = ({ manifest }: InstalledAddon): readonly unknown[] =>
 const isMetaAddon = (addon: InstalledAddon): boolean =>
   addon.enabled && !isCapabilityDisabled(addon, 'meta') && servesResource(addon.manifest, 'meta');
 
-/** The add-ons that may have titles of a type. */
 function candidatesFor(type: string, addons: readonly InstalledAddon[]): InstalledAddon[] {
   return addons.filter((addon) => {
     const resources = metaResources(addon);
@@ -57,7 +56,12 @@ export function createMetaRequest(http: AddonHttp) {
   const hints = new WeakMap<AddonMeta, CacheHints>();
 
   /** Returns null if the add-on doesn't have the title. */
-  async function askAddon(baseUrl: string, type: string, id: string, signal: AbortSignal): Promise<AddonMeta | null> {
+  async function requestMeta(
+    baseUrl: string,
+    type: string,
+    id: string,
+    signal: AbortSignal,
+  ): Promise<AddonMeta | null> {
     try {
       const path = `meta/${pathStep(type)}/${pathStep(id)}.json`;
       const { data } = await http(addonAddress(baseUrl, path), {
@@ -67,17 +71,17 @@ export function createMetaRequest(http: AddonHttp) {
         queue: `${baseUrl} meta`,
         signal,
       });
-      // For instance the login page of a captive portal.
+      // Such as the login page of a captive portal.
       if (typeof data === 'string') throw new AddonRequestFailure('no_json', undefined);
       const meta = isRecord(data) ? readMeta(data.meta) : null;
       if (!meta || isAnotherTitle(id, meta.id)) return null;
       hints.set(meta, cacheHintsOf(data));
       return meta;
     } catch (error) {
-      const word = describeAddonFailure(error);
-      if (UNKNOWN_TITLE.has(word) || error instanceof UnaddressableError) return null;
+      const code = describeAddonFailure(error);
+      if (UNKNOWN_TITLE.has(code) || error instanceof UnaddressableError) return null;
       const isCancelled = error instanceof AddonRequestFailure && error.isCancelled;
-      if (!isCancelled) console.warn(`[AddonService] Meta fetch failed for ${compactAddonUrl(baseUrl)}:`, word);
+      if (!isCancelled) console.warn(`[AddonService] Meta fetch failed for ${compactAddonUrl(baseUrl)}:`, code);
       throw error;
     }
   }
@@ -88,13 +92,13 @@ export function createMetaRequest(http: AddonHttp) {
       const bases = inSortOrder(candidatesFor(type, addons)).map(({ manifestUrl }) => getAddonBaseUrl(manifestUrl));
       const began = Date.now();
       const failures: unknown[] = [];
-      const ask = (baseUrl: string, signal: AbortSignal) =>
-        askAddon(baseUrl, type, id, signal).catch((error) => {
+      const requestOrNull = (baseUrl: string, signal: AbortSignal) =>
+        requestMeta(baseUrl, type, id, signal).catch((error) => {
           failures.push(error);
           return null;
         });
       const win = await raceInPriority(
-        bases.map((baseUrl) => (signal) => ask(baseUrl, signal)),
+        bases.map((baseUrl) => (signal) => requestOrNull(baseUrl, signal)),
         META_GRACE_MS,
       );
       const elapsed = Date.now() - began;

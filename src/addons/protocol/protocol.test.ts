@@ -266,7 +266,7 @@ test('a busy stream add-on is retried, a slow one is not, and hidden streams are
     'series',
     'tt1:1:2',
     (streams, name) => events.push(`${name} ${streams.length}`),
-    (name, word) => events.push(`${name} ${word}`),
+    (name, code) => events.push(`${name} ${code}`),
     (id, outcome) => events.push(`${id} ${outcome}`),
     undefined,
     (count) => events.push(`hidden ${count}`),
@@ -319,7 +319,7 @@ test.each([
 ])('a title of an add-on that is %s', async (_, result, expected) => {
   const { service } = serviceWith((url) => (url.includes('other') ? {} : result));
   const asked = service.resolveMeta('movie', 'x', [addon('one'), addon('other')]);
-  expect(await asked.catch(({ word }) => word)).toBe(expected);
+  expect(await asked.catch(({ code }) => code)).toBe(expected);
 });
 
 test('queued requests do not time out while the add-on responds', async () => {

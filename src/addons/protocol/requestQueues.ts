@@ -3,7 +3,7 @@ import { HttpFailure } from '#/platform/http';
 const USUAL_LIMIT = 6;
 const SILENT_LIMIT = 2;
 const BUSY_LIMIT = 1;
-/** Total number of running requests from which each queue only gets `BUSY_LIMIT`. */
+/** From this total number of running requests, each queue only gets `BUSY_LIMIT`. */
 const BUSY_TOTAL = 16;
 /** After this long without data, an add-on counts as silent. */
 const TIMEOUT_MS = 2000;
@@ -21,7 +21,6 @@ interface Queue {
 }
 
 interface Timeouts {
-  /** Maximum time without any data. */
   timeoutMs: number;
   signal?: AbortSignal | undefined;
 }

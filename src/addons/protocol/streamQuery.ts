@@ -28,7 +28,7 @@ const isTransientStreamError = (error: unknown, attemptMs: number): boolean =>
   error instanceof AddonRequestFailure && error.isTransient && attemptMs < ADDON_SLOW_MS;
 
 type OnStreams = (streams: AddonStream[], addonName: string) => void;
-type OnAddonFailed = (addonName: string, word: string, manifestId: string) => void;
+type OnAddonFailed = (addonName: string, code: string, manifestId: string) => void;
 type OnOutcome = (addonId: string, outcome: AddonOutcome) => void;
 type OnHidden = (count: number) => void;
 
@@ -77,7 +77,7 @@ export function createStreamQuery({ http, getGeoCountry, reportFailure }: Stream
     addon: InstalledAddon,
     type: string,
     id: string,
-    onFailure?: (word: string) => void,
+    onFailure?: (code: string) => void,
   ): Promise<AddonStream[]> {
     const baseUrl = getAddonBaseUrl(addon.manifestUrl);
     for (let attempt = 0; ; attempt++) {
@@ -91,20 +91,20 @@ export function createStreamQuery({ http, getGeoCountry, reportFailure }: Stream
         return readResponse(addon, response, Date.now() - began);
       } catch (error) {
         const ms = Date.now() - began;
-        const word = describeAddonFailure(error);
+        const code = describeAddonFailure(error);
         const delay = STREAMS_RETRY_DELAYS_MS[attempt];
         const failed = `[AddonService] Stream query failed for ${nameOf(addon)} after ${ms}ms`;
         if (delay !== undefined && isTransientStreamError(error, ms)) {
-          console.warn(`${failed}; retrying...`, word);
+          console.warn(`${failed}; retrying...`, code);
           await new Promise((resolve) => setTimeout(resolve, delay));
           continue;
         }
-        if (!isAddonAnsweredReason(word)) {
-          console.warn(`${failed}:`, word);
-          onFailure?.(word);
+        if (!isAddonAnsweredReason(code)) {
+          console.warn(`${failed}:`, code);
+          onFailure?.(code);
         }
         const context = streamQueryContext(addonContext([addon.manifest.id]), { ms });
-        reportFailure('addon', STAGE, addonFailureFromReason(word, addonFailureDetail(error)), context);
+        reportFailure('addon', STAGE, addonFailureFromReason(code, addonFailureDetail(error)), context);
         return [];
       }
     }
@@ -129,11 +129,11 @@ export function createStreamQuery({ http, getGeoCountry, reportFailure }: Stream
     const found: AddonStream[] = [];
     let answered = 0;
 
-    async function ask(addon: InstalledAddon, position: number): Promise<void> {
+    async function queryAddon(addon: InstalledAddon, position: number): Promise<void> {
       let failure: string | undefined;
-      const streams = await queryStreams(addon, type, id, (word) => {
-        failure = word;
-        emit(() => onAddonFailed?.(nameOf(addon), word, addon.manifest.id));
+      const streams = await queryStreams(addon, type, id, (code) => {
+        failure = code;
+        emit(() => onAddonFailed?.(nameOf(addon), code, addon.manifest.id));
       });
       const { visible, hidden } = needsCountry(streams)
         ? splitByCountry(streams, await country)
@@ -149,7 +149,7 @@ export function createStreamQuery({ http, getGeoCountry, reportFailure }: Stream
       trace?.addonStreams(position + 1, outcome === 'answered' ? 'ok' : 'fail', visible.length, reason);
     }
 
-    await Promise.all(asked.map(ask));
+    await Promise.all(asked.map(queryAddon));
     trace?.streamsFound(found.length, answered, asked.length);
     return found;
   }

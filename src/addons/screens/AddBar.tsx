@@ -16,19 +16,18 @@ interface AddBarProps {
   onText: (text: string) => void;
   isAdding: boolean;
   onAdd: () => void;
-  /** Whether the field gets the focus automatically. */
-  takesFocus: boolean;
+  autoFocus: boolean;
 }
 
-export function AddBar({ text, onText, isAdding, onAdd, takesFocus }: AddBarProps) {
+export function AddBar({ text, onText, isAdding, onAdd, autoFocus }: AddBarProps) {
   const styles = useThemedStyles(themedStyles);
   const { primary, textDark, textMuted } = useThemeColors();
   const field = useRef<ComponentRef<typeof TextInput>>(null);
   useEffect(() => {
-    if (!takesFocus) return;
+    if (!autoFocus) return;
     const timer = setTimeout(() => field.current?.focus(), FOCUS_AFTER_MS);
     return () => clearTimeout(timer);
-  }, [takesFocus]);
+  }, [autoFocus]);
   const [isFocused, setFocused] = useState(false);
   const isBlocked = isAdding || text.trim() === '';
 

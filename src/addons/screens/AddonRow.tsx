@@ -36,7 +36,6 @@ interface AddonRowProps {
   onToggleConsent: (item: InstalledAddon, isOn: boolean) => void;
 }
 
-/** An installed add-on with its switch. When expanded, it also shows all its options. */
 export function AddonRow(props: AddonRowProps) {
   const { item, index, expanded, offForThisProfile, onToggleExpanded, onToggleEnabled } = props;
   const styles = useThemedStyles(themedStyles);

@@ -19,7 +19,6 @@ interface AddonsHeaderMenuProps {
   actions: readonly HeaderMenuAction[];
 }
 
-/** Menu with actions for the whole list. */
 export function AddonsHeaderMenu({ visible, onOpen, onClose, actions }: AddonsHeaderMenuProps) {
   const styles = useThemedStyles(themedStyles);
   const { text } = useThemeColors();

@@ -104,7 +104,7 @@ export function AddonsScreen() {
           onText={adding.setText}
           isAdding={adding.isAdding}
           onAdd={adding.add}
-          takesFocus={focusAdd}
+          autoFocus={focusAdd}
         />
         {pullFailed && (
           <Text role="status" style={styles.failure}>

@@ -11,7 +11,6 @@ interface HelpButtonProps {
   style?: StyleProp<ViewStyle>;
 }
 
-/** Info button beside a heading, which opens an explanation. */
 export function HelpButton({ title, body, size = 13, style }: HelpButtonProps) {
   const { showDialog } = useDialog();
   return (

@@ -17,7 +17,7 @@ import { useAddonSettings } from './useAddonSettings';
 export function useAddonAdding() {
   const { showDialog } = useDialog();
   const { installAddon, installAddonWithOutcome } = useAddons();
-  const { askForSetup } = useAddonSettings();
+  const { offerSetup } = useAddonSettings();
   const [text, setText] = useState('');
   const [running, setRunning] = useState(0);
 
@@ -26,7 +26,7 @@ export function useAddonAdding() {
   const consents = useTrackingConsents({
     onInstalled(addon) {
       setText('');
-      askForSetup(addon);
+      offerSetup(addon);
     },
     onInstallFailed: showFailure,
   });
@@ -37,10 +37,10 @@ export function useAddonAdding() {
   async function addOne(link: string, isAddress: boolean): Promise<void> {
     try {
       const manifest = await addonService.fetchManifest(link);
-      if (manifestTracking(manifest).needsConsent) return consents.ask(link, manifest);
+      if (manifestTracking(manifest).needsConsent) return consents.askForConsent(link, manifest);
       const addon = await installAddon(link, manifest);
       clear(text);
-      askForSetup(addon);
+      offerSetup(addon);
     } catch (error) {
       // A single word may be the name of a computer in the local network. If there is none, the input wasn't a link.
       const isNoLink = !isAddress && describeAddonFailure(error) === 'network';

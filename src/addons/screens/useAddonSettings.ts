@@ -23,7 +23,7 @@ export function useAddonSettings() {
   }
 
   /** Offers the settings page after installing an add-on that needs it. */
-  function askForSetup(addon: InstalledAddon): void {
+  function offerSetup(addon: InstalledAddon): void {
     if (!needsSetup(addon.manifest)) return;
     showDialog({
       title: t('Installed'),
@@ -37,5 +37,5 @@ export function useAddonSettings() {
     });
   }
 
-  return { open, askForSetup };
+  return { open, offerSetup };
 }

@@ -13,7 +13,6 @@ import { isSwitchedOff, switchIdsOf } from '../list/addonListOps';
 
 const isDefaultMissing = (addons: readonly InstalledAddon[]) => addonService.getMissingDefaultSeeds(addons).length > 0;
 
-/** State and actions for the list of installed add-ons. */
 export function useInstalledList() {
   const { showDialog } = useDialog();
   const { addons, removeAddon, reorderAddons, restoreDefaults } = useAddons();

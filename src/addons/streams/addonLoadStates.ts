@@ -5,7 +5,6 @@ import { ADDON_SLOW_MS } from '../protocol/requestLimits';
 export type AddonOutcome = 'answered' | 'failed';
 type LoadStateName = 'loading' | 'slow' | 'ready' | 'empty' | 'failed';
 
-/** An add-on's state during the search for sources. */
 export interface AddonLoadState {
   id: string;
   name: string;

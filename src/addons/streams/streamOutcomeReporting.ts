@@ -1,5 +1,5 @@
 /** Add-ons respond with 404 if they have no streams for a title. */
-export const isAddonAnsweredReason = (word: string): boolean => word === '404';
+export const isAddonAnsweredReason = (code: string): boolean => code === '404';
 
 /** True only the first time for each `context` and `errorType`. */
 export function shouldReportStreamOutcome(seen: Set<string>, context: string, errorType: string): boolean {

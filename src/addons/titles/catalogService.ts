@@ -19,7 +19,10 @@ import { isBroadcastType, isMovieOrSeriesType, metaTypeCandidates } from './titl
 
 const MOST_METAS = 150;
 const DEFAULT_TTL = 300;
-/** For series without episodes, which may be an add-on's error. Only simultaneous requests share the response. */
+/**
+ * For series without episodes, which may be an add-on's error. They are cached for seconds, so that only simultaneous
+ * calls share the response.
+ */
 const NO_EPISODES_POLICY = { ttl: 5, staleRevalidate: 0, staleError: DEFAULT_TTL };
 const MOST_ENRICHED = 50;
 const KID_BLOCKS_KEY = 'kinzo.kidBlocks.v2';
@@ -101,7 +104,7 @@ export function createCatalogService({ addons, publicMeta, api, profiles, storag
   const trackingIds = new Map<string, string | null>();
   let kidBlocks: Map<string, unknown> | undefined;
 
-  async function askPublicAddon(type: string, id: string): Promise<AddonMeta | null> {
+  async function requestPublicMeta(type: string, id: string): Promise<AddonMeta | null> {
     try {
       const { data } = await publicMeta.get(`/meta/${pathStep(type)}/${pathStep(id)}.json`);
       if (typeof data === 'string') throw new Error('The public add-on did not answer');
@@ -126,7 +129,7 @@ export function createCatalogService({ addons, publicMeta, api, profiles, storag
       if (!meta) continue;
       return { value: normalizeMetaLists(meta), policy: policyOf(type, meta, addons.metaCacheHints(meta)) };
     }
-    const meta = isUsual ? await askPublicAddon(type, id).catch(noteFailure) : null;
+    const meta = isUsual ? await requestPublicMeta(type, id).catch(noteFailure) : null;
     // The list of add-ons changed during the request. Later callers share this request, so it is repeated with the new
     // list.
     if (!meta && asked !== addons.getInstalledAddons()) return loadMeta(type, id);
@@ -161,7 +164,7 @@ export function createCatalogService({ addons, publicMeta, api, profiles, storag
     const meta = await metaFor(type, id);
     if (!meta) return null;
     if (hasKnownGenres(meta) || !isMovieOrSeriesType(type) || !isImdbId(id)) return [meta];
-    const other = await askPublicAddon(type, id);
+    const other = await requestPublicMeta(type, id);
     return other ? [meta, normalizeMetaLists(other)] : [meta];
   }
 
@@ -191,14 +194,14 @@ export function createCatalogService({ addons, publicMeta, api, profiles, storag
     }
   }
 
-  async function askOrThrow(path: string, what: string): Promise<Record<string, unknown>> {
+  async function requestOrThrow(path: string, what: string): Promise<Record<string, unknown>> {
     const { data } = await api.get(path);
     if (data.success !== true) throw new Error(`${what} did not answer`);
     return isRecord(data.data) ? data.data : {};
   }
 
-  const askEpisodeMap = (catalogId: string) =>
-    askOrThrow(`/metadata/episode-map/${encodeURIComponent(catalogId)}`, 'episode-map');
+  const requestEpisodeMap = (catalogId: string) =>
+    requestOrThrow(`/metadata/episode-map/${encodeURIComponent(catalogId)}`, 'episode-map');
 
   async function resolveTrackingIdOrThrow(kind: string, id: string, imdbHint?: string | null): Promise<string | null> {
     const key = keyOf(kind, id);
@@ -206,7 +209,7 @@ export function createCatalogService({ addons, publicMeta, api, profiles, storag
     if (cached !== undefined) return cached;
     const path = `/metadata/resolve-id/${encodeURIComponent(kind)}/${encodeURIComponent(id)}`;
     const hint = imdbHint ? `?imdbHint=${encodeURIComponent(imdbHint)}` : '';
-    const { imdbId } = await askOrThrow(path + hint, 'resolve-id');
+    const { imdbId } = await requestOrThrow(path + hint, 'resolve-id');
     const resolved = typeof imdbId === 'string' ? imdbId : null;
     trackingIds.set(key, resolved);
     return resolved;
@@ -283,13 +286,13 @@ export function createCatalogService({ addons, publicMeta, api, profiles, storag
       resolveWithRetry(() => resolveTrackingIdOrThrow(kind, id, imdbHint), isCancelled && { isCancelled }),
 
     async getEpisodeMap(catalogId: string): Promise<ServerEpisodeMap | null> {
-      const { status, imdbId, episodes } = await askEpisodeMap(catalogId);
+      const { status, imdbId, episodes } = await requestEpisodeMap(catalogId);
       if (status !== 'mapped' || typeof imdbId !== 'string') return null;
       return { imdbId, episodes: Array.isArray(episodes) ? episodes : [] };
     },
 
     async getAnimeSimklId(catalogId: string): Promise<number | null> {
-      const { simklId } = await askEpisodeMap(catalogId);
+      const { simklId } = await requestEpisodeMap(catalogId);
       return typeof simklId === 'number' ? simklId : null;
     },
   };

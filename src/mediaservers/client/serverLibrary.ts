@@ -57,7 +57,6 @@ function sorting({ newest, searchTerm, anyProviderIdEquals }: ServerItemQuery): 
   return searchTerm || anyProviderIdEquals ? {} : { SortBy: 'SortName' };
 }
 
-/** Requests for the user's libraries. */
 export class ServerLibrary extends ServerSession {
   private readonly series = new Map<string, Promise<ServerItem | null>>();
 

@@ -17,7 +17,6 @@ export interface ServerPublicUser {
   name: string;
 }
 
-/** Requests for signing in and out. */
 export class ServerSession extends ServerTransport {
   async publicUsers(): Promise<ServerPublicUser[]> {
     return recordsIn(await this.call('GET', '/Users/Public'))

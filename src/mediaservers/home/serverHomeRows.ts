@@ -78,7 +78,6 @@ function continueRow(servers: readonly ContinueLists[]): HomeRow {
 }
 
 interface ServerHomeRows {
-  /** Reloads the rows of all servers. */
   reload(): void;
   end: Unsubscribe;
 }

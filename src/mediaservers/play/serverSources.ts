@@ -42,7 +42,7 @@ export async function optionsOfItem(
 ) {
   const first = await client.playbackInfo(itemId);
   if (first.errorCode) return { options: [], errorCode: first.errorCode };
-  const askedAgain = first.sources.map(async (source): Promise<ServerStreamOption[]> => {
+  const secondRequests = first.sources.map(async (source): Promise<ServerStreamOption[]> => {
     if (!source.transcodingUrl || source.supportsDirectPlay) return [];
     const preferred = preferredAudioIndex(source, language);
     if (preferred === undefined && !source.burnsInByDefault) return [];
@@ -54,7 +54,7 @@ export async function optionsOfItem(
     return serverStreamOptions(client, entry, own, omitNullish({ audioStreamIndex }));
   });
   const wished = new Map(
-    (await Promise.all(askedAgain)).flat().map((option) => [option.mediaServer.mediaSourceId, option]),
+    (await Promise.all(secondRequests)).flat().map((option) => [option.mediaServer.mediaSourceId, option]),
   );
   return {
     // Titles come from the first response, since only that lists all versions.
@@ -82,8 +82,8 @@ export function findServerSources(
     if (!client || !itemId) return [];
     const { options, errorCode } = await optionsOfItem(client, entry, itemId, target.audioLanguage);
     if (options.length > 0) return options;
-    const word = errorCode === null ? 'EMPTY' : /^[a-z]{1,40}$/i.test(errorCode) ? errorCode.toUpperCase() : 'ERROR';
-    sessionBreadcrumbs.mediaServer(`media_server:PlaybackInfo:${word}`);
+    const code = errorCode === null ? 'EMPTY' : /^[a-z]{1,40}$/i.test(errorCode) ? errorCode.toUpperCase() : 'ERROR';
+    sessionBreadcrumbs.mediaServer(`media_server:PlaybackInfo:${code}`);
     onError?.(playbackErrorMessage(errorCode));
     return [];
   });

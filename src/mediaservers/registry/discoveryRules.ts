@@ -12,7 +12,7 @@ export function parseDiscoveryReply(text: string): string | null {
   try {
     return readAddress(asRecord(JSON.parse(text)).Address);
   } catch {
-    // Any device may reply, with anything.
+    // Any device may reply, with any text.
     return null;
   }
 }

@@ -39,7 +39,6 @@ const ONLINE_NOTICE_GAP_MS = 10_000;
 
 export const signInKey = (profileId: ProfileId, entryId: string): string => `${profileId || 'guest'}|${entryId}`;
 export const deviceName = (): string => deviceInfo.model || 'Android phone';
-/** For device ids and entry ids. */
 export const newId = (): string => crypto.randomUUID();
 
 const identityOf = (deviceId: string) => ({ device: deviceName(), deviceId, version: deviceInfo.appVersion || '0' });

@@ -28,7 +28,6 @@ const HTTP_STATUSES: Readonly<Record<number, MediaServerStatus>> = {
 export const statusFromResult = (http: number): MediaServerStatus =>
   HTTP_STATUSES[http] ?? (http >= 200 && http <= 299 ? 'ONLINE' : 'ERROR');
 
-/** Oldest supported versions. */
 export const MIN_VERSION: Readonly<Record<MediaServerFlavor, string>> = { jellyfin: '10.9', emby: '4.7' };
 
 export function versionGate(

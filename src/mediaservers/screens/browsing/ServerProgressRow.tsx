@@ -48,7 +48,6 @@ interface ServerProgressRowProps {
 
 const idOf = ({ imdbId, item }: ServerContinueEntry) => imdbId ?? unmatchedId(item);
 
-/** Titles in progress on one server. */
 export function ServerProgressRow({ client, entries, onOpen }: ServerProgressRowProps) {
   const layout = useSettings(({ settings }) => settings.continueWatchingLayout);
   const thumbnails = useThumbnails(client, entries);

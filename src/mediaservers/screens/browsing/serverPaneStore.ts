@@ -8,7 +8,7 @@ import { type ServerContinueEntry, serverContinueEntries } from '../../home/serv
 import type { ServerItem } from '../../rules/serverItems';
 import { type VideoLibrary, videoLibraries } from '../../rules/serverLibraries';
 import type { MediaServerStatus } from '../../rules/serverStatus';
-import { allowedItems, askItems, shownItems } from './shownItems';
+import { allowedItems, requestItems, shownItems } from './shownItems';
 
 const PAGE_SIZE = 50;
 
@@ -44,7 +44,7 @@ async function withNextPage(client: MediaServerClient, row: ServerPaneRow): Prom
   if (startIndex === null) return row;
   const { id: parentId, itemType } = library;
   const query = { parentId, types: [itemType], startIndex, limit: PAGE_SIZE, newest: itemType !== 'BoxSet' };
-  const page = await askItems(client, query);
+  const page = await requestItems(client, query);
   const shownIds = new Set(row.items.map(({ Id }) => Id));
   const added = (await shownItems(client, page.items)).filter(({ Id }) => !shownIds.has(Id));
   const end = startIndex + page.items.length;

@@ -38,7 +38,7 @@ export async function allowedItems(client: MediaServerClient, items: readonly Se
 }
 
 /** For kids, also requests the fields that `isForKids` needs. */
-export const askItems = (client: MediaServerClient, query: ServerItemQuery) =>
+export const requestItems = (client: MediaServerClient, query: ServerItemQuery) =>
   client.items(profileService.getActiveProfileIsKid() ? { ...query, fields: KID_FIELDS } : query);
 
 export const shownItems = async (client: MediaServerClient, items: readonly ServerItem[]): Promise<ServerItem[]> =>

@@ -5,7 +5,7 @@ import type { MediaServerEntry } from '#/core/servers/mediaServerTypes';
 import type { MediaServerClient } from '../../client/mediaServerClient';
 import type { ServerItem } from '../../rules/serverItems';
 import { useMediaServers } from '../../useMediaServers';
-import { askItems, shownItems } from './shownItems';
+import { requestItems, shownItems } from './shownItems';
 
 const SERVER_SEARCH_BUDGET_MS = 4000;
 const SHORTEST_QUERY = 2;
@@ -19,7 +19,7 @@ export interface SearchSection {
 
 async function searchServer(entry: MediaServerEntry, client: MediaServerClient | null, searchTerm: string) {
   if (!client) return null;
-  const asked = askItems(client, { ...SEARCH, searchTerm });
+  const asked = requestItems(client, { ...SEARCH, searchTerm });
   asked.catch((error) => reportMediaServerFailure('browse', error, 'step=search'));
   const result = await withinBudget(asked, SERVER_SEARCH_BUDGET_MS, systemClock);
   const items = await shownItems(client, result?.items ?? []);

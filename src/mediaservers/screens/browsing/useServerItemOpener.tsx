@@ -11,7 +11,7 @@ import type { ServerSeason } from '../../client/serverLibrary';
 import { resolveServerImdb } from '../../play/serverImdb';
 import { type ServerItem, serverDetailsLine } from '../../rules/serverItems';
 import { MS_TEXT } from '../../rules/serverTexts';
-import { allowedItems, askItems } from './shownItems';
+import { allowedItems, requestItems } from './shownItems';
 import { type Opening, useServerPlay } from './useServerPlay';
 
 const MOST_EPISODES = 80;
@@ -101,7 +101,7 @@ export function useServerItemOpener() {
 
   async function collectionSheet({ client, entry }: Opening, collection: ServerItem): Promise<Sheet> {
     const query = { parentId: collection.Id, types: ['Movie', 'Series'], limit: MOST_MEMBERS };
-    const members = await allowedItems(client, (await askItems(client, query)).items);
+    const members = await allowedItems(client, (await requestItems(client, query)).items);
     return {
       title: collection.Name || t('Collection'),
       actions: members.map((member) => ({

@@ -24,7 +24,6 @@ interface LinkState {
   /** Null on the first step, while the address is entered. */
   server: SignInOffer | null;
   waiting: { kind: 'quick'; code: string } | { kind: 'handoff'; expiresAt: number } | null;
-  /** The running operation. */
   busy: 'address' | 'password' | 'quick' | 'handoff' | null;
   error: string | undefined;
   offersHandoff: boolean;

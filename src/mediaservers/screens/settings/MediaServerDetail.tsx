@@ -66,7 +66,6 @@ function ServerCard({ server, onSignInAgain }: { server: LinkedServer } & Pick<D
   );
 }
 
-/** Settings of one linked server. */
 export function MediaServerDetail({ entryId, onBack, onSignInAgain }: DetailProps) {
   const { servers, updateEntry, unlink } = useMediaServers();
   const { showDialog } = useDialog();
