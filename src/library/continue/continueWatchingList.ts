@@ -133,7 +133,7 @@ export function buildContinueWatchingList(
 }
 
 /** The most entries that Home shows. */
-export const MOST_CONTINUED = 12;
+export const MAX_CONTINUED = 12;
 
 /** Removes entries from trackers that the user has switched off for Home. */
 export const filterTrackerContinueWatching = (

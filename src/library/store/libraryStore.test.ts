@@ -42,7 +42,7 @@ const add = (device: SimulatedDevice, imdbId: string) =>
 
 const reads = () => asked().filter((request) => /revisions|snapshot/.test(request));
 
-test('many reasons to ask at once are one pull now and one later, and another profile is asked for at once', async () => {
+test('several triggers lead to one pull now and one later, and a profile switch pulls at once', async () => {
   const pulls = () => asked().filter((request) => request.endsWith('/dismissals')).length;
   for (const state of ['active', 'background', 'active'] as const) phone.appState(state);
   await world.pass(8000);
@@ -54,13 +54,13 @@ test('many reasons to ask at once are one pull now and one later, and another pr
   expect([pulls(), reads().at(-1)]).toEqual([3, 'GET /sync/snapshot']);
 });
 
-test('a start asks for the changes once', async () => {
+test('a start fetches the changes once', async () => {
   phone.restart();
   await world.pass(25_000);
   expect(reads()).toEqual(['GET /sync/revisions']);
 });
 
-test('a write that fails again and again is tried ever more rarely, without snapshots', async () => {
+test('a write that keeps failing is repeated with growing delays, without snapshots', async () => {
   world.refuseWhen(({ path }) => (/\/(history|library)$/.test(path) ? 500 : undefined));
   play(phone, 'tt1', 600);
   add(phone, 'tt2');
@@ -76,7 +76,7 @@ test('a write that fails again and again is tried ever more rarely, without snap
   expect(world.account.library.list('anna')).toHaveLength(1);
 });
 
-test.each([403, 422])('what the account refuses with %i keeps away nothing else, and is not lost', async (status) => {
+test.each([403, 422])('a write that is refused with %i blocks no other writes, and is not lost', async (status) => {
   const tablet = world.addDevice('tablet', 'anna');
   for (const id of ['tt3', 'tt4']) play(phone, id, 600);
   await world.pass(20_000);
@@ -109,7 +109,7 @@ test.each([403, 422])('what the account refuses with %i keeps away nothing else,
 });
 
 test.each([true, false])(
-  'what others do to what the account refuses is heard of later, restart: %s',
+  'changes of a record with a refused edit arrive once the edit is accepted, restart: %s',
   async (restarts) => {
     const tablet = world.addDevice('tablet', 'anna');
     play(phone, 'tt1', 600);
@@ -122,7 +122,7 @@ test.each([true, false])(
     expect(phone.library().watchedIndex).toEqual([]);
     world.refuseWhen(() => undefined);
     if (restarts) phone.restart();
-    // It is sent again ever more rarely.
+    // The delay before the next try grows.
     else await world.pass(1_500_000);
     play(tablet, 'tt2', 600);
     await world.pass(70_000);
@@ -130,7 +130,7 @@ test.each([true, false])(
   },
 );
 
-test('what was done without a network reaches the account although another profile is shown by then', async () => {
+test('offline edits are sent after a switch to another profile', async () => {
   phone.goOnline(false);
   add(phone, 'tt1');
   play(phone, 'tt2', 600);
@@ -141,7 +141,7 @@ test('what was done without a network reaches the account although another profi
   expect(world.account.history.list('anna')).toMatchObject([{ imdbId: 'tt2' }]);
 });
 
-test('watching a film calls for no snapshot', async () => {
+test('playback requires no snapshot', async () => {
   for (let save = 1; save <= 198; save++) {
     phone.library().updateProgress(
       {
@@ -161,7 +161,7 @@ test('watching a film calls for no snapshot', async () => {
   expect(asked()).not.toContain('GET /sync/snapshot');
 });
 
-test('a save while watching touches nothing but the history, and an edit sends only its own title', async () => {
+test('a playback save writes only the history, and an edit sends only its own title', async () => {
   add(phone, 'tt1');
   play(phone, 'tt5', 6000);
   await world.pass(5000);
@@ -185,7 +185,7 @@ test('a save while watching touches nothing but the history, and an edit sends o
   ]);
 });
 
-test('at the end of a film its row is sent after the deletion that the player starts with', async () => {
+test("a finished film's row is sent after the deletion with which the player begins", async () => {
   play(phone, 'tt1', 5000);
   await world.pass(1000);
   world.requests.length = 0;
@@ -196,7 +196,7 @@ test('at the end of a film its row is sent after the deletion that the player st
   expect(phone.library()).toMatchObject({ history: [{ imdbId: 'tt1', progress: 100 }], watchedIndex: ['tt1'] });
 });
 
-test('the save on leaving a film does not wait for the save before it', async () => {
+test('the save on exit does not wait for the previous save', async () => {
   world.setNetwork({ ...RELIABLE, slow: 1 });
   play(phone, 'tt1', 600);
   await world.pass(1);
@@ -207,7 +207,7 @@ test('the save on leaving a film does not wait for the save before it', async ()
   expect(world.account.history.list('anna')).toMatchObject([{ currentTime: 700 }]);
 });
 
-test('marks that the account refuses are undone for the profile they were made for, whoever watches by then', async () => {
+test('refused marks are undone in the profile that made them, even after a profile switch', async () => {
   play(phone, 'tt5', 3000, { type: 'series', season: 1, episode: 1 });
   await world.pass(1000);
   const before = phone.library();
@@ -225,7 +225,7 @@ test('marks that the account refuses are undone for the profile they were made f
   expect(phone.storage.getItem('pending_history_anna')).toBeNull();
 });
 
-test('after marking more episodes than the history holds, places to resume and marks are still there everywhere', async () => {
+test('marking more episodes than the history holds keeps all resume positions and marks on all devices', async () => {
   const tablet = world.addDevice('tablet', 'anna');
   play(phone, 'tt1', 600);
   play(phone, 'tt2', 6000);
@@ -246,7 +246,7 @@ test('after marking more episodes than the history holds, places to resume and m
   }
 });
 
-test('titles that a full history no longer holds keep name, order and place, also when a last mark is taken back', async () => {
+test('titles that were cut from the history keep their name, order and farthest episode', async () => {
   const device = world.addDevice('short', 'anna', 0, { historyLimit: 2 });
   const other = world.addDevice('short too', 'anna', 0, { historyLimit: 2 });
   await world.pass(1000);
@@ -273,7 +273,7 @@ test('titles that a full history no longer holds keep name, order and place, als
   expect(device.library().lastSeen).toEqual([]);
 });
 
-test('marks of a long series are kept for sending in a few writes, however many they are', async () => {
+test('queueing the marks of a long series takes only a few storage writes', async () => {
   const long = Array.from({ length: 1200 }, (_, at) => ({ season: 1, episode: at + 1 }));
   let writes = 0;
   phone.storage.onChange((key) => {
@@ -284,12 +284,12 @@ test('marks of a long series are kept for sending in a few writes, however many 
     await world.pass(1000);
     expect(phone.library().watchedIndex).toHaveLength(watched ? long.length : 0);
   }
-  // Of those that the history no longer holds nobody here knows whether they were only marked.
+  // Rows that were cut from the history are queued separately, since it is unknown whether they were only marked.
   expect(writes).toBe(6);
   expect(asked().filter((request) => request.startsWith('POST'))).toHaveLength(3);
 });
 
-test('whoever makes an account takes along all marks, also of rows that the history no longer holds, and what they hid', async () => {
+test('signing up as a guest sends all marks and dismissals, also those of rows that were cut from the history', async () => {
   const guest = world.addDevice('guest', 'guest', 0, { historyLimit: 2 });
   play(guest, 'tt1', 600);
   await world.pass(1000);
@@ -304,7 +304,7 @@ test('whoever makes an account takes along all marks, also of rows that the hist
   expect(guest.library().watchedIndex).toHaveLength(3);
 });
 
-test('what a guest had is the main profile’s, also when a kid is the first to watch with the new account', async () => {
+test("a guest's data goes to the main profile, even if a kid's profile is opened first", async () => {
   const guest = world.addDevice('guest', 'guest');
   add(guest, 'tt1');
   await world.pass(1000);
@@ -314,7 +314,7 @@ test('what a guest had is the main profile’s, also when a kid is the first to 
   expect(['kid', 'carl'].map((id) => world.account.library.list(id).length)).toEqual([0, 1]);
 });
 
-test('a cleared history is the one of whoever asked, and stays when the account refuses', async () => {
+test('clearing the history affects the profile that requested it, and nothing if it is refused', async () => {
   play(phone, 'tt1', 600);
   await world.pass(1000);
   world.refuseWhen(() => 500);
@@ -333,7 +333,7 @@ test('a cleared history is the one of whoever asked, and stays when the account 
   expect(phone.library().history).toEqual([]);
 });
 
-test('a film that is unwatched while the account can not be had stays so, and what is played or edited besides stays too', async () => {
+test('a film that is unmarked offline stays unwatched, and keeps other offline edits and progress', async () => {
   const tablet = world.addDevice('tablet', 'anna');
   add(phone, 'tt1');
   phone.library().setWatched('tt1', true, 'movie');
@@ -357,7 +357,7 @@ test('a film that is unwatched while the account can not be had stays so, and wh
 });
 
 test.each([true, false])(
-  'a film that is marked as watched half-way leaves the list, and has its place when the mark is taken back, online: %s',
+  'marking a half-watched film hides it from Continue Watching, and unmarking restores its position, online: %s',
   async (isOnline) => {
     const tablet = world.addDevice('tablet', 'anna');
     const goesOn = ({ library, history }: ReturnType<typeof phone.library>) =>
@@ -386,7 +386,7 @@ test.each([true, false])(
   },
 );
 
-test('a film that was finished offline stays unwatched when its mark is taken back before the account has heard of it', async () => {
+test('a film that was finished offline stays unwatched if it is unmarked before the row was sent', async () => {
   const tablet = world.addDevice('tablet', 'anna');
   await world.pass(40_000);
   phone.goOnline(false);
@@ -402,7 +402,7 @@ test('a film that was finished offline stays unwatched when its mark is taken ba
 });
 
 test.each([true, false])(
-  'episodes that are marked offline as watched: %s, are so everywhere in the end',
+  'episodes that are marked offline (watched: %s) are synced to all devices',
   async (watched) => {
     const tablet = world.addDevice('tablet', 'anna');
     if (!watched) void phone.library().markEpisodes({ imdbId: 'tt5', watched: true, episodes });
@@ -417,7 +417,7 @@ test.each([true, false])(
   },
 );
 
-test('an account that takes no deletion holds up nothing else', async () => {
+test('a failing deletion blocks no other writes', async () => {
   const tablet = world.addDevice('tablet', 'anna');
   await world.pass(1000);
   world.refuseWhen(({ method }) => (method === 'DELETE' ? 500 : undefined));
@@ -434,7 +434,7 @@ test('an account that takes no deletion holds up nothing else', async () => {
   for (const device of [phone, tablet]) expect(device.library().history.map(({ episode }) => episode)).toEqual([2]);
 });
 
-test("another profile's settings are not this one's", async () => {
+test("changes of another profile's settings are ignored", async () => {
   const tablet = world.addDevice('tablet', 'ben');
   await world.pass(1000);
   tablet.settings().updateSettings({ skipIntro: true });
@@ -445,7 +445,7 @@ test("another profile's settings are not this one's", async () => {
   expect(phone.settings().settings).toMatchObject({ autoPlay: true, skipIntro: false });
 });
 
-test('what could not be sent is tried again without anybody doing anything', async () => {
+test('failed writes are repeated automatically', async () => {
   world.refuseWhen(({ path }) => (path === '/user/history' || path === '/sync/library' ? 503 : undefined));
   play(phone, 'tt1', 600);
   add(phone, 'tt1');
@@ -468,7 +468,7 @@ test.each<[string, (device: SimulatedDevice) => unknown, Partial<HistoryItem>]>(
   ['unwatching a film', (device) => device.library().setWatched('tt1', false, 'movie'), {}],
   ['marking an episode', (device) => markFirst(device, true), firstEpisode],
   ['unmarking an episode', (device) => markFirst(device, false), firstEpisode],
-])('with a clock that is behind, what is played after %s is kept', async (_what, act, more) => {
+])('on a device whose clock is behind, progress after %s is kept', async (_what, act, more) => {
   const tablet = world.addDevice('tablet', 'anna', -TEN_MINUTES);
   await world.pass(1000);
   void act(tablet);
@@ -478,7 +478,7 @@ test.each<[string, (device: SimulatedDevice) => unknown, Partial<HistoryItem>]>(
   for (const device of [tablet, phone]) expect(device.library().history).toMatchObject([{ currentTime: 600 }]);
 });
 
-test('a device whose clock is ahead can take back what it just did, and does not keep others from watching', async () => {
+test('a device whose clock is ahead can undo its own edits, and does not block the progress of others', async () => {
   const tablet = world.addDevice('tablet', 'anna', TEN_MINUTES);
   tablet.library().addToLibrary({ imdbId: 'tt2', type: 'movie', title: 'tt2', addedAt: isoTime(tablet.now()) });
   playByOwnClock(tablet, 600);
@@ -493,9 +493,9 @@ test('a device whose clock is ahead can take back what it just did, and does not
 });
 
 test.each([
-  ['the changes', 'anna'],
+  ['revisions', 'anna'],
   ['a snapshot', 'ben'],
-])('a row dated ahead goes with a cleared history, heard of through %s', async (_how, meanwhile) => {
+])('clearing the history deletes a row with a future date, received through %s', async (_how, meanwhile) => {
   const tablet = world.addDevice('tablet', 'anna', TEN_MINUTES);
   playByOwnClock(tablet, 600);
   await world.pass(40_000);
@@ -508,7 +508,7 @@ test.each([
   expect(tablet.library().history).toEqual([]);
 });
 
-test('a title of a kind that the account does not take stays on the device', async () => {
+test('a title of a type that the backend does not accept stays on the device', async () => {
   phone.library().addToLibrary({ imdbId: 'tt1', type: 'anime', title: 'tt1', addedAt: isoTime(world.clock.now()) });
   for (const profileId of ['anna', 'ben', 'anna']) {
     phone.show(profileId);
@@ -517,7 +517,7 @@ test('a title of a kind that the account does not take stays on the device', asy
   expect(phone.library().isInLibrary('tt1')).toBe(true);
 });
 
-test('a title that was saved offline, before another device last looked, arrives there as it was saved', async () => {
+test('a title that was saved offline keeps its marks when another device marks it too', async () => {
   const tablet = world.addDevice('tablet', 'anna');
   add(tablet, 'tt2');
   phone.goOnline(false);
@@ -538,7 +538,7 @@ test('a title that was saved offline, before another device last looked, arrives
   });
 });
 
-test('Simkl is not told of what another device has undone since', async () => {
+test('changes that another device has undone are not sent to Simkl', async () => {
   const tablet = world.addDevice('tablet', 'anna');
   const film = (imdbId: string) => ({ imdbId, type: 'movie' as const, title: imdbId, addedAt: '' });
   const mark = (device: SimulatedDevice, imdbId: string, watched: boolean) =>
@@ -563,7 +563,7 @@ test('Simkl is not told of what another device has undone since', async () => {
   expect(phone.storage.getAllKeys().filter((key) => key.startsWith('pending_'))).toEqual([]);
 });
 
-test('a removed title stays out while its removal waits, and in an answer that was asked for before it', async () => {
+test('a removed title is not restored by a response, while its removal is queued or if the request was sent earlier', async () => {
   add(phone, 'tt1');
   add(phone, 'tt2');
   await world.pass(60_000);
@@ -578,7 +578,7 @@ test('a removed title stays out while its removal waits, and in an answer that w
   expect(phone.library().library).toEqual([]);
 });
 
-test('when the account no longer knows where the device stood, titles that are not sent yet stay', async () => {
+test('an unsent title survives a snapshot after the cursor has become invalid', async () => {
   world.refuseWhen(({ path }) => (path === '/sync/library' ? 503 : undefined));
   add(phone, 'tt1');
   phone.storage.setItem('kinzo.sync.revisionCursor.anna', String(Number.MAX_SAFE_INTEGER));
@@ -587,7 +587,7 @@ test('when the account no longer knows where the device stood, titles that are n
   expect(phone.library().isInLibrary('tt1')).toBe(true);
 });
 
-test.each([400, 422])('a save that is refused with %i waits for the pull', async (status) => {
+test.each([400, 422])('a save that is refused with %i is sent again with the next pull', async (status) => {
   world.refuseWhen(({ path }) => (path === '/user/history' ? status : undefined));
   play(phone, 'tt1', 600);
   await world.pass(1000);
@@ -596,7 +596,7 @@ test.each([400, 422])('a save that is refused with %i waits for the pull', async
   expect(world.account.history.list('anna')).toHaveLength(1);
 });
 
-test('an episode that only the watched index still knows can be forgotten, however far the clock is behind', async () => {
+test('an episode that only the watched index has can be deleted on a device whose clock is behind', async () => {
   const tablet = world.addDevice('tablet', 'anna', -TEN_MINUTES, { historyLimit: 1 });
   void phone.library().markEpisodes({ imdbId: 'tt5', watched: true, episodes });
   await world.pass(40_000);
@@ -605,7 +605,7 @@ test('an episode that only the watched index still knows can be forgotten, howev
   for (const device of [phone, tablet]) expect(device.library().watchedIndex).toEqual(['tt5:1:2', 'tt5:1:3']);
 });
 
-test('what a device does to something that it has seen counts, however far its clock is behind', async () => {
+test('edits of known records count on a device whose clock is behind', async () => {
   const tablet = world.addDevice('tablet', 'anna', -TEN_MINUTES);
   add(phone, 'tt2');
   playByOwnClock(phone, 600, firstEpisode);
@@ -624,8 +624,8 @@ const YEAR = 365 * 24 * 60 * 60_000;
 test.each<[string, (device: SimulatedDevice) => unknown]>([
   ['clearing the history', (device) => device.library().clearHistory()],
   ['unwatching a film', (device) => device.library().setWatched('tt1', false, 'movie')],
-  ['taking a film off the list', (device) => device.library().removeFromContinueWatching('tt1')],
-])('after %s by a clock that is put right since, what is watched stays', async (_, remove) => {
+  ['dismissing a film', (device) => device.library().removeFromContinueWatching('tt1')],
+])('after %s with a wrong clock that is then corrected, new progress is kept', async (_, remove) => {
   const tablet = world.addDevice('tablet', 'anna');
   phone.setClock(YEAR);
   playByOwnClock(phone, 6000);
@@ -638,7 +638,7 @@ test.each<[string, (device: SimulatedDevice) => unknown]>([
   for (const device of [phone, tablet]) expect(device.library().history).toMatchObject([{ currentTime: 1200 }]);
 });
 
-test('a clock that is set back while the app is open holds up nothing', async () => {
+test('setting the clock back while the app is open does not stop the sync', async () => {
   const tablet = world.addDevice('tablet', 'anna');
   play(phone, 'tt1', 600);
   play(phone, 'tt2', 600);
@@ -656,37 +656,34 @@ test('a clock that is set back while the app is open holds up nothing', async ()
 test.each([
   ['marks', undefined],
   ['whole titles', createPlainAccount],
-])(
-  'what a new device does before it has heard of an account that takes %s changes nothing else',
-  async (_, account) => {
-    world = createSimulatedWorld(createRandom(1), account);
-    phone = world.addDevice('phone', 'anna');
-    await world.pass(1000);
-    add(phone, 'tt1');
-    add(phone, 'tt2');
-    phone.library().toggleFavorite('tt2');
-    phone.library().setWatched('tt2', true, 'movie');
-    phone.library().removeFromLibrary('tt2');
-    await world.pass(20_000);
-    world.setNetwork({ ...RELIABLE, slow: 1 });
-    const tablet = world.addDevice('tablet', 'anna');
-    await world.pass(1000);
-    const item = { type: 'movie', title: 'tt', addedAt: isoTime(world.clock.now()) };
-    tablet.library().toggleFavorite('tt1', { ...item, imdbId: 'tt1' });
-    tablet.library().addToLibrary({ ...item, imdbId: 'tt2' });
-    await world.pass(120_000);
-    world.setNetwork(RELIABLE);
-    await world.pass(60_000);
-    for (const device of [phone, tablet]) {
-      expect(Object.fromEntries(device.library().library.map((row) => [row.imdbId, row]))).toMatchObject({
-        tt1: { isInLibrary: true, isFavorite: true },
-        tt2: { isInLibrary: true, isFavorite: true, watched: true },
-      });
-    }
-  },
-);
+])('the first edits on a new device undo no other marks, on a backend that stores %s', async (_, account) => {
+  world = createSimulatedWorld(createRandom(1), account);
+  phone = world.addDevice('phone', 'anna');
+  await world.pass(1000);
+  add(phone, 'tt1');
+  add(phone, 'tt2');
+  phone.library().toggleFavorite('tt2');
+  phone.library().setWatched('tt2', true, 'movie');
+  phone.library().removeFromLibrary('tt2');
+  await world.pass(20_000);
+  world.setNetwork({ ...RELIABLE, slow: 1 });
+  const tablet = world.addDevice('tablet', 'anna');
+  await world.pass(1000);
+  const item = { type: 'movie', title: 'tt', addedAt: isoTime(world.clock.now()) };
+  tablet.library().toggleFavorite('tt1', { ...item, imdbId: 'tt1' });
+  tablet.library().addToLibrary({ ...item, imdbId: 'tt2' });
+  await world.pass(120_000);
+  world.setNetwork(RELIABLE);
+  await world.pass(60_000);
+  for (const device of [phone, tablet]) {
+    expect(Object.fromEntries(device.library().library.map((row) => [row.imdbId, row]))).toMatchObject({
+      tt1: { isInLibrary: true, isFavorite: true },
+      tt2: { isInLibrary: true, isFavorite: true, watched: true },
+    });
+  }
+});
 
-test('what is watched and saved again before its removal was sent is kept by an account that knows no dates', async () => {
+test('titles that are played and saved again before their removal was sent stay on a backend that ignores times', async () => {
   world = createSimulatedWorld(createRandom(1), createPlainAccount);
   phone = world.addDevice('phone', 'anna');
   play(phone, 'tt1', 600);
@@ -704,7 +701,7 @@ test('what is watched and saved again before its removal was sent is kept by an 
   add(phone, 'tt2');
   phone.library().setWatched('tt2', true, 'movie');
   await world.pass(3000);
-  // The new mark arrives before the removal of the old one.
+  // The new mark arrives before the deletion of the old one.
   world.refuseWhen(({ path }) => (path.endsWith('/watched') ? 503 : undefined));
   phone.goOnline(true);
   await world.pass(20_000);
@@ -722,7 +719,7 @@ test('what is watched and saved again before its removal was sent is kept by an 
   }
 });
 
-test('a title that is saved again before its removal was sent stays where another device has planned it since', async () => {
+test("a title that is saved again before its removal was sent stays on another device's watchlist", async () => {
   const tablet = world.addDevice('tablet', 'anna');
   add(phone, 'tt1');
   await world.pass(40_000);
@@ -737,7 +734,7 @@ test('a title that is saved again before its removal was sent stays where anothe
   for (const device of [phone, tablet]) expect(device.library().library).toMatchObject([{ watchlist: true }]);
 });
 
-test('an account that dates a removal by when it hears of it keeps what was marked since', async () => {
+test('marks made after a removal are kept by a backend that dates the removal by its arrival', async () => {
   world = createSimulatedWorld(createRandom(1), createPlainAccount);
   phone = world.addDevice('phone', 'anna');
   add(phone, 'tt1');
@@ -750,7 +747,7 @@ test('an account that dates a removal by when it hears of it keeps what was mark
   let isRemoved = false;
   world.refuseWhen(({ method, path }) => {
     isRemoved ||= method === 'DELETE';
-    // Until then nothing else is heard, and from then on no changes comes before the next edit is sent.
+    // Blocks edits until the removal has arrived, and then blocks changes until the next edit is sent.
     return (isRemoved ? /revisions|snapshot/ : /library$/).test(path) ? 503 : undefined;
   });
   await world.pass(60_000);
@@ -762,19 +759,19 @@ test('an account that dates a removal by when it hears of it keeps what was mark
   expect(world.account.library.get('anna', 'tt1')).toMatchObject({ isFavorite: true, watched: true });
 });
 
-test('a film that was taken off the list and played again before the account heard of it is dismissed nowhere', async () => {
+test('a film that is played again before its dismissal was sent is not dismissed', async () => {
   play(phone, 'tt1', 600);
   await world.pass(20_000);
   phone.goOnline(false);
   phone.library().removeFromContinueWatching('tt1');
   await world.pass(3000);
-  // As the player does it at the end of a film.
+  // The player does this at the end of a film.
   phone.library().removeFromHistory('tt1');
   play(phone, 'tt1', 6000);
   expect(phone.library().cwDismissals).toEqual([]);
 });
 
-test('clearing the history takes along what is on its way to an account that knows no dates, and nothing later', async () => {
+test('clearing the history includes saves under way, but no later ones, on a backend that ignores times', async () => {
   world = createSimulatedWorld(createRandom(1), createPlainAccount);
   phone = world.addDevice('phone', 'anna');
   await world.pass(20_000);
@@ -796,7 +793,7 @@ test('clearing the history takes along what is on its way to an account that kno
     ]);
 });
 
-test('an episode that is marked while its deletion waits stays marked on an account that knows no dates', async () => {
+test('an episode that is marked while its deletion is queued stays marked on a backend that ignores times', async () => {
   world = createSimulatedWorld(createRandom(1), createPlainAccount);
   phone = world.addDevice('phone', 'anna');
   playEpisode(phone, 2, 600);
@@ -806,7 +803,7 @@ test('an episode that is marked while its deletion waits stays marked on an acco
   await world.pass(3000);
   void phone.library().markEpisodes({ imdbId: 'tt5', watched: true, episodes: episodes.slice(1, 2) });
   await world.pass(3000);
-  // Sent now, it would take the mark along.
+  // If the deletion were still queued, it would delete the mark.
   expect(phone.storage.getAllKeys().filter((key) => key.startsWith('pending_'))).toEqual([]);
   world.refuseWhen(() => undefined);
   await world.pass(120_000);
@@ -814,7 +811,7 @@ test('an episode that is marked while its deletion waits stays marked on an acco
   expect(world.account.history.list('anna')).toMatchObject([{ episode: 2, progress: 100 }]);
 });
 
-test('what is marked and saved again before the account has heard of the contrary stays so', async () => {
+test('a title that is marked and saved again before the opposite was sent stays marked and saved', async () => {
   const tablet = world.addDevice('tablet', 'anna');
   add(phone, 'tt1');
   add(phone, 'tt2');
@@ -847,7 +844,7 @@ test('what is marked and saved again before the account has heard of the contrar
   }
 });
 
-test('what is played while its series leaves the list stays, unless it is forgotten, and nothing waits', async () => {
+test('an episode that is played while its series is being dismissed stays, unless it is deleted', async () => {
   world = createSimulatedWorld(createRandom(1), createPlainAccount);
   phone = world.addDevice('phone', 'anna');
   const playEpisode = (episode: number) => play(phone, 'tt5', 600, { type: 'series', season: 1, episode });
@@ -884,7 +881,7 @@ const placeIn = (device: SimulatedDevice, number: number) =>
   device.library().history.find(({ episode }) => episode === number);
 
 test.each(['phone', 'tablet'])(
-  'a series that is marked by mistake keeps what was really seen of it and the places in it, taken back on the %s',
+  'undoing the mark of a series on the %s keeps played episodes and resume positions',
   async (name) => {
     const tablet = world.addDevice('tablet', 'anna');
     playEpisode(phone, 1, 6000);
@@ -908,7 +905,7 @@ test.each(['phone', 'tablet'])(
   },
 );
 
-test('a title that was saved again while the clock ran ahead can be removed once the clock is right', async () => {
+test('a title that was saved with a clock ahead can be removed after the clock is corrected', async () => {
   phone.setClock(3_600_000);
   add(phone, 'tt1');
   await world.pass(60_000);
@@ -916,7 +913,7 @@ test('a title that was saved again while the clock ran ahead can be removed once
   phone.library().removeFromLibrary('tt1');
   await world.pass(60_000);
   add(phone, 'tt1');
-  // The whole of the account's copy is read before the title is sent.
+  // A profile switch fetches a snapshot before the title is sent.
   for (const profileId of ['ben', 'anna']) phone.show(profileId);
   phone.goOnline(true);
   await world.pass(60_000);
@@ -928,7 +925,7 @@ test('a title that was saved again while the clock ran ahead can be removed once
   expect(world.account.library.list('anna')).toEqual([]);
 });
 
-test('once the clock is right, a title that was removed is saved again, also by an app that sends titles as a whole', async () => {
+test('a title that was removed with a clock ahead can be saved after the correction, also by older versions of the app', async () => {
   const old = world.addDevice('old', 'anna', 3_600_000, { sendsWholeTitles: true });
   await world.pass(20_000);
   add(old, 'tt1');
@@ -946,7 +943,7 @@ test('once the clock is right, a title that was removed is saved again, also by 
   expect(world.account.library.list('anna')).toMatchObject([{ imdbId: 'tt1', isInLibrary: true }]);
 });
 
-test('a mark that was made without a network takes nothing from what was seen on another device meanwhile', async () => {
+test('marking a series offline and undoing it keeps an episode that was played on another device', async () => {
   const tablet = world.addDevice('tablet', 'anna');
   await world.pass(20_000);
   phone.goOnline(false);
@@ -966,7 +963,7 @@ test('a mark that was made without a network takes nothing from what was seen on
 });
 
 test.each(['before', 'after'])(
-  'what was played on a device that is away until %s a mark is taken back is there in the end',
+  'progress on a device that is offline until %s a series is unmarked is kept',
   async (moment) => {
     const tablet = world.addDevice('tablet', 'anna');
     await world.pass(20_000);
@@ -991,7 +988,7 @@ test.each(['before', 'after'])(
   },
 );
 
-test('of a long series a mark says in a few words what it changed, though most rows have left the history', async () => {
+test('the mark of a long series is short, and can be undone although most rows were cut from the history', async () => {
   const tablet = world.addDevice('tablet', 'anna', 0, { historyLimit: 20 });
   const long = Array.from({ length: 1200 }, (_, place) => ({
     season: 1 + Math.floor(place / 100),
@@ -1008,7 +1005,7 @@ test('of a long series a mark says in a few words what it changed, though most r
   for (const device of [phone, tablet]) expect(device.library().watchedIndex).toEqual(['tt5:1:7']);
 });
 
-test.each([true, false])('when the account refuses a mark on a series (%s), it can be tried again', async (watched) => {
+test.each([true, false])('a refused mark of a series (watched: %s) is undone and can be repeated', async (watched) => {
   playEpisode(phone, 1, 6000);
   playEpisode(phone, 2, 600);
   await world.pass(20_000);
@@ -1030,7 +1027,7 @@ test.each([true, false])('when the account refuses a mark on a series (%s), it c
   expect(placeIn(phone, 2)).toMatchObject({ progress: watched ? 100 : 10 });
 });
 
-test('with an account that keeps no such thing, the device that marked a series still knows what it changed', async () => {
+test('a series can be unmarked on the same device if the backend does not store seriesMark', async () => {
   world = createSimulatedWorld(createRandom(1), createPlainAccount);
   phone = world.addDevice('phone', 'anna');
   playEpisode(phone, 1, 6000);
@@ -1048,10 +1045,10 @@ test('with an account that keeps no such thing, the device that marked a series 
 });
 
 test.each([
-  ['an account', createSimulatedAccount, undefined],
-  ['one that knows nothing of times', createPlainAccount, undefined],
-  ['one that refuses so many at once', createSimulatedAccount, 413],
-])('marks of a long series that were made without a network reach %s', async (_name, createAccount, refusedWith) => {
+  ['the backend', createSimulatedAccount, undefined],
+  ['a backend that ignores times', createPlainAccount, undefined],
+  ['a backend that refuses large requests', createSimulatedAccount, 413],
+])('offline marks of a long series reach %s', async (_name, createAccount, refusedWith) => {
   world = createSimulatedWorld(createRandom(1), createAccount);
   phone = world.addDevice('phone', 'anna');
   const tablet = world.addDevice('tablet', 'anna');
@@ -1077,7 +1074,7 @@ test.each([
   }
 });
 
-test('a mark that arrives after it was taken back on another device marks nothing', async () => {
+test('a mark that arrives after the series was unmarked on another device has no effect', async () => {
   const tablet = world.addDevice('tablet', 'anna');
   playEpisode(tablet, 2, 600);
   await world.pass(60_000);
@@ -1096,7 +1093,7 @@ test('a mark that arrives after it was taken back on another device marks nothin
   }
 });
 
-test('an empty library is said to be on its way once, not with each try', async () => {
+test('isSnapshotComing is set once, not with each retry', async () => {
   world.refuseWhen(({ path }) => (path === '/sync/snapshot' ? 503 : undefined));
   const couch = world.addDevice('couch', 'anna');
   let [wasComing, announced] = [false, 0];

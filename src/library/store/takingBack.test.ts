@@ -32,8 +32,8 @@ beforeEach(async () => {
 
 const MINUTE = 60_000;
 const ACCOUNTS = [
-  ['an account', undefined],
-  ['one that knows only the documented requests', createPlainAccount],
+  ['the backend', undefined],
+  ['a backend that ignores times', createPlainAccount],
 ] as const;
 const film: LibraryItem = { imdbId: 'tt1', type: 'movie', title: 'Film', addedAt: '2026-01-01T00:00:00.000Z' };
 const series: LibraryItem = { ...film, imdbId: 'tt5', type: 'series', title: 'Series' };
@@ -52,14 +52,14 @@ const play = (device: SimulatedDevice, currentTime: number, row: Partial<History
 const playEpisode = (device: SimulatedDevice, episode: number, currentTime: number) =>
   play(device, currentTime, { imdbId: 'tt5', type: 'series', season: 1, episode });
 
-/** Where "Continue Watching" goes on. */
+/** The resume positions in Continue Watching. */
 const places = (device: SimulatedDevice) => {
   const { history, library, cwDismissals } = device.library();
   const list = buildContinueWatchingList(withMarkedFilms(history, library), {}, cwDismissals, library);
   return list.map(({ currentTime }) => currentTime);
 };
 
-test('on a line too slow for a snapshot the account gets what was saved, and keeps what else it has of the title', async () => {
+test('if no snapshot can be loaded, saved titles are still sent, and keep their other marks', async () => {
   phone.library().toggleFavorite('tt1', film);
   await world.pass(MINUTE);
   world.refuseWhen(({ path }) => (path === '/sync/snapshot' ? 503 : undefined));
@@ -73,7 +73,7 @@ test('on a line too slow for a snapshot the account gets what was saved, and kee
   expect(world.account.library.get('anna', 'tt5')).toMatchObject({ isInLibrary: true });
 });
 
-test.each(ACCOUNTS)('an episode that was marked by mistake has its place again, with %s', async (_, createAccount) => {
+test.each(ACCOUNTS)('unmarking an episode restores its resume position, with %s', async (_, createAccount) => {
   await start(createAccount);
   playEpisode(phone, 1, 600);
   for (const watched of [true, false]) {
@@ -85,7 +85,7 @@ test.each(ACCOUNTS)('an episode that was marked by mistake has its place again, 
   expect([places(phone), places(tablet)]).toEqual([[600], [600]]);
 });
 
-test('a place under a mark goes with its series when that is taken off the list', async () => {
+test('dismissing a series also deletes the position that a mark covers', async () => {
   playEpisode(phone, 1, 600);
   await world.pass(MINUTE);
   void phone.library().markEpisodes({ imdbId: 'tt5', watched: true, episodes: season.slice(0, 1) });
@@ -98,7 +98,7 @@ test('a place under a mark goes with its series when that is taken off the list'
   for (const device of [phone, tablet]) expect(device.library().history).toEqual([]);
 });
 
-test('a season that is unmarked loses what was really seen of it too', async () => {
+test('unmarking a season also unmarks its played episodes', async () => {
   playEpisode(phone, 1, 6000);
   playEpisode(phone, 2, 600);
   for (const watched of [true, false]) {
@@ -109,7 +109,7 @@ test('a season that is unmarked loses what was really seen of it too', async () 
   for (const device of [phone, tablet]) expect([device.library().watchedIndex, places(device)]).toEqual([[], [600]]);
 });
 
-test('a mark that is taken back on a device that was away leaves later ones alone', async () => {
+test("unmarking an episode offline does not undo another device's later mark", async () => {
   playEpisode(phone, 1, 600);
   const mark = (device: SimulatedDevice, watched: boolean) =>
     void device.library().markEpisodes({ imdbId: 'tt5', watched, episodes: season.slice(0, 1) });
@@ -126,7 +126,7 @@ test('a mark that is taken back on a device that was away leaves later ones alon
   for (const device of [phone, tablet]) expect(device.library().watchedIndex).toEqual(['tt5:1:1']);
 });
 
-test('a series that was seen in full can be set back in one go', async () => {
+test('a series that was played in full can be unmarked as a whole', async () => {
   for (const { episode } of season) playEpisode(phone, episode, 6000);
   for (const watched of [true, false]) {
     await world.pass(MINUTE);
@@ -136,21 +136,24 @@ test('a series that was seen in full can be set back in one go', async () => {
   for (const device of [phone, tablet]) expect(device.library().watchedIndex).toEqual([]);
 });
 
-test.each(ACCOUNTS)('a half-seen film that is removed and saved again goes on, with %s', async (_, createAccount) => {
-  await start(createAccount);
-  play(phone, 600);
-  phone.library().addToLibrary(film);
-  await world.pass(MINUTE);
-  phone.library().removeFromLibrary('tt1');
-  await world.pass(MINUTE);
-  expect(places(phone)).toEqual([]);
-  if (!createAccount) expect(places(tablet)).toEqual([]);
-  phone.library().addToLibrary(film);
-  await world.pass(MINUTE);
-  expect([places(phone), places(tablet)]).toEqual([[600], [600]]);
-});
+test.each(ACCOUNTS)(
+  'a half-watched film that is removed and saved again keeps its position, with %s',
+  async (_, createAccount) => {
+    await start(createAccount);
+    play(phone, 600);
+    phone.library().addToLibrary(film);
+    await world.pass(MINUTE);
+    phone.library().removeFromLibrary('tt1');
+    await world.pass(MINUTE);
+    expect(places(phone)).toEqual([]);
+    if (!createAccount) expect(places(tablet)).toEqual([]);
+    phone.library().addToLibrary(film);
+    await world.pass(MINUTE);
+    expect([places(phone), places(tablet)]).toEqual([[600], [600]]);
+  },
+);
 
-test('what a guest removed and saved again stays when they make an account', async () => {
+test('a title that a guest removed and saved again stays after sign-up', async () => {
   const guest = world.addDevice('guest', GUEST_PROFILE_ID);
   play(guest, 600);
   guest.library().addToLibrary(film);
@@ -162,7 +165,7 @@ test('what a guest removed and saved again stays when they make an account', asy
 });
 
 test.each(ACCOUNTS)(
-  'a marked film that was begun again goes on after it is saved, with %s',
+  'a marked film that is played again keeps its position after it is saved, with %s',
   async (_, createAccount) => {
     await start(createAccount);
     play(phone, 600);
@@ -179,7 +182,7 @@ test.each(ACCOUNTS)(
   },
 );
 
-test('a film that was marked where the clock is ahead goes on where it is begun again', async () => {
+test('a film that was marked with a clock ahead can be resumed after it is played again', async () => {
   play(phone, 600);
   await world.pass(MINUTE);
   phone.setClock(60 * MINUTE);

@@ -5,7 +5,7 @@ import {
   buildContinueWatchingList,
   type ContinueWatchingItem,
   filterTrackerContinueWatching,
-  MOST_CONTINUED,
+  MAX_CONTINUED,
 } from '#/library/continue/continueWatchingList';
 import type { EpisodeAvailabilitySummary } from '#/library/episodes/episodeAvailability';
 import { useEpisodeSignals } from '#/library/episodes/useEpisodeSignals';
@@ -59,7 +59,7 @@ export function useContinueFeed(): ContinueFeed {
   const list = buildContinueWatchingList(history, episodeSignals, dismissals, library);
   const wanted = { showSimklContinueWatchingOnHome, showPindleContinueWatchingOnHome };
   const allowed = useAllowedTitles(filterTrackerContinueWatching(list, wanted));
-  const entries = useNamed(allowed.slice(0, MOST_CONTINUED));
+  const entries = useNamed(allowed.slice(0, MAX_CONTINUED));
   return {
     entries,
     episodeSignals,
