@@ -49,7 +49,8 @@ export function createDevice(options: DeviceOptions): Device {
   app.route(`${base}/downloads`, downloads.control);
   app.route(`${base}/torrents`, torrents.control);
   app.route('/torrent', torrents.bytes);
-  // The header means that the page's secret is from an earlier start. The page then reads the new one and retries.
+  // The header `x-device` tells the page that its secret is from an earlier start. The page then reads the new one and
+  // retries.
   app.all('/device/*', (context, next) =>
     // In development, the page also loads source files from the folder `device`.
     context.req.path.endsWith('.ts') ? next() : context.text('Forbidden', 403, { 'x-device': 'other-start' }),

@@ -10,8 +10,7 @@ export { root };
 
 const LAST_PORT = 65535;
 
-/** Exits with a message about something that the user can fix. */
-export function giveUp(sentence) {
+export function exitWithMessage(sentence) {
   console.error(sentence);
   process.exit(1);
 }
@@ -20,19 +19,19 @@ export function giveUp(sentence) {
 export function checkStart() {
   const [major, minor] = process.versions.node.split('.').map(Number);
   if (major < 20 || (major === 20 && minor < 19)) {
-    giveUp(`Kinzo needs Node.js 20.19 or newer; this is ${process.versions.node}.`);
+    exitWithMessage(`Kinzo needs Node.js 20.19 or newer; this is ${process.versions.node}.`);
   }
   // The bundler treats these characters as the end of a path, as in a URL.
   const unusable = /[#?]/.exec(root);
-  if (unusable) giveUp(`Kinzo can't run in a folder with "${unusable[0]}" in its path: ${root}`);
+  if (unusable) exitWithMessage(`Kinzo can't run in a folder with "${unusable[0]}" in its path: ${root}`);
   const port = process.env.KINZO_PORT;
   if (port && !(/^\d+$/.test(port) && Number(port) <= LAST_PORT)) {
-    giveUp(`KINZO_PORT is "${port}", which is no port: it takes a number up to ${LAST_PORT}.`);
+    exitWithMessage(`KINZO_PORT is "${port}", which is no port: it takes a number up to ${LAST_PORT}.`);
   }
   for (const name of ['API_BASE_URL', 'KINZO_PUBLIC_URL']) {
     const address = process.env[name];
     if (address && !/^https?:\/\/[^\s/?#]+(\/[^\s?#]*)?$/.test(address)) {
-      giveUp(`${name} is "${address}", which is no address such as https://kinzo.example.org.`);
+      exitWithMessage(`${name} is "${address}", which is no address such as https://kinzo.example.org.`);
     }
   }
 }
@@ -75,7 +74,8 @@ export async function installPackages() {
   // "npm ci" first deletes all installed packages. Without a network, those and npm's cache may be all that is needed.
   const command = isReached ? ['ci'] : ['install', '--no-save', '--no-audit', '--prefer-offline', ...hasty];
   const status = await npm(...command, '--loglevel=error');
-  if (status !== 0) giveUp('The packages could not be installed; see the lines above. This step needs a network.');
+  if (status !== 0)
+    exitWithMessage('The packages could not be installed; see the lines above. This step needs a network.');
   writeFileSync(mark, lock);
 }
 
@@ -103,7 +103,7 @@ export async function requirePrograms(programs) {
   const names = programs.filter(isMissing);
   if (names.length > 0) {
     const settings = names.map((name) => PROGRAMS[name].setting).join(' and ');
-    giveUp(`Please install ${names.join(' and ')}, or say where it is in ${settings}.`);
+    exitWithMessage(`Please install ${names.join(' and ')}, or say where it is in ${settings}.`);
   }
 }
 

@@ -1,7 +1,7 @@
 // Builds the page, starts Kinzo's processes, and stops them on Ctrl-C.
 
 import { buildPage } from './build.mjs';
-import { describeMissingFfmpeg, giveUp } from './prepare.mjs';
+import { describeMissingFfmpeg, exitWithMessage } from './prepare.mjs';
 import { startServices } from './services.mjs';
 import { findSharedAccounts } from './sharedAccounts.mjs';
 
@@ -17,7 +17,7 @@ export async function run(programs) {
   if (!isLive) {
     const onBuild = () => console.log('Building the page ...');
     await buildPage(process.env.KINZO_DIST, onBuild).catch((error) =>
-      giveUp(`The page could not be built.\n${error.message}`),
+      exitWithMessage(`The page could not be built.\n${error.message}`),
     );
   }
   await programs;
@@ -34,7 +34,9 @@ export async function run(programs) {
     log: (name, text) => {
       for (const line of text.trimEnd().split('\n')) console.log(`[${name}] ${line}`);
     },
-  }).catch((error) => (ending.signal.aborted ? process.exit(0) : giveUp(`Kinzo could not start.\n${error.message}`)));
+  }).catch((error) =>
+    ending.signal.aborted ? process.exit(0) : exitWithMessage(`Kinzo could not start.\n${error.message}`),
+  );
 
   const missing = describeMissingFfmpeg();
   if (missing) console.log(`\n  ${missing}`);

@@ -121,9 +121,9 @@ interface FetchOptions {
   /** Stores the record. `received` counts only bytes that are flushed to disk. */
   save(received: number): Promise<void>;
   /** Called when the host starts to send the file. */
-  begun(): void;
+  onStart(): void;
   /** Called when the download waits for the network. */
-  offline(): void;
+  onOffline(): void;
 }
 
 export const partOf = (path: string) => `${path}.part`;
@@ -145,7 +145,7 @@ export async function fetchFile(record: TransferRecord, options: FetchOptions): 
         (network === 'silent' && record.state !== 'PENDING');
       signal.throwIfAborted();
       if (isOffline) {
-        options.offline();
+        options.onOffline();
         await wait(OFFLINE_WAIT_MS, undefined, { signal });
         continue;
       }
@@ -174,10 +174,10 @@ async function tryOnce(record: TransferRecord, options: FetchOptions): Promise<v
     // After a power failure, the file may be shorter than the record says.
     record.received = Math.min(record.received, (await file.stat()).size);
     if (record.total === 0 || record.received < record.total) {
-      const response = await ask(record, signal);
+      const response = await requestRest(record, signal);
       try {
         if (response.status === RANGE_NOT_SATISFIABLE) record.total = record.received;
-        else await take(record, response, file, options);
+        else await accept(record, response, file, options);
       } finally {
         response.body.destroy();
       }
@@ -197,11 +197,11 @@ async function tryOnce(record: TransferRecord, options: FetchOptions): Promise<v
   await onDisk(rename(part, path));
 }
 
-async function take(
+async function accept(
   record: TransferRecord,
   response: ExternalResponse,
   file: FileHandle,
-  { path, save, begun }: FetchOptions,
+  { path, save, onStart }: FetchOptions,
 ): Promise<void> {
   // Probably the login page of a captive portal. The partial file is kept, and the download retried.
   if (await isPageResponse(response)) {
@@ -212,11 +212,11 @@ async function take(
     throw new TransferFailed(NO_FILM, true);
   }
   const receivedBefore = record.received;
-  await begin(record, response, path);
+  await matchPartialFile(record, response, path);
   const kept = record.received > 0 ? receivedBefore : 0;
   await onDisk(file.truncate(kept));
   await save(record.received);
-  begun();
+  onStart();
   await receive(record, response, file, kept, save);
 }
 
@@ -304,7 +304,7 @@ async function request(record: TransferRecord, signal: AbortSignal): Promise<Ext
 }
 
 /** Returns a response with the file, or one with status 416 if all of it is downloaded already. */
-async function ask(record: TransferRecord, signal: AbortSignal): Promise<ExternalResponse> {
+async function requestRest(record: TransferRecord, signal: AbortSignal): Promise<ExternalResponse> {
   const response = await request(record, signal);
   const { status, headers } = response;
   if (status === 200 || status === 206) return response;
@@ -335,7 +335,11 @@ function forgetFile(record: TransferRecord): void {
  * Checks whether the response continues the partial file. If not, the download starts over, so that two versions never
  * mix.
  */
-async function begin(record: TransferRecord, { status, headers }: ExternalResponse, path: string): Promise<void> {
+async function matchPartialFile(
+  record: TransferRecord,
+  { status, headers }: ExternalResponse,
+  path: string,
+): Promise<void> {
   const { from, end, size } = rangeOf(headers);
   // Without a total size, an open range such as "bytes=5-" still ends at the file's last byte.
   const total = (status === 206 ? size || end + 1 : Number(headers['content-length'])) || 0;

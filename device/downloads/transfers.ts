@@ -69,12 +69,12 @@ export async function openTransfers(
         path: await pathInDownloads(downloads, record.path),
         signal: stop.signal,
         save: (received) => save({ ...record, received }),
-        begun() {
+        onStart() {
           record.state = 'RUNNING';
           record.isOffline = false;
           emit(transfer);
         },
-        offline() {
+        onOffline() {
           if (record.isOffline) return;
           record.isOffline = true;
           emit(transfer);

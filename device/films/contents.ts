@@ -56,7 +56,7 @@ function readDuration({ streams = [], format = {} }: Probed, firstTime: number):
   // Files written with libebml state the real length.
   const isEnd = STATES_END.test(format.format_name ?? '') && !/libebml/.test(format.tags?.encoder ?? '');
   if (!isEnd || firstTime <= 0 || !(stated > firstTime)) return stated;
-  // The durations of the streams show which of the two a header states.
+  // The streams' durations show whether the header states the last timestamp or the real length.
   const longest = Math.max(0, ...streams.map(({ duration }) => Number(duration) || 0));
   return Math.max(stated - firstTime, Math.min(longest, stated));
 }

@@ -27,7 +27,7 @@ function collect(times: Map<number, CueTimes>, track: number, start: number, dur
   ofTrack.durations.push(Math.round(duration));
 }
 
-/** Skips elements before it, such as padding from a tag editor. */
+/** Skips elements before the segment, such as padding from a tag editor. */
 function findSegment(head: Buffer): EbmlElement | null {
   let element = readHeader(head, 0);
   while (element && element.id !== MKV_ID.segment) {

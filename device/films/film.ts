@@ -32,11 +32,11 @@ export class Film {
   readonly playlists = new Playlists(
     (address, playlist) => {
       this.trustAs(playlist, address);
-      return this.open(address);
+      return this.allow(address);
     },
     (address, playlist) => {
       this.trustAs(playlist, address);
-      return this.openBeside(address);
+      return this.allowPrefix(address);
     },
   );
   /** Whether the page expects a playlist. The response may turn out to be another format. */
@@ -126,7 +126,7 @@ export class Film {
   }
 
   /** Allows players to request `address`. Returns its path. */
-  open(address: string): string {
+  allow(address: string): string {
     const path = this.pathOf(address);
     const name = plain(path);
     // Moved to the end, since the oldest path is removed first.
@@ -137,15 +137,15 @@ export class Film {
     return path;
   }
 
-  /** Like `open`, for URL templates and base URLs: allows all paths with the same prefix. */
-  openBeside(address: string): string {
+  /** Like `allow`, for URL templates and base URLs: allows all paths with the same prefix. */
+  allowPrefix(address: string): string {
     const path = this.pathOf(address);
     const [prefix = ''] = /^[^?$]*(?=\$)|^[^?]*\//.exec(path) ?? [];
     this.namedPrefixes.add(plain(prefix));
     return path;
   }
 
-  isOpen(address: string): boolean {
+  isAllowed(address: string): boolean {
     const path = plain(this.pathOf(address));
     if (this.isOwn(address) || this.named.has(path)) return true;
     return [...this.namedPrefixes].some((prefix) => path.startsWith(prefix));
@@ -180,8 +180,8 @@ export class Film {
     );
   }
 
-  /** Records a redirect of the film's own URL. */
-  movedTo(address: string): void {
+  /** `address` is where the film's own URL redirects. */
+  addRedirect(address: string): void {
     this.ownPaths.add(this.pathOf(address));
   }
 

@@ -2,7 +2,7 @@ import type { Readable } from 'node:stream';
 import { setTimeout as wait } from 'node:timers/promises';
 import { type ExternalResponse, fetchExternal, hasJustSentFile, withTimeout } from '../externalHttp';
 import type { Film } from './film';
-import { askFile } from './localFiles';
+import { openLocalFile } from './localFiles';
 import type { PlaylistMark } from './playlists/playlists';
 import { hasIndexLast, WholeFile } from './wholeFile';
 
@@ -11,17 +11,20 @@ const PROCESSING_BYTES = 'HTTP/1.1 102 Processing\r\n\r\n'.length;
 /** Many live TV hosts allow one connection, and take seconds to notice that it has closed. */
 const BUSY_RETRY_DELAYS_MS = [200, 400, 900, 2000, 3000];
 const BUSY_STATUSES = new Set([401, 403, 409, 423, 429, 458, 503, 509]);
-/** These only mean too many connections. The others can also mean an expired or single-use link. */
+/**
+ * Statuses that only mean too many connections. The others in `BUSY_STATUSES` can also mean an expired or single-use
+ * link.
+ */
 const OVERLOAD_STATUSES = new Set([429, 458, 503, 509]);
 /** A host that hasn't responded by then may be waiting for another connection to close. */
 const CLOSE_IDLE_AFTER_MS = 3000;
 /**
- * Timeout of `tryPart`, added to a multiple of the film's own response time. A host that allows one connection may
+ * Timeout of `testRangeSupport`, added to a multiple of the film's own response time. A host that allows one connection may
  * leave the next one waiting.
  */
-const TRY_PART_MS = 3000;
-const TRY_PART_FACTOR = 3;
-const TRY_PART_AT_MOST_MS = 10_000;
+const RANGE_TEST_MS = 3000;
+const RANGE_TEST_FACTOR = 3;
+const MAX_RANGE_TEST_MS = 10_000;
 const MP4_HEAD_BYTES = 1024;
 
 export interface RangeRequest {
@@ -44,24 +47,28 @@ export interface RangeRequest {
  * Requests a range of the film. Players use several connections at once. This also makes that work for hosts that allow
  * only one, don't declare their range support, or send whole files only.
  */
-export async function askHost(film: Film, request: RangeRequest): Promise<ExternalResponse> {
+export async function requestRange(film: Film, request: RangeRequest): Promise<ExternalResponse> {
   const { address, mark, method, range } = request;
-  if (mark || !film.isOwn(address)) return ask(film, request, mark ? undefined : range);
-  if (film.wholeFile) return askWholeFile(film, request, range);
+  if (mark || !film.isOwn(address)) return sendRequest(film, request, mark ? undefined : range);
+  if (film.wholeFile) return readWholeFile(film, request, range);
   const began = performance.now();
-  const response = withWholeLength(request, await askOnceFree(film, request, range));
+  const response = withTotalSize(request, await sendWithRetries(film, request, range));
   if (method !== 'GET' || range !== 'bytes=0-') return response;
-  const first = await asFirstPart(film, request, response, Math.round(performance.now() - began));
+  const first = await withRangeSupport(film, request, response, Math.round(performance.now() - began));
   return withIndexInReach(film, request, first);
 }
 
 /**
  * Sends a single request. A host that allows one connection refuses the next or leaves it waiting. Idle connections are
- * then closed, and `carry` reopens them on the next read.
+ * then closed, and `streamBody` reopens them on the next read.
  */
-export async function ask(film: Film, request: RangeRequest, range: string | undefined): Promise<ExternalResponse> {
+export async function sendRequest(
+  film: Film,
+  request: RangeRequest,
+  range: string | undefined,
+): Promise<ExternalResponse> {
   const { address, method, signal, downloads } = request;
-  if (address.startsWith('file:')) return askFile(address, range, downloads);
+  if (address.startsWith('file:')) return openLocalFile(address, range, downloads);
   const headers = film.headersFor(address);
   if (range) headers.range = range;
   const onProcessing = () => film.traffic.add(PROCESSING_BYTES);
@@ -73,30 +80,36 @@ export async function ask(film: Film, request: RangeRequest, range: string | und
 }
 
 /** Retries while the host may still count a closed connection. */
-async function askOnceFree(film: Film, request: RangeRequest, range: string | undefined): Promise<ExternalResponse> {
+async function sendWithRetries(
+  film: Film,
+  request: RangeRequest,
+  range: string | undefined,
+): Promise<ExternalResponse> {
   const isChannel = film.hasBegun && !film.hasEnd;
   const refusals = isChannel ? BUSY_STATUSES : OVERLOAD_STATUSES;
   // Before the film's first response, the subtitle search may have used a connection.
   const hasSent = film.hasBegun || hasJustSentFile(request.address);
   for (const ms of hasSent ? BUSY_RETRY_DELAYS_MS : BUSY_RETRY_DELAYS_MS.slice(0, 2)) {
-    const response = await ask(film, request, range);
+    const response = await sendRequest(film, request, range);
     if (!refusals.has(response.status)) return response;
     response.body.destroy();
     await wait(ms, undefined, { signal: request.signal });
   }
-  return ask(film, request, range);
+  return sendRequest(film, request, range);
 }
 
-async function askWholeFile(film: Film, request: RangeRequest, range: string | undefined): Promise<ExternalResponse> {
+async function readWholeFile(film: Film, request: RangeRequest, range: string | undefined): Promise<ExternalResponse> {
   const file = await film.wholeFile;
-  return file ? file.respond(range, request.signal, (bytes) => film.traffic.add(bytes)) : ask(film, request, range);
+  return file
+    ? file.respond(range, request.signal, (bytes) => film.traffic.add(bytes))
+    : sendRequest(film, request, range);
 }
 
 /**
  * Some hosts support ranges without declaring it, and send the whole film for "bytes=0-". Players would then read
  * everything up to their start position, so the response is turned into a partial one.
  */
-async function asFirstPart(
+async function withRangeSupport(
   film: Film,
   request: RangeRequest,
   response: ExternalResponse,
@@ -106,21 +119,25 @@ async function asFirstPart(
   const length = Number(headers['content-length']);
   const isSilent = status === 200 && headers['accept-ranges'] === undefined && length > 1;
   if (!isSilent) return response;
-  film.supportsRanges ??= tryPart(film, request, Math.min(TRY_PART_MS + TRY_PART_FACTOR * tookMs, TRY_PART_AT_MOST_MS));
+  film.supportsRanges ??= testRangeSupport(
+    film,
+    request,
+    Math.min(RANGE_TEST_MS + RANGE_TEST_FACTOR * tookMs, MAX_RANGE_TEST_MS),
+  );
   if (!(await film.supportsRanges)) return response;
   const range = { 'accept-ranges': 'bytes', 'content-range': `bytes 0-${length - 1}/${length}` };
   return { ...response, status: 206, headers: { ...headers, ...range } };
 }
 
 /** Whether the host supports ranges. Undefined if it refuses a second connection or responds too slowly. */
-async function tryPart(
+async function testRangeSupport(
   film: Film,
   request: RangeRequest,
   timeoutMs: number,
-  askFor = ask,
+  send = sendRequest,
 ): Promise<boolean | undefined> {
   const signal = withTimeout(film.ended, timeoutMs);
-  const part = await askFor(film, { ...request, signal }, 'bytes=1-1').catch(() => null);
+  const part = await send(film, { ...request, signal }, 'bytes=1-1').catch(() => null);
   part?.body.destroy();
   return part && !BUSY_STATUSES.has(part.status) ? isPart(part, 1, 1) : undefined;
 }
@@ -141,16 +158,18 @@ async function withIndexInReach(
   body.destroy();
   // The open connection may have blocked the test request, so it is repeated after closing that one.
   if (film.supportsRanges && (await film.supportsRanges) === undefined) {
-    film.supportsRanges = tryPart(film, request, TRY_PART_AT_MOST_MS, askOnceFree);
+    film.supportsRanges = testRangeSupport(film, request, MAX_RANGE_TEST_MS, sendWithRetries);
     if (await film.supportsRanges)
-      return asFirstPart(film, request, await askOnceFree(film, request, request.range), 0);
+      return withRangeSupport(film, request, await sendWithRetries(film, request, request.range), 0);
   }
-  film.wholeFile ??= WholeFile.open(request.home, headers, (signal) => ask(film, { ...request, signal }, undefined));
-  return askWholeFile(film, request, request.range);
+  film.wholeFile ??= WholeFile.open(request.home, headers, (signal) =>
+    sendRequest(film, { ...request, signal }, undefined),
+  );
+  return readWholeFile(film, request, request.range);
 }
 
 /** Browsers reject a range without the total size. An open range ends at the film's last byte, which gives the size. */
-function withWholeLength({ range = '' }: RangeRequest, response: ExternalResponse): ExternalResponse {
+function withTotalSize({ range = '' }: RangeRequest, response: ExternalResponse): ExternalResponse {
   const [, part, end] = /^(bytes \d+-(\d+))\/\*$/.exec(response.headers['content-range'] ?? '') ?? [];
   if (!part || !/^bytes=\d+-$/.test(range)) return response;
   return { ...response, headers: { ...response.headers, 'content-range': `${part}/${Number(end) + 1}` } };

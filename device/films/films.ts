@@ -22,7 +22,6 @@ const KEEP_FILE_MS = 10_000;
 interface FilmsOptions {
   /** The folder of the user's data. */
   home: string;
-  /** The folder of the user's downloads. */
   downloads: string;
   /** URL of the companion, from which ffmpeg reads. */
   ownAddress: () => string;
@@ -177,7 +176,7 @@ export function createFilms({ home, downloads, ownAddress }: FilmsOptions): Film
     mark: PlaylistMark | undefined,
     isForProgram: boolean,
   ) => {
-    if (!film || !URL.canParse(address) || !film.isOpen(address)) return context.notFound();
+    if (!film || !URL.canParse(address) || !film.isAllowed(address)) return context.notFound();
     const range = context.req.header('range');
     const request = {
       address,

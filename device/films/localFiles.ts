@@ -5,8 +5,12 @@ import { serveRange } from '../../server/byteRange';
 import { pathInDownloads } from '../downloads/folder';
 import { ExternalFailure, type ExternalResponse } from '../externalHttp';
 
-/** Returns a file like a host's response, with range support. Refuses files outside the downloads folder. */
-export async function askFile(address: string, range: string | undefined, folder: string): Promise<ExternalResponse> {
+/** Responds like a host with range support, but with a file from the downloads folder. */
+export async function openLocalFile(
+  address: string,
+  range: string | undefined,
+  folder: string,
+): Promise<ExternalResponse> {
   const path = await pathInDownloads(folder, decodeURIComponent(new URL(address).pathname)).catch(() => null);
   const info = path ? await stat(path).catch(() => null) : null;
   if (!path || !info?.isFile()) throw new ExternalFailure('address', 'No such file among the downloads');

@@ -5,7 +5,7 @@ import { ExternalFailure, type ExternalResponse, externalFailure, withTimeout } 
 import { sendStream } from '../sendStream';
 import { watchSilence } from '../silence';
 import type { Film } from './film';
-import { ask, askHost, isPart, peek, type RangeRequest } from './filmHost';
+import { isPart, peek, type RangeRequest, requestRange, sendRequest } from './filmHost';
 import { MAX_PLAYLIST_BYTES, PLAYLIST_HEAD_BYTES, playlistKind, withMark } from './playlists/playlists';
 import { type WholeFileFailure, wholeFileFailure } from './wholeFile';
 import type { FilmFailure } from './wire';
@@ -36,7 +36,7 @@ export async function serveFilmRange(context: Context, film: Film, request: Rang
     if (!request.signal.aborted) note({ cause: reason, message });
     return new Response(null, { status: 502 });
   };
-  const response = await askHost(film, request).catch(wholeFileFailure);
+  const response = await requestRange(film, request).catch(wholeFileFailure);
   if (response instanceof Error) return lost(response);
   const { status, headers, body: raw } = response;
   if (status >= 300 && status < 400 && headers.location) {
@@ -48,9 +48,9 @@ export async function serveFilmRange(context: Context, film: Film, request: Rang
       note(isLost ? { cause: 'address' } : { cause: 'redirects' });
       return new Response(null, { status: 502 });
     }
-    if (isFilm) film.movedTo(next.href);
+    if (isFilm) film.addRedirect(next.href);
     // The player follows the redirect itself, and so resolves a playlist's relative URLs against the final one.
-    const path = film.open(next.href);
+    const path = film.allow(next.href);
     return new Response(null, { status: 302, headers: { location: mark ? withMark(path, mark) : path } });
   }
   film.redirects = 0;
@@ -91,7 +91,7 @@ export async function serveFilmRange(context: Context, film: Film, request: Rang
     const head = await peek(raw, HLS_HEAD_BYTES, withTimeout(request.signal, PEEK_MS));
     if (playlistKind(head.toString('utf8', 0, HLS_HEAD_BYTES)) === 'hls') return wrongKind();
   }
-  const body = Readable.from(carry(film, request, response, note), { objectMode: false });
+  const body = Readable.from(streamBody(film, request, response, note), { objectMode: false });
   body.once('close', () => film.traffic.rest(request));
   return sendStream(context, body, passed, status);
 }
@@ -116,7 +116,7 @@ export async function beginsAgain(film: Film): Promise<boolean> {
  * Passes the body on at the player's pace. After a lost or silent connection, resumes at the same byte if the host
  * supports ranges.
  */
-async function* carry(
+async function* streamBody(
   film: Film,
   request: RangeRequest,
   first: ExternalResponse,
@@ -176,7 +176,7 @@ async function* carry(
       await wait(250 * 2 ** retries++, undefined, { signal: request.signal }).catch(() => {});
       const range = `bytes=${begin + sent}-${begin + length - 1}`;
       // The host may still count the lost connection, so the first retry waits until that is free.
-      const asked = retries === 1 ? askHost(film, { ...request, range }) : ask(film, request, range);
+      const asked = retries === 1 ? requestRange(film, { ...request, range }) : sendRequest(film, request, range);
       const next = await asked.catch(externalFailure);
       if (!(next instanceof Error) && isPart(next, begin + sent, length - sent)) {
         response = next;

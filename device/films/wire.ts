@@ -127,8 +127,8 @@ export interface FilmContents {
 export type ProbeFailure = 'unreadable' | 'noProgram' | 'crashed';
 
 /**
- * Whether text tracks are read separately from the video. With them, ffmpeg would end a DASH film at its last cue, and
- * it ignores those of HLS.
+ * Whether text tracks are read separately from the video. Otherwise, ffmpeg would end a DASH film at its last cue. In
+ * HLS, it ignores subtitles.
  */
 export function hasTextApart({ container, duration }: FilmContents): boolean {
   return (container === 'dash' || container === 'hls') && duration !== undefined;

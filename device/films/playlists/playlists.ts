@@ -55,12 +55,12 @@ export class Playlists {
   kind: 'hls' | 'dash' | null = null;
 
   /**
-   * Both return the companion's path for an address in a playlist. `pathBeside` also accepts URL templates and base
+   * Both return the companion's path for an address in a playlist. `prefixPathOf` also accepts URL templates and base
    * URLs.
    */
   constructor(
     private readonly pathOf: (address: string, playlist: string) => string,
-    private readonly pathBeside: (address: string, playlist: string) => string,
+    private readonly prefixPathOf: (address: string, playlist: string) => string,
   ) {}
 
   /** Returns null if `text` is no playlist or is too large. */
@@ -88,7 +88,7 @@ export class Playlists {
       // Only a downloaded playlist may refer to files.
       if (!url || !(/^https?:$/.test(url.protocol) || url.protocol === base.protocol)) return NOWHERE;
       isText ||= /\.(web)?vtt$/i.test(url.pathname);
-      const path = kind === 'dash' ? this.pathBeside(url.href, address) : this.pathOf(url.href, address);
+      const path = kind === 'dash' ? this.prefixPathOf(url.href, address) : this.pathOf(url.href, address);
       if (wanted === 'media') return path;
       if (kind === 'dash') return withMark(path, mark);
       // Variants of variants could be nested endlessly.
@@ -102,7 +102,7 @@ export class Playlists {
       if (!kind || (kind === 'dash' && mark.variant > 0)) return null;
       if (kind === 'dash') {
         this.manifestAddress = address;
-        this.pathBeside(address, address);
+        this.prefixPathOf(address, address);
       }
       const written =
         kind === 'hls'

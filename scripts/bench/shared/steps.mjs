@@ -13,7 +13,6 @@ export const { openSettings } = await import('../../../tests/pages/settingsPage.
 
 export const median = (numbers) => numbers.toSorted((a, b) => a - b)[numbers.length >> 1];
 
-/** Starts an HTTP server on a free port. */
 export async function startHost(response) {
   const server = createServer(response);
   await new Promise((resolve) => server.listen(0, '127.0.0.1', resolve));

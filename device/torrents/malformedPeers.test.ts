@@ -10,7 +10,7 @@ import { afterAll, expect, onTestFinished, test } from 'vitest';
 import { startCompanion } from '../../tests/hosts/ownCompanion';
 import { PieceStore } from './pieceStore';
 
-const home = await mkdtemp(join(tmpdir(), 'kinzo-strangers-'));
+const home = await mkdtemp(join(tmpdir(), 'kinzo-peers-'));
 const { child, ask, complaints } = await startCompanion({ KINZO_HOME: home, KINZO_DIST: '.', KINZO_PORT: '0' });
 afterAll(async () => {
   child.kill();
