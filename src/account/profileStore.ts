@@ -1,8 +1,8 @@
 import { createStore } from 'zustand/vanilla';
 import { withinBudget } from '#/core/clock';
 import type { TelemetryEvent } from '#/core/reports/telemetryTypes';
-import { type AccountTaskServices, createAccountTask } from '#/core/requests/accountTask';
 import type { BackendOnline } from '#/core/requests/backendOnline';
+import { type BackendTaskServices, createBackendTask } from '#/core/requests/backendTask';
 import {
   isProfileNotFound,
   ProfileGoneReportGuard,
@@ -50,7 +50,7 @@ export interface ProfilesState {
   switchProfile(id: string): void;
 }
 
-interface ProfileStoreServices extends AccountTaskServices {
+interface ProfileStoreServices extends BackendTaskServices {
   reach: Pick<BackendOnline, 'subscribe' | 'tryLater' | 'addUnsent' | 'sendUnsent'>;
   service: ProfileService;
   account: {
@@ -231,7 +231,7 @@ export function createProfileStore(services: ProfileStoreServices) {
     if (!isFromAccount) throw new Error('The account has not told its profiles');
   }
 
-  const task = createAccountTask(services, {
+  const task = createBackendTask(services, {
     name: 'Profile',
     work: load,
     onEnd() {

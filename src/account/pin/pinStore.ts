@@ -1,6 +1,6 @@
 import { createStore } from 'zustand/vanilla';
 import { withinBudget } from '#/core/clock';
-import { type AccountTaskServices, createAccountTask } from '#/core/requests/accountTask';
+import { type BackendTaskServices, createBackendTask } from '#/core/requests/backendTask';
 import type { AuthState } from '#/core/session/authStore';
 import { HAS_NO_PIN_KEY } from '#/core/session/userScopedKeys';
 import type { KeyValueStorage } from '#/core/storage';
@@ -44,7 +44,7 @@ interface Readable<State> {
 /** Longest wait for the backend before a kid's profile can be left. */
 const RESPONSE_MS = 10_000;
 
-interface PinStoreServices extends AccountTaskServices {
+interface PinStoreServices extends BackendTaskServices {
   storage: KeyValueStorage;
   service: PinService;
   throttle: PinResetThrottle;
@@ -107,7 +107,7 @@ export function createPinStore(services: PinStoreServices) {
     return store.getState().hasPin ?? hasPin;
   }
 
-  const task = createAccountTask(services, {
+  const task = createBackendTask(services, {
     name: 'Pin',
     async work() {
       const call = unheard;

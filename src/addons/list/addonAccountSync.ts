@@ -1,4 +1,4 @@
-import { createAccountTask } from '#/core/requests/accountTask';
+import { createBackendTask } from '#/core/requests/backendTask';
 import type { Unsubscribe } from '#/platform/subscription';
 import type { InstalledAddon } from '../addonTypes';
 import { applyEdits } from './addonEdits';
@@ -44,7 +44,7 @@ export function createAddonAccountSync(services: AddonStoreServices, shown: Show
     if (pulled.removedDefaultAddonIds) void seeding.reinstallMissing([...pulled.removedDefaultAddonIds, ...removed]);
   }
 
-  const task = createAccountTask(services, {
+  const task = createBackendTask(services, {
     name: 'Addon',
     unsent: { name: 'addons', isThere: () => accountId() !== null && service.getUnsentEdits().length > 0 },
     work: syncLists,

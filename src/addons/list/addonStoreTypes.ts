@@ -1,4 +1,4 @@
-import type { AccountTaskServices } from '#/core/requests/accountTask';
+import type { BackendTaskServices } from '#/core/requests/backendTask';
 import type { AuthState } from '#/core/session/authStore';
 import type { SettingsState } from '#/core/settings/settingsStore';
 import type { AddonSyncEvent } from '#/core/syncBuses';
@@ -40,7 +40,7 @@ interface Watched<State> {
   subscribe(listener: () => void): Unsubscribe;
 }
 
-export interface AddonStoreServices extends AccountTaskServices {
+export interface AddonStoreServices extends BackendTaskServices {
   service: AddonService;
   sync: AddonListSync;
   account: Watched<Pick<AuthState, 'user' | 'isGuest'>>;

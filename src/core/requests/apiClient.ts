@@ -8,7 +8,6 @@ import { localizeApiError } from '#/i18n/localizeApiError';
 import { deviceInfo } from '#/platform/device/deviceInfo';
 import type { HttpFunction } from '#/platform/http';
 import { requiresAccountAuth, unauthenticatedCallDecision } from './accountPaths';
-import { TRANSIENT_RETRY_MS } from './accountWaits';
 import { noResponseText } from './apiErrorMessage';
 import { isGatewayError, newRequestId, reportApiFailure, shouldRetryTransient } from './apiFailure';
 import { backendOnline } from './backendOnline';
@@ -22,6 +21,7 @@ import {
   RequestFailure,
   type RequestOptions,
 } from './requestClient';
+import { TRANSIENT_RETRY_MS } from './retryDelays';
 
 const NOT_SIGNED_IN_CODE = 'ERR_NOT_SIGNED_IN';
 const TIMEOUT_MS = 30_000;

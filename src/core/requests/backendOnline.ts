@@ -4,7 +4,7 @@ import { subscribeAccessToken } from '#/core/session/tokenStore';
 import { createTimer } from '#/core/timer';
 import { type AppStateValue, onAppStateChange } from '#/platform/device/appState';
 import { createListeners, type Unsubscribe } from '#/platform/subscription';
-import { BACKEND_FIRST_DELAY_MS, BACKEND_LONGEST_DELAY_MS } from './accountWaits';
+import { BACKEND_FIRST_DELAY_MS, BACKEND_LONGEST_DELAY_MS } from './retryDelays';
 import { createUnsentWork } from './unsentWork';
 
 interface BackendOnlineServices {

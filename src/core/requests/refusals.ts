@@ -1,5 +1,5 @@
 import type { Clock } from '#/core/clock';
-import { REFUSED_WAIT_MS } from './accountWaits';
+import { REFUSED_WAIT_MS } from './retryDelays';
 
 /**
  * Remembers what the backend refused, since it would mostly refuse it again. The first retry may follow at once,

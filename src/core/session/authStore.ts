@@ -1,7 +1,7 @@
 import { createStore } from 'zustand/vanilla';
-import { type AccountTaskServices, createAccountTask } from '#/core/requests/accountTask';
 import type { ApiEnvelope } from '#/core/requests/apiClient';
 import { isRefusal } from '#/core/requests/apiFailure';
+import { type BackendTaskServices, createBackendTask } from '#/core/requests/backendTask';
 import { errorSummary, RequestFailure } from '#/core/requests/requestClient';
 import { passOnGuestSettings } from '#/core/settings/loadSettings';
 import type { KeyValueStorage } from '#/core/storage';
@@ -47,7 +47,7 @@ export interface AuthState {
   resendVerification(): Promise<ApiEnvelope>;
 }
 
-interface AuthStoreServices extends AccountTaskServices {
+interface AuthStoreServices extends BackendTaskServices {
   auth: AuthService;
   storage: KeyValueStorage;
   startForegroundRefresh(): Unsubscribe;
@@ -234,7 +234,7 @@ export function createAuthStore(services: AuthStoreServices) {
     setUser({ ...user, emailVerified: true });
   }
 
-  const check = createAccountTask(services, { name: 'Auth', work: checkAccount });
+  const check = createBackendTask(services, { name: 'Auth', work: checkAccount });
 
   const store = createStore<AuthState>(() => {
     const user = auth.getStoredUser();

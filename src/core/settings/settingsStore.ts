@@ -1,6 +1,6 @@
 import { createStore } from 'zustand/vanilla';
-import { type AccountTaskServices, createAccountTask } from '#/core/requests/accountTask';
 import { isRefusal } from '#/core/requests/apiFailure';
+import { type BackendTaskServices, createBackendTask } from '#/core/requests/backendTask';
 import { isProfileNotFound } from '#/core/requests/profileGone';
 import type { RequestFailure } from '#/core/requests/requestClient';
 import { readAlternates } from '#/core/servers/learnedAddresses';
@@ -23,7 +23,7 @@ export interface SettingsState {
   updateSettings(patch: Partial<ProfileSettings>): void;
 }
 
-interface SettingsStoreServices extends AccountTaskServices {
+interface SettingsStoreServices extends BackendTaskServices {
   storage: KeyValueStorage;
   sync: SettingsSync;
   /** Changes with each sign-in and sign-out. */
@@ -135,7 +135,7 @@ export function createSettingsStore(services: SettingsStoreServices, firstProfil
     if (received !== receivedCount) await syncProfile(id);
   }
 
-  const task = createAccountTask(services, {
+  const task = createBackendTask(services, {
     name: 'Settings',
     unsent: { name: 'settings', isThere: () => unsent.profiles().length > 0 },
     async work() {

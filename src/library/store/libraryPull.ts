@@ -1,7 +1,7 @@
 import type { TelemetryEvent } from '#/core/reports/telemetryTypes';
-import { LIBRARY_GAP_MS } from '#/core/requests/accountWaits';
 import type { BackendOnline } from '#/core/requests/backendOnline';
 import { errorSummary } from '#/core/requests/requestClient';
+import { LIBRARY_GAP_MS } from '#/core/requests/retryDelays';
 import { createTimer } from '#/core/timer';
 import { mergeDismissals, parseDismissals } from '../history/continueWatchingDismissals';
 import { deletesTogether } from '../queues/marksTogether';

@@ -1,5 +1,5 @@
-import { SYNC_DEBOUNCE_MS } from '#/core/requests/accountWaits';
 import { errorSummary } from '#/core/requests/requestClient';
+import { SYNC_DEBOUNCE_MS } from '#/core/requests/retryDelays';
 import type { Unsubscribe } from '#/platform/subscription';
 import type { ChangedMarks } from '../items/libraryMarks';
 import { applyLibraryRenames } from '../items/libraryRowRules';

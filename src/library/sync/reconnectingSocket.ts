@@ -1,5 +1,5 @@
 import type { Clock } from '#/core/clock';
-import { SOCKET_FIRST_DELAY_MS, SOCKET_LONGEST_DELAY_MS } from '#/core/requests/accountWaits';
+import { SOCKET_FIRST_DELAY_MS, SOCKET_LONGEST_DELAY_MS } from '#/core/requests/retryDelays';
 import { deviceDelay } from '#/core/session/tokenRefresh';
 import { createTimer } from '#/core/timer';
 import type { OpenSyncSocket, SocketListeners, SyncSocket } from './syncSocket';

@@ -1,8 +1,8 @@
 import type { Clock } from '#/core/clock';
 import { getOrCreateSyncDeviceId } from '#/core/deviceId';
-import { CHANGES_POLL_MS, SOCKET_KEEP_ALIVE_MS } from '#/core/requests/accountWaits';
 import type { ApiClient, ApiEnvelope } from '#/core/requests/apiClient';
 import { requireField } from '#/core/requests/backendResponse';
+import { CHANGES_POLL_MS, SOCKET_KEEP_ALIVE_MS } from '#/core/requests/retryDelays';
 import type { KeyValueStorage } from '#/core/storage';
 import { createTimer } from '#/core/timer';
 import { asRecord } from '#/core/values/records';

@@ -1,8 +1,8 @@
 import { type Clock, systemClock, wait } from '#/core/clock';
-import { LONGEST_RATE_LIMIT_WAIT_MS, RATE_LIMIT_WAIT_MS } from '#/core/requests/accountWaits';
 import { type ApiClient, type ApiEnvelope, type ApiRequestOptions, apiClient } from '#/core/requests/apiClient';
 import { isRefusal } from '#/core/requests/apiFailure';
 import { requireField } from '#/core/requests/backendResponse';
+import { LONGEST_RATE_LIMIT_WAIT_MS, RATE_LIMIT_WAIT_MS } from '#/core/requests/retryDelays';
 import { asRecord, textsIn } from '#/core/values/records';
 import { failureStatus } from '../failureStatus';
 import type { HistoryItem, HistoryUpdateSource } from '../history/historyItem';

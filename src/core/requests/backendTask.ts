@@ -1,19 +1,19 @@
 import type { Clock } from '#/core/clock';
 import { createTimer } from '#/core/timer';
 import type { Unsubscribe } from '#/platform/subscription';
-import { SYNC_DEBOUNCE_MS } from './accountWaits';
 import { isRefusal } from './apiFailure';
 import type { BackendOnline } from './backendOnline';
 import { createRefusals } from './refusals';
 import { errorSummary } from './requestClient';
+import { SYNC_DEBOUNCE_MS } from './retryDelays';
 import type { UnsentWork } from './unsentWork';
 
-export interface AccountTaskServices {
+export interface BackendTaskServices {
   clock: Clock;
   reach: Pick<BackendOnline, 'subscribe' | 'tryLater' | 'addUnsent'>;
 }
 
-interface AccountWork {
+interface BackendWork {
   /** Names the task in console warnings. */
   name: string;
   /** Syncs the device with the backend. Reads the current state when it starts, since a task may run again. */
@@ -28,7 +28,7 @@ interface AccountWork {
  * and ever more rarely while the backend refuses it. Runs never overlap: calling `run` during one queues another,
  * which includes all changes made until then.
  */
-export function createAccountTask({ clock, reach }: AccountTaskServices, { name, work, onEnd, unsent }: AccountWork) {
+export function createBackendTask({ clock, reach }: BackendTaskServices, { name, work, onEnd, unsent }: BackendWork) {
   const burst = createTimer(clock);
   const refusals = createRefusals(clock);
   let runs: { now?: Promise<boolean> | undefined; next?: Promise<boolean> | undefined } = {};

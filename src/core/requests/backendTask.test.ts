@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createListeners } from '#/platform/subscription';
 import { createSimulatedTime } from '../../../tests/simulation/simulatedTime';
-import { createAccountTask } from './accountTask';
+import { createBackendTask } from './backendTask';
 import { RequestFailure } from './requestClient';
 
 /** With work that takes a second, and fails if `status` isn't 200. */
@@ -10,7 +10,7 @@ function createWorld() {
   const reached = createListeners('test');
   const tryLater = vi.fn();
   const world = { status: 200, starts: [] as number[], ends: [] as boolean[] };
-  const task = createAccountTask(
+  const task = createBackendTask(
     { clock, reach: { subscribe: reached.add, tryLater, addUnsent: vi.fn() } },
     {
       name: 'Test',
