@@ -5,12 +5,12 @@ import { BrandLoadingScreen } from '#/ui/brand/BrandLoadingScreen';
 import { motion } from '#/ui/theme/motion';
 
 interface AnimatedSplashProps {
-  /** The app beneath can be shown. */
+  /** The app is ready to be shown. */
   ready: boolean;
   onFinish: () => void;
 }
 
-/** Covers the app from the first frame until it knows what to show. */
+/** Covers the app from the first frame until its first screen is ready. */
 export function AnimatedSplash({ ready, onFinish }: AnimatedSplashProps) {
   const duration = useReducedMotion() ? 0 : motion.durations.base;
   return (

@@ -34,7 +34,7 @@ export function App() {
     <SafeAreaProvider>
       <StoreProviders>
         <LocaleBoundary>
-          {/* Sheets and dialogs are drawn outside their screens, where a screen's own boundary does not reach. */}
+          {/* Catches errors in sheets and dialogs, which render outside the boundaries of their screens. */}
           <ScreenBoundary>
             <OverlayProvider>
               <AppNavigator onReady={() => setReady(true)} />

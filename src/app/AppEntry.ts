@@ -1,5 +1,5 @@
-// Each of these changes what every later module finds when it loads: the typeface of texts, the style sheets of
-// tablets, the language. So the app itself is imported only when they have run, whatever a bundler makes of the order.
+// These two modules, and the language below, affect what all later modules do on load. So the app itself is imported
+// dynamically, which guarantees the order in every bundler.
 import '#/ui/layout/GlobalTextDefaults';
 import '#/ui/layout/tabletUiScale';
 import { storagePrefix } from '#/core/backendStorage';

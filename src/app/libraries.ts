@@ -1,2 +1,2 @@
-// With this one module the browser loads the libraries that every screen is made with: they come in one file.
+// Imports the libraries that every screen needs, so that the browser loads them as one file.
 import '#/platform/root';

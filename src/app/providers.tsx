@@ -18,7 +18,7 @@ function ActiveProfileSettings({ children }: { children: ReactNode }) {
   return <SettingsProvider profileId={profileId}>{children}</SettingsProvider>;
 }
 
-/** What lives as long as the app, outermost first: each may use those above it and none below. */
+/** App-wide providers, outermost first. Each may use those before it. */
 const providers: readonly Provider[] = [
   ThemeProvider,
   DialogProvider,
@@ -35,5 +35,5 @@ const providers: readonly Provider[] = [
 ];
 
 export function StoreProviders({ children }: { children: ReactNode }) {
-  return providers.reduceRight<ReactNode>((inner, holder) => createElement(holder, null, inner), children);
+  return providers.reduceRight<ReactNode>((inner, provider) => createElement(provider, null, inner), children);
 }

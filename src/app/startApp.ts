@@ -10,13 +10,13 @@ import { App } from './App';
 import { fetchScreen } from './navigation/screens';
 
 export function startApp(): void {
-  // Whoever was let in before is on the way to Home, whose code loads while the brand is drawn.
+  // Users with a session, and guests, start on Home. Its code loads behind the splash screen.
   if (authService.getStoredUser() || guestSession.isGuest()) void fetchScreen('MainTabs');
   applyStoredTelemetryConsent();
   installCrashReporter();
   void flushPendingNativeCrashes();
   setRootBackground(THEME_CATALOG.nimbo.background0);
-  // First to listen and so last to be asked, after dialogs.
+  // The newest listener is called first, so dialogs handle back before this one.
   onBackPress(handleBackPress);
   mountRoot(App);
 }

@@ -1,11 +1,8 @@
-/**
- * The brand, drawn once and coloured by the theme: a K whose arms are a projector's beam, with the light between them.
- * Every function answers a whole SVG text.
- */
+/** The logo in a theme's colours: a K whose arms are a projector's beam. Each function returns a complete SVG. */
 export interface BrandColors {
   primary: string;
   secondary: string;
-  /** The lightest of the three, where the light is strongest. */
+  /** The lightest of the three colours. */
   focus: string;
   background0: string;
   surface2: string;
@@ -31,7 +28,7 @@ const CANDY_STRIPES =
   '<pattern id="candy" width="16" height="16" patternUnits="userSpaceOnUse" patternTransform="rotate(-32)">' +
   '<rect width="16" height="16" fill="#fff4f2"/><rect width="16" height="9" fill="#e53935"/></pattern>';
 
-/** Snow that lies on the stem and on the upper arm. */
+/** Snow on the stem and on the upper arm. */
 const SNOW =
   '<g fill="#fff"><path d="M14.2 24.6c-1.6-8.4 3.4-14.9 10.4-14.9s12 6.5 10.3 14.9c-.5 2.6-3.5 2.5-4.3.2-.5-1.5-2.2-1.5-2.7 0-.9 3.6-5.1 3.6-6 .1-.5-1.5-2.5-1.5-3-.1-.9 2.6-4.2 2.4-4.7-.2z"/>' +
   '<path d="M66.5 20.7c2.7-6 8.6-10.5 14.5-9.7 5.4.7 8.9 5.4 8.3 10.3-.3 2.3-3.3 2.4-3.9.2-.5-1.7-2.3-1.7-2.9-.1-1.2 3.2-5.1 2.8-5.8-.2-.4-1.6-2.3-1.7-2.9-.2-1.1 3-8.6 3.5-7.3-.3z"/></g>';
@@ -41,7 +38,7 @@ function mark({ primary, secondary, focus }: BrandColors, { winter = false }: Br
   return (
     `<defs>${gradient('stem', [24.5, 12], [24.5, 88], [[focus], [primary], [primary]])}` +
     gradient('up', [46, 50], [82, 18], winter ? [['#c62828'], [primary]] : [[primary], [focus]]) +
-    // Red running into green would be brown on the way.
+    // A gradient from red to green would be brown in the middle.
     gradient('down', [46, 50], [82, 82], winter ? [['#2e9b63'], [secondary]] : [[primary], [secondary]]) +
     gradient('light', [50, 50], [87, 50], [[focus], [focus, 0.5], [primary, 0]]) +
     `${winter ? CANDY_STRIPES : ''}</defs>` +
@@ -57,7 +54,7 @@ export function markArt(colors: BrandColors, options: BrandOptions = {}): string
   return svg(100, 100, mark(colors, options));
 }
 
-/** The name, 2.8 times as wide as high. The letters are drawn with the mark's own round stroke. */
+/** The logo with the name, 2.8 times as wide as high. */
 export function wordmarkArt(colors: BrandColors, options: BrandOptions = {}): string {
   const letters = 'M108 45.5v36M129 81.5v-36M129 61a15.5 15.5 0 0 1 31 0v20.5M178 45.5h27l-27 36h27';
   return svg(
@@ -68,7 +65,7 @@ export function wordmarkArt(colors: BrandColors, options: BrandOptions = {}): st
   );
 }
 
-/** The mark on its field, edge to edge; whoever shows it rounds the corners. */
+/** The app icon with square corners, which the caller rounds. */
 export function appIconArt(colors: BrandColors, options: BrandOptions = {}): string {
   return svg(
     160,
@@ -80,7 +77,7 @@ export function appIconArt(colors: BrandColors, options: BrandOptions = {}): str
   );
 }
 
-/** The mark in a wide glow that runs out before the edge, for the launch screen. */
+/** The launch screen's logo, in a glow that ends before the edge. */
 export function launchArt(colors: BrandColors, options: BrandOptions = {}): string {
   return svg(
     245,

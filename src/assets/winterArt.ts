@@ -1,6 +1,4 @@
-/** Snow, drawn as SVG texts. */
-
-/** Snow that lies on a round picture. It is 389 wide for a circle of 360. */
+/** Snow on top of a round avatar, 389 wide for a diameter of 360. */
 export const snowCapArt =
   '<svg xmlns="http://www.w3.org/2000/svg" width="389" height="144" viewBox="0 0 389 144"><defs>' +
   '<linearGradient id="s" gradientUnits="userSpaceOnUse" x1="0" y1="20" x2="0" y2="140"><stop stop-color="#fff"/><stop offset="1" stop-color="#c6def1"/></linearGradient></defs>' +
@@ -22,7 +20,7 @@ export const snowCapArt =
     .join('') +
   '</g></svg>';
 
-/** The n-th place of a sequence that fills 0 to 1 evenly and without a pattern that the eye finds. */
+/** The n-th value of a Halton sequence, which fills 0 to 1 evenly without a visible pattern. */
 function scatter(n: number, base: number): number {
   let place = 0;
   let share = 1;
@@ -45,7 +43,7 @@ const LOOKS: Record<'mid' | 'near', SnowLook> = {
   near: { flakes: 18, sizes: [2.2, 5], opacities: [0.45, 0.9] },
 };
 
-/** Three tiles on top of each other, mirrored as `flips` says, so that the repeat is not seen. */
+/** One tile for each of `flips`, mirrored accordingly, so that the repetition isn't visible. */
 export function snowArt(depth: 'mid' | 'near', tile: number, flips: readonly { flipX: boolean; flipY: boolean }[]) {
   const { flakes, sizes, opacities } = LOOKS[depth];
   const between = ([low, high]: [number, number], share: number) => (low + (high - low) * share).toFixed(2);
@@ -54,7 +52,7 @@ export function snowArt(depth: 'mid' | 'near', tile: number, flips: readonly { f
   const circles = Array.from({ length: flakes }, (_, index) => {
     const n = index + 1;
     const [x, y, size] = [scatter(n, 2), scatter(n, 3), scatter(n, 5)];
-    // Small ones are far away, so they are fainter too.
+    // Small flakes are far away, so they are fainter too.
     const opacity = between(opacities, (size + scatter(n, 7)) / 2);
     return `<circle cx="${place(x)}" cy="${place(y)}" r="${between(sizes, size * size)}" opacity="${opacity}"/>`;
   }).join('');

@@ -9,7 +9,7 @@ import { setUpdateRequired } from '#/platform/reload';
 import { secureStore } from '#/platform/storage/secureStore';
 import { keyValueStore } from '#/platform/storage/store';
 
-/** The device as the app sees it, for the browser's console and for journeys. */
+/** The app's device APIs, for the browser's console and for journeys. */
 const device = {
   keyValueStore,
   secureStore,
@@ -31,7 +31,7 @@ const listKeys = () =>
     .map((key) => `${key}: ${keyValueStore.getString(key)?.length ?? keyValueStore.getBoolean(key)}`)
     .join('\n');
 
-/** What the store holds, and how long each text is. */
+/** Lists the stored keys, with the length of each text. */
 export default function DevicePage() {
   const keys = useSyncExternalStore(keyValueStore.onChange, listKeys);
   return (

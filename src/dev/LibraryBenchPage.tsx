@@ -21,9 +21,9 @@ function Action({ label, run }: { label: string; run: () => unknown }) {
   );
 }
 
-/** A long life of watching, for the guest. */
+/** Gives the guest a large library and history. */
 function fill(): void {
-  // Whoever becomes a guest only now finds nothing of anybody else's.
+  // Without guest mode, "Continue without account" would delete the data stored here.
   guestSession.enter();
   const at = (index: number) => new Date(Date.now() - index * 3_600_000).toISOString();
   const rows = Array.from({ length: TITLES }, (_, index) => ({
@@ -31,7 +31,7 @@ function fill(): void {
     type: 'movie',
     title: `The film with the number ${index}`,
     year: 1950 + (index % 70),
-    // A sample's poster, under an address that is not taken for the artwork service's own.
+    // A sample's poster. With `/./`, the URL isn't recognized as the artwork service's own.
     poster: `${ARTWORK_BASE_URL}/./poster/medium/tt99${10_001 + (index % 28)}/img`,
     genres: ['Drama', 'Comedy'],
     addedAt: at(index),
@@ -53,14 +53,14 @@ function fill(): void {
   writeStoredRows(storage, guestHistoryKey, [], watched, historyItemKey);
 }
 
-/** Milliseconds that the page stands still for, with what it writes. */
+/** Median time in milliseconds for which `run` blocks the page, including what it stores. */
 async function timeOf(run: () => void): Promise<number> {
   const times: number[] = [];
   for (let turn = 0; turn < 20; turn++) {
     await new Promise((resolve) => setTimeout(resolve, 50));
     const began = performance.now();
     run();
-    // The store is saved at the end of the task.
+    // The store is written in microtasks at the end of the task.
     for (let step = 0; step < 5; step++) await null;
     times.push(performance.now() - began);
   }

@@ -11,7 +11,7 @@ import { OverlayProvider } from '#/ui/overlay/OverlayProvider';
 
 const Stack = createScreenStack<Pick<RootRoutes, 'Friends' | 'Metadata'>>();
 const log: string[] = [];
-/** The first is a film of the samples that is not for kids. */
+/** The first one is a sample film that isn't for kids. */
 const titles = ['tt9910025', ...Array.from({ length: 40 }, (_, index) => `Title ${index}`)];
 
 function Action({ label, run }: { label: string; run: () => void }) {
@@ -22,7 +22,7 @@ function Action({ label, run }: { label: string; run: () => void }) {
   );
 }
 
-/** Tells what the stack says about this screen. */
+/** Logs the stack's transition events for this screen. */
 function useTransitionLog(navigation: RootNavigation, name: string): void {
   useEffect(
     () =>
@@ -72,7 +72,7 @@ function TitleScreen({ route }: { route: { params: { id: string } } }) {
   );
 }
 
-/** The stack of screens, with the app's state around it and nothing else of the app. */
+/** The screen stack with the app's store providers, but without the app's screens. */
 export default function ScreensPage() {
   return (
     <SafeAreaProvider>

@@ -1,4 +1,4 @@
-// First, as in the app: they change how every later text and style sheet is made.
+// Imported first, as in the app, because they affect all later texts and style sheets.
 import '#/ui/layout/GlobalTextDefaults';
 import '#/ui/layout/tabletUiScale';
 
@@ -9,15 +9,15 @@ import { openStore } from '#/platform/storage/store';
 import { closeTopOverlay } from '#/ui/overlay/overlayStack';
 
 interface PageProps {
-  /** The rest of the address, such as `&theme=ember`. */
+  /** Query parameters of the URL, such as `&theme=ember`. */
   query: URLSearchParams;
 }
 
 type LoadPage = () => Promise<{ default: ComponentType<PageProps> }>;
 
 /**
- * Pages for trying things by hand and for journeys, at /dev.html?page=NAME; built with KINZO_DEV_PAGES=1 only.
- * Each file DevicePage.tsx in this folder or below is a page of its own, "device", without a word here.
+ * Pages for manual tests and for journeys, at /dev.html?page=NAME; built with KINZO_DEV_PAGES=1 only. Files in this
+ * folder or below are found by their names: DevicePage.tsx is the page "device".
  */
 const pages: Record<string, LoadPage> = { gallery: () => import('./gallery/Gallery') };
 for (const [file, load] of Object.entries(import.meta.glob('./**/*Page.tsx'))) {

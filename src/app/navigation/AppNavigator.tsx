@@ -27,11 +27,11 @@ import { fetchScreen, fetchTabsLater, rootScreens, tabScreens } from './screens'
 const Stack = createScreenStack<RootRoutes>();
 const Tabs = createScreenTabs<TabRoutes>();
 
-/** In the order of the bar. */
+/** In the order of the tab bar. */
 const TABS = ['Home', 'Search', 'Library', 'Calendar', 'Settings'] as const;
 const namesOf = <Table extends object>(table: Table) => Object.keys(table) as (keyof Table)[];
 
-/** A screen that fails takes no other one along. */
+/** Limits a rendering error to its screen. */
 const aroundScreen = ({ children }: { children: ReactNode }) => <ScreenBoundary>{children}</ScreenBoundary>;
 
 function MainTabs() {
@@ -70,9 +70,9 @@ function useNavigationTheme(): Theme {
   };
 }
 
-/** Whoever loses the session, or the profile they were watching with, is led to where they get a new one. */
+/** Opens sign-in when the session is lost, and the profile picker when the active profile is deleted. */
 function useRedirectOnLoss(hasSession: boolean): void {
-  // Counted, and followed in an effect: a stack that has only just been drawn takes no action before its own have run.
+  // Counted, and handled in an effect, because a new stack accepts no actions before its own effects have run.
   const [lostProfiles, setLostProfiles] = useState(0);
   const { showDialog, closeDialogs } = useDialog();
   const auth = useAuthStore();
@@ -86,7 +86,8 @@ function useRedirectOnLoss(hasSession: boolean): void {
     });
   });
   useEffect(() => onActiveProfileLost(() => onLost()), []);
-  // Questions of an account that is gone. At once: what is said about the end itself comes right after it.
+  // Closes dialogs of an account that was signed out. Subscribes to the store, because an effect would run too late and
+  // also close the message about the sign-out.
   useEffect(
     () => auth.subscribe(({ user }, { user: before }) => before && before.id !== user?.id && closeDialogs()),
     [auth, closeDialogs],
@@ -100,8 +101,8 @@ function useRedirectOnLoss(hasSession: boolean): void {
 }
 
 /**
- * Whoever has signed out all devices finds nothing of theirs on a page that was left open. A film there goes on, and who
- * closes it learns that the session was refused meanwhile.
+ * Checks the session when the app becomes active, since another device may have ended it. Doesn't interrupt a film: a
+ * session that ended meanwhile is noticed when the player closes.
  */
 function useSessionChecks(): void {
   const auth = useAuthStore();
@@ -111,7 +112,7 @@ function useSessionChecks(): void {
     const checkAfterFilm = async () => {
       const isClosed = wasFilmOpen && !isFilmOpen();
       wasFilmOpen = isFilmOpen();
-      // A session that was refused is no longer stored.
+      // A session that the backend has rejected is no longer stored.
       if (isClosed && !getAccessToken() && !(await tokenStore.hasStoredSession())) auth.getState().checkAccount();
     };
     const ends = [
@@ -124,7 +125,7 @@ function useSessionChecks(): void {
   }, [auth]);
 }
 
-/** The screen that the session calls for, once that is known and the screen can be drawn. Later changes are no matter. */
+/** The first screen, once the session is known and the screen's code has loaded. Later changes don't affect it. */
 function useFirstRoute(session: SessionState): RootRoute | undefined {
   const [firstRoute, setFirstRoute] = useState<RootRoute>();
   const decided = firstRoute ?? decideFirstRoute(session);
@@ -141,14 +142,14 @@ function useFirstRoute(session: SessionState): RootRoute | undefined {
   return firstRoute;
 }
 
-/** The stack of all screens. Opens on the one that the session calls for, as soon as that is known. */
+/** The stack of all screens. Renders once the first screen is known. */
 export function AppNavigator({ onReady }: { onReady: () => void }) {
   const { user, isGuest, isLoading: isSessionLoading, wasSessionEnded } = useAuth();
   const hasActiveProfile = useProfiles((state) => state.activeProfile !== null);
   const areProfilesReady = useProfiles((state) => state.isReady);
   const theme = useNavigationTheme();
   const firstRoute = useFirstRoute({ user, isGuest, isSessionLoading, hasActiveProfile, areProfilesReady });
-  // A guest may lose the account that they were about to confirm, and is a guest again.
+  // After a guest's new account has ended before it was confirmed, `isGuest` is true again, but sign-in still opens.
   useRedirectOnLoss(!wasSessionEnded && (user !== null || isGuest));
   useSessionChecks();
   useEffect(() => fetchTabsLater('Home'), []);

@@ -23,9 +23,9 @@ const WIDEST_BAR = 560;
 const TAB_COUNT = 5;
 const INDICATOR_WIDTH = 18;
 const ICON_SIZE = Math.round(22 * TABLET_UI_SCALE);
-/** What lights up and has the focus line. Presses are taken from the tab's whole place. */
+/** Size of the highlight and the focus outline. `hitSlop` extends the press area to the whole tab. */
 const BUTTON = { width: 64, height: 44 };
-const SIZE_WHEN_APART = Math.round(20 * TABLET_UI_SCALE) / ICON_SIZE;
+const UNFOCUSED_SCALE = Math.round(20 * TABLET_UI_SCALE) / ICON_SIZE;
 
 const LOOKS: Record<string, { label: () => string; icon: Icon }> = {
   Home: { label: () => t('Home'), icon: Home },
@@ -42,11 +42,11 @@ function tabBarGeometry(windowWidth: number, focusedIndex: number) {
 }
 
 interface KinzoTabBarProps extends TabBarProps {
-  /** News behind a tab, by its route. */
+  /** Badge counts by route name. */
   counts?: Readonly<Record<string, number>>;
 }
 
-/** The five tabs, floating over the foot of the tab's screen. */
+/** The tab bar, which floats over the bottom of the current tab's screen. */
 export function KinzoTabBar({ state, navigation, counts = {} }: KinzoTabBarProps) {
   const styles = useThemedStyles(themedStyles);
   const { background, darkBackground } = useThemeColors();
@@ -122,7 +122,7 @@ function TabButton({ name, isFocused, width, count, onPress }: TabButtonProps) {
       {({ pressed }) => (
         <>
           <View style={[styles.halo, { opacity: isFocused ? 1 : 0 }, easing]} />
-          <View style={[{ transform: [{ scale: (isFocused ? 1 : SIZE_WHEN_APART) * (pressed ? 0.88 : 1) }] }, easing]}>
+          <View style={[{ transform: [{ scale: (isFocused ? 1 : UNFOCUSED_SCALE) * (pressed ? 0.88 : 1) }] }, easing]}>
             <TabIcon color={isFocused ? primary : iconInactive} size={ICON_SIZE} strokeWidth={3} />
           </View>
           <CountBadge count={count} style={styles.badge} />
@@ -132,7 +132,7 @@ function TabButton({ name, isFocused, width, count, onPress }: TabButtonProps) {
   );
 }
 
-/** Beneath the icons lies only the screen's own ground: through the fade alone, white texts can be read between them. */
+/** Hides the content behind the icons. Through `fadeInto` alone, white text would still be legible between them. */
 const endOfContent = (ground: string) => `linear-gradient(to bottom, ${withAlpha(ground, 0)} 42%, ${ground} 56%)`;
 
 const fadeInto = (color: string) =>

@@ -15,7 +15,10 @@ interface ScreenBoundaryProps {
   children: ReactNode;
 }
 
-/** Stands in for a screen that could not be drawn, such as one whose code belongs to an older version of the app. */
+/**
+ * Shows an error page in place of a screen that fails to render, for example because its code belongs to an older
+ * version of the app.
+ */
 export class ScreenBoundary extends Component<ScreenBoundaryProps, { hasFailed: boolean }> {
   override state = { hasFailed: false };
 
@@ -42,7 +45,7 @@ function FailedScreen() {
   const { textSecondary } = useThemeColors();
   const [text, setText] = useState('');
   useEffect(() => void describeFailure().then(setText), []);
-  // While nothing runs that could serve the page, a reload would only lose it.
+  // Without the companion nothing serves the page, so a reload would lose it.
   const tryAgain = async () => {
     setText(await describeFailure());
     if (isCompanionOnline()) restartApp();

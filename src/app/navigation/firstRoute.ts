@@ -10,7 +10,7 @@ export interface SessionState {
   areProfilesReady: boolean;
 }
 
-/** Where the app opens, or none while that is not known yet. */
+/** The app's first screen, or undefined until it can be decided. */
 export function decideFirstRoute(session: SessionState): RootRoute | undefined {
   const { user, isGuest, isSessionLoading, hasActiveProfile, areProfilesReady } = session;
   if (isSessionLoading) return undefined;

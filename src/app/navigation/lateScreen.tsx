@@ -2,13 +2,13 @@
 import { type ComponentType, useEffect, useState } from 'react';
 
 export type AppScreen = ComponentType & {
-  /** Loads the screen's code beforehand: the screen is then drawn in the very moment in which it is opened. */
+  /** Preloads the screen's code, so that the screen renders as soon as it is opened. */
   fetchCode?: () => Promise<ComponentType>;
 };
 
 /**
- * A screen whose code is loaded when it is first opened: `screen(async () => (await import('...')).AuthScreen)`. Until
- * then its place is empty. It does not suspend, because React holds back for 300 ms whatever did.
+ * A screen whose code is loaded when it is first opened: `screen(async () => (await import('...')).AuthScreen)`.
+ * Renders nothing until then. Doesn't suspend, because React shows suspended content up to 300 ms late.
  */
 export function screen(load: () => Promise<ComponentType>): AppScreen {
   let loaded: ComponentType | null = null;

@@ -5,14 +5,17 @@ import type { RootRoute } from '#/ui/navigation/routes';
 const KEY = 'kinzo.reloadTab';
 let reloadedTab = wasReloaded() ? keptForReload(KEY) : null;
 
-/** Notes the tab in use, also while another screen lies over it. From then on the reload before is of no account. */
+/** Saves the current tab for a reload, even while another screen covers it. Drops the tab from the last reload. */
 export function noteTab(root: NavigationState | undefined): void {
   const tabs = root?.routes.find(({ name }) => name === 'MainTabs')?.state;
   reloadedTab = null;
   keepForReload(KEY, tabs?.routes[tabs.index ?? 0]?.name ?? null);
 }
 
-/** A reload comes back to the same tab, but only for a session that opens on the tabs anyway: it skips no question. */
+/**
+ * Restores the tab from before a reload, but only if the app opens on the tabs anyway. So it can't skip sign-in or the
+ * profile picker.
+ */
 export const stateAfterReload = (firstRoute: RootRoute): InitialState | undefined =>
   firstRoute === 'MainTabs' && reloadedTab
     ? { routes: [{ name: firstRoute, state: { routes: [{ name: reloadedTab }] } }] }

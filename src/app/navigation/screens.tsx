@@ -16,7 +16,7 @@ export const rootScreens: Record<Exclude<RootRoute, 'MainTabs'>, AppScreen> = {
   LibraryRow: screen(async () => (await import('#/browse/library/LibraryRowScreen')).LibraryRowScreen),
   Streams: screen(async () => {
     const { StreamsScreen } = await import('#/sources/screen/StreamsScreen');
-    // While the add-ons answer, so that a press on a source waits for the film alone.
+    // Preloads the player while the add-ons respond.
     void fetchScreen('Player');
     return () => <StreamsScreen party={useWatchPartyStore()} />;
   }),
@@ -42,25 +42,25 @@ export const tabScreens: Record<TabRoute, AppScreen> = {
   Settings: screen(async () => (await import('#/settings/SettingsScreen')).SettingsScreen),
 };
 
-const SHOWN_FIRST_MS = 1500;
+const PRELOAD_DELAY_MS = 1500;
 
-/** Once the screen that is shown stands, so that the way to these tabs waits for no code. */
+/** Preloads tabs after the current screen has had time to load. */
 export function fetchTabsLater(...tabs: TabRoute[]): Unsubscribe {
   let cancel = () => {};
   const timer = setTimeout(() => {
     cancel = whenIdle(() => {
-      // A failure is told by the screen itself, when it is opened.
+      // A screen that fails to load shows the error when it is opened.
       for (const tab of tabs) tabScreens[tab].fetchCode?.().catch(() => {});
       import('#/platform/views/text/emojiFonts').catch(() => {});
     });
-  }, SHOWN_FIRST_MS);
+  }, PRELOAD_DELAY_MS);
   return () => {
     clearTimeout(timer);
     cancel();
   };
 }
 
-/** Loads what a route shows first. Ends also when that fails: the screen itself then says so. */
+/** Loads the code of a route's first screen. Never rejects, since the screen itself shows the error. */
 export async function fetchScreen(route: RootRoute): Promise<void> {
   const { fetchCode } = route === 'MainTabs' ? tabScreens.Home : rootScreens[route];
   await fetchCode?.().catch(() => {});

@@ -10,7 +10,7 @@ import { PaletteContext, screenColors, ThemeContext, themed, useThemedStyles } f
 import { WINTER_PALETTE } from '#/ui/winter/winterLogic';
 import { setWinterRender } from '#/ui/winter/winterSeason';
 
-/** Every file of topics/ is a topic: its default export is drawn in the chosen theme. */
+/** Every file in topics/ is a topic. Its default export is rendered in the chosen theme. */
 const files = import.meta.glob<{ default: ComponentType }>('./topics/*.tsx');
 const topics = new Map(
   Object.entries(files).map(([path, load]) => [path.replace(/^.*\/|\.tsx$/g, ''), lazy(load)] as const),
@@ -23,14 +23,14 @@ const looks = {
 const lookNames = [...THEME_IDS, 'winter'] as const;
 type Look = (typeof lookNames)[number];
 
-/** All pieces that screens are made of, in every theme. `&topic=` and `&theme=` open one directly. */
+/** All UI components in every theme. `&topic=` and `&theme=` open one directly. */
 export default function Gallery({ query }: { query: URLSearchParams }) {
   const [topicName, setTopicName] = useState(query.get('topic') ?? [...topics.keys()][0] ?? '');
   const [look, setLook] = useState<Look>(() => lookNames.find((name) => name === query.get('theme')) ?? 'nimbo');
   const Topic = topics.get(topicName);
   const palette = looks[look];
 
-  // Brand pictures, snow and candy canes ask the season, not the colours.
+  // Brand images, snow and candy canes depend on the season, not on the palette.
   useEffect(() => setWinterRender(look === 'winter' || topicName === 'winter', false), [look, topicName]);
 
   return (
@@ -57,7 +57,7 @@ export default function Gallery({ query }: { query: URLSearchParams }) {
   );
 }
 
-/** What the app's root puts around its screens, as far as the kit's pieces need it. */
+/** The app's root providers, as far as the UI components need them. */
 function Roots({ children }: { children: ReactNode }) {
   return (
     <SafeAreaProvider>

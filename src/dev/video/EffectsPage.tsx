@@ -5,7 +5,7 @@ import { KinzoFadeEraser } from '#/platform/views/KinzoFadeEraser';
 
 const BARS = Array.from({ length: 120 }, (_, index) => index);
 
-/** A dialog that rests a little faded over stripes, and stripes that fade out at the bottom. */
+/** A slightly transparent dialog that blurs stripes, and a picture that fades out at the bottom. */
 export default function EffectsPage() {
   const [open, setOpen] = useState(false);
   return (

@@ -2,22 +2,22 @@ import { useState } from 'react';
 import { Pressable, StyleSheet, Text, TextInput, View } from 'react-native';
 import { httpRequest } from '#/platform/http';
 
-/** Asks the addresses in the field, one a line and all at once, and lists the answers as they come. */
+/** Requests the URLs in the field (one per line) at the same time, and lists the responses as they arrive. */
 export default function RequestsPage() {
   const [addresses, setAddresses] = useState('');
-  const [results, setAnswers] = useState<string[]>([]);
-  const ask = () => {
-    setAnswers([]);
+  const [results, setResults] = useState<string[]>([]);
+  const sendAll = () => {
+    setResults([]);
     for (const url of addresses.split('\n').filter(Boolean)) {
       httpRequest({ url, timeoutMs: 10_000 })
         .then(({ status, text }) => `${status} ${text()}`, String)
-        .then((line) => setAnswers((earlier) => [...earlier, line]));
+        .then((line) => setResults((earlier) => [...earlier, line]));
     }
   };
   return (
     <View style={styles.page}>
       <TextInput multiline aria-label="Addresses" style={styles.field} value={addresses} onChangeText={setAddresses} />
-      <Pressable role="button" style={styles.button} onPress={ask}>
+      <Pressable role="button" style={styles.button} onPress={sendAll}>
         <Text>Ask</Text>
       </Pressable>
       <View role="list">

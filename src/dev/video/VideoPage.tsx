@@ -24,8 +24,8 @@ const EVENTS: (keyof VideoEvents)[] = [
   'onPlayerLog',
   'onAudioOutput',
 ];
-/** Events that come all the time: only the last of each is shown. */
-const STEADY = new Set<keyof VideoEvents>(['onProgress', 'onBandwidthUpdate']);
+/** Frequent events, of which only the last one is shown. */
+const FREQUENT = new Set<keyof VideoEvents>(['onProgress', 'onBandwidthUpdate']);
 
 const EXAMPLE = JSON.stringify({ source: { uri: '' }, selectedTextTrack: { type: 'disabled' } }, null, 2);
 
@@ -36,9 +36,9 @@ interface Line {
 }
 
 /**
- * Tries the video views by hand: the engine, all props as JSON, the two commands, and the events as they come.
- * `&engine=mpv&props={...}` in the address fills the fields and starts; an "engine" among the props is taken as well.
- * Several seconds, with blanks between them, are sought one right after the other.
+ * Manual tests of the video views: the engine, all props as JSON, the commands, and a log of events.
+ * `&engine=mpv&props={...}` in the URL fills the fields and starts. An "engine" among the props works too. Several
+ * times in the seconds field, separated by spaces, are sought in quick succession.
  */
 export default function VideoPage({ query }: { query: URLSearchParams }) {
   const [engine, setEngine] = useState(query.get('engine') === 'mpv' ? 'mpv' : 'exo');
@@ -50,7 +50,7 @@ export default function VideoPage({ query }: { query: URLSearchParams }) {
 
   const apply = () => {
     const next = read(props);
-    // What is told from here on belongs to another film.
+    // Events from here on belong to another film.
     if (JSON.stringify(next?.source) !== JSON.stringify(applied?.source)) setLines([]);
     if (next?.engine) setEngine(next.engine);
     setApplied(next);
@@ -68,7 +68,7 @@ export default function VideoPage({ query }: { query: URLSearchParams }) {
           const payload = JSON.stringify(
             name === 'onError' ? withVerdict(nativeEvent as VideoEvents['onError']) : nativeEvent,
           );
-          const kept = STEADY.has(name) ? earlier.filter((line) => line.name !== name) : earlier;
+          const kept = FREQUENT.has(name) ? earlier.filter((line) => line.name !== name) : earlier;
           return [{ id: (earlier[0]?.id ?? 0) + 1, name, payload }, ...kept].slice(0, 200);
         }),
     ]),
@@ -90,7 +90,7 @@ export default function VideoPage({ query }: { query: URLSearchParams }) {
       <TextInput multiline aria-label="Props" style={styles.props} value={props} onChangeText={setProps} />
       <ScrollView role="log" style={styles.log}>
         {lines.map((line) => (
-          <Text key={line.id} style={styles.line} numberOfLines={STEADY.has(line.name) ? 2 : 8}>
+          <Text key={line.id} style={styles.line} numberOfLines={FREQUENT.has(line.name) ? 2 : 8}>
             <Text style={styles.name}>{line.name}</Text> {line.payload}
           </Text>
         ))}
@@ -99,7 +99,7 @@ export default function VideoPage({ query }: { query: URLSearchParams }) {
   );
 }
 
-/** Adds what the player would make of a failure, had it come from the first engine in the middle of a film. */
+/** Adds how the player would handle the error if the first engine reported it during playback. */
 function withVerdict({ error }: VideoEvents['onError']) {
   const { category } = categorizePlayerError(error);
   const info = { activeEngine: 'exo', allowMpvFallback: true, alreadyTried: false, hasLoadedOnce: true } as const;

@@ -27,7 +27,7 @@ function useTitles(catalog: string): CatalogItem[] {
 
 const hoursAgo = (hours: number) => new Date(Date.now() - hours * 3_600_000).toISOString();
 
-/** As the library makes them: all anew whenever one of them changes. */
+/** Creates all entries anew on every change, as the library does. */
 function entriesOf(films: CatalogItem[], series: CatalogItem[], progress: number): ContinueEntry[] {
   const common = { duration: 6000, season: 1, episode: 4 };
   return [

@@ -39,10 +39,10 @@ const surfaces = {
   },
 } satisfies Record<string, Partial<NimboOverlayProps>>;
 
-// Enough of them, and bright enough, to see the blur and to feel it on a slow machine.
+// Many bright tiles, to see the blur and its cost on a slow machine.
 const tiles = Array.from({ length: 240 }, (_, index) => index + 1);
 
-/** The modal surface in its variants, and one on top of another. */
+/** All variants of the overlay, also on top of each other. */
 export default function Overlays() {
   const [presses, setPresses] = useState(0);
   return (
@@ -71,7 +71,7 @@ function Example({ name, ...props }: { name: string } & Partial<NimboOverlayProp
   const { showDialog } = useDialog();
   const [isOpen, setOpen] = useState(false);
   const [note, setNote] = useState('');
-  // Like the data of a screen: gone the moment the surface is told to close.
+  // Empty as soon as the overlay starts to close, as a screen's data can be.
   const content = isOpen ? `Content of ${name}` : '';
   return (
     <>

@@ -5,7 +5,7 @@ import { Section } from '../Section';
 
 const routes = ['Home', 'Search', 'Library', 'Calendar', 'Settings'].map((name) => ({ key: name, name }));
 
-/** The bar over something to read, because it lies over every tab. */
+/** The tab bar over text, since it floats over every tab's content. */
 export default function TabBarTopic() {
   const [index, setIndex] = useState(0);
   return (
