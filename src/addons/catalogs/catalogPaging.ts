@@ -77,7 +77,7 @@ const MOST_PAGES = 5;
 interface CatalogReading {
   read: CatalogPage;
   /** Stopped at `MOST_PAGES`, though the catalogue has more pages. */
-  isResting: boolean;
+  hasStoppedEarly: boolean;
 }
 
 interface ReadingOptions {
@@ -103,7 +103,7 @@ export async function* readCatalogOn(
     if (read.next) await whenSeen();
     read = joinCatalogPages(read, await fetchPage(read.next ?? undefined));
     const hasMore = read.next !== null && count(read) < enough;
-    yield { read, isResting: hasMore && pages === MOST_PAGES };
+    yield { read, hasStoppedEarly: hasMore && pages === MOST_PAGES };
     if (!hasMore) return;
   }
 }

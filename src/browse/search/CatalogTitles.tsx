@@ -8,7 +8,7 @@ import { GridSpinner, TitleGrid, type TitleGridProps } from './TitleGrid';
 import type { CatalogBrowse } from './useCatalogBrowse';
 
 /** Explains why a catalogue shows no titles. */
-export function EmptyCatalog({ browse: { hasFailed, isResting, loadMore } }: { browse: CatalogBrowse }) {
+export function EmptyCatalog({ browse: { hasFailed, hasStoppedEarly, loadMore } }: { browse: CatalogBrowse }) {
   if (hasFailed)
     return (
       <ScreenNotice
@@ -20,7 +20,7 @@ export function EmptyCatalog({ browse: { hasFailed, isResting, loadMore } }: { b
         <NimboButton label={t('Try again')} onPress={loadMore} />
       </ScreenNotice>
     );
-  if (isResting)
+  if (hasStoppedEarly)
     return (
       <ScreenNotice
         plain
@@ -52,11 +52,13 @@ interface CatalogGridProps extends Pick<TitleGridProps, 'top' | 'scrollProps' | 
 
 /** The chosen catalogue's titles. Loads more towards the end. */
 export function CatalogGrid({ browse, ...grid }: CatalogGridProps) {
-  const { items, shape, localGenre, loading, hasMore, hasFailed, isResting, loadMore } = browse;
+  const { items, shape, localGenre, loading, hasMore, hasFailed, hasStoppedEarly, loadMore } = browse;
   const end = hasFailed ? (
     <EarlyEnd text={t('The addon did not answer.')} label={t('Try again')} onPress={loadMore} />
   ) : (
-    isResting && <EarlyEnd text={t('There may be more further on.')} label={t('Look further')} onPress={loadMore} />
+    hasStoppedEarly && (
+      <EarlyEnd text={t('There may be more further on.')} label={t('Look further')} onPress={loadMore} />
+    )
   );
   return (
     <TitleGrid
@@ -64,8 +66,8 @@ export function CatalogGrid({ browse, ...grid }: CatalogGridProps) {
       items={items}
       shape={shape}
       contentKey={localGenre}
-      onEndReached={isResting ? undefined : loadMore}
-      canLoadMore={!loading && hasMore && !hasFailed && !isResting}
+      onEndReached={hasStoppedEarly ? undefined : loadMore}
+      canLoadMore={!loading && hasMore && !hasFailed && !hasStoppedEarly}
       footer={loading === 'more' ? <GridSpinner /> : end || null}
     />
   );

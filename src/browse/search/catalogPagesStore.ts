@@ -51,14 +51,14 @@ export function createCatalogPagesStore(
     const isWanted = (item: CatalogItem) => matchesLocalGenre(item, localGenre);
     store.setState({ items: read.items, loading: read.items.length > 0 ? 'more' : 'first', ...LOADING });
     try {
-      for await (const { read: soFar, isResting } of readCatalogOn(read, fetchFitting, { whenSeen, isWanted })) {
+      for await (const { read: soFar, hasStoppedEarly } of readCatalogOn(read, fetchFitting, { whenSeen, isWanted })) {
         if (!isCurrent()) return;
         read = soFar;
         const { items, next } = read;
         store.setState((before) => ({
           items,
           hasMore: next !== null,
-          restsAt: isResting ? localGenre : null,
+          restsAt: hasStoppedEarly ? localGenre : null,
           ...(items.length > 0 && { loading: 'more' }),
           ...(before.items.length === 0 && { shape: rowCardShape(items) }),
         }));

@@ -51,7 +51,7 @@ export function useCatalogBrowse(place: BrowsePlace, first: Partial<BrowseChoice
     localGenres,
     localGenre,
     loadMore,
-    isResting: restsAt === localGenre,
+    hasStoppedEarly: restsAt === localGenre,
     hasRows: rows.length > 0,
     /** The requested catalogue no longer exists. */
     isChosenRowGone: !!choice.rowKey && choice.rowKey !== row?.key,
