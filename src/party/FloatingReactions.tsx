@@ -7,7 +7,7 @@ import type { PartyReaction } from './state/roomState';
 
 const MOST_SHOWN = 6;
 
-/** In for 360 ms and out for the last 500, so that it has faded when it leaves the list. */
+/** Fades in for 360 ms and out for the last 500 ms, before the reaction is removed from the list. */
 const floating = animation(
   {
     from: { opacity: 0, transform: [{ translateY: 14 }], curve: { x1: 0.33, y1: 1, x2: 0.68, y2: 1 } },
@@ -18,7 +18,7 @@ const floating = animation(
   { duration: REACTION_SHOWN_MS, curve: motion.ease, atEnd: 'stay' },
 );
 
-/** The newest reactions over the picture, each beside its sender's name. */
+/** Shows the newest reactions over the video, with their senders' names. */
 export function FloatingReactions({ reactions, bottom }: { reactions: readonly PartyReaction[]; bottom: number }) {
   if (reactions.length === 0) return null;
   return (

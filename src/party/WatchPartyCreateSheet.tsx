@@ -18,13 +18,12 @@ interface WatchPartyCreateSheetProps {
   visible: boolean;
   isSeries: boolean;
   mediaTitle: string;
-  /** The room is being created. */
   creating: boolean;
   onCancel: () => void;
   onCreate: (settings: PartySettings) => void;
 }
 
-/** The host chooses the rules of a new room, starting from those of the last party. */
+/** Lets the host choose the settings of a new room. Starts with those of the last party. */
 export function WatchPartyCreateSheet(props: WatchPartyCreateSheetProps) {
   const { visible, isSeries, mediaTitle, creating, onCancel, onCreate } = props;
   const styles = useThemedStyles(themedStyles);
@@ -52,7 +51,7 @@ export function WatchPartyCreateSheet(props: WatchPartyCreateSheetProps) {
       variant="dialog"
       onRequestClose={onCancel}
       dismissOnScrimPress={!creating}
-      // Takes the presses beside the sheet, which would else reach the title's page.
+      // Catches presses beside the sheet, which would otherwise reach the title's page.
       backdrop={creating && <View style={StyleSheet.absoluteFill} />}
       aria-label={t('Host a Watch Party')}
       surfaceStyle={[styles.card, size]}

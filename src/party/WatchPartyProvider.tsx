@@ -29,7 +29,7 @@ export function WatchPartyProvider({ children }: { children: ReactNode }) {
   const profiles = useProfilesStore();
   const { showDialog } = useDialog();
   const [party] = useState(() => {
-    // What happens in a party must not take away what the user is typing or deciding.
+    // Queued, so that a notice doesn't replace an open dialog.
     const emit = (notice: DialogRequest) => showDialog({ ...notice, icon: Users, isQueued: true });
     const created = createWatchPartyStore({
       service: watchPartyService,
@@ -46,7 +46,7 @@ export function WatchPartyProvider({ children }: { children: ReactNode }) {
           showDialog(endPartyQuestion(created.store, { onKeep: stay, onEnd: goOn }));
           return;
         }
-        // A child does not decide what the grown-ups watch.
+        // A kid may not decide this for the adults.
         if (profiles.getState().isKidMode) return answer('refused');
         showDialog({
           title: t('Go on here?'),
@@ -63,7 +63,7 @@ export function WatchPartyProvider({ children }: { children: ReactNode }) {
       },
       showPartyStarting: (title, signal) =>
         emit({
-          // It waits until nothing else is open, and must still be true if it is read minutes later.
+          // The text must still be true minutes later, since the notice waits until no other dialog is open.
           title: title ? t('The host has started {title}', { title }) : t('The host has started the watch party'),
           message: t('Join the others now, or later from your friends.'),
           actions: [{ label: t('Not now') }, { label: t('Join'), onPress: openLobby }],
@@ -74,7 +74,7 @@ export function WatchPartyProvider({ children }: { children: ReactNode }) {
           title,
           message,
           signal: signalWhile(created.store, ({ isInParty }) => !isInParty),
-          // Whoever watches something else meanwhile goes on with that, and is not offered to leave it.
+          // A user who is watching something else isn't offered to leave it.
           ...(place !== 'elsewhere' && { actions: [{ label: t('Back to home'), onPress: resetToHome }] }),
         }),
     });
@@ -98,7 +98,7 @@ export function WatchPartyProvider({ children }: { children: ReactNode }) {
       }),
       party.store.subscribe(({ media, place, isHost }, { media: before }) => {
         if (isHost || place !== 'film' || !media || !before || partyRoomKey(media) === partyRoomKey(before)) return;
-        // An open player follows by itself, but a list of sources would go on to offer the title before.
+        // An open player follows by itself, but the sources screen would still show the previous title.
         if (navigationRef.isReady() && navigationRef.getCurrentRoute()?.name === 'Streams') openLobby();
       }),
       onAppStateChange((state) => state === 'active' && followUser()),

@@ -6,12 +6,12 @@ import { Users } from '#/ui/icons/icons';
 import type { WatchPartyState } from './partyState';
 
 interface Answers {
-  /** Also when the question goes without an answer. */
+  /** Also called when the dialog closes without a choice. */
   onKeep?: () => void;
   onEnd?: () => void;
 }
 
-/** For a host who is about to go, or has gone: nobody else can start the film. */
+/** Asks a leaving host whether to end the party, since nobody else can start the film. */
 export function endPartyQuestion(
   party: StoreApi<WatchPartyState>,
   { onKeep = () => {}, onEnd = party.getState().leaveRoom }: Answers = {},

@@ -1,7 +1,7 @@
 import { StackActions } from '@react-navigation/native';
 import { navigateFromAnywhere, navigationRef } from '#/ui/navigation/navigationRef';
 
-/** In place of an open player and its sources screen: the film would play on beneath the lobby, and back lead to it. */
+/** Closes an open player and its sources screen first, so that the film doesn't play on under the lobby. */
 export function openLobby(): void {
   const routes = (navigationRef.isReady() && navigationRef.getRootState()?.routes) || [];
   const kept = routes.findLastIndex(({ name }) => name !== 'Player' && name !== 'Streams') + 1;

@@ -1,5 +1,5 @@
-// What the app and the account backend tell each other about parties and friends.
-// Positions and durations are seconds. Times are epoch milliseconds on the backend's clock.
+// Messages between the app and the backend about parties and friends. Positions and durations are in seconds, times in
+// epoch milliseconds on the backend's clock.
 
 export interface PartySettings {
   pauseMode: 'everyone' | 'host';
@@ -8,7 +8,7 @@ export interface PartySettings {
   autoplayNext: boolean;
 }
 
-/** What the host tells of the source that it plays. Empty members are left out. */
+/** The host's source, without a URL. Empty fields are omitted. */
 export interface WireSource {
   matchToken?: string;
   /** At most 80 characters. */
@@ -17,7 +17,7 @@ export interface WireSource {
 }
 
 export interface PartyMedia {
-  /** The add-on's own id where no IMDb id is known. */
+  /** The add-on's own id if there is no IMDb id. */
   imdbId: string;
   /** "movie" or "series". */
   type: string;
@@ -40,7 +40,7 @@ export interface PartyMember {
   username: string;
   isHost: boolean;
   avatar: PartyAvatar;
-  /** False while the member is offline, or neither in the lobby nor at the film: nobody waits for them. */
+  /** False while the member is offline, or in neither the lobby nor the film. The room doesn't wait for them. */
   present?: boolean;
 }
 
@@ -58,18 +58,18 @@ export interface WireChatMessage {
   username: string;
   text: string;
   ts?: number;
-  /** ISO 8601, in place of `ts`. */
+  /** ISO 8601, instead of `ts`. */
   timestamp?: string;
-  /** Anything but "system" and "reaction" reads as "chat". */
+  /** Any other value than "system" or "reaction" means "chat". */
   kind?: string;
-  /** What a "system" message tells of the user, in the app's own words. For an event it doesn't know it shows `text`. */
+  /** The event of a "system" message, which the app words itself. An unknown event shows `text`. */
   event?: RoomEvent;
 }
 
 export interface WatchPartyRoom {
   roomCode: string;
   isHost: boolean;
-  /** Salts the match tokens of sources. When it is empty, the client keeps the key that it has. */
+  /** Salt for the match tokens of sources. If it is empty, the client keeps its current key. */
   matchKey?: string;
   media: PartyMedia;
   source?: WireSource;
@@ -80,7 +80,7 @@ export interface WatchPartyRoom {
   readyUserIds: string[];
   /** Oldest first. */
   chatHistory: WireChatMessage[];
-  /** There while the room waits for members to load. */
+  /** Set while the room waits for members to load. */
   arming?: { position: number; pending: string[]; armUntil?: number };
   scheduledStart?: { startAt: number; position: number };
   stalledUserIds: string[];
@@ -88,9 +88,9 @@ export interface WatchPartyRoom {
 
 export interface RoomRefusal {
   error: string | { code: string };
-  /** The app's own text for the error. */
+  /** Key of the app's own text for the error. */
   messageKey?: string;
-  /** The account is in another party, which `takesSeat` would take it out of. */
+  /** The account is in another party. It leaves that one if the request is repeated with `takesSeat`. */
   isSeatElsewhere?: boolean;
 }
 
@@ -108,9 +108,9 @@ export interface FriendActivity {
   poster?: string | undefined;
   profileId?: string | undefined;
   profileName?: string | undefined;
-  /** The user sits in a party's lobby. */
+  /** Whether the user is in a party's lobby. */
   watchParty?: boolean;
-  /** These two are added by the backend. */
+  /** Set by the backend, like `durationSeconds`. */
   progressSeconds?: number;
   durationSeconds?: number;
 }
@@ -141,7 +141,7 @@ export interface FriendRequest {
   friendshipId: string;
   fromUserId: string;
   fromUsername: string;
-  /** Without one it is pending. */
+  /** Undefined means pending. */
   status?: string;
   createdAt: string;
   avatar?: PartyAvatar | null;
@@ -175,7 +175,7 @@ export interface InviteResponse {
 export type MatchReason = 'host_no_token' | 'no_candidates' | 'matched' | 'different_file';
 export type StartReason = 'start' | 'resync' | 'resume' | 'seek';
 
-/** Sent anew with every attempt to connect. */
+/** Sent with every connection attempt. */
 export interface PartyHandshake {
   token: string;
   platform: 'mobile';
@@ -187,7 +187,7 @@ export interface PartyClientEvents {
     request: { code: string; caps: ['v3']; takesSeat?: boolean },
     respond: (response: RoomJoinResponse) => void,
   ): void;
-  /** Without a payload it withdraws a request to join. */
+  /** Without a payload, withdraws a request to join. */
   'room:leave'(room?: { code?: string }): void;
   'room:chat'(message: { text: string }): void;
   'room:sync'(sample: { position: number; paused: boolean; hostTs: number }): void;
@@ -198,7 +198,7 @@ export interface PartyClientEvents {
   'room:source_update'(update: { source: WireSource }): void;
   'room:start_at'(from: { position: number }): void;
   'room:force_start'(): void;
-  /** Names the title that has loaded. */
+  /** `title` is the one that has loaded. */
   'room:playback_ready'(title?: Pick<PartyMedia, 'imdbId' | 'season' | 'episode'>): void;
   'room:present'(state: { present: boolean }): void;
   'room:stall'(stall: { stalled: boolean; position?: number }): void;
@@ -219,21 +219,21 @@ export interface PartyClientEvents {
 export interface PartyServerEvents {
   'room:participant_joined'(member: PartyMember): void;
   'room:participant_left'(member: { userId: string; username: string }): void;
-  /** `goesOn`: only this device is out of it. */
+  /** `goesOn`: the party continues without this device. */
   'room:closed'(room: { code: string; reason: string; messageKey?: string; goesOn?: boolean }): void;
-  /** `ts` stands in where `hostTs` is missing. */
+  /** `ts` is used if `hostTs` is missing. */
   'room:sync'(sample: { position: number; paused: boolean; hostTs?: number; ts?: number }): void;
   'room:play'(at: { position: number; ts: number; userId: string }): void;
   'room:pause'(at: { position: number; ts: number; userId: string }): void;
   'room:seek'(to: { position: number; paused?: boolean; ts: number }): void;
   'room:media_change'(change: { media: PartyMedia; position: number; ts: number; source?: WireSource }): void;
   'room:source_update'(update: { source: WireSource }): void;
-  /** Everyone loads at the position and waits. Each start has an `armUntil` of its own. */
+  /** All members load at `position` and wait. Each start has a different `armUntil`. */
   'room:arm'(gate: { position: number; pending: string[]; armUntil?: number }): void;
   'room:arm_state'(gate: { pending: string[]; waitingTooLong: boolean }): void;
   'room:start_at'(start: { startAt: number; position: number; reason: StartReason }): void;
   'room:settings'(changed: Partial<PartySettings>): void;
-  /** The room holds while the list is not empty. */
+  /** Playback is paused for everyone until the list is empty. */
   'room:stall_state'(stall: { userIds: string[]; timedOut: boolean; holdPosition?: number }): void;
   'room:ready_state'(state: { userId: string; ready: boolean }): void;
   'room:present_state'(state: { userId: string; present: boolean }): void;
@@ -242,7 +242,7 @@ export interface PartyServerEvents {
   'room:join_approved'(room: { code: string }): void;
   'room:join_denied'(): void;
   'room:kicked'(): void;
-  /** Answers a member's keepalive, so that a quiet room is not taken for a dead one. */
+  /** Response to a member's keepalive, which shows that a quiet room still exists. */
   'room:alive'(): void;
   'room:host_disconnected'(wait: { graceMs: number }): void;
   'room:host_reconnected'(): void;
@@ -255,7 +255,7 @@ export interface PartyServerEvents {
   'friend:party_ended'(end: { userId: string; code: string }): void;
   'friend:request_received'(request: { fromUsername: string }): void;
   'friend:request_accepted'(friend: { username: string }): void;
-  /** A friendship or a request has ended, or a friend shows more or less than before. */
+  /** A friendship or request has ended, or a friend shares more or less than before. */
   'friend:list_changed'(): void;
   'friend:invite_received'(invite: {
     roomCode: string;

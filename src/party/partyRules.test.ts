@@ -24,7 +24,7 @@ test.each([
   expect(read).toEqual([kind, isMistyped, formatted]);
 });
 
-test('the friends cache keeps what is sound and lasting, and a patch only what it names', () => {
+test('the friends cache keeps valid, lasting fields, and a patch changes only its own', () => {
   const friend = { userId: 'u', username: 'ben', friendshipId: 'f' };
   const live = { ...friend, isOnline: true, activities: [{}], hostedParty: {}, avatar: { color: '', icon: 'x' } };
   const first = mergeFriendsSnapshot('{broken', { friends: [null, { userId: 'half' }, live], code: 'ABCD2345' });
@@ -70,7 +70,7 @@ test.each([
   expect(normalizeChat(message as WireChatMessage, 0).text).toBe(read);
 });
 
-test('the quickest sound exchange sets the clock', () => {
+test('the fastest valid sample sets the clock', () => {
   const samples = [
     { send: 0, recv: 100, serverTs: 700 },
     { send: 300, recv: 340, serverTs: 990 },
@@ -93,7 +93,7 @@ test.each([
   expect(decision.kind === 'rate' ? decision.rate : decision.kind).toBe(expected);
 });
 
-test('a latency is learnt from steady ticks and believable values only', () => {
+test('latency is estimated only from steady ticks and plausible values', () => {
   const command = { commandAt: 0, fromPosition: 100 };
   const { latency, prev } = steadyLatencyMs({ ...command, prev: null, tick: { at: 400, position: 100.2 } });
   expect(latency).toBeNull();
@@ -104,7 +104,7 @@ test('a latency is learnt from steady ticks and believable values only', () => {
   expect(estimator.estimate()).toBe(800);
 });
 
-test('creeping on after a pause is no seek, a later jump is', () => {
+test('a short drift after a pause is no seek, a later jump is', () => {
   const tracker = createSeekSincePlayTracker();
   const seen = [10, 10.1, 10.7, 11].map((position, index) => {
     tracker.observe(position, index === 0);

@@ -14,7 +14,7 @@ async function lobby(...given: Parameters<ReturnType<typeof createSimulatedParty
   return { ...world, ...(await world.lobby(...given)) };
 }
 
-test('a line or a reaction shows at once and only once, also when it was written without a connection', async () => {
+test('a message or reaction shows at once and only once, even if sent offline', async () => {
   const { pass, host, guest } = await lobby();
   const said = ({ state }: typeof host) =>
     state().chatMessages.flatMap(({ kind, text }) => (kind === 'system' ? [] : text));
@@ -37,7 +37,7 @@ test('a line or a reaction shows at once and only once, also when it was written
   expect(host.state().reactions).toEqual([]);
 });
 
-test('what was read stays read when an own line or a reaction came last, also after a lost connection', async () => {
+test('read messages stay read after an own message, a reaction or a lost connection', async () => {
   const { pass, host, guest } = await lobby();
   const unread = () => unreadCount(guest.state().chatMessages, guest.state().readIds, 'ben');
   host.state().sendChat('hi');
@@ -102,7 +102,7 @@ test.each<[string, (party: Lobby) => void, string, boolean]>([
   expect(guest.state().recentParty !== null).toBe(keepsCard);
 });
 
-test('the others wait ten minutes for their host, whom a new page leads back; an empty room waits for one', async () => {
+test('guests wait ten minutes for an offline host, who can return on a new page; an empty room is kept for one', async () => {
   const { pass, arrive, answered, host, guest, code } = await lobby();
   host.setNetwork(false);
   await pass(590_000);
@@ -122,7 +122,7 @@ test('the others wait ten minutes for their host, whom a new page leads back; an
   await expect(answered(arrive('cleo').state().joinRoom(next))).rejects.toThrow('Room not found');
 });
 
-test('a page that comes back to its party is not invited to it', async () => {
+test('a page that reconnects to its party gets no invite to it', async () => {
   const { pass, host, guest } = await lobby();
   for (const { setNetwork } of [host, guest]) {
     setNetwork(false);
@@ -151,7 +151,7 @@ test.each(['film', 'elsewhere'] as const)('with the player open, a party that en
   expect([guest.shown.length, guest.state().partyEndedNotice]).toEqual([1, null]);
 });
 
-test('whoever goes from a film into the next party reads nothing of the last one there', async () => {
+test('joining the next party from a film drops the notice that the last one ended', async () => {
   const { pass, answered, host, guest } = await lobby();
   guest.state().setPlace('film');
   guest.state().setPlayerHandlesNotices(true);
@@ -172,7 +172,7 @@ test('a host who closes the film or its sources is asked, and a guest is not', a
   expect([host.shown, guest.shown]).toEqual([['End the watch party?'], []]);
 });
 
-test('a start that is made anew is told again, a seek meanwhile is not, and who was ready has to be so again', async () => {
+test('a repeated start notifies absent members again, a seek does not, and members must get ready again', async () => {
   const { pass, arrive, answered, host, guest, code } = await lobby();
   const cleo = arrive('cleo');
   await answered(cleo.state().joinRoom(code));
@@ -196,7 +196,7 @@ test('a start that is made anew is told again, a seek meanwhile is not, and who 
   expect(host.state().readyUserIds).toEqual(['ben']);
 });
 
-test('the next user of a device has nothing of the former one', async () => {
+test('the next user of a device sees nothing of the previous one', async () => {
   const { pass, answered, host, guest, code } = await lobby([], { friendsOnly: false });
   guest.state().broadcastActivity({ imdbId: 'tt2', mediaType: 'movie', title: 'Other' });
   guest.setNetwork(false);
@@ -244,7 +244,7 @@ test.each<[string, (party: Lobby) => void, string[], boolean]>([
   expect(host.state().participants.some(({ userId }) => userId === 'ben')).toBe(isInParty);
 });
 
-test('a guest whose line drops while they wait goes on waiting, however often', async () => {
+test('a request to join survives any number of lost connections', async () => {
   const { pass, host, guest } = await lobby([], { approveJoins: true });
   for (let drop = 0; drop < 6; drop++) {
     guest.setNetwork(false);
@@ -255,7 +255,7 @@ test('a guest whose line drops while they wait goes on waiting, however often', 
   expect([guest.shown, host.state().pendingJoinRequests]).toMatchObject([[], [{ userId: 'ben' }]]);
 });
 
-test('whoever is refused can ask again, but not without end', async () => {
+test('a refused guest can ask again, but only a few times', async () => {
   const { pass, answered, host, guest, code } = await lobby([], { approveJoins: true });
   for (let round = 0; round < 3; round++) {
     if (round > 0) await answered(guest.state().joinRoom(code));
@@ -273,7 +273,7 @@ test('whoever is refused can ask again, but not without end', async () => {
   expect(guest.state().isInParty).toBe(true);
 });
 
-test('a request to join outlives a short gap in the line', async () => {
+test('a request to join survives a short loss of the connection', async () => {
   const { pass, host, guest } = await lobby([], { approveJoins: true });
   guest.setNetwork(false);
   guest.setNetwork(true);
@@ -284,7 +284,7 @@ test('a request to join outlives a short gap in the line', async () => {
   expect([guest.shown, guest.state().isInParty]).toEqual([['lobby'], true]);
 });
 
-test('a request that was withdrawn while the host had no connection is gone when they are back', async () => {
+test('a request that was withdrawn while the host was offline is gone when they reconnect', async () => {
   const { pass, host, guest } = await lobby([], { approveJoins: true });
   host.setNetwork(false);
   guest.state().cancelPendingJoin();
@@ -293,7 +293,7 @@ test('a request that was withdrawn while the host had no connection is gone when
   expect(host.state()).toMatchObject({ connectionLost: false, pendingJoinRequests: [] });
 });
 
-test('an invite that can not be followed without a connection stays, and says why', async () => {
+test('an invite that is accepted offline stays, with an error message', async () => {
   const { pass, arrive, answered, restartBackend, host, code } = await lobby();
   const cleo = arrive('cleo');
   await pass(3000);
@@ -311,7 +311,7 @@ test('an invite that can not be followed without a connection stays, and says wh
   expect(cleo.state().pendingInvites).toEqual([]);
 });
 
-test('a join is shared by those who ask for it, and fails in words', async () => {
+test('parallel joins of a room share one request, and a failure has a message', async () => {
   const { pass, answered, guest } = await lobby();
   const join = guest.state().joinRoom('zzzzzz');
   expect(guest.state().joinRoom('ZZZZZZ')).toBe(join);
@@ -323,7 +323,7 @@ test('a join is shared by those who ask for it, and fails in words', async () =>
   await unheard;
 });
 
-test('an invite comes once, and goes with its party; a friend who goes offline watches nothing', async () => {
+test('an invite arrives once and disappears with its party; an offline friend has no activity', async () => {
   const { pass, arrive, answered, host, code } = await lobby();
   const cleo = arrive('cleo');
   host.state().broadcastActivity({ imdbId: 'tt1', mediaType: 'movie', title: 'Film' });
@@ -338,7 +338,7 @@ test('an invite comes once, and goes with its party; a friend who goes offline w
   expect([pendingInvites, [...onlineFriends], friendActivities.get('anna')]).toEqual([[], ['ben'], []]);
 });
 
-test('an invite to a party that ends while the friend has no connection is gone when they are back', async () => {
+test('an invite to a party that ends while the friend is offline is gone when they reconnect', async () => {
   const { pass, arrive, answered, host, code } = await lobby();
   const [phone, tablet] = [arrive('cleo'), arrive('cleo')];
   await answered(host.state().inviteFriend('cleo', code, 'Film'));
@@ -351,7 +351,7 @@ test('an invite to a party that ends while the friend has no connection is gone 
   expect(phone.state().pendingInvites).toEqual([]);
 });
 
-test("what is known of the host's file adds up, survives a lost connection, and goes with the file", async () => {
+test("info about the host's file is merged, survives a lost connection, and is dropped with the file", async () => {
   const { pass, host, guest } = await lobby();
   host.state().emitSourceUpdate({});
   await pass(1000);
@@ -381,7 +381,7 @@ test('a guest who is removed while away does not get the seat back by reconnecti
   expect(host.state().participants).toHaveLength(2);
 });
 
-test('who is away is told to the others: in another film, without a connection, and until they join again', async () => {
+test('members see who is away: in another film, offline, or not yet back in the room', async () => {
   const { pass, answered, host, guest, code } = await lobby();
   const isThere = () => host.state().participants.find(({ userId }) => userId === 'ben')?.present;
   guest.state().setPlace('elsewhere');
@@ -399,7 +399,7 @@ test('who is away is told to the others: in another film, without a connection, 
   expect([guest.state().connectionLost, isThere()]).toEqual([false, false]);
 });
 
-test('what a second device of the account starts or joins ends no party on the first, unless the user says so', async () => {
+test('starting or joining a party on a second device ends the one on the first only if the user agrees', async () => {
   const { pass, arrive, answered, host, guest, code } = await lobby();
   const cleo = arrive('cleo');
   const tablets = [arrive('anna'), arrive('ben')];
@@ -413,7 +413,7 @@ test('what a second device of the account starts or joins ends no party on the f
     await answered(acceptInvite(other));
     expect(tablet.shown).toEqual(Array(3).fill('in another party'));
     expect(tablet.state().pendingInvites).toHaveLength(1);
-    // A child is not asked, and reads why.
+    // A kid isn't asked, and sees the reason.
     tablet.choose('refused');
     await expect(answered(createRoom(FILM))).rejects.toMatchObject({ response: { status: 409 } });
     await expect(answered(joinRoom(other))).rejects.toThrow('in a watch party on another device');
@@ -429,7 +429,7 @@ test('what a second device of the account starts or joins ends no party on the f
   expect([host, cleo].map(({ state }) => state().participants.length)).toEqual([1, 2]);
 });
 
-test('a device that has died keeps nobody from going on with its party, and takes nothing back when it returns', async () => {
+test('another device can take over a dead device’s party, and keeps it when that device returns', async () => {
   const { pass, arrive, answered, guest, host, code } = await lobby();
   const tablet = arrive('ben');
   await pass(3000);
@@ -442,11 +442,11 @@ test('a device that has died keeps nobody from going on with its party, and take
     [],
     [expect.stringMatching(/^You left the watch party: .*another device/)],
   ]);
-  // The way back, should the user change again.
+  // The user can still go back to the party.
   expect(guest.state().recentParty).toMatchObject({ code, ended: false });
 });
 
-test('a short gap in the host’s line lets no other device end the party unasked', async () => {
+test('no other device ends the party without asking after a short loss of the host’s connection', async () => {
   const { pass, arrive, answered, host, guest } = await lobby();
   const tablet = arrive('anna');
   await pass(3000);
@@ -469,7 +469,7 @@ test('a host who has company is asked before they join another party', async () 
   expect([host.state().roomCode, guest.state().isInParty]).toEqual([other, false]);
 });
 
-test('friends read what the newest screen tells, also when the one before it closes later', async () => {
+test('friends see the activity of the newest screen, even if the previous one closes later', async () => {
   const { pass, host, guest } = await lobby();
   const activity = { imdbId: 'tt1', mediaType: 'movie', title: 'Film' };
   const closePlayer = guest.state().broadcastActivity(activity);
@@ -482,7 +482,7 @@ test('friends read what the newest screen tells, also when the one before it clo
   expect(host.state().friendActivities.get('ben')).toEqual([]);
 });
 
-test('no friend, guest or invite is told the key in the address of a poster', async () => {
+test('friends, guests and invites never receive the key in a poster URL', async () => {
   const { pass, arrive, answered, host, guest } = await lobby();
   const cleo = arrive('cleo');
   const title = { imdbId: 'tt0000001', title: 'Film', poster: `${ADDON_WITH_KEY}/posters/1.jpg` };
@@ -496,7 +496,7 @@ test('no friend, guest or invite is told the key in the address of a poster', as
   expect(sent.map((one) => one?.poster)).toEqual(sent.map(() => metahubPosterUrl('tt0000001')));
 });
 
-test('a friend request that was answered on another device is no news any more', async () => {
+test('the notice of a friend request disappears when it is answered on another device', async () => {
   const { pass, guest, askToBeFriends, answerFriend } = await lobby();
   const sent = () => guest.state().friendNotices.map(({ askedBy }) => askedBy);
   for (const name of ['zoe', 'max']) askToBeFriends(name, 'ben');
@@ -507,7 +507,7 @@ test('a friend request that was answered on another device is no news any more',
   expect(sent()).toEqual(['max']);
 });
 
-test('what friends do while their list is on its way is not lost', async () => {
+test('friend events that arrive while the list loads are not lost', async () => {
   const { pass, host, guest } = await lobby([{}, { delayMs: 300 }]);
   void guest.state().loadFriends();
   host.state().broadcastActivity({ imdbId: 'tt2', mediaType: 'movie', title: 'Other' });

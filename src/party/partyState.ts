@@ -7,7 +7,7 @@ import { t } from '#/i18n/messages';
 import type { Unsubscribe } from '#/platform/subscription';
 import type { HostSourceInfo, PartySource } from '#/sources/partySource';
 import { readFriendsSnapshot, writeFriendsSnapshot } from './friendsCache/friendsSnapshot';
-import type { Heard, SeatChoice } from './partyEvents';
+import type { EventPayload, SeatChoice } from './partyEvents';
 import type { PartyMedia } from './partyProtocol';
 import { type ExitOutcome, isFilmOver, isSameRoom, type RecentParty, recentPartyAfterExit } from './rules/partyExit';
 import { isNewStart, listOf } from './rules/startGate';
@@ -42,7 +42,7 @@ import {
 export const REACTION_SHOWN_MS = 4000;
 const MAX_REACTIONS = 41;
 
-/** What the screens ask of the service as it is. */
+/** Service methods that the store exposes unchanged. */
 const FORWARDED = [
   'createRoom',
   'joinRoom',
@@ -63,12 +63,12 @@ const FORWARDED = [
 type Forwarded = Pick<WatchPartyService, (typeof FORWARDED)[number]>;
 
 export interface WatchPartyState extends RoomState, FriendsState, Forwarded {
-  /** The player shows the notice itself while it is open. */
+  /** Whether an open player shows the notice itself. */
   playerHandlesNotices: boolean;
   recentParty: RecentParty | null;
-  /** The room whose host has still to let the user in. */
+  /** Code of the room whose host must approve the user. */
   knockingAt: string | null;
-  /** Those that the user has not been told yet. Oldest first. */
+  /** Not dismissed yet, oldest first. */
   friendNotices: FriendNotice[];
 
   guestCanControl(): boolean;
@@ -87,7 +87,7 @@ export interface WatchPartyState extends RoomState, FriendsState, Forwarded {
   dismissInvite(id: string): void;
   dismissFriendNotice(id: string): void;
   setPlace(place: PartyPlace): void;
-  /** Where the party's film stands at this moment. Null before it has begun and once it is over. */
+  /** Current position of the party's film. Null before its start and after its end. */
   getFilmPosition(): number | null;
   clearRecentParty(): void;
   setPartyEndedNotice(notice: PartyEndedNotice | null): void;
@@ -100,24 +100,23 @@ interface PartyStoreServices {
   openLobby(): void;
   showMessage(title: string, message: string): void;
   showPartyEnded(notice: PartyEndedNotice): void;
-  /** The account is in another party, which it leaves when the user goes on here. */
+  /** The account is in another party, which it leaves if the user continues here. */
   askToGoOnHere(answer: (choice: SeatChoice) => void): void;
-  /** The host has closed the film's sources, or a film that failed, and the others still wait for them. */
+  /** Called when the host has left the film or its sources, while the others still wait. */
   askToEnd(): void;
-  /** For a member who is elsewhere while the others start. The signal takes it back when it is no longer true. */
+  /** For a member who is elsewhere when the party starts. `signal` withdraws the notice once it is outdated. */
   showPartyStarting(title: string, signal: AbortSignal): void;
 }
 
-/** The room and the friends as the screens see them, kept up by what the service hears. */
+/** Store of the room and the friends, updated by the service's events. */
 export function createWatchPartyStore(services: PartyStoreServices) {
   const { service, clock, openLobby, showMessage, showPartyEnded } = services;
   const publisher = createHostSourcePublisher(service.emitSourceUpdate);
   let user: { id: string; username: string } | null = null;
   let localMessages = 0;
   let hasBeenConnected = false;
-  /** How often a friend's doings were told. */
-  let hasFriendsList = 0;
-  /** How many starts there were: a new one takes back the notice of the one before. */
+  let friendEventCount = 0;
+  /** Number of starts. Each one withdraws the notice of the previous one. */
   let starts = 0;
 
   const store = createStore<WatchPartyState>((set, get) => ({
@@ -170,7 +169,7 @@ export function createWatchPartyStore(services: PartyStoreServices) {
 
     emitMediaChange(media, position, info) {
       const hostSource = info ? publisher.recordMediaChange(service.getMatchKey(), info) : null;
-      // The backend tells only the guests, and the host would return to a lobby that shows the former title.
+      // The backend notifies only the guests. Without this, the host's lobby would show the previous title.
       set({ media, ...(hostSource && { hostSource }) });
       service.emitMediaChange(media, position, hostSource);
     },
@@ -182,15 +181,15 @@ export function createWatchPartyStore(services: PartyStoreServices) {
 
     async loadFriends() {
       const asker = user?.id;
-      const sent = get().friendNotices;
-      const receivedBefore = hasFriendsList;
+      const noticesBefore = get().friendNotices;
+      const eventCountBefore = friendEventCount;
       let result = await service.loadFriends();
-      // The list is older than what was told while it was on its way.
-      if (hasFriendsList !== receivedBefore) result = await service.loadFriends();
+      // Friend events that arrived during the request may be newer than its response.
+      if (friendEventCount !== eventCountBefore) result = await service.loadFriends();
       const { friends, requests, error } = result;
       if (error) return { error };
       if (asker !== user?.id) return {};
-      const friendNotices = withoutAnswered(get().friendNotices, sent, requests);
+      const friendNotices = withoutAnswered(get().friendNotices, noticesBefore, requests);
       set({ ...friendsOf(friends, requests), friendNotices });
       writeFriendsSnapshot(asker, { friends, requests });
       return {};
@@ -226,8 +225,8 @@ export function createWatchPartyStore(services: PartyStoreServices) {
   const { setState: set, getState: get } = store;
 
   /**
-   * Forgets where the film stands if it was over. The next source may not tell how long the film is: nobody could then
-   * say any more that it was over, and the next start would begin past its end.
+   * Forgets the film's position if the film is over. The next source may have no duration, so that the end would no
+   * longer be detected and the next start would begin past it.
    */
   function takeSource(hostSource: PartySource): void {
     const position = positionInProgress(service.getInitialState(), null, service.serverNow());
@@ -247,7 +246,7 @@ export function createWatchPartyStore(services: PartyStoreServices) {
     if (notice && !playerHandlesNotices) showPartyEnded(notice);
   }
 
-  function showReaction({ userId, username, emote, ts = clock.now() }: Heard<'room:reaction'>): void {
+  function showReaction({ userId, username, emote, ts = clock.now() }: EventPayload<'room:reaction'>): void {
     const id = `${userId}-${ts}-${randomText(5)}`;
     const line = normalizeChat({ id: `rx-${id}`, userId, username, text: emote, ts, kind: 'reaction' }, ts);
     set({
@@ -271,10 +270,10 @@ export function createWatchPartyStore(services: PartyStoreServices) {
         if (!room.rejoin) publisher.reset();
         const hostSource = room.isHost ? publisher.rejoined(room.source) : room.source;
         set({ ...joinedRoom(get(), room, service.serverNow()), hostSource, matchKey: service.getMatchKey() });
-        // The backend takes everybody who joins, also after a lost connection, to be in the lobby or at the film.
+        // The backend counts every joining member as present, even after a lost connection.
         if (get().place === 'elsewhere') service.emitPresent(false);
       }),
-      // Without an answer of the backend the invite stays, so that the user can try again.
+      // Without a response, the invite stays, so that the user can try again.
       on('JOIN_ANSWERED', ({ code }) => get().dismissInvite(code)),
       on('SEAT_TAKEN', ({ answer }) => services.askToGoOnHere(answer)),
       on('KNOCKING', ({ code }) => set({ knockingAt: code })),
@@ -308,7 +307,7 @@ export function createWatchPartyStore(services: PartyStoreServices) {
       on('HOST_RECONNECTED', () => set({ hostConnected: true })),
       on('CONNECTION_STATE', ({ lost }) => {
         set({ connectionLost: lost });
-        // This device has heard nothing of its friends while the connection was lost.
+        // Friend events were missed while the connection was lost.
         if (!lost && hasBeenConnected) void get().loadFriends();
         hasBeenConnected ||= !lost;
       }),
@@ -330,7 +329,7 @@ export function createWatchPartyStore(services: PartyStoreServices) {
         const isNews = (room: RoomState) => room.isInParty && room.place === 'elsewhere' && starts === own;
         services.showPartyStarting(media?.title ?? '', signalWhile(store, isNews));
       }),
-      // A member who is in the lobby while the film runs is offered to join it where it is now.
+      // Keeps the position at which a member in the lobby can join the running film.
       on('SYNC', () => {
         if (get().place === 'lobby') set({ joinedInProgressAt: get().getFilmPosition() });
       }),
@@ -349,22 +348,22 @@ export function createWatchPartyStore(services: PartyStoreServices) {
     void get().loadFriends();
   }
 
-  function hearOfFriend(change: Partial<WatchPartyState>): void {
-    hasFriendsList += 1;
+  function applyFriendEvent(change: Partial<WatchPartyState>): void {
+    friendEventCount += 1;
     set(change);
   }
 
   function listenToFriends({ on } = service): Unsubscribe[] {
     return [
-      on('FRIEND_PRESENCE', ({ online }) => hearOfFriend(withOnline(get(), listOf(online)))),
-      on('FRIEND_ONLINE', ({ userId }) => hearOfFriend(withOnline(get(), [userId]))),
-      on('FRIEND_OFFLINE', ({ userId }) => hearOfFriend(withOffline(get(), userId))),
-      on('FRIEND_ACTIVITY', ({ userId, activities }) => hearOfFriend(withActivities(get(), userId, activities))),
-      on('FRIEND_PARTY_STARTED', ({ userId, party }) => hearOfFriend(withHostedParty(get(), userId, party))),
+      on('FRIEND_PRESENCE', ({ online }) => applyFriendEvent(withOnline(get(), listOf(online)))),
+      on('FRIEND_ONLINE', ({ userId }) => applyFriendEvent(withOnline(get(), [userId]))),
+      on('FRIEND_OFFLINE', ({ userId }) => applyFriendEvent(withOffline(get(), userId))),
+      on('FRIEND_ACTIVITY', ({ userId, activities }) => applyFriendEvent(withActivities(get(), userId, activities))),
+      on('FRIEND_PARTY_STARTED', ({ userId, party }) => applyFriendEvent(withHostedParty(get(), userId, party))),
       on('FRIEND_PARTY_ENDED', ({ userId, code }) => {
         const { recentParty } = get();
         const wasRecent = code && recentParty && isSameRoom(code, recentParty.code);
-        hearOfFriend({ ...withHostedParty(get(), userId, null), ...(wasRecent && { recentParty: null }) });
+        applyFriendEvent({ ...withHostedParty(get(), userId, null), ...(wasRecent && { recentParty: null }) });
       }),
       on('FRIEND_REQUEST', ({ fromUsername }) =>
         addFriendNotice({
@@ -380,7 +379,7 @@ export function createWatchPartyStore(services: PartyStoreServices) {
         }),
       ),
       on('FRIENDS_CHANGED', () => get().loadFriends()),
-      // After a lost connection the backend invites back whoever had a seat, and this page is still in the room.
+      // After a lost connection, the backend invites members back, although this page is still in the room.
       on('PARTY_INVITE', (invite) => {
         if (invite.roomCode !== get().roomCode) set(withInvite(get(), invite, clock.now()));
       }),

@@ -18,7 +18,7 @@ interface PartySetupRow {
   apply(settings: PartySettings, value: string): PartySettings;
 }
 
-/** The rules that a host chooses for a room. Only a series has a next episode to go on to. */
+/** Options that the host chooses for a room. Autoplay is only for series. */
 export function setupRowsFor(isSeries: boolean): PartySetupRow[] {
   const rows: PartySetupRow[] = [
     {
@@ -73,7 +73,7 @@ export function describeRow(row: PartySetupRow, settings: PartySettings): string
   return (row.options.find(({ value }) => value === row.valueOf(settings)) ?? row.options[0]).description;
 }
 
-/** One for the device, whoever is signed in. */
+/** Shared by all users of the device. */
 const LAST_SETUP_KEY = 'watchParty.lastSetup';
 
 export function loadLastSetup(storage: KeyValueStorage): PartySettings {
@@ -120,7 +120,7 @@ function hostNote({ hostHasSource, joinedInProgress, guestCount, readyGuestCount
   return t('{ready} of {members} ready', { ready: String(readyGuestCount + 1), members: String(guestCount + 1) });
 }
 
-/** The host may start while guests are not ready yet. */
+/** The host can start before all guests are ready. */
 export function lobbyPrimaryAction(state: LobbyActionState): LobbyPrimaryAction {
   const { sourceReady, iAmReady } = state;
   if (state.isHost)

@@ -4,10 +4,10 @@ import { CLOCK_RESYNC_MS, CLOCK_SAMPLES, type ClockSample, clockOffsetFromSample
 import type { Send } from './partySocket';
 
 const BURST_SPACING_MS = 250;
-/** A page that is busy through one burst reads all its answers late, so the bursts before it still count. */
+/** Includes earlier bursts, since a busy page reads all responses of a burst late. */
 const KEPT_SAMPLES = 3 * CLOCK_SAMPLES;
 
-/** The backend's time, kept as an offset from the monotonic clock so that the device's own may be wrong or jump. */
+/** The backend's time, as an offset from the monotonic clock, since the device's clock may be wrong or jump. */
 export function createPartyClock(
   { clock, monotonicNow }: { clock: Clock; monotonicNow(): number },
   connection: { send: Send; isConnected(): boolean },
@@ -17,7 +17,7 @@ export function createPartyClock(
   let samples: ClockSample[] = [];
 
   function syncServerTime(): void {
-    // Sent offline it would wait for the next connection, and its late answer would take the place of a good sample.
+    // An offline request would wait for the next connection, and its late response would replace a good sample.
     if (!connection.isConnected()) return;
     const send = monotonicNow();
     connection.send('time:sync', clock.now(), (result) => {
@@ -34,16 +34,16 @@ export function createPartyClock(
   return {
     serverNow: () => monotonicNow() + offset,
     serverTimeAt: (monotonic: number) => monotonic + offset,
-    /** A rough start, until an exchange has been timed. */
+    /** Sets a rough offset until the first sample arrives. */
     seed(serverTs: unknown): void {
       if (typeof serverTs === 'number' && samples.length === 0) offset = serverTs - monotonicNow();
     },
-    /** After a lost connection: the monotonic clock stands still while a device sleeps. */
+    /** Called after a lost connection, since the monotonic clock stops while a device sleeps. */
     forgetSamples(): void {
       samples = [];
     },
     burst,
-    /** As long as the user is in a room. */
+    /** Runs while the user is in a room. */
     startResync: () => resync.repeat(CLOCK_RESYNC_MS, burst),
     stopResync: resync.cancel,
   };

@@ -28,7 +28,7 @@ const errorOf = ({ message, type }: ConnectFailure): Error =>
     type === 'TransportError' || /xhr poll error|websocket error|timeout/i.test(message),
   );
 
-/** The signed-in user's party socket. While somebody watches alone, a connection that is down stays down. */
+/** The signed-in user's party socket. It doesn't reconnect while the user watches alone. */
 export function createPartyConnection(services: ConnectionServices, owner: Owner) {
   const { clock, getAccessToken } = services;
   const keepAlive = createTimer(clock);
@@ -112,7 +112,7 @@ export function createPartyConnection(services: ConnectionServices, owner: Owner
       }
     },
 
-    /** Drops also the messages that still wait to be sent: they would go out in the next user's name. */
+    /** Also drops unsent messages, which would be sent as the next user. */
     discard(): void {
       socket?.close();
       socket = null;

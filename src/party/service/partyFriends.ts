@@ -23,7 +23,7 @@ interface FriendsLoadResult {
   error?: unknown;
 }
 
-/** The user's friends: loads them, hears what they do, invites them, and tells them what the user is watching. */
+/** Loads and invites friends, emits their events, and sends them the user's activity. */
 export function createPartyFriends({ clock, api, connection, emit, posterForOthers }: FriendsServices) {
   const { send, ensureConnected } = connection;
   let currentActivity: FriendActivity | null = null;
@@ -68,14 +68,14 @@ export function createPartyFriends({ clock, api, connection, emit, posterForOthe
       });
     },
 
-    /** Tells friends what the user is watching, until the function that it returns is called. */
+    /** Shows friends what the user is watching, until the returned function is called. */
     broadcastActivity(shown: FriendActivity): Unsubscribe {
       const activity = { ...shown, poster: posterForOthers(shown) };
       currentActivity = activity;
       ensureConnected();
       send('activity:update', activity);
       return () => {
-        // The next screen opens before this one is gone, and may have told of its own activity already.
+        // The next screen opens before this one closes, and may have sent its own activity already.
         if (currentActivity !== activity) return;
         currentActivity = null;
         send('activity:clear');
@@ -86,7 +86,7 @@ export function createPartyFriends({ clock, api, connection, emit, posterForOthe
   return {
     listeners,
     operations,
-    /** The backend forgets the activity of a lost connection. */
+    /** Called after a lost connection, with which the backend drops the activity. */
     resendActivity(): void {
       if (currentActivity) send('activity:update', currentActivity);
     },

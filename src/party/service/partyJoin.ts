@@ -18,7 +18,7 @@ interface JoinServices {
   connection: PartyConnection;
   emit: PartyEvents['emit'];
   myUserId(): string | null;
-  /** Of the room that the user is in. */
+  /** Code of the current room. */
   roomCode(): string | null;
   enter(room: WatchPartyRoom): void;
 }
@@ -26,15 +26,12 @@ interface JoinServices {
 const isSeatElsewhere = (error: unknown): boolean =>
   [error, asRecord(asRecord(error).response).data].some((said) => asRecord(said).isSeatElsewhere === true);
 
-/**
- * Gets the user into a room. On the way the host may have to let them in, and they may have to agree to leave a party
- * that their account is in on another device.
- */
+/** Joins a room. The host may have to approve the user, and the user may have to leave a party on another device. */
 export function createPartyJoin({ clock, connection, emit, myUserId, roomCode, enter }: JoinServices) {
   const { send } = connection;
   const approval = createTimer(clock);
   const runningJoins = new Map<string, Promise<PartyJoinResult | null>>();
-  /** The room whose host has still to let the user in. */
+  /** Code of the room whose host must approve the user. */
   let knockingAt: string | null = null;
 
   function knockAt(code: string | null): void {
@@ -84,7 +81,7 @@ export function createPartyJoin({ clock, connection, emit, myUserId, roomCode, e
         if (roomCode() !== code && asker === myUserId()) send('room:leave', { code });
         reject(connectionError('Connection timeout'));
       });
-      // Taken in at once: the events that follow the answer must find the user in the room.
+      // Handled synchronously, since the events after the response need the room.
       send('room:join', { code, caps: ['v3'], ...(takesSeat && { takesSeat }) }, (response) => {
         if (isLate || asker !== myUserId()) return;
         cancel();
@@ -96,8 +93,9 @@ export function createPartyJoin({ clock, connection, emit, myUserId, roomCode, e
   }
 
   /**
-   * Runs what needs the account's one seat in a party. Where another device has that seat, the user is asked, and it
-   * runs again once they agree to take it. Null: they stay with the party on the other device.
+   * Runs a request that puts the account into a party. An account can be in only one: if it is in another party on
+   * another device, the user is asked, and the request is repeated with `takesSeat`. Returns null if the user stays in
+   * the other party.
    */
   async function withSeat<Result>(run: (takesSeat?: true) => Promise<Result>): Promise<Result | null> {
     const asker = myUserId();
@@ -124,9 +122,7 @@ export function createPartyJoin({ clock, connection, emit, myUserId, roomCode, e
     withSeat,
     stopKnocking,
 
-    /**
-     * Whoever asks for a code that is being joined shares that join. Null: the user stays with the party they are in.
-     */
+    /** Parallel calls for the same code share one request. Returns null if the user stays in another party. */
     joinRoom(typed: string): Promise<PartyJoinResult | null> {
       const code = typed.toUpperCase();
       const running =
@@ -141,7 +137,7 @@ export function createPartyJoin({ clock, connection, emit, myUserId, roomCode, e
       send('room:leave');
     },
 
-    /** After a lost connection, with which the backend has withdrawn the request. */
+    /** Called after a lost connection, with which the backend withdraws the request. */
     knockAgain(): void {
       const code = knockingAt;
       if (!code) return;
@@ -153,7 +149,7 @@ export function createPartyJoin({ clock, connection, emit, myUserId, roomCode, e
       });
     },
 
-    /** The room has closed before its host has answered. */
+    /** The room has closed before its host responded. */
     noteRoomClosed(): void {
       if (knockingAt) deny(t('That party has ended'));
     },

@@ -27,7 +27,7 @@ interface PlaybackServices {
   emit: PartyEvents['emit'];
   isHost(): boolean;
   myUserId(): string | null;
-  /** Members begin to load: the clock must be right when they start. */
+  /** Called when members begin to load. Syncs the clock, which must be right at the start. */
   onArm(): void;
   posterForOthers(media: PartyMedia): string | undefined;
 }
@@ -41,7 +41,7 @@ interface ReadyCheck {
   startFrom: number;
 }
 
-/** The host's samples, the members' controls, and the gate that keeps both out while everybody gets ready to start. */
+/** Sends the host's position and the members' controls. The start gate blocks both while everybody gets ready. */
 export function createPartyPlayback(services: PlaybackServices) {
   const { clock, monotonicNow, serverNow, send, emit, isHost } = services;
   const broadcast = createTimer(clock);
@@ -49,7 +49,7 @@ export function createPartyPlayback(services: PlaybackServices) {
   let gate = OPEN_GATE;
   let readyReported = false;
   let lastStallReported = false;
-  /** Kept up, so that a player which opens long after the join begins at the right place. */
+  /** Kept up to date, so that a player that opens late starts at the right position. */
   let lastJoinState: PartyPlaybackState | null = null;
   let lastReadyCheck = '';
 
@@ -140,7 +140,7 @@ export function createPartyPlayback(services: PlaybackServices) {
   };
 
   const operations = {
-    /** Does nothing while a broadcast runs, which goes on with the functions that it was given. */
+    /** Does nothing if a broadcast is already running. */
     startHostBroadcast(getPosition: () => number, getPaused: () => boolean, shouldSkip?: () => boolean): void {
       if (isBroadcasting) return;
       isBroadcasting = true;
@@ -149,7 +149,7 @@ export function createPartyPlayback(services: PlaybackServices) {
         if (isGated() || shouldSkip?.()) return;
         const [paused, position, at] = [getPaused(), getPosition(), monotonicNow()];
         if (paused && at - last.at < PAUSED_BROADCAST_MS) return;
-        // An engine that reopens its source reads 0 for a moment.
+        // An engine that reopens its source briefly reports 0.
         if (position <= 0 && last.position > 5) return;
         last = { position, at };
         send('room:sync', { position, paused, hostTs: Math.round(serverNow()) });
@@ -165,7 +165,8 @@ export function createPartyPlayback(services: PlaybackServices) {
     emitMediaChange(media: PartyMedia, position: number, source: PartySource | null): void {
       const { season = null, episode = null, videoId = null } = media;
       const change = { ...media, season, episode, videoId, position, poster: services.posterForOthers(media) };
-      // Until the room announces the next start, the new title would open where the former one was to start.
+      // Otherwise, the new title would open at the previous title's start position until the room announces the next
+      // start.
       setGate(gate.kind === 'arming' ? { ...gate, position } : OPEN_GATE);
       send('room:media_change', { ...change, ...(source && { source: toWireSource(source) }) });
     },
@@ -178,7 +179,7 @@ export function createPartyPlayback(services: PlaybackServices) {
       if (summary !== lastReadyCheck) wpLog('ready_check', { ready, ...check });
       lastReadyCheck = summary;
     },
-    /** With the title that the player shows: for another one the room goes on waiting. */
+    /** `title` is the one in the player. If it is not the room's, the room keeps waiting. */
     reportPlaybackReady(title: PartyMedia | null): void {
       if (readyReported) return;
       readyReported = true;
@@ -190,7 +191,7 @@ export function createPartyPlayback(services: PlaybackServices) {
     resetStallReporting: () => emitStall(false),
 
     isGated,
-    /** This device has made the start that was due, or it came too late for that. */
+    /** This device has started, or it was too late for this start. */
     releaseStart(): void {
       if (gate.kind === 'starting') setGate({ ...gate, isReleased: true });
     },
@@ -213,7 +214,7 @@ export function createPartyPlayback(services: PlaybackServices) {
       wpLog('gate_rehydrated', { kind: gate.kind });
     },
 
-    /** The user is out of the room. */
+    /** Called when the user leaves the room. */
     reset(): void {
       stopHostBroadcast();
       setGate(OPEN_GATE);

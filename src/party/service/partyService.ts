@@ -19,16 +19,13 @@ import { createPartyWatchdog } from './partyWatchdog';
 interface PartyServices extends ConnectionServices {
   monotonicNow(): number;
   api: Pick<ApiClient, 'get' | 'post'>;
-  /** A title's poster, or another one where its address would tell something of this user. */
+  /** Returns the title's poster, or a public one if its URL contains the user's key. */
   posterForOthers(title: Pick<PartyMedia, 'imdbId' | 'poster'>): string | undefined;
 }
 
 export type WatchPartyService = ReturnType<typeof createWatchPartyService>;
 
-/**
- * The app's one client of the party socket. It keeps the room that the user is in, from joining to leaving, and tells
- * what it hears through `on`.
- */
+/** The client of the party socket. Keeps the current room and emits events through `on`. */
 export function createWatchPartyService(services: PartyServices) {
   const { clock, monotonicNow, api, posterForOthers } = services;
   const { on, emit } = createPartyEvents();
@@ -52,7 +49,7 @@ export function createWatchPartyService(services: PartyServices) {
     onDisconnect: () => room && emit('CONNECTION_STATE', { lost: true }),
     onEvent(event, payload) {
       if (event.startsWith('room:')) watchdog.noteRoomEvent(event);
-      // What was on its way when the user left belongs to no room.
+      // Ignores events of a room that the user has just left.
       const listeners = room ? inRoom : always;
       if (Object.hasOwn(listeners, event)) listeners[event as keyof ServerListeners]?.(asRecord(payload) as never);
     },
@@ -101,7 +98,7 @@ export function createWatchPartyService(services: PartyServices) {
     serverClock.seed(snapshot.serverTs);
     serverClock.burst();
     playback.applySnapshot(snapshot);
-    // After a lost connection also an empty list is news: the hold may have ended meanwhile.
+    // After a lost connection, an empty list matters too: playback may no longer be paused for stalled members.
     const userIds = listOf(snapshot.stalledUserIds);
     if (rejoin || userIds.length > 0) emit('STALL_STATE', { userIds, timedOut: false });
     emit('ROOM_JOINED', { ...snapshot, source: snapshot.source ? sanitizeWireSource(snapshot.source) : null, rejoin });
@@ -180,7 +177,7 @@ export function createWatchPartyService(services: PartyServices) {
     cancelPendingJoin: joining.cancelPendingJoin,
     leaveRoom,
 
-    /** Nothing of the former user goes on: the next one would chat and join under the old name. */
+    /** Leaves the room and drops the connection, so that the next user doesn't chat or join as the previous one. */
     setLocalUser(userId: string | null): void {
       if (userId === localUserId) return;
       if (room) leave();
@@ -191,8 +188,8 @@ export function createWatchPartyService(services: PartyServices) {
     },
 
     /**
-     * Leaves the party that the user is in, and answers the code of the new room once it is joined. Null: the user
-     * stays with a party on another device.
+     * Leaves the current party, then creates and joins a new room. Returns its code, or null if the user stays in a
+     * party on another device.
      */
     async createRoom(
       media: PartyMedia,
@@ -223,7 +220,7 @@ export function createWatchPartyService(services: PartyServices) {
 
     sendChat: (text: string) => send('room:chat', { text }),
     emitReaction: (emote: string) => send('room:reaction', { emote }),
-    /** In the lobby or at the film, and so to be waited for. */
+    /** Whether the user is in the lobby or the film, so that the room waits for them. */
     emitPresent: (present: boolean) => send('room:present', { present }),
     emitReady: (ready: boolean) => send('room:ready', { ready }),
     emitJoinDecision: (userId: string, approve: boolean) => send('room:join_decision', { userId, approve }),

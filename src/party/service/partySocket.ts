@@ -1,5 +1,5 @@
 import type { Socket } from 'socket.io-client';
-import type { Heard } from '../partyEvents';
+import type { EventPayload } from '../partyEvents';
 import type { PartyClientEvents, PartyHandshake, PartyServerEvents } from '../partyProtocol';
 
 export type Send = <Event extends keyof PartyClientEvents>(
@@ -7,7 +7,7 @@ export type Send = <Event extends keyof PartyClientEvents>(
   ...values: Parameters<PartyClientEvents[Event]>
 ) => void;
 
-export type ServerListeners = { [Event in keyof PartyServerEvents]?: (payload: Heard<Event>) => void };
+export type ServerListeners = { [Event in keyof PartyServerEvents]?: (payload: EventPayload<Event>) => void };
 
 export interface ConnectFailure {
   message: string;
@@ -24,7 +24,7 @@ export interface SocketHandlers {
   onEvent(event: string, payload: unknown): void;
 }
 
-/** Reconnects by itself until it is closed. What is sent while it is down waits for the next connection. */
+/** Reconnects until it is closed. Messages that are sent offline wait for the next connection. */
 export interface PartySocket {
   isConnected(): boolean;
   open(): void;
@@ -39,7 +39,7 @@ export function createPartySocket(address: string, handlers: SocketHandlers): Pa
   const unsent: [event: string, ...values: unknown[]][] = [];
 
   function create({ io }: typeof import('socket.io-client')): Socket {
-    // A path in the address would be taken for a namespace.
+    // Socket.IO would treat a path in the URL as a namespace.
     const created = io(new URL(address).origin, {
       forceNew: true,
       autoConnect: false,
@@ -62,15 +62,15 @@ export function createPartySocket(address: string, handlers: SocketHandlers): Pa
     isConnected: () => socket?.connected ?? false,
     open() {
       isWanted = true;
-      // Loaded when it is first needed: the first screen does without it.
+      // Loaded on demand, since the first screen doesn't need it.
       import('socket.io-client').then(
         (library) => {
           socket ??= create(library);
           if (!isWanted) return;
-          // The next attempt may be 20 s away, and whoever asks now has a reason: the network is back, or a join waits.
+          // Retries now: the next attempt may be 20 s away, and the network may be back or a join may be waiting.
           if (isBetweenAttempts && !socket.connected) socket.disconnect();
           isBetweenAttempts = false;
-          // Asked twice while it connects, it would shake hands twice, and the backend hangs up on that.
+          // Connecting twice would send two handshakes, and the backend closes such a connection.
           if (!socket.active) socket.connect();
         },
         () => handlers.onFailure({ message: '', type: 'TransportError' }, 'none'),

@@ -3,9 +3,9 @@ import { createTimer } from '#/core/timer';
 import { wpLog } from '../partyEvents';
 
 const CHECK_MS = 5000;
-/** A room that is there answers each keepalive, which is one in 25 s. */
+/** A live room responds to each keepalive, which is sent every 25 s. */
 const DEAD_PARTY_MS = 75_000;
-/** A check that comes so late finds a device that has slept, or a hidden page whose clock ticks once a minute. */
+/** A check this late means that the device was asleep, or that the browser throttled a hidden page's timers. */
 const ASLEEP_MS = 30_000;
 
 interface WatchdogServices {
@@ -15,7 +15,7 @@ interface WatchdogServices {
   onDead(): void;
 }
 
-/** Notices when a guest has heard nothing of the party for so long that it must be gone. */
+/** Calls `onDead` when a guest has received nothing from the party for `DEAD_PARTY_MS`. */
 export function createPartyWatchdog({ clock, monotonicNow, isHost, onDead }: WatchdogServices) {
   const check = createTimer(clock);
   const seenEvents = new Set<string>();
@@ -29,7 +29,7 @@ export function createPartyWatchdog({ clock, monotonicNow, isHost, onDead }: Wat
       checkedAt = lastReceivedAt;
       check.repeat(CHECK_MS, () => {
         const now = monotonicNow();
-        // Whoever has slept could hear nothing. The party may well go on, and has yet to answer.
+        // A sleeping device receives nothing, so the time starts again.
         if (now - checkedAt > ASLEEP_MS) lastReceivedAt = now;
         checkedAt = now;
         const silentMs = Math.round(now - lastReceivedAt);

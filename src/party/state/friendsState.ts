@@ -1,10 +1,10 @@
 import { t } from '#/i18n/messages';
-import type { Heard } from '../partyEvents';
+import type { EventPayload } from '../partyEvents';
 import type { Friend, FriendActivity, FriendRequest, HostedParty, PartyAvatar } from '../partyProtocol';
 import { listOf } from '../rules/startGate';
 
 export interface PartyInvite {
-  /** The room's code. */
+  /** Same as `roomCode`. */
   id: string;
   roomCode: string;
   fromUserId: string;
@@ -16,16 +16,16 @@ export interface PartyInvite {
   season: number | null;
   episode: number | null;
   poster: string | null;
-  /** When it arrived here, ISO 8601. */
+  /** Time of arrival on this device, ISO 8601. */
   createdAt: string;
 }
 
-/** What a friend has asked or answered. */
+/** A new friend request, or an accepted one. */
 export interface FriendNotice {
   id: string;
   title: string;
   message: string;
-  /** The name of whoever waits for an answer. */
+  /** Sender of the friend request, if it is one. */
   askedBy?: string;
 }
 
@@ -48,14 +48,14 @@ export const friendsOf = (friends: Friend[], friendRequests: FriendRequest[]) =>
 });
 
 /**
- * A request may have been answered on another device. The list says nothing of one that has come since it was asked for:
- * `told` are those from before.
+ * Removes notices of friend requests that were answered on another device. Notices newer than `noticesBefore` stay,
+ * since `requests` was loaded before they arrived.
  */
-export const withoutAnswered = (notices: FriendNotice[], received: FriendNotice[], requests: FriendRequest[]) =>
+export const withoutAnswered = (notices: FriendNotice[], noticesBefore: FriendNotice[], requests: FriendRequest[]) =>
   notices.filter(
     (notice) =>
       !notice.askedBy ||
-      !received.includes(notice) ||
+      !noticesBefore.includes(notice) ||
       requests.some(({ fromUsername }) => fromUsername === notice.askedBy),
   );
 
@@ -88,7 +88,11 @@ export function withHostedParty({ friends }: FriendsState, userId: string, party
   return { friends: changeFriends(friends, [userId], { hostedParty }) };
 }
 
-export function withInvite({ pendingInvites }: FriendsState, invite: Heard<'friend:invite_received'>, now: number) {
+export function withInvite(
+  { pendingInvites }: FriendsState,
+  invite: EventPayload<'friend:invite_received'>,
+  now: number,
+) {
   const { roomCode: id, imdbId = null, mediaType = null, season = null, episode = null, poster = null } = invite;
   if (!id || pendingInvites.some((pending) => pending.id === id)) return {};
   const createdAt = new Date(now).toISOString();

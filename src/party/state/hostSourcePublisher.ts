@@ -1,16 +1,18 @@
 import { buildHostPartySource, type HostSourceInfo, type PartySource } from '#/sources/partySource';
 
-/** Before the first source all is news, also a source without facts: it tells the room that the host has chosen. */
-const sameSourceFacts = (a: PartySource | null, b: PartySource | null): boolean =>
+/**
+ * False for the first source, so that it is published even without info: it tells the room that the host has chosen.
+ */
+const isSameSourceInfo = (a: PartySource | null, b: PartySource | null): boolean =>
   a !== null && b !== null && (['matchToken', 'tags', 'durationSec'] as const).every((name) => a[name] === b[name]);
 
-/** A file's tags are known when it is chosen, and its length once it plays: neither may erase the other. */
+/** Keeps known info of the same file: its tags are known when it is chosen, its duration once it plays. */
 function mergeHostSource(previous: PartySource | null, next: PartySource): PartySource {
   if (!next.matchToken || next.matchToken !== previous?.matchToken) return next;
   return { ...next, tags: next.tags ?? previous.tags, durationSec: next.durationSec ?? previous.durationSec };
 }
 
-/** Keeps what the host has told the room of its source, and sends only what is news. */
+/** Remembers the published source of the host and sends only changes. */
 export function createHostSourcePublisher(send: (source: PartySource) => void) {
   let published: PartySource | null = null;
 
@@ -27,14 +29,14 @@ export function createHostSourcePublisher(send: (source: PartySource) => void) {
     pick(matchKey: string | null, info: HostSourceInfo): PartySource {
       const before = published;
       const next = record(matchKey, info);
-      if (!sameSourceFacts(before, next)) send(next);
+      if (!isSameSourceInfo(before, next)) send(next);
       return next;
     },
 
-    /** Sends nothing: the change of title carries the facts. */
+    /** Sends nothing, since the media change contains the source. */
     recordMediaChange: record,
 
-    /** Null when nothing has changed. */
+    /** Returns null if nothing has changed. */
     duration(seconds: number, fallback: PartySource | null = null): PartySource | null {
       const durationSec = Math.round(seconds);
       const base = published ?? fallback;
@@ -45,9 +47,9 @@ export function createHostSourcePublisher(send: (source: PartySource) => void) {
       return published;
     },
 
-    /** The backend may have missed the facts while the host was away. */
+    /** Sends the source again if the backend missed it while the host was offline. */
     rejoined(ofRoom: PartySource | null): PartySource | null {
-      if (published && !sameSourceFacts(published, ofRoom)) send(published);
+      if (published && !isSameSourceInfo(published, ofRoom)) send(published);
       return published ?? ofRoom;
     },
   };

@@ -38,7 +38,7 @@ export function normalizeChat(message: WireChatMessage, now: number): PartyChatM
 export const withMessage = (messages: PartyChatMessage[], message: PartyChatMessage): PartyChatMessage[] =>
   [...messages, message].slice(-MAX_CHAT_MESSAGES);
 
-/** The backend's copy of an own message takes the place of the one that was shown at once. */
+/** Replaces the local copy of an own message with the backend's. */
 export function withArrival(messages: PartyChatMessage[], arrival: PartyChatMessage, myUserId: string | undefined) {
   const isOwn = arrival.kind === 'chat' && arrival.userId === myUserId;
   const echo = messages.findIndex(({ id, text }) => isOwn && id.startsWith(LOCAL_ID_PREFIX) && text === arrival.text);
@@ -46,8 +46,8 @@ export function withArrival(messages: PartyChatMessage[], arrival: PartyChatMess
 }
 
 /**
- * Needs the ids of all messages that were read. The last one would not do as a mark: one's own message gets another id
- * when the backend sends it back, and a reaction is missing from the history that comes after a lost connection.
+ * Needs the ids of all read messages. The last one is not enough: an own message gets a new id from the backend, and
+ * the history after a lost connection has no reactions.
  */
 export const unreadCount = (messages: PartyChatMessage[], readIds: ReadonlySet<string>, myUserId: string | undefined) =>
   messages.filter(({ id, userId }) => userId !== myUserId && !readIds.has(id)).length;

@@ -1,22 +1,22 @@
 import { t } from '#/i18n/messages';
 import type { PartySource } from '#/sources/partySource';
 import { DEFAULT_PARTY_SETTINGS } from '../partyDefaults';
-import type { Heard, JoinedRoom } from '../partyEvents';
+import type { EventPayload, JoinedRoom } from '../partyEvents';
 import type { PartyMedia, PartyMember, PartyPlaybackState, PartySettings } from '../partyProtocol';
 import { isFilmOver } from '../rules/partyExit';
 import { listOf, OPEN_GATE, type StartGate } from '../rules/startGate';
 import { normalizeChat, type PartyChatMessage } from './partyChat';
 
-export type PartyReaction = Heard<'room:reaction'> & { id: string };
-export type PartyJoinRequest = Heard<'room:join_request'>;
+export type PartyReaction = EventPayload<'room:reaction'> & { id: string };
+export type PartyJoinRequest = EventPayload<'room:join_request'>;
 
-/** Where the user is, as the party sees it. A film that is watched elsewhere is their own. */
+/** "film" is only the party's film. Any other one counts as "elsewhere". */
 export type PartyPlace = 'lobby' | 'film' | 'elsewhere';
 
 export interface PartyEndedNotice {
   title: string;
   message: string;
-  /** Where the user was when it came. Whoever is elsewhere goes on with what they do. */
+  /** Where the user was when the party ended. */
   place: PartyPlace;
 }
 
@@ -24,15 +24,15 @@ export interface RoomState {
   isInParty: boolean;
   isHost: boolean;
   hostConnected: boolean;
-  /** The user's own connection. */
+  /** Whether this device is offline. */
   connectionLost: boolean;
   roomCode: string | null;
   participants: PartyMember[];
   /** Oldest first. */
   chatMessages: PartyChatMessage[];
-  /** Typed and not yet sent, wherever the chat is open. */
+  /** Unsent text, shared by all chat views. */
   chatDraft: string;
-  /** The messages that the user has seen, wherever the chat was open. */
+  /** Ids of the read messages, shared by all chat views. */
   readIds: ReadonlySet<string>;
   media: PartyMedia | null;
   place: PartyPlace;
@@ -42,14 +42,14 @@ export interface RoomState {
   readyUserIds: string[];
   reactions: PartyReaction[];
   pendingJoinRequests: PartyJoinRequest[];
-  /** The host's last answer to one of them. */
+  /** The host's last decision on a request to join. */
   joinAnswer: (PartyJoinRequest & { approve: boolean }) | null;
   gate: StartGate;
-  /** The host has closed the film's sources while the others load, and starts anew from the lobby. */
+  /** The host has left while the others load, and must start again from the lobby. */
   hasLeftStart: boolean;
-  /** Where the party's film stands, for a member who is in the lobby while it runs. */
+  /** Current position of the running film, for a member in the lobby. */
   joinedInProgressAt: number | null;
-  /** Of the room before, until the user joins the next one. */
+  /** Notice that the last party has ended, kept until the user joins the next one. */
   partyEndedNotice: PartyEndedNotice | null;
 }
 
@@ -83,14 +83,17 @@ export function withSettings(settings: PartySettings, changed: Partial<PartySett
   return { ...next, pauseMode: next.pauseMode === 'host' ? 'host' : 'everyone' };
 }
 
-/** Where a film can be joined. Null before it has begun and once it is over. It runs on while its host is away. */
+/**
+ * Position at which the film can be joined. Null before its start and after its end. It runs on while its host is
+ * offline.
+ */
 export function positionInProgress(state: PartyPlaybackState | null, source: PartySource | null, serverNow: number) {
   if (typeof state?.position !== 'number' || (state.paused !== false && state.position <= 0)) return null;
   const position = state.position + (state.paused ? 0 : Math.max(0, serverNow - state.ts) / 1000);
   return isFilmOver(position, source?.durationSec) ? null : position;
 }
 
-/** A fresh join starts in the lobby. After a lost connection the user stays where they are. */
+/** A new join starts in the lobby. After a lost connection, the user stays in place. */
 export function joinedRoom({ gate }: RoomState, room: JoinedRoom, serverNow: number): Partial<RoomState> {
   const joinedInProgressAt = positionInProgress(room.state, room.source, serverNow);
   return {
@@ -103,7 +106,7 @@ export function joinedRoom({ gate }: RoomState, room: JoinedRoom, serverNow: num
     media: room.media ?? null,
     settings: withSettings(DEFAULT_PARTY_SETTINGS, room.settings),
     readyUserIds: listOf(room.readyUserIds),
-    // The backend tells the host again who still waits for an answer.
+    // The backend sends the pending requests to the host again.
     pendingJoinRequests: [],
     chatMessages: listOf(room.chatHistory).map((message) => normalizeChat(message, serverNow)),
   };

@@ -1,5 +1,5 @@
 import { createTimer } from '#/core/timer';
-import { type Heard, wpLog } from '#/party/partyEvents';
+import { type EventPayload, wpLog } from '#/party/partyEvents';
 import { dueStart } from '#/party/rules/startGate';
 import { CORRECTION_COOLDOWN_MS, RELEASE_COOLDOWN_MS } from '#/party/timing/partyDrift';
 import { STALL_REREPORT_AFTER_TIMEOUT_MS } from '#/party/timing/partyStall';
@@ -41,7 +41,7 @@ export function followRoom(core: SyncCore): Unsubscribe {
     applyRemoteControl(room, room.paused, 'seed');
   }
 
-  function onHostSync(sample: Heard<'room:sync'>): void {
+  function onHostSync(sample: EventPayload<'room:sync'>): void {
     if (typeof sample.position !== 'number') return;
     const hostPaused = sample.paused === true;
     const target = service.adjustRemotePosition(sample.position, sample.hostTs ?? sample.ts, hostPaused);
@@ -83,7 +83,7 @@ export function followRoom(core: SyncCore): Unsubscribe {
     state.hold.position = holdPosition ?? state.hold.position;
   }
 
-  function onStallState({ userIds, timedOut, holdPosition }: Heard<'room:stall_state'>): void {
+  function onStallState({ userIds, timedOut, holdPosition }: EventPayload<'room:stall_state'>): void {
     core.view.setState({ stalledUserIds: userIds });
     if (timedOut) {
       state.stallReported = false;
