@@ -1,4 +1,3 @@
-/** How a playback was started. */
 type StartKind = 'first_play' | 'resume_scan' | 'resume_cached' | 'manual_pick';
 
 interface StartMeasurement {
@@ -25,6 +24,5 @@ class StartTiming {
 
 export const startTiming = new StartTiming();
 
-/** Fields for the report of a started playback. */
 export const startTimeFields = (measured: StartMeasurement | null): { startMs?: number; kind?: StartKind } =>
   measured ? { startMs: Math.round(measured.ms), kind: measured.kind } : {};

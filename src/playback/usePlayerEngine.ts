@@ -70,7 +70,6 @@ export function usePlayerEngine(input: PlayerEngineInput): PlayerEngine {
   return player;
 }
 
-/** Re-renders when the selected value changes. */
 export const useEngineState = <Part>(
   engine: Pick<PlayerEngine, 'store'>,
   select: (state: PlayerEngineState) => Part,

@@ -166,7 +166,7 @@ export function PlayerScreen() {
         offline={offline}
         route={route}
         current={source}
-        standsStill={() => {
+        isStalled={() => {
           const { buffering, error } = playback.store.getState();
           return buffering || error !== null;
         }}

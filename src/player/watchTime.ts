@@ -6,7 +6,7 @@ import type { Unsubscribe } from '#/platform/subscription';
 const COUNT_EVERY_MS = 10_000;
 const CHECKPOINT_SECONDS = 30;
 /** Browsers may run a hidden page's timers only once a minute. */
-const LONGEST_COUNT_MS = 90_000;
+const MAX_COUNT_MS = 90_000;
 
 interface Viewing {
   contentId: string;
@@ -55,7 +55,7 @@ export function startWatchTime(
   function count() {
     const now = clock.now();
     // Clamped, since hours of sleep don't count as watched, and the system clock may be set back.
-    if (!getPaused()) activeSeconds += Math.round(clamp(now - mark, 0, LONGEST_COUNT_MS) / 1000);
+    if (!getPaused()) activeSeconds += Math.round(clamp(now - mark, 0, MAX_COUNT_MS) / 1000);
     mark = now;
   }
 

@@ -54,7 +54,7 @@ export const startsNextEpisode = ({ autoPlay }: Pick<ProfileSettings, 'autoPlay'
 export const resumesSavedSource = (params: StreamsRouteParams): boolean =>
   params.launch?.kind !== 'choose' && Boolean(params.torrentInfoHash || params.torrentTitle || params.partyMatchToken);
 
-export const isPartysFile = (
+export const isPartyFile = (
   { partyMatchKey, partyMatchToken }: StreamsRouteParams,
   infoHash: string | undefined,
   fileIdx: number | undefined,
@@ -64,5 +64,5 @@ export const isPartysFile = (
 export function isChosenLink(params: StreamsRouteParams, { url, infoHash, fileIdx }: CachedLink): boolean {
   const { launch, partyMatchToken } = params;
   if (launch?.kind === 'resume' && launch.chosenUrl) return url === launch.chosenUrl;
-  return !partyMatchToken || isPartysFile(params, infoHash, fileIdx);
+  return !partyMatchToken || isPartyFile(params, infoHash, fileIdx);
 }

@@ -4,13 +4,13 @@ import { t } from '#/i18n/messages';
 const DISPLAY_FORMATS = { displayDv: 'DV', displayHdr10: 'HDR10', displayHdr10Plus: 'HDR10+' };
 
 const hasFlags = (status: Fields, ...names: string[]) => names.every((field) => typeof status[field] === 'boolean');
-/** Fallback for a status without the single fields: the label that the device sends. */
-const textOrEmpty = (label: unknown) => (typeof label === 'string' ? label : '');
+/** The label that the device sends, for a status without the flags. */
+const deviceLabel = (label: unknown) => (typeof label === 'string' ? label : '');
 
 /** Describes the formats that display and decoder support, from the status of `KinzoDolbyVision`. */
 export function dvCapabilitiesLabel(status: Fields): string {
   if (!hasFlags(status, ...Object.keys(DISPLAY_FORMATS), 'codecHasDvDecoder', 'supportsProfile7', 'canConvertP7')) {
-    return textOrEmpty(status.capabilitiesLabel);
+    return deviceLabel(status.capabilitiesLabel);
   }
   const shown = Object.entries(DISPLAY_FORMATS).flatMap(([field, name]) => (status[field] ? [name] : []));
   const formats = shown.join(' · ') || t('SDR only');
@@ -24,7 +24,7 @@ export function dvCapabilitiesLabel(status: Fields): string {
 /** What "Auto" does with a Dolby Vision film on this device. */
 export function dvDecisionLabel(status: Fields): string {
   if (!hasFlags(status, 'displayHdr10', 'displayHdr10Plus', 'codecHasDvDecoder'))
-    return textOrEmpty(status.decisionLabel);
+    return deviceLabel(status.decisionLabel);
   const withHdr10 = (decision: string) =>
     status.displayHdr10 || status.displayHdr10Plus
       ? t('{decision}; Profiles 7 and 8 as HDR10', { decision })
@@ -41,6 +41,6 @@ export function dvDecisionLabel(status: Fields): string {
     case 'STRIP_AND_TONEMAP':
       return t('Stripped: display caps unknown');
     default:
-      return textOrEmpty(status.decisionLabel);
+      return deviceLabel(status.decisionLabel);
   }
 }

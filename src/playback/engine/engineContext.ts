@@ -76,5 +76,4 @@ export interface EngineContext {
   switchEngine(engine: EngineName, changes?: StateChanges): void;
 }
 
-/** The engine's name in reports and breadcrumbs. */
 export const reportedEngine = (engine: EngineName) => (engine === 'exo' ? 'exoplayer' : 'mpv');

@@ -65,7 +65,6 @@ interface SourceState {
   decoderInitMs: number | undefined;
   height: number | undefined;
   bandwidthKbps: number | undefined;
-  /** Data of the film is arriving. */
   receiving: boolean;
   download: { dlBps: number | undefined; lastByteAgoMs: number | undefined; at: number } | null;
 }

@@ -5,7 +5,7 @@ import type { PlayerEngineInput } from '../engineTypes';
 import type { WatchdogSnapshot } from '../failures/playbackWatchdog';
 import { NO_RECOVERY, type Recovery } from '../failures/recovery';
 import { initialResumeGuard, resumeGuardAfterProgress } from '../progress/resumeRules';
-import { leastTitleLength } from '../progress/titleLength';
+import { minTitleLength } from '../progress/titleLength';
 import type { EngineName, PrimaryStream, StreamLink } from '../session/playerSession';
 import { DEFAULT_HEADERS, mergeHeaders } from '../session/streamHeaders';
 import { getVideoContentType } from '../session/streamKinds';
@@ -55,10 +55,11 @@ export function viewSource(state: EngineState, input: PlayerEngineInput): VideoS
   return {
     uri,
     headers: mergeHeaders(DEFAULT_HEADERS, headers),
-    // An add-on's headers apply to all hosts of a stream. A media server's contain the user's credentials.
+    // An add-on's headers apply to all hosts of a stream. A media server's contain credentials, so only its own host
+    // gets them.
     sharesHeaders: !mediaServer,
     isListedAsFilm: isMovieOrSeriesType(type),
-    minSeconds: leastTitleLength(input),
+    minSeconds: minTitleLength(input),
     responseHeaders: primary.responseHeaders,
     type: getVideoContentType(primary.url, primary.videoType),
     startPositionSeconds: state.openAt,

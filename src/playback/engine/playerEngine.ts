@@ -32,7 +32,7 @@ import {
 import { createNativeEvents } from './nativeEvents';
 
 const SECOND_MS = 1000;
-const LEAST_RATE_CHANGE = 0.000_001;
+const MIN_RATE_CHANGE = 0.000_001;
 /** State fields that `viewSource` reads. */
 const VIEW_SOURCE_FIELDS = ['freshLink', 'openAt', 'reconnect'] as const;
 
@@ -244,7 +244,7 @@ export function createPlayerEngine(firstInput: PlayerEngineInput, services: Engi
         break;
       case 'setSyncRate': {
         const syncRate = Number.isFinite(command.rate) && command.rate > 0 ? command.rate : 1;
-        change(Math.abs(syncRate - engine.state.syncRate) < LEAST_RATE_CHANGE ? {} : { syncRate });
+        change(Math.abs(syncRate - engine.state.syncRate) < MIN_RATE_CHANGE ? {} : { syncRate });
         break;
       }
       case 'setAspectMode':

@@ -31,10 +31,9 @@ const MPV_LINK_OPEN_FAILED = 'this_source_could_not_be_opened_reliably';
 
 const statusOf = ({ error, httpStatus }: Failure) => error.httpStatus ?? (httpStatus ? Number(httpStatus) : undefined);
 
-/** For the reports. */
+/** Reports are always in English. */
 const englishText = (kind: PlayerErrorKind) => PLAYER_ERRORS[kind].reported ?? te(PLAYER_ERRORS[kind].text);
 
-/** For the breadcrumbs. */
 function gaveUpReason(kind: PlayerErrorKind, enginePinned: boolean): string {
   const { fault, isDeadAtStart } = PLAYER_ERRORS[kind];
   if (isDeadAtStart) return 'dead';

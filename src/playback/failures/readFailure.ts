@@ -8,13 +8,12 @@ import { PLAYER_ERRORS, type PlayerErrorCategory } from './playerErrors';
 
 interface CategorizedPlayerError {
   category: PlayerErrorCategory;
-  /** Finer than the category. */
+  /** More specific than `category`. */
   telemetryType: string;
   codec?: string | undefined;
   rawToken?: string | undefined;
 }
 
-/** A view's error and its classification. */
 export interface Failure extends CategorizedPlayerError {
   error: VideoFailure;
   httpStatus: string | undefined;

@@ -6,7 +6,7 @@ import { MIN_HISTORY_DURATION_SECONDS } from '#/library/history/historyProgressR
 import { shouldAutoMarkSeriesWatched } from '#/library/items/libraryRemoval';
 import type { EngineContext } from '../engine/engineContext';
 import { positionRow, sourceFields, type TrackedVideo, trackedVideo } from './historyRow';
-import type { PlaceGuard } from './placeGuard';
+import type { PositionGuard } from './positionGuard';
 
 const LOOK_UP_AGAIN_MS = 5000;
 /** Keeps trackers from listing a watched title as planned. */
@@ -18,7 +18,7 @@ const inPlayingOrder = (videos: readonly AddonVideo[]) =>
     .sort((a, b) => a.season! - b.season! || a.episode! - b.episode!);
 
 /** Marks a finished film or episode as watched, once. */
-export function createFinishedMarks(engine: EngineContext, write: PlaceGuard['write']) {
+export function createFinishedMarks(engine: EngineContext, write: PositionGuard['write']) {
   const { library, clock, getSeries, activeProfileId } = engine.services;
   /** Earliest time of the next try: 0 before the first, infinite during a try and after success. */
   let dueFrom = 0;

@@ -5,7 +5,7 @@ import type { EngineContext } from '../engine/engineContext';
 import { isLive, playingLink, SETTLING_S } from '../engine/engineTransitions';
 import { createFinishedMarks } from './finishedMarks';
 import { isTitlePosition, positionRow, progressAt, sourceFields, titleLength, trackedVideo } from './historyRow';
-import { ACCEPTED_AFTER_S, createPlaceGuard } from './placeGuard';
+import { ACCEPTED_AFTER_S, createPositionGuard } from './positionGuard';
 import { isAlreadyAtResume, resumeTargetForSource } from './resumeRules';
 
 const AUTOSAVE_MS = 5000;
@@ -22,7 +22,7 @@ const missingTrackingIdWarned = new Set<string>();
 /** Decides what is saved to the history and when, and which saves are pushed to the backend at once. */
 export function createProgressSaving(engine: EngineContext) {
   const { library, clock, log, saveCachedLink, activeProfileId } = engine.services;
-  const guard = createPlaceGuard(engine);
+  const guard = createPositionGuard(engine);
   const marks = createFinishedMarks(engine, guard.write);
 
   function warnOfMissingId(): void {
@@ -37,7 +37,7 @@ export function createProgressSaving(engine: EngineContext) {
     const video = trackedVideo(input);
     warnOfMissingId();
     const progress = progressAt(input, state, position);
-    if (!video || progress === 'unclear' || !guard.mayMovePlace()) return;
+    if (!video || progress === 'unclear' || !guard.maySavePosition()) return;
     const duration = titleLength(input, state, position);
     const isFinished = progress === 'finished';
     if (!isFinished && !isSaveablePlaybackProgress(position, duration)) return;

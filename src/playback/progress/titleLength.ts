@@ -13,7 +13,7 @@ const PART_OF_USUAL_EPISODE = 0.5;
 /**
  * The title's minimum length in seconds, if known. Prefers the duration in the history, unless that was only guessed.
  */
-export function leastTitleLength({ type, catalogRuntime, lastTime }: PlayerEngineInput): number | undefined {
+export function minTitleLength({ type, catalogRuntime, lastTime }: PlayerEngineInput): number | undefined {
   const before = lastTime ? historyDurationSeconds(lastTime) : 0;
   const guesses = [DEFAULT_MARK_RUNTIME_SECONDS, guessedLength(catalogRuntime, lastTime?.currentTime ?? 0)];
   if (before > 0 && !guesses.includes(before)) return before * PART_OF_KNOWN;

@@ -122,7 +122,6 @@ export function engineFallbackVerdict(engine: EngineName, attempted: boolean, al
   return allowed ? undefined : 'not_allowed';
 }
 
-/** Fields that a view's error adds to the context line. */
 export function failureFields(
   error: VideoFailure,
   info: { engine: EngineName; isCodecError: boolean; lastLog: string | undefined },

@@ -43,7 +43,7 @@ export class PlayerLogRing {
     if (this.entries.length > LOG_RING_SIZE) this.entries.shift();
   }
 
-  /** Oldest first, each with its age. */
+  /** Log lines with their age, oldest first. */
   lines(now: number): string[] {
     return this.entries.map(
       ({ at, level, source, text }) => `-${Math.max(0, Math.round((now - at) / 1000))}s ${level} ${source}: ${text}`,

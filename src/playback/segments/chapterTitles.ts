@@ -28,7 +28,7 @@ const LISTS = [
 
 const NO_SPACE_SCRIPTS = /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Hangul}\p{Script=Thai}]/u;
 
-/** Lower case, without accents, numbers and version tags: "EDv2" is "ed". */
+/** Lower case, without accents, numbers and version tags: "EDv2" becomes "ed". */
 function chapterTokens(text: string): string[] {
   return text
     .toLowerCase()

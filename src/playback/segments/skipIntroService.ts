@@ -16,8 +16,8 @@ const ANISKIP_BASE_URL = launchSetting('ANISKIP_BASE_URL') ?? 'https://api.anisk
 const TIMEOUT_MS = 5000;
 const MAX_RESPONSE_BYTES = 262_144;
 const KEEP_MS = 43_200_000;
-const LATEST_END_S = 43_200;
-const LONGEST_SEGMENT_S = 1800;
+const MAX_END_S = 43_200;
+const MAX_SEGMENT_S = 1800;
 const ANISKIP_TYPES = 'types[]=op&types[]=ed&types[]=recap&types[]=mixed-op&types[]=mixed-ed';
 const INTRODB_MEMBERS = [
   ['intro', 'intro'],
@@ -36,7 +36,7 @@ function normalizeType(skipType: string): SkipSegmentType {
 const secondsOf = (value: unknown) => (typeof value === 'number' ? value : Number.NaN);
 
 const isValid = ({ startTime, endTime }: SkipSegment) =>
-  startTime >= 0 && endTime > startTime && endTime <= LATEST_END_S && endTime - startTime <= LONGEST_SEGMENT_S;
+  startTime >= 0 && endTime > startTime && endTime <= MAX_END_S && endTime - startTime <= MAX_SEGMENT_S;
 
 /** Fetches the times of intros and credits from IntroDB and AniSkip. Never rejects: a failed service adds nothing. */
 export class SkipIntroService {

@@ -73,7 +73,7 @@ export function upNextPromptStart(segments: SkipSegments, duration: number): num
  * Whether the card appeared so late, because a panel covered it, that the countdown leaves no time to choose. False after
  * a seek, when the countdown waits until the film has played on.
  */
-export const cameTooLate = (
+export const appearedTooLate = (
   { promptStart, shownAt, afterSeek }: { promptStart: number; shownAt: number; afterSeek: boolean },
   duration: number,
 ) =>

@@ -1,7 +1,6 @@
 import { asRecord } from '#/core/values/records';
 import { nativeModules } from '#/platform/device/nativeModules';
 
-/** The device's decoders, as far as the choice of an engine depends on them. */
 export interface DecoderCapabilities {
   truehd: boolean;
   dtsHd: boolean;

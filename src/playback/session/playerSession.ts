@@ -28,7 +28,6 @@ export interface PlayerSession {
   allowMpvFallback: boolean;
 }
 
-/** The player screen's description of a source. */
 export interface PlayerSourceParams {
   uri: string;
   headers?: HeaderMap | undefined;

@@ -36,9 +36,9 @@ import type { ControlsStore, PlayerPanel } from './controlsStore';
 import type { Transport } from './transport';
 
 /** Below this width, the two groups of buttons are stacked. */
-const LEAST_WIDTH_FOR_ONE_ROW = 480;
+const MIN_WIDTH_FOR_ONE_ROW = 480;
 
-const useIsNarrow = () => useWindowDimensions().width < LEAST_WIDTH_FOR_ONE_ROW;
+const useIsNarrow = () => useWindowDimensions().width < MIN_WIDTH_FOR_ONE_ROW;
 
 export interface BottomDeckProps {
   playback: Playback;

@@ -12,7 +12,6 @@ import { CONTROLS_FADE_IN_MS, CONTROLS_FADE_OUT_MS, type ControlsStore } from '.
 import { balancedPlayerInset } from './playerClock';
 import { TopBar, type TopBarProps } from './TopBar';
 
-/** The top bar and the buttons over the video. */
 export function PlayerControls({ title, episodeLine, onClose, ...deck }: TopBarProps & BottomDeckProps) {
   const { playback, controls } = deck;
   const insets = useSafeAreaInsets();

@@ -18,7 +18,6 @@ interface ControlsState {
   /** While `fading`, the controls are still rendered and can be pressed. */
   visibility: 'shown' | 'fading' | 'hidden';
   panel: PlayerPanel | null;
-  /** The subtitles panel's current view. */
   subtitleView: SubtitleView;
   /** Unlike a panel, the party's chat doesn't keep the controls visible. */
   chatOpen: boolean;

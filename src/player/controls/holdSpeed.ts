@@ -15,7 +15,6 @@ export interface HoldSpeedContext {
 
 export interface HoldSpeedStep {
   state: HoldSpeedState;
-  /** Playback rate to apply now. */
   setRate?: number;
 }
 

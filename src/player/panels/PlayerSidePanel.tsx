@@ -45,9 +45,9 @@ interface PlayerSidePanelProps {
 }
 
 export const SIDE_PANEL_PADDING = 14;
-const LARGEST_INLINE_FONT_SCALE = 1.25;
+const MAX_INLINE_FONT_SCALE = 1.25;
 /** In a narrower panel, the actions' labels would be cut off. */
-const LEAST_INLINE_WIDTH = 260;
+const MIN_INLINE_WIDTH = 260;
 
 /** Side panel for everything that opens over the video, which keeps playing. */
 export function PlayerSidePanel({
@@ -76,7 +76,7 @@ export function PlayerSidePanel({
   const compact = keyboardHeight > 0;
   const edge = compact ? 4 : PLAYER_SIDE_PANEL_GAP;
   const panelWidth = playerSidePanelWidthFor(width, height);
-  const actionsInline = fontScale <= LARGEST_INLINE_FONT_SCALE && panelWidth >= LEAST_INLINE_WIDTH;
+  const actionsInline = fontScale <= MAX_INLINE_FONT_SCALE && panelWidth >= MIN_INLINE_WIDTH;
 
   return (
     <NimboOverlay

@@ -32,7 +32,7 @@ interface PlayerSourcePanelProps {
   route: PlayerRouteParams;
   current: CurrentSource;
   /** Whether playback is buffering or has failed. */
-  standsStill: () => boolean;
+  isStalled: () => boolean;
   onSelectSource: (stream: AddonStream) => void;
   /** Called when a source opens outside the player. */
   onPlayElsewhere: () => void;
@@ -52,7 +52,7 @@ export function PlayerSourcePanel({
   offline,
   route,
   current,
-  standsStill,
+  isStalled,
   onSelectSource,
   onPlayElsewhere,
   onClose,
@@ -75,7 +75,7 @@ export function PlayerSourcePanel({
   const searchIfDue = useEffectEvent(() => {
     const last = scan.store.getState();
     const isOutdated = isListOld(last, Date.now()) || hasNewAddon(last);
-    if (!last.askedIds?.length || isOutdated || (last.end?.kind === 'offline' && !offline)) search();
+    if (!last.queriedIds?.length || isOutdated || (last.end?.kind === 'offline' && !offline)) search();
   });
   const hasAddons = Boolean(state?.streamAddons.length);
   // biome-ignore lint/correctness/useExhaustiveDependencies: a first add-on or a restored connection must start a search
@@ -137,7 +137,7 @@ export function PlayerSourcePanel({
               currentLabel: t('Playing'),
               // If playback has stalled, choosing the current source again may help: it gets a fresh link or other
               // peers.
-              onPress: (_, isCurrent) => (isCurrent && !standsStill() ? onClose() : void choose(stream, index)),
+              onPress: (_, isCurrent) => (isCurrent && !isStalled() ? onClose() : void choose(stream, index)),
             })}
             emptyBlock={message ? <ScanEndBlock compact message={message} onRetry={search} /> : null}
           />

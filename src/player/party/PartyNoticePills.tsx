@@ -8,7 +8,7 @@ import { useEngineState } from '#/playback/usePlayerEngine';
 import { runtimeMatch } from '#/sources/partySource';
 import { NoticePill } from '../notices/NoticePill';
 import type { Playback } from '../playback';
-import { holdNoticeText, lostLineText, runtimeNoticeText } from './partyNotices';
+import { holdNoticeText, lostConnectionText, runtimeNoticeText } from './partyNotices';
 import type { SyncView } from './syncCore';
 
 const SYSTEM_NOTICE_MS = 3500;
@@ -40,7 +40,7 @@ export function PartyNoticePills({ playback, sync, sourceUri, duration, deckHeig
   const { stalledUserIds, correcting } = useStore(sync);
   const participants = useWatchParty((party) => party.participants);
   const myUserId = useAuth(({ user }) => user?.id ?? null);
-  const lostLine = useWatchParty(lostLineText);
+  const lostConnection = useWatchParty(lostConnectionText);
 
   const system = useWatchParty((party) => party.chatMessages.findLast(({ kind }) => kind === 'system'));
   const showsSystem = useIsFresh(system?.id ?? null, SYSTEM_NOTICE_MS, system?.id);
@@ -54,7 +54,7 @@ export function PartyNoticePills({ playback, sync, sourceUri, duration, deckHeig
   const showsRuntime = useIsFresh(comparedUri, RUNTIME_NOTICE_MS);
 
   const status = [
-    lostLine,
+    lostConnection,
     holdNoticeText(stalledUserIds, participants, myUserId),
     correcting && t('Catching up…'),
   ].find(Boolean);

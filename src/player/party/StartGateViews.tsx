@@ -9,7 +9,7 @@ import { LogoOrTitle } from '#/playback/loading/PlayerLoadingOverlay';
 import { NimboButton } from '#/ui/controls/NimboButton';
 import { motion } from '#/ui/theme/motion';
 import { useThemeColors } from '#/ui/theme/useThemedStyles';
-import { lostLineText } from './partyNotices';
+import { lostConnectionText } from './partyNotices';
 
 const shrink = animation({ from: { transform: [{ scale: 1.35 }] } }, { duration: 320, curve: motion.easeOut });
 
@@ -28,7 +28,7 @@ export function ArmingView({ arming, logoUri }: { arming: Arming; logoUri: strin
   const colors = useThemeColors();
   const myUserId = useAuth(({ user }) => user?.id ?? null);
   const participants = useWatchParty((party) => party.participants);
-  const lostLine = useWatchParty(lostLineText);
+  const lostConnection = useWatchParty(lostConnectionText);
   const title = useWatchParty((party) => party.media?.title);
   const isHost = useWatchParty((party) => party.isHost);
   const forceStart = useWatchParty((party) => party.forceStart);
@@ -38,7 +38,9 @@ export function ArmingView({ arming, logoUri }: { arming: Arming; logoUri: strin
         <LogoOrTitle logoUri={logoUri} title={title} />
         <ActivityIndicator aria-hidden color={colors.primary} />
         <Text style={styles.title}>{t('Getting everyone ready…')}</Text>
-        <Text style={styles.line}>{lostLine ?? partyGateWaitingLabel(arming.pending, participants, myUserId)}</Text>
+        <Text style={styles.line}>
+          {lostConnection ?? partyGateWaitingLabel(arming.pending, participants, myUserId)}
+        </Text>
       </View>
       {isHost && arming.waitingTooLong && <NimboButton label={t('Start without them')} onPress={() => forceStart()} />}
     </View>

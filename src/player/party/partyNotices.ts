@@ -4,14 +4,17 @@ import type { RoomState } from '#/party/state/roomState';
 import { namesOf } from '#/party/timing/partyTiming';
 import type { PlayerEngineState } from '#/playback/engineTypes';
 
-const SHORTEST_FILM_SEC = 60;
+const MIN_FILM_SEC = 60;
 
 export function isAtEndOfFilm({ time, duration, isLive }: Pick<PlayerEngineState, 'time' | 'duration' | 'isLive'>) {
-  return !isLive && duration > SHORTEST_FILM_SEC && time >= duration - 1.5 && time <= duration + 2;
+  return !isLive && duration > MIN_FILM_SEC && time >= duration - 1.5 && time <= duration + 2;
 }
 
 /** Tells which connection is lost. Null while both the member and the host are connected. */
-export function lostLineText({ connectionLost, hostConnected }: Pick<RoomState, 'connectionLost' | 'hostConnected'>) {
+export function lostConnectionText({
+  connectionLost,
+  hostConnected,
+}: Pick<RoomState, 'connectionLost' | 'hostConnected'>) {
   if (connectionLost) return t('Connection lost. Reconnecting...');
   return hostConnected ? null : t('Host disconnected. Waiting for them to return.');
 }

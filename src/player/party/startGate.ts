@@ -20,7 +20,7 @@ import { rounded, type SyncCore } from './syncCore';
 const READY_DEADLINE_MS = 180_000;
 const ARM_SEEK_TIMEOUT_MS = 1500;
 const RECHECK_MS = 250;
-const LONGEST_WAIT_MS = 8000;
+const MAX_WAIT_MS = 8000;
 const START_REPORT_AFTER_MS = 10_000;
 
 interface Arming {
@@ -106,8 +106,8 @@ export function keepStartGate(core: SyncCore): Unsubscribe {
     // A guest's shorter source waits at its end.
     const position = isPastEnd ? duration : arming.position;
     const probe = readySnapshot(position);
-    // The position is beyond the host's film, which ran on while the host was away, or is a shorter source. Restarts
-    // the film for the whole room.
+    // The start position is beyond the film's end: it ran on while the host was away, or this source is shorter.
+    // Restarts the film for the whole room.
     if (probe.loaded && arming.seekAt === undefined && isPastEnd && party.getState().isHost) {
       arming.seekAt = monotonicNow();
       service.emitStartAt(0);
@@ -200,7 +200,7 @@ export function keepStartGate(core: SyncCore): Unsubscribe {
     const kind = kindOfStart(start.position);
     const leadMs = startLatencyFor(core.latencies[film().activeEngine].start, kind).estimate();
     if (start.reason === 'start') countDown(start.startAt);
-    timers.release.start(Math.max(0, Math.min(inMs - leadMs, LONGEST_WAIT_MS)), () => release(start, kind, leadMs));
+    timers.release.start(Math.max(0, Math.min(inMs - leadMs, MAX_WAIT_MS)), () => release(start, kind, leadMs));
   }
 
   function checkStart(): void {

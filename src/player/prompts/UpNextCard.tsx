@@ -4,7 +4,7 @@ import { twoDigits } from '#/core/values/times';
 import { t } from '#/i18n/messages';
 import { isRightToLeft } from '#/platform/device/locales';
 import { transition } from '#/platform/views/transitions';
-import { cameTooLate, UP_NEXT_ADVANCE_BEFORE_END_S, upNextCountdown } from '#/playback/segments/upNextTiming';
+import { appearedTooLate, UP_NEXT_ADVANCE_BEFORE_END_S, upNextCountdown } from '#/playback/segments/upNextTiming';
 import { useEngineState } from '#/playback/usePlayerEngine';
 import { NimboButton } from '#/ui/controls/NimboButton';
 import { Play, Sources, X } from '#/ui/icons/icons';
@@ -37,7 +37,7 @@ export function UpNextCard({ playback, upNext, counts, choosesSource, onPlay, on
     useShallow(({ time, duration, settledFrom, paused }) => {
       const countdown = upNextCountdown({ ...upNext, position: time, duration });
       const hasCount =
-        counts && settledFrom <= duration - UP_NEXT_ADVANCE_BEFORE_END_S && !cameTooLate(upNext, duration);
+        counts && settledFrom <= duration - UP_NEXT_ADVANCE_BEFORE_END_S && !appearedTooLate(upNext, duration);
       return {
         hasCount,
         seconds: hasCount && countdown.counting ? countdown.secondsLeft : null,

@@ -10,13 +10,13 @@ import {
   segmentCategory,
   upNextStartAfterScene,
 } from '#/playback/segments/skipSegments';
-import { cameTooLate, findEndOutro, upNextCountdown, upNextPromptStart } from '#/playback/segments/upNextTiming';
+import { appearedTooLate, findEndOutro, upNextCountdown, upNextPromptStart } from '#/playback/segments/upNextTiming';
 
 const SKIP_OFFER_SECONDS = 15;
 const SKIP_NOTICE_MS = 3000;
-const UP_NEXT_LEAST_DURATION = 90;
+const UP_NEXT_MIN_DURATION = 90;
 const UP_NEXT_HIDES_BEFORE = 5;
-const NATURAL_END_LEAST_DURATION = 60;
+const NATURAL_END_MIN_DURATION = 60;
 const NATURAL_END_BEFORE = 1.5;
 /** Views land slightly before a seek's target, which must not count as before the countdown. */
 const SEEK_SLACK = 0.05;
@@ -34,7 +34,7 @@ export interface PromptInput {
   /** Skip intros and recaps automatically. */
   skipIntro: boolean;
   next: AddonVideo | undefined;
-  /** The next episode may start by itself. */
+  /** Whether the next episode may start by itself. */
   autoNext: boolean;
   isInParty: boolean;
   /** Guests can't skip, since only the host can seek. */
@@ -98,7 +98,7 @@ export function createPromptsStore(clock: Clock, actions: PromptActions): Prompt
     }
 
     function decideUpNext({ time, duration, settledFrom, segments, next, autoNext }: PromptInput) {
-      if (ending === 'dismissed' || duration < UP_NEXT_LEAST_DURATION) return;
+      if (ending === 'dismissed' || duration < UP_NEXT_MIN_DURATION) return;
       const promptStart = upNextStartAfterScene(upNextPromptStart(segments, duration), segments);
       const fromOutro = findEndOutro(segments, duration) !== undefined;
       const shown = get().upNext;
@@ -112,7 +112,7 @@ export function createPromptsStore(clock: Clock, actions: PromptActions): Prompt
       const { shownAt, afterSeek } = shown ?? { shownAt: time - SEEK_SLACK, afterSeek: time < settledFrom };
       const upNext = { video, promptStart, fromOutro, shownAt, afterSeek };
       if (shown?.promptStart !== promptStart || shown.fromOutro !== fromOutro) set({ upNext });
-      if (!autoNext || time < settledFrom || cameTooLate(upNext, duration)) return;
+      if (!autoNext || time < settledFrom || appearedTooLate(upNext, duration)) return;
       if (upNextCountdown({ ...upNext, position: time, duration }).advance) playNext();
     }
 
@@ -126,7 +126,7 @@ export function createPromptsStore(clock: Clock, actions: PromptActions): Prompt
 
     function decideEnd({ time, duration, settledFrom, isInParty }: PromptInput) {
       if (ending !== 'closes' || isInParty || time < settledFrom) return;
-      if (duration <= NATURAL_END_LEAST_DURATION || time < duration - NATURAL_END_BEFORE) return;
+      if (duration <= NATURAL_END_MIN_DURATION || time < duration - NATURAL_END_BEFORE) return;
       ending = 'left';
       actions.close();
     }

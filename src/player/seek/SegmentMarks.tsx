@@ -32,7 +32,7 @@ export function SegmentSpans({ tone, ...marks }: MarksProps & { tone: 'ahead' | 
   });
 }
 
-/** Where a scene after the credits begins. */
+/** Marks the start of post-credits scenes. */
 export function SceneNotches(marks: MarksProps) {
   const styles = useThemedStyles(themedStyles);
   if (marks.duration <= 0) return null;

@@ -28,7 +28,7 @@ import {
   type TrackChange,
 } from './trackChoices';
 
-const LEAST_WIDTH_FOR_TITLE = 380;
+const MIN_WIDTH_FOR_TITLE = 380;
 
 interface TracksPanelProps {
   playback: Playback;
@@ -109,7 +109,7 @@ export function TracksPanel(props: TracksPanelProps) {
   return (
     <PlayerSidePanel
       {...panel}
-      title={playerSidePanelWidthFor(width, height) >= LEAST_WIDTH_FOR_TITLE ? t('Subtitles') : undefined}
+      title={playerSidePanelWidthFor(width, height) >= MIN_WIDTH_FOR_TITLE ? t('Subtitles') : undefined}
       aria-label={t('Subtitles')}
       titleAccessory={
         <SubtitleSwitch

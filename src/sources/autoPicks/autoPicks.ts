@@ -10,8 +10,8 @@ import type { StreamsRouteParams } from '#/ui/navigation/routes';
 import { canPlayP2p, offersP2p, type P2pState, wasNoSharers } from '../p2p/p2pService';
 import { isOverSizeLimit, isTorrentOnly, rankFieldsForStream } from '../ranking/streamOrdering';
 import { type ScanState, shownRowsOf } from '../search/sourceScan';
-import { failedJustNow, isPartysFile, resumesSavedSource, startsNextEpisode } from '../streamsRoute';
-import { exactTitleEarlyExit, mostAlike, resumeTitleChoice } from './resumeTitleMatch';
+import { failedJustNow, isPartyFile, resumesSavedSource, startsNextEpisode } from '../streamsRoute';
+import { exactTitleEarlyExit, mostSimilar, resumeTitleChoice } from './resumeTitleMatch';
 
 export interface PickInput {
   params: StreamsRouteParams;
@@ -106,7 +106,7 @@ function startingRows({ scan, serverOptions, serverSearchDone, p2p }: PickInput)
 }
 
 const bestOf = (rows: readonly AddonStream[], previousRelease: string | undefined) =>
-  (previousRelease && mostAlike(rows, previousRelease)) || rows[0];
+  (previousRelease && mostSimilar(rows, previousRelease)) || rows[0];
 
 function bestRow(input: PickInput): AddonStream | undefined {
   const { launch } = input.params;
@@ -116,7 +116,7 @@ function bestRow(input: PickInput): AddonStream | undefined {
 /** The host's file, as soon as it is found. Otherwise the best row, since the room is waiting. */
 function partyPick(input: PickInput): AutoPick | null {
   const { params, scan, p2p } = input;
-  const row = scan.streamRows.find((row) => isPartysFile(params, streamInfoHash(row), row.fileIdx));
+  const row = scan.streamRows.find((row) => isPartyFile(params, streamInfoHash(row), row.fileIdx));
   if (row && (!isTorrentOnly(row) || canPlayP2p(p2p))) return opening(row);
   if (scan.scanning) return null;
   return openingOrList(input, bestRow(input));
@@ -131,7 +131,7 @@ function earlyFirstPlayRow({ settings, scan }: PickInput): AddonStream | undefin
   if (streamSorting !== 'addon') return undefined;
   const isDemoted = (row: AddonStream) => limit > 0 && (rankFieldsForStream(row).isJunk || isOverSizeLimit(row, limit));
   for (const { id } of inSortOrder(scan.streamAddons)) {
-    if (!Object.hasOwn(scan.answers, id)) return undefined;
+    if (!Object.hasOwn(scan.responses, id)) return undefined;
     const row = scan.streamRows.find(
       (row) => row.addonId === id && canStart(row) && !isTorrentOnly(row) && !isDemoted(row),
     );

@@ -58,7 +58,7 @@ export function nextStep(input: ScreenInput, now: number): Step | null {
     return scan.scanning ? null : { kind: 'advance', failed, row: advanceRow(input, failed) };
   }
 
-  if (hasNewAddon(scan) && (pickStatus !== 'made' || scan.askedIds?.length === 0)) {
+  if (hasNewAddon(scan) && (pickStatus !== 'made' || scan.queriedIds?.length === 0)) {
     return { kind: 'search', reason: 'open' };
   }
 

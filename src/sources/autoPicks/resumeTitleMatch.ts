@@ -44,7 +44,7 @@ export function resumeTitleChoice(
   return rankStreams(related, { ...DEFAULT_RANK_CONTEXT, preferredAudioLanguage: audioLanguage })[0];
 }
 
-const LEAST_ALIKE = 0.6;
+const MIN_SIMILARITY = 0.6;
 
 const wordsOf = (release: string | undefined) =>
   new Set(normalizeReleaseName(release?.replace(/\bs\d+[ .]?e\d+\b|\b\d+x\d+\b/gi, ' ')).split(' '));
@@ -53,15 +53,15 @@ const wordsOf = (release: string | undefined) =>
  * Finds the row most similar to `release`, the previous episode's. Names from the same release group and add-on share
  * most words.
  */
-export function mostAlike(rows: readonly AddonStream[], release: string): AddonStream | undefined {
+export function mostSimilar(rows: readonly AddonStream[], release: string): AddonStream | undefined {
   const wanted = wordsOf(release);
-  const likeness = (row: AddonStream) => {
+  const similarity = (row: AddonStream) => {
     const words = wordsOf(releaseTitleOf(row));
     const shared = [...words].filter((word) => wanted.has(word)).length;
     return shared / (words.size + wanted.size - shared);
   };
-  const most = Math.max(...rows.map(likeness));
-  return most >= LEAST_ALIKE ? rows.find((row) => likeness(row) === most) : undefined;
+  const most = Math.max(...rows.map(similarity));
+  return most >= MIN_SIMILARITY ? rows.find((row) => similarity(row) === most) : undefined;
 }
 
 /** The row that is certainly the saved one, so that the remaining add-ons needn't be waited for. */

@@ -6,7 +6,7 @@ import { FOCUS_ROW } from '#/platform/input/focusGroups';
 import { scrollSidewaysByWheel } from '#/platform/input/sidewaysWheel';
 
 const FADE_WIDTH = 56;
-const LOWEST_OPACITY = 0.18;
+const MIN_OPACITY = 0.18;
 
 interface FadeScrollRowProps {
   style?: StyleProp<ViewStyle>;
@@ -62,8 +62,8 @@ function FadingItem({ offset, rowWidth, contentWidth, children }: FadingItemProp
     const length = Math.min(FADE_WIDTH, width);
     const rowLeft = leftAtRest + offset.get();
     const whollyIn = x + width - rowWidth;
-    const right = interpolate(rowLeft, [whollyIn - length, whollyIn], [LOWEST_OPACITY, 1], 'clamp');
-    const left = interpolate(rowLeft, [x, x + length], [1, LOWEST_OPACITY], 'clamp');
+    const right = interpolate(rowLeft, [whollyIn - length, whollyIn], [MIN_OPACITY, 1], 'clamp');
+    const left = interpolate(rowLeft, [x, x + length], [1, MIN_OPACITY], 'clamp');
     return { opacity: right * left };
   });
   return (

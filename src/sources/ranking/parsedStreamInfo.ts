@@ -25,7 +25,6 @@ import { declaredBytes, oncePerStream } from './streamOrdering';
 
 export type ResolutionBadge = '4K' | '1080p' | '720p' | '480p';
 
-/** Stream details for its row. */
 export interface ParsedStreamInfo {
   resBadge: ResolutionBadge | null;
   hasDolbyVision: boolean;

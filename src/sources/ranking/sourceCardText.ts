@@ -1,7 +1,6 @@
 import type { AddonStream } from '#/addons/addonTypes';
 import { t } from '#/i18n/messages';
 
-/** The add-on's text for a source's row. */
 export interface SourceCardText {
   head: string;
   /** An empty line is a gap between two blocks. */
@@ -12,7 +11,7 @@ export interface SourceCardText {
 const SOURCE_CARD_LINES = 6;
 
 /** Matches "[tag] label @ host/", which aggregating add-ons put before each name. */
-const GATHERER_PREFIX = /^\[[^\]]*\]\s*(?!\s)[^@\n]*@\s*[^/\s]+\/\s*/;
+const AGGREGATOR_PREFIX = /^\[[^\]]*\]\s*(?!\s)[^@\n]*@\s*[^/\s]+\/\s*/;
 
 const LANGUAGE_LINE = /[\u{1f1e6}-\u{1f1ff}]{2}|[🌐🗣]|\b(?:multi|dual)[ -]?(?:audio|subs?|langs?|languages?)\b/iu;
 
@@ -38,7 +37,7 @@ function capped(body: string[]): string[] {
 /** The first non-empty text of name, title and description becomes the head, the others the body. Drops duplicates. */
 export function sourceCardLines({ name, title, description }: AddonStream): SourceCardText {
   const blocks = new Map<string, string[]>();
-  for (const lines of [name?.replace(GATHERER_PREFIX, ''), title, description].map(addonTextLines)) {
+  for (const lines of [name?.replace(AGGREGATOR_PREFIX, ''), title, description].map(addonTextLines)) {
     const wording = lines.map((line) => line.trim()).join('\n');
     if (wording && !blocks.has(wording)) blocks.set(wording, lines);
   }

@@ -10,7 +10,7 @@ const HERO = { height: 300, overlap: 116 };
 const HERO_WITHOUT_ART = { height: 150, overlap: 40 };
 const FILTER_ROW_HEIGHT = 70;
 /** In a lower window, the artwork would leave no room for the list. */
-const LOWEST_WITH_ART = 560;
+const MIN_HEIGHT_WITH_ART = 560;
 const COLLAPSED_TITLE = { middle: 30, height: 40, smallestScale: 0.45 };
 
 export interface LayoutProps {
@@ -28,7 +28,7 @@ export function PhoneLayout({ header, filterRow, renderList }: LayoutProps) {
   const [titleHeight, setTitleHeight] = useState(0);
   const scrollY = useSharedValue(0);
 
-  const art = height >= LOWEST_WITH_ART ? header.art : undefined;
+  const art = height >= MIN_HEIGHT_WITH_ART ? header.art : undefined;
   const hero = art ? HERO : HERO_WITHOUT_ART;
   const infoTop = hero.height - hero.overlap;
   const pinnedLine = safeTop + 40;

@@ -69,7 +69,7 @@ function Cover({ streams, header }: { streams: Streams; header: TitleHeader }) {
   useKeepFullScreen();
   const { params, scan, opening } = useStoreWhileVisible(streams.store, (state) => state);
   const { label, showProgress } = streamsLoadingLabel(params, scan.scanning && !opening);
-  const progress = { completed: Object.keys(scan.answers).length, total: scan.askedIds?.length ?? 0 };
+  const progress = { completed: Object.keys(scan.responses).length, total: scan.queriedIds?.length ?? 0 };
   return (
     <PlayerLoadingOverlay
       title={params.title}

@@ -13,7 +13,7 @@ const LINE_HEIGHT = 22;
 const LINES = { lineHeight: LINE_HEIGHT };
 const SYNOPSIS_GAP = 14;
 /** In characters. More than any column can show. */
-const LONGEST_SYNOPSIS = 3000;
+const MAX_SYNOPSIS_LENGTH = 3000;
 
 /** The title in a column at the left, and the list beside it. */
 export function TabletLayout({ header, filterRow, renderList }: LayoutProps) {
@@ -55,7 +55,7 @@ export function TabletLayout({ header, filterRow, renderList }: LayoutProps) {
 
 /** Shows as many whole sentences as fit. Measures each possible cut in a hidden view. */
 function SourcesSynopsis({ text, width, maxHeight }: { text: string; width: number; maxHeight: number }) {
-  const cuts = sentencePrefixes(text.slice(0, LONGEST_SYNOPSIS));
+  const cuts = sentencePrefixes(text.slice(0, MAX_SYNOPSIS_LENGTH));
   const [heights, setHeights] = useState<Record<number, number>>({});
   const lineHeight = LINE_HEIGHT * useWindowDimensions().fontScale;
   const rows = Math.floor(maxHeight / lineHeight);

@@ -42,7 +42,7 @@ interface Launch {
   savedFile?: Promise<string | undefined>;
 }
 
-/** The screen with the add-ons "a" and "b", which respond when the test calls `answer`. */
+/** The screen with the add-ons "a" and "b", which respond when the test calls `respond`. */
 function openScreen(launch: Launch = {}) {
   const searches: ((id: string, rows: AddonStream[] | 'fails') => void)[] = [];
   const queryAllStreams: AddonsState['queryAllStreams'] = (_type, _id, onRows, onFailed, onOutcome) =>
@@ -71,7 +71,7 @@ function openScreen(launch: Launch = {}) {
   const showNotice = (notice: SourceNotice) => void notices.push(notice);
   const players: PlayerRouteParams[] = [];
   const history: HistoryItem[] = [];
-  let answerServers = (_options: ServerStreamOption[]) => {};
+  let respondServers = (_options: ServerStreamOption[]) => {};
   let params = { ...FILM, ...launch.params };
   const pick = createP2pPick(service, showNotice);
   const readNetwork = async () => network.getState();
@@ -92,7 +92,7 @@ function openScreen(launch: Launch = {}) {
     historyRow: () => history[0],
     findServerSources: () =>
       new Promise((resolve) => {
-        answerServers = resolve;
+        respondServers = resolve;
       }),
     serverResumePoint: async () => 77,
     playVideoSiteId: async () => false,
@@ -123,9 +123,9 @@ function openScreen(launch: Launch = {}) {
     players,
     notices,
     history,
-    answer: respond,
-    answerAll: (given: AddonStream[]) => respond('a', given).then(() => respond('b', [])),
-    servers: (options: ServerStreamOption[]) => then(() => answerServers(options)),
+    respond,
+    respondAll: (given: AddonStream[]) => respond('a', given).then(() => respond('b', [])),
+    servers: (options: ServerStreamOption[]) => then(() => respondServers(options)),
     tap: (name: string) => then(() => streams.choose(rows().find((one) => one.name === name)!)),
     /** The player closes, or sends the viewer back with other parameters. */
     back: (next?: Partial<StreamsRouteParams>) => {
@@ -222,9 +222,9 @@ describe('automatic picks', () => {
     ],
   ])('%s', async (_case, launch, rows, expected, early) => {
     const screen = openScreen(launch);
-    await screen.answer('a', rows);
+    await screen.respond('a', rows);
     expect(screen.opened()).toEqual(early ? [expected] : []);
-    await screen.answer('b', []);
+    await screen.respond('b', []);
     await screen.servers([]);
     expect(screen.opened()).toEqual(expected ? [expected] : []);
     expect(screen.isHidden()).toBe(expected !== null);
@@ -252,7 +252,10 @@ describe('automatic picks', () => {
         : { ...chosen, launch: { kind: 'best' } as const };
       const screen = openScreen({ params, before: () => saveCachedLink('p', FILM.id, null, null, french) });
       expect(screen.players).toEqual([]);
-      await screen.answerAll([{ ...french, name: 'Film' }, row('Film', { url: 'http://en', infoHash: A, fileIdx: 2 })]);
+      await screen.respondAll([
+        { ...french, name: 'Film' },
+        row('Film', { url: 'http://en', infoHash: A, fileIdx: 2 }),
+      ]);
       expect(screen.opened()).toEqual(['en']);
     },
   );
@@ -260,7 +263,7 @@ describe('automatic picks', () => {
   test("a late media server is picked when nothing else was, from the server's position, but not after a tap", async () => {
     const outside = { name: 'outside', externalUrl: 'http://x' };
     const [waiting, tapped] = [openScreen({ settings: auto }), openScreen({ settings: auto })];
-    for (const screen of [waiting, tapped]) await screen.answerAll([outside]);
+    for (const screen of [waiting, tapped]) await screen.respondAll([outside]);
     await tapped.tap('outside');
     for (const screen of [waiting, tapped]) await screen.servers([SERVER]);
     expect(waiting.players).toMatchObject([{ mediaServer: SERVER.mediaServer, resumeTime: 77 }]);
@@ -269,7 +272,7 @@ describe('automatic picks', () => {
 
   test('the next episode waits for the media server that played the last, and begins at its start', async () => {
     const screen = openScreen({ settings: auto, params: { ...next, preferServer: true } });
-    await screen.answerAll([row('x')]);
+    await screen.respondAll([row('x')]);
     await screen.servers([SERVER]);
     expect(screen.opened()).toEqual(['server']);
     expect(screen.players[0]).not.toHaveProperty('resumeTime');
@@ -281,7 +284,7 @@ describe('automatic picks', () => {
     ['no add-on has', { launch: { kind: 'best' } }, [row('x', { url: undefined })]],
   ])('a server that is slower than the add-ons still plays what %s', async (_, params, rows) => {
     const screen = openScreen({ params });
-    await screen.answerAll(rows);
+    await screen.respondAll(rows);
     await screen.servers([SERVER]);
     expect(screen.opened()).toEqual(['server']);
   });
@@ -295,7 +298,7 @@ describe('automatic picks', () => {
       ] as const) {
         const screen = openScreen({ params: { launch: { kind } }, settings: auto });
         screen.world.statuses = { [A]: { phase: 'ready', url: 'http://engine' } };
-        await screen.answerAll([torrent]);
+        await screen.respondAll([torrent]);
         expect(screen.opened(), 'while the servers are asked').toEqual([]);
         await screen.servers([...options]);
         expect(screen.opened()).toEqual([played]);
@@ -308,7 +311,7 @@ describe('automatic picks', () => {
     const [lucky, alone] = [openScreen({ settings: auto }), openScreen({ settings: auto })];
     lucky.world.statuses = { [A]: { verdict: 'no_sharers' }, [B]: { phase: 'ready', url: 'http://engine' } };
     alone.world.statuses = { [A]: { verdict: 'no_sharers' }, [B]: { verdict: 'no_sharers' } };
-    for (const screen of [lucky, alone]) await screen.answerAll(torrents);
+    for (const screen of [lucky, alone]) await screen.respondAll(torrents);
     expect(lucky.players).toMatchObject([{ uri: 'http://engine', torrentInfoHash: B, torrentFileIdx: 4 }]);
     expect([alone.opened(), alone.isHidden(), alone.notices]).toEqual([[], false, []]);
   });
@@ -318,14 +321,14 @@ describe('automatic picks', () => {
     ['saved-source-missing', { hasEngine: false }],
   ])('a torrent to go on with that can not play is "%s" with %j', async (status, p2p) => {
     const screen = openScreen({ params: { torrentInfoHash: A }, p2p });
-    await screen.answerAll([torrent, row('x')]);
+    await screen.respondAll([torrent, row('x')]);
     await screen.servers([]);
     expect(screen.state().pickStatus).toBe(status);
   });
 
   test('a resumed torrent whose wait is ended by leaving opens nothing', async () => {
     const screen = openScreen({ params: { torrentInfoHash: A } });
-    await screen.answerAll([torrent]);
+    await screen.respondAll([torrent]);
     expect([screen.isHidden(), screen.world.open.size]).toEqual([true, 1]);
     await screen.close();
     screen.world.statuses[A] = { phase: 'ready', url: 'http://engine' };
@@ -337,7 +340,7 @@ describe('automatic picks', () => {
 describe('back from the player', () => {
   test('the next untried source opens from the list that stands, until none is left', async () => {
     const screen = openScreen({ settings: { autoPlay: true } });
-    await screen.answerAll([row('1', { infoHash: A }), row('2', { infoHash: A }), row('3')]);
+    await screen.respondAll([row('1', { infoHash: A }), row('2', { infoHash: A }), row('3')]);
     const failed = { urls: ['http://1'], keys: [`${A}:`], reason: 'Gone. Try again.' };
     await screen.back({ launch: { kind: 'nextSource', failed } });
     expect(screen.players[1]).toMatchObject({
@@ -354,29 +357,29 @@ describe('back from the player', () => {
 
   test('after hours the list is refreshed before the next source opens from it', async () => {
     const screen = openScreen();
-    await screen.answerAll([row('1', { url: 'http://1?old' }), row('2', { url: 'http://2?old' })]);
+    await screen.respondAll([row('1', { url: 'http://1?old' }), row('2', { url: 'http://2?old' })]);
     await screen.tap('1');
     const now = vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 8 * 3_600_000);
     await screen.back({ launch: { kind: 'nextSource', failed: { urls: ['http://1?old'], keys: [] } } });
     expect([screen.searches.length, screen.names(), screen.opened()]).toEqual([2, ['1', '2'], ['1?old']]);
-    await screen.answerAll([row('1', { url: 'http://1?new' }), row('2', { url: 'http://2?new' })]);
+    await screen.respondAll([row('1', { url: 'http://1?new' }), row('2', { url: 'http://2?new' })]);
     now.mockRestore();
     expect(screen.opened()).toEqual(['1?old', '1?new']);
   });
 
   test('a release that is searched again is taken from the new responses, not from the old ones', async () => {
     const screen = openScreen();
-    await screen.answerAll([row('old', { infoHash: A })]);
+    await screen.respondAll([row('old', { infoHash: A })]);
     await screen.tap('old');
     await screen.back({ torrentInfoHash: A, launch: findAgain('http://old') });
     expect(screen.isHidden()).toBe(true);
-    await screen.answerAll([row('new', { infoHash: A })]);
+    await screen.respondAll([row('new', { infoHash: A })]);
     expect(screen.opened()).toEqual(['old', 'new']);
   });
 
   test('another source goes on from where the last one was left, with its subtitles', async () => {
     const screen = openScreen({ params: { resumeTime: 60, initialSubtitleId: 'off' } });
-    await screen.answerAll([row('1'), row('2')]);
+    await screen.respondAll([row('1'), row('2')]);
     await screen.tap('1');
     await screen.tap('2');
     screen.history.push({
@@ -408,7 +411,7 @@ describe('back from the player', () => {
       const screen = openScreen();
       screen.history[0] = leftAt(900);
       await screen.back({});
-      await screen.answerAll([row('1')]);
+      await screen.respondAll([row('1')]);
       // Received only now.
       screen.history[0] = leftAt(1200);
       await screen.tap('1');
@@ -423,19 +426,19 @@ describe('back from the player', () => {
 describe('searching again', () => {
   test('during a refresh an add-on keeps its rows until it responds, and when it fails', async () => {
     const screen = openScreen();
-    await screen.answer('a', [row('a1')]);
+    await screen.respond('a', [row('a1')]);
     screen.streams.refresh();
-    await screen.answer('b', [row('b1')]);
+    await screen.respond('b', [row('b1')]);
     screen.streams.refresh();
     expect([screen.searches.length, screen.names()]).toEqual([2, ['a1', 'b1']]);
-    await screen.answer('a', [row('a2')]);
-    await screen.answer('b', 'fails');
+    await screen.respond('a', [row('a2')]);
+    await screen.respond('b', 'fails');
     expect(screen.names()).toEqual(['a2', 'b1']);
   });
 
   test('a list that is seen again after hours is refreshed, also when the network takes longer, and starts nothing', async () => {
     const screen = openScreen({ settings: { autoPlay: true } });
-    await screen.answerAll([row('1')]);
+    await screen.respondAll([row('1')]);
     await screen.back();
     screen.wake();
     expect(screen.searches).toHaveLength(1);
@@ -443,10 +446,10 @@ describe('searching again', () => {
     const now = vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 3_600_000);
     screen.wake();
     now.mockRestore();
-    for (const id of ['a', 'b']) await screen.answer(id, 'fails');
+    for (const id of ['a', 'b']) await screen.respond(id, 'fails');
     screen.comeBack();
     expect([screen.searches.length, screen.names()]).toEqual([3, ['1']]);
-    await screen.answerAll([row('2')]);
+    await screen.respondAll([row('2')]);
     expect([screen.names(), screen.opened()]).toEqual([['2'], ['1']]);
   });
 
@@ -454,15 +457,15 @@ describe('searching again', () => {
     const screen = openScreen();
     const listed = () => shownRowsOf(screen.state().scan).map((one) => `${one.url} ${rowKey(one)}`);
     const offer = (token: string) => ['1080p', '720p'].map((name) => row(name, { url: `http://${name}?${token}` }));
-    await screen.answer('a', offer('old'));
-    await screen.answer('b', [row('480p')]);
+    await screen.respond('a', offer('old'));
+    await screen.respond('b', [row('480p')]);
     const before = listed();
     screen.streams.refresh();
-    await screen.answer('a', offer('new'));
+    await screen.respond('a', offer('new'));
     expect(listed()).toEqual(before.map((one) => one.replace('old', 'new')));
     screen.addons.setState(({ activeAddons }) => ({ activeAddons: activeAddons.slice(1) }));
     expect(screen.names()).toEqual(['480p']);
-    await screen.answer('b', []);
+    await screen.respond('b', []);
     screen.addons.setState(({ addons }) => ({ activeAddons: addons.slice(0, 1) }));
     expect(screen.state().scan).toMatchObject({ end: { kind: 'found' } });
     screen.addons.setState(({ addons }) => ({ activeAddons: addons.slice(1) }));
@@ -472,7 +475,7 @@ describe('searching again', () => {
   test('a refresh also searches the media servers, which keep their rows until they respond', async () => {
     const screen = openScreen();
     await screen.servers([row('at home')] as ServerStreamOption[]);
-    await screen.answerAll([]);
+    await screen.respondAll([]);
     screen.streams.refresh();
     expect(screen.names()).toEqual(['at home']);
     await screen.servers([row('new at home')] as ServerStreamOption[]);
@@ -483,18 +486,18 @@ describe('searching again', () => {
     const screen = openScreen();
     screen.addons.setState(({ activeAddons }) => ({ activeAddons: [...activeAddons, addon('c', 2)] }));
     for (const id of ['a', 'b']) screen.searches[0]!(id, [row('stale')]);
-    await screen.answer('c', [row('c1')]);
+    await screen.respond('c', [row('c1')]);
     expect([screen.searches.length, screen.names(), screen.state().scan.scanning]).toEqual([2, ['c1'], true]);
   });
 
   test('the next episode plays from its download, whatever the add-ons return', async () => {
     const params = { launch: { kind: 'nextEpisode' } } as const;
     const saved = openScreen({ params, savedFile: Promise.resolve('file://saved.mp4') });
-    await saved.answer('a', [row('x')]);
+    await saved.respond('a', [row('x')]);
     expect(saved.players.map(({ uri }) => uri)).toEqual(['file://saved.mp4']);
 
     const gone = openScreen({ params, settings: { autoPlay: true }, savedFile: Promise.resolve(undefined) });
-    await gone.answerAll([row('x')]);
+    await gone.respondAll([row('x')]);
     expect(gone.players.map(({ uri }) => uri)).toEqual(['http://x']);
   });
 
@@ -503,7 +506,7 @@ describe('searching again', () => {
     async (isFocused) => {
       const screen = openScreen({ settings: { autoPlay: true } });
       screen.network.setState({ isConnected: false });
-      for (const id of ['a', 'b']) await screen.answer(id, 'fails');
+      for (const id of ['a', 'b']) await screen.respond(id, 'fails');
       expect([screen.state().scan.end?.kind, screen.isHidden()]).toEqual(['offline', false]);
       screen.streams.setRoute(screen.state().params, isFocused);
       screen.comeBack();
@@ -514,7 +517,7 @@ describe('searching again', () => {
 
   test.each([true, false])('torrents alone are nothing to play unless there is an engine (%s)', async (hasEngine) => {
     const screen = openScreen({ p2p: { hasEngine, enabled: false } });
-    await screen.answerAll([{ infoHash: A }]);
+    await screen.respondAll([{ infoHash: A }]);
     expect(needsP2p(screen.state())).toBe(!hasEngine);
   });
 });

@@ -19,7 +19,6 @@ import type { TitleIdentity } from '../streamsRoute';
 import { useShowNotice } from '../useShowNotice';
 import { createStreamsStore, type PartyPresence, type Streams } from './streamsStore';
 
-/** Creates the screen's store and connects it to the app. */
 export function useStreams(params: StreamsRouteParams, scan: SourceScan, pick: P2pPick, party: PartyPresence): Streams {
   const navigation = useRootNavigation();
   const isFocused = useIsFocused();

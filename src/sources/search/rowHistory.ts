@@ -8,7 +8,7 @@ interface RowHistory {
   key: string;
   arrivedAt: number;
   /** The row's URLs from earlier responses. */
-  formerAddresses: readonly string[];
+  formerUrls: readonly string[];
 }
 
 /** Rows that are rendered this soon after their arrival fade in. */
@@ -20,7 +20,7 @@ let lastKey = 0;
 
 function newHistory(arrivedAt: number): RowHistory {
   lastKey += 1;
-  return { key: String(lastKey), arrivedAt, formerAddresses: [] };
+  return { key: String(lastKey), arrivedAt, formerUrls: [] };
 }
 
 /** Rows that don't come from a search have no arrival time. */
@@ -50,10 +50,10 @@ export function noteArrival(rows: readonly AddonStream[], earlier: readonly Addo
       const before = name && !histories.has(row) && byName.get(name)?.shift();
       if (!before) continue;
       left.delete(before);
-      const { formerAddresses, ...history } = historyOf(before);
+      const { formerUrls, ...history } = historyOf(before);
       const { url } = before;
       const isMoved = url !== undefined && url !== row.url;
-      histories.set(row, { ...history, formerAddresses: isMoved ? [...formerAddresses, url] : formerAddresses });
+      histories.set(row, { ...history, formerUrls: isMoved ? [...formerUrls, url] : formerUrls });
     }
   }
   for (const row of rows) if (!histories.has(row)) histories.set(row, newHistory(now));
@@ -61,5 +61,4 @@ export function noteArrival(rows: readonly AddonStream[], earlier: readonly Addo
 
 export const rowKey = (row: AddonStream): string => historyOf(row).key;
 export const hasJustArrived = (row: AddonStream): boolean => Date.now() - historyOf(row).arrivedAt <= FRESH_MS;
-export const wasListedAt = (row: AddonStream, address: string): boolean =>
-  historyOf(row).formerAddresses.includes(address);
+export const wasListedAt = (row: AddonStream, address: string): boolean => historyOf(row).formerUrls.includes(address);

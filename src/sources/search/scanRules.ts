@@ -46,11 +46,11 @@ const rowKey = ({ url, infoHash, fileIdx }: AddonStream) => url ?? `${infoHash}:
 export function sourcesRefreshMerge(
   kept: readonly AddonStream[],
   fresh: readonly AddonStream[],
-  askedIds: readonly string[],
+  queriedIds: readonly string[],
   responses: AddonOutcomes,
 ): readonly AddonStream[] {
   if (kept.length === 0) return fresh;
-  const unanswered = new Set<string | undefined>(askedIds.filter((id) => responses[id] !== 'answered'));
+  const unanswered = new Set<string | undefined>(queriedIds.filter((id) => responses[id] !== 'answered'));
   const listed = new Set(fresh.map(rowKey));
   return [...fresh, ...kept.filter((row) => unanswered.has(row.addonId) && !listed.has(rowKey(row)))];
 }

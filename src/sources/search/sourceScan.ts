@@ -27,13 +27,13 @@ interface ScanProgress {
   /** True initially, before the first request. */
   scanning: boolean;
   /** Null before the first search. */
-  askedIds: readonly string[] | null;
+  queriedIds: readonly string[] | null;
   startedAt: number | null;
   /** This search's rows, in order of arrival. */
   streamRows: readonly AddonStream[];
   /** The rows from before a refresh. */
   previousRows: readonly AddonStream[];
-  answers: AddonOutcomes;
+  responses: AddonOutcomes;
   countryHiddenCount: number;
   /** Null while searching, and if there was no add-on to search. */
   end: ScanEnd | null;
@@ -56,8 +56,8 @@ export const isListOld = ({ startedAt }: Pick<ScanState, 'startedAt'>, now: numb
   startedAt !== null && now - startedAt > LIST_LIFE_MS;
 
 /** Whether there is an add-on that the last search didn't include. */
-export const hasNewAddon = ({ askedIds, streamAddons }: ScanState): boolean =>
-  askedIds !== null && streamAddons.some(({ id }) => !askedIds.includes(id));
+export const hasNewAddon = ({ queriedIds, streamAddons }: ScanState): boolean =>
+  queriedIds !== null && streamAddons.some(({ id }) => !queriedIds.includes(id));
 
 /** `leading` rows come first, but are hidden while the list is filtered by add-on. */
 export function shownRowsOf(scan: ScanState, leading: readonly AddonStream[] = []): readonly AddonStream[] {
@@ -91,11 +91,11 @@ interface ScanRequest {
 
 const NOT_STARTED: ScanProgress = {
   scanning: true,
-  askedIds: null,
+  queriedIds: null,
   startedAt: null,
   streamRows: [],
   previousRows: [],
-  answers: {},
+  responses: {},
   countryHiddenCount: 0,
   end: null,
 };
@@ -108,11 +108,11 @@ export function createSourceScan({ addons, settings, readNetwork, p2pAvailable }
   let titleId = '';
 
   function listing(progress: ScanProgress) {
-    const { previousRows, streamRows, askedIds, answers: responses, startedAt } = progress;
+    const { previousRows, streamRows, queriedIds, responses, startedAt } = progress;
     const streamAddons = getStreamAddons(addons.getState().activeAddons);
     // An add-on may have been removed meanwhile, here or on another device.
     const activeIds = new Set<string | undefined>(streamAddons.map(({ id }) => id));
-    const rows = sourcesRefreshMerge(previousRows, streamRows, askedIds ?? [], responses);
+    const rows = sourcesRefreshMerge(previousRows, streamRows, queriedIds ?? [], responses);
     const activeRows = rows.filter(({ addonId }) => activeIds.has(addonId));
     const orderedRows = orderStreams(activeRows, {
       ...settings.getState().settings,
@@ -147,7 +147,7 @@ export function createSourceScan({ addons, settings, readNetwork, p2pAvailable }
       (_name, word, manifestId) => failures.push({ word, manifestId }),
       (addonId, outcome) => {
         if (!isCurrent()) return;
-        update({ streamRows: arrived, countryHiddenCount, answers: { ...getState().answers, [addonId]: outcome } });
+        update({ streamRows: arrived, countryHiddenCount, responses: { ...getState().responses, [addonId]: outcome } });
       },
       trace,
       (count) => {
@@ -170,13 +170,15 @@ export function createSourceScan({ addons, settings, readNetwork, p2pAvailable }
       const isCurrent = runs.begin();
       titleId = request.titleId;
       const asked = getStreamAddons(addons.getState().activeAddons);
-      const { previousRows, streamRows, askedIds, answers: responses } = getState();
+      const { previousRows, streamRows, queriedIds, responses } = getState();
       update({
         ...NOT_STARTED,
         scanning: asked.length > 0,
-        askedIds: asked.map(({ id }) => id),
+        queriedIds: asked.map(({ id }) => id),
         startedAt: Date.now(),
-        previousRows: request.keepsRows ? sourcesRefreshMerge(previousRows, streamRows, askedIds ?? [], responses) : [],
+        previousRows: request.keepsRows
+          ? sourcesRefreshMerge(previousRows, streamRows, queriedIds ?? [], responses)
+          : [],
       });
       if (asked.length === 0) return;
       const end = await ask(request, isCurrent).catch((error): ScanEnd => {

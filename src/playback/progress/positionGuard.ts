@@ -6,7 +6,7 @@ import { trackedVideo } from './historyRow';
 
 export const ACCEPTED_AFTER_S = 60;
 /** Positions this close count as the same, since the backend stores whole seconds. */
-const SAME_PLACE_S = 5;
+const SAME_POSITION_S = 5;
 const AWAY_MS = 120_000;
 /** How long a device needs after start or wake-up to receive the history of other devices. */
 const CATCH_UP_MS = 30_000;
@@ -15,11 +15,11 @@ const CATCH_UP_MS = 30_000;
  * Protects the viewer's position in the history. Playback that continues from it is saved. Any other must first play
  * for a minute. All of the player's history writes go through here.
  */
-export function createPlaceGuard(engine: EngineContext) {
+export function createPositionGuard(engine: EngineContext) {
   const { library, isLibraryLoading } = engine.services;
   const { resumeTime = 0, lastTime, sourceInfo } = engine.input;
   /** The viewer's position in the history, as far as this device knows. */
-  let place = resumeTime;
+  let savedPosition = resumeTime;
   let playedAt = engine.now().wall;
   // History from other devices may still arrive for `CATCH_UP_MS` after these two times.
   const openedAt = engine.now().monotonic;
@@ -40,12 +40,13 @@ export function createPlaceGuard(engine: EngineContext) {
     const { wall, monotonic } = engine.now();
     const video = trackedVideo(engine.input);
     const row = video && library.getProgress(video.imdbId, video.season, video.episode);
-    if (row?.currentTime !== undefined && Math.abs(row.currentTime - place) > SAME_PLACE_S) {
+    if (row?.currentTime !== undefined && Math.abs(row.currentTime - savedPosition) > SAME_POSITION_S) {
       const { pendingResume, time } = engine.state;
       const hasOnlyResumed =
-        place === lastTime?.currentTime && Math.abs((pendingResume ?? time) - place) * 1000 < CATCH_UP_MS;
+        savedPosition === lastTime?.currentTime &&
+        Math.abs((pendingResume ?? time) - savedPosition) * 1000 < CATCH_UP_MS;
       const target = resumeSecondsFor(row);
-      place = row.currentTime;
+      savedPosition = row.currentTime;
       wait();
       // The film resumed before the library had loaded, so it jumps to the newer position.
       if (hasOnlyResumed && target !== undefined) engine.seek(target);
@@ -57,7 +58,7 @@ export function createPlaceGuard(engine: EngineContext) {
     return secondsToPlay === 0;
   }
 
-  function mayMovePlace(): boolean {
+  function maySavePosition(): boolean {
     if (!isAccepted()) return false;
     const catchingUpSince = isLibraryLoading() ? Math.max(openedAt, awayUntil) : awayUntil;
     return engine.now().monotonic - catchingUpSince >= CATCH_UP_MS;
@@ -70,9 +71,9 @@ export function createPlaceGuard(engine: EngineContext) {
     /**
      * Required to save a position. Also waits for history from other devices, where the film may have played further.
      */
-    mayMovePlace,
+    maySavePosition,
     write(row: HistoryItem, skipPush: boolean, reason: HistoryUpdateSource): void {
-      place = row.currentTime ?? place;
+      savedPosition = row.currentTime ?? savedPosition;
       library.updateProgress(row, skipPush, reason);
     },
     onSecond(): void {
@@ -87,4 +88,4 @@ export function createPlaceGuard(engine: EngineContext) {
   };
 }
 
-export type PlaceGuard = ReturnType<typeof createPlaceGuard>;
+export type PositionGuard = ReturnType<typeof createPositionGuard>;
