@@ -12,7 +12,6 @@ interface ProgressBarProps {
   style?: StyleProp<ViewStyle>;
 }
 
-/** How far someone has come in a film or an episode. */
 export function ProgressBar({ progress, height = 4, style }: ProgressBarProps) {
   const { primary } = useThemeColors();
   const { render } = useWinter();

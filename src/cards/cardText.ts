@@ -4,7 +4,7 @@ import { yearFrom } from '#/library/titles/titleText';
 
 const joined = (parts: readonly (string | null | undefined)[]) => parts.filter(Boolean).join(' · ');
 
-/** "1h 30m"; never less than a minute. */
+/** "1h 30m". At least one minute. */
 function formatRemaining(seconds: number): string {
   const minutes = Math.max(1, Math.ceil(seconds / 60));
   const h = Math.floor(minutes / 60);
@@ -23,7 +23,7 @@ interface ProgressInput {
 const finite = (value: number | null | undefined) =>
   typeof value === 'number' && Number.isFinite(value) ? value : undefined;
 
-/** "42m left", or "37% watched" for a title whose length nobody knows. */
+/** "42m left", or "37% watched" if the runtime is unknown. */
 export function progressSubline(input: ProgressInput): string | null {
   const progress = finite(input.progress);
   const runtime = finite(input.runtimeSeconds) ?? 0;
@@ -54,7 +54,7 @@ export function backdropCardLine({ type, season, episode, year, isNextUp, sublin
   return joined([what, isNextUp ? t('Ready to watch') : subline]) || null;
 }
 
-/** The first year of a span such as "2019–2023"; any other text stays as the add-on wrote it. */
+/** The first year of a range such as "2019–2023". Other text is returned unchanged. */
 export function releaseYearText(release: string | null | undefined): string {
   const year = yearFrom(/^\s*(\d{4})(?!\d)/.exec(release ?? '')?.[1]);
   return year?.toString() ?? release ?? '';

@@ -1,6 +1,6 @@
 import { type ResponsiveLayout, responsiveLayout, useResponsiveLayout } from '#/ui/layout/useResponsiveLayout';
 
-/** The layout that cards follow. In a window too low for a tablet's, they are as large as on a phone held upright. */
+/** The layout for cards. A phone in landscape uses its portrait layout, so that cards keep their size. */
 export function useCardLayout(): ResponsiveLayout {
   const layout = useResponsiveLayout();
   const { width, height, isTablet } = layout;

@@ -1,8 +1,8 @@
 import { useInsertionEffect, useRef, useState } from 'react';
 
 /**
- * One function for as long as the view lives, which calls the latest that was given. Screens make their handlers anew
- * with each change of the library; cards that are given this one are not redrawn by it.
+ * Returns a function that never changes and calls the latest `callback`, so that memoized cards don't render again when
+ * a screen recreates its handlers.
  */
 export function useSteadyCallback<Values extends unknown[], Result>(
   callback: (...values: Values) => Result,

@@ -28,7 +28,7 @@ const A = { uri: 'a', failed: false };
 const B = { uri: 'b', failed: false };
 const FAILED = { uri: undefined, failed: true };
 
-test('an error or a long silence leads to the next address, and a shown picture stays', () => {
+test('an error or a timeout leads to the next URL, and a loaded image stays', () => {
   const { art, onChange } = createArt('a', 'a', '', 'b', 'c');
   expect(art.snapshot()).toEqual(A);
   art.handleError();
@@ -42,7 +42,7 @@ test('an error or a long silence leads to the next address, and a shown picture 
   expect(art.snapshot()).toEqual({ uri: 'c', failed: false });
 });
 
-test('on a slow line no second address is tried while pictures come', () => {
+test('on a slow connection no second URL is tried while images are loading', () => {
   const { art, arePicturesLoading } = createArt('a', 'b');
   arePicturesLoading.mockReturnValue(true);
   vi.advanceTimersByTime(10 * ART_LOAD_TIMEOUT_MS);
@@ -52,7 +52,7 @@ test('on a slow line no second address is tried while pictures come', () => {
   expect(art.snapshot()).toEqual(B);
 });
 
-test('no time runs for a picture that nobody has asked for yet', () => {
+test('the timeout does not start before the image is requested', () => {
   const { art } = createArt('a', 'b');
   art.handleWaiting();
   vi.advanceTimersByTime(10 * ART_LOAD_TIMEOUT_MS);
@@ -62,7 +62,7 @@ test('no time runs for a picture that nobody has asked for yet', () => {
   expect(art.snapshot()).toEqual(B);
 });
 
-test('a failed list is tried again once by itself, once when the network returns, and with every return of the user', () => {
+test('a failed list is retried once after a delay, once when the network returns, and on each return to the foreground', () => {
   const { art, network, foreground } = createArt('a');
   art.handleError();
   expect(art.snapshot()).toEqual(FAILED);
@@ -92,7 +92,7 @@ test('a failed list is tried again once by itself, once when the network returns
   expect(vi.getTimerCount()).toBe(0);
 });
 
-test('the same list again changes nothing; another one, or the same after the end, starts afresh', () => {
+test('the same list changes nothing; another one, or the same after dispose, starts again', () => {
   const { art, foreground, onChange } = createArt('a');
   art.handleError();
   expect(art.setCandidates(['a'])).toBe(false);

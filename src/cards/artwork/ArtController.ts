@@ -1,10 +1,10 @@
 import type { Unsubscribe } from '#/platform/subscription';
 
-/** How long a picture may take before the next address is tried, unless it or others are on their way. */
+/** How long one URL may take before the next is tried. The time is extended while any image is receiving data. */
 export const ART_LOAD_TIMEOUT_MS = 12_000;
-/** How long after the last address failed all are tried once more. */
+/** Delay before the whole list is retried after its last URL failed. */
 export const ART_RETRY_MS = 5000;
-/** A connection that has just come back is rarely ready at once. */
+/** Delay before a retry once the network returns, since it is rarely usable at once. */
 export const ART_NETWORK_SETTLE_MS = 1500;
 
 type Timer = ReturnType<typeof setTimeout>;
@@ -12,23 +12,21 @@ type Timer = ReturnType<typeof setTimeout>;
 export interface ArtEnvironment {
   setTimeout(run: () => void, ms: number): Timer;
   clearTimeout(timer: Timer): void;
-  /** Whether any picture has come in part. */
   arePicturesLoading(): boolean;
   onNetworkReturn(run: () => void): Unsubscribe;
-  /** The user came back to the app, or moved on within it. */
+  /** Called when the app returns to the foreground or the user opens another screen. */
   onForeground(run: () => void): Unsubscribe;
 }
 
 interface ArtSnapshot {
-  /** The address to show now. */
   uri: string | undefined;
-  /** There were addresses, and none of them works. */
+  /** Every URL failed. False for an empty list. */
   failed: boolean;
 }
 
 /**
- * Finds the address that works among those given for one picture. Once all have failed, the whole list is tried again:
- * once after a while, once when the connection returns, and each time the user comes back or moves on.
+ * Picks the first URL that loads from a list of candidates for one image. Once all have failed, the whole list is
+ * retried: once after `ART_RETRY_MS`, once when the network returns, and on each `onForeground` event.
  */
 export class ArtController {
   private candidates: readonly string[] = [];
@@ -38,7 +36,7 @@ export class ArtController {
   private loaded = false;
   private retried = false;
   private netRetried = false;
-  /** Timers and signals of an older list find another number here and do nothing. */
+  /** Incremented with each new list, so that timers and events of an older one are ignored. */
   private gen = 0;
   private disposed = false;
   private loadTimer: Timer | undefined;
@@ -53,7 +51,7 @@ export class ArtController {
     private readonly loadTimeoutMs = ART_LOAD_TIMEOUT_MS,
   ) {}
 
-  /** False when the list is the one that is being shown already: views hand it over each time they are drawn. */
+  /** Returns false if the list is unchanged, since views pass it on every render. */
   setCandidates(list: readonly (string | null | undefined)[]): boolean {
     const candidates = [...new Set(list.filter((address): address is string => !!address))];
     const key = candidates.join('\n');
@@ -74,7 +72,7 @@ export class ArtController {
     return { uri: failed ? undefined : this.candidates[this.index], failed };
   }
 
-  /** The view has not asked for the picture yet: it is far from the window. No time runs until it does. */
+  /** Stops the load timeout while the view defers the request, since it is far off screen or hidden. */
   handleWaiting(): void {
     this.stopLoadTimer();
   }
@@ -91,7 +89,7 @@ export class ArtController {
     this.unsubFg = undefined;
   }
 
-  /** A picture that has been shown stays, whatever is reported later. */
+  /** Errors after a successful load are ignored, so a visible image stays. */
   handleError(): void {
     if (this.failed || this.loaded || this.disposed || this.candidates.length === 0) return;
     this.stopLoadTimer();
@@ -131,7 +129,7 @@ export class ArtController {
     if (this.candidates.length === 0) return;
     this.loadTimer = this.after(this.loadTimeoutMs, () => {
       this.loadTimer = undefined;
-      // A slow line is no failure, and a second address would only make it slower.
+      // On a slow connection, requesting a second URL would only take more time.
       if (this.env.arePicturesLoading()) this.armLoadTimer();
       else this.handleError();
     });
@@ -164,7 +162,7 @@ export class ArtController {
     });
   }
 
-  /** Runs it unless another list has come by then. */
+  /** Like `setTimeout`, but does nothing if the list has changed by then. */
   private after(ms: number, run: () => void): Timer {
     const { gen } = this;
     return this.env.setTimeout(() => {

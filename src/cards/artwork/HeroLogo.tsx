@@ -7,13 +7,13 @@ interface HeroLogoProps {
   uri: string;
   title: string;
   width: number;
-  /** Gives the height. */
+  /** Sets the height. */
   imageStyle?: StyleProp<ViewStyle>;
-  /** The written title. */
+  /** Shown if the logo fails to load. */
   fallback: ReactNode;
 }
 
-/** A title's logo, or what stands in for it when it does not load. Key it by the address. */
+/** A title's logo. Use its URL as the `key`, so that a new logo starts without the old one's error. */
 export function HeroLogo({ uri, title, width, imageStyle, fallback }: HeroLogoProps) {
   const [hasFailed, setFailed] = useState(false);
   const fade = useArtFade();

@@ -14,17 +14,17 @@ type PassedOn = Pick<
 
 interface NimboImageProps extends PassedOn {
   uri?: string | null | undefined;
-  /** Tried when the first address does not work. */
+  /** Tried if `uri` fails. */
   fallbackUri?: string | null | undefined;
   style?: StyleProp<ViewStyle>;
   onError?: (() => void) | undefined;
-  /** No address works for now. Called again whenever another function is given meanwhile. */
+  /** Called when both URLs have failed, and again if the callback changes while they are. */
   onFailed?: (() => void) | undefined;
-  /** Whether the card colour stands where there is no picture. */
+  /** Whether to fill the view with the card colour if there is no URL. */
   placeholder?: boolean;
-  /** Stands in the picture's place while there is none to show. */
+  /** Text shown while there is no image. */
   fallbackLabel?: string | null | undefined;
-  /** How long an address may take. The first value counts. */
+  /** Timeout for each URL. Only the value of the first render counts. */
   loadTimeoutMs?: number;
 }
 
@@ -33,7 +33,7 @@ interface Shown {
   fallbackUri: string | undefined;
   address: string | undefined;
   failed: boolean;
-  /** Once there was no picture to show, the label stays until one covers it: it does not blink with every new try. */
+  /** Once shown, the label stays until an image covers it, so that it doesn't flicker with every retry. */
   label: 'none' | 'seen' | 'covered';
 }
 
@@ -45,7 +45,7 @@ const start = (uri: string | undefined, fallbackUri: string | undefined): Shown 
   label: uri || fallbackUri ? 'none' : 'seen',
 });
 
-/** Every picture from the network: the first of two addresses that works, tried again by itself when none does. */
+/** Loads `uri`, or `fallbackUri` if that fails. Retries both later if neither loads. */
 export function NimboImage({
   uri,
   fallbackUri,
@@ -76,7 +76,7 @@ export function NimboImage({
     );
     return made;
   });
-  // Before the picture's own effects, which may report at once.
+  // Insertion effects run before the effects of `RemoteImage`, which may call the controller at once.
   useInsertionEffect(() => void controller.setCandidates([first, second]), [controller, first, second]);
   useInsertionEffect(() => () => controller.dispose(), [controller]);
 

@@ -8,7 +8,7 @@ const foreground = createListeners('art');
 let isActive = currentAppState() === 'active';
 let watchesApp = false;
 
-/** For the pictures of all screens. They share one watch on the app, which lasts as long as it runs. */
+/** Shared by all images, so that they need only one app state listener. */
 export const artEnv: ArtEnvironment = {
   setTimeout: (run, ms) => setTimeout(run, ms),
   clearTimeout: (timer) => clearTimeout(timer),
@@ -27,5 +27,5 @@ export const artEnv: ArtEnvironment = {
   },
 };
 
-/** Tries every failed picture again. Called when the user moves on, which is when a new try is noticed. */
+/** Retries every failed image. Called on navigation and refresh. */
 export const retryFailedArt: () => void = foreground.emit;

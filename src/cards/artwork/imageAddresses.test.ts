@@ -57,7 +57,7 @@ test.each([
   expect(normalizeRemoteImageUrl(given)).toBe(loaded);
 });
 
-test("a title's background and logo: its own, else by its id, else the poster for a background", () => {
+test("a title's background and logo: its own, else by IMDb id, else the poster as background", () => {
   const background = `${ARTWORK_BASE_URL}/background/medium/${ID}/img`;
   expect(getBackgroundUrl({ background: 'http://a.org/b', backdrop: 'c' })).toBe('https://a.org/b');
   expect(getBackgroundUrl({ background: null, backdrop: 'c' })).toBe('c');

@@ -10,15 +10,15 @@ import {
   TMDB_IMAGE_BASE_URL,
 } from './imageHosts';
 
-/** The addresses to try for one picture, best first. */
+/** The URLs to try for one image, best first. */
 export interface PosterSources {
   uri?: string | undefined;
   fallbackUri?: string | undefined;
 }
 
 /**
- * What any record of a title may say about its pictures: an add-on's, a row of the library or the history, a tracker's
- * item. It comes from outside, so nothing here relies on a type.
+ * The image fields of any title record: an add-on's, a library or history entry, a tracker's item. They are `unknown`
+ * since the data is not validated.
  */
 export interface PicturedTitle {
   poster?: unknown;
@@ -31,21 +31,21 @@ export interface PicturedTitle {
   simklPoster?: unknown;
 }
 
-/** How long an episode list waits for a still before it shows the next picture. */
+/** How long an episode's still may take before the backdrop is tried. */
 export const STILL_LOAD_TIMEOUT_MS = 5000;
 
 const LOCAL = /^http:\/\/(localhost|127\.0\.0\.1|10\.0\.2\.2|\[::1\])(:\d+)?(\/|$)/i;
 
-/** Pictures are loaded safely, except from this very device, where nobody can listen. */
+/** Upgrades a URL to https, except for servers on this device. */
 export function normalizeRemoteImageUrl(address: string | null | undefined): string | undefined {
   if (!address) return undefined;
-  // A linked server is reached as the user named it: on a home network it seldom speaks https.
+  // A linked media server keeps the scheme that the user entered: on a home network it rarely supports https.
   return LOCAL.test(address) || isSecretUrl(address) ? address : address.replace(/^http:\/\//i, 'https://');
 }
 
 const addressOf = (value: unknown) => (typeof value === 'string' ? normalizeRemoteImageUrl(value.trim()) : undefined);
 
-/** The first two that are there, each once. */
+/** The first two distinct URLs. */
 function firstTwo(candidates: readonly (string | undefined)[]): string[] {
   return [...new Set(candidates.filter((address) => address !== undefined))].slice(0, 2);
 }
@@ -54,7 +54,7 @@ function asSources([uri, fallbackUri]: readonly string[]): PosterSources {
   return { uri, fallbackUri };
 }
 
-/** What follows a service's own address; undefined for the address of another. */
+/** The rest of `address` after `base`, or undefined if it starts differently. */
 function pathAt(base: string, address: string): string | undefined {
   return address.toLowerCase().startsWith(base.toLowerCase()) ? address.slice(base.length) : undefined;
 }
@@ -74,12 +74,12 @@ const TMDB_PICTURE = /^\/t\/p\/(?:w\d+|original)\/(.+)$/i;
 const isSimklPoster = (address: string) => SIMKL_POSTER.test(pathAt(SIMKL_POSTER_BASE_URL, address) ?? '');
 
 interface KnownPoster {
-  /** The same picture in a fitting size, apart from the artwork service's, which is built from the id anyway. */
+  /** The same image in card size. Omitted for the artwork service, whose URL is built from `imdbId`. */
   address?: string;
   imdbId?: string | undefined;
 }
 
-/** A poster that an add-on took from a public picture service; undefined for one of its own choice. */
+/** Recognises a poster of a public image service. Returns undefined for any other URL. */
 function knownPoster(address: string): KnownPoster | undefined {
   const id = ARTWORK_POSTER.exec(pathAt(ARTWORK_BASE_URL, address) ?? '')?.[1];
   if (id) return { imdbId: id };
@@ -97,9 +97,9 @@ interface PosterInfo {
 }
 
 /**
- * A poster of the add-on's own choice comes first. One from a public service gives way to the artwork service's poster,
- * which has the size that cards want, and stands in for it. Kitsu's helps out anime without an IMDb id, and a tracker's
- * comes last.
+ * An add-on's own poster comes first, then the artwork service's. A poster of a public image service comes after the
+ * artwork service's, which has the size of a card. Kitsu is the fallback for anime without an IMDb id, a tracker's
+ * poster the last one.
  */
 function posterCandidates({ poster, imdbId, simklPoster }: PosterInfo): string[] {
   const given = addressOf(poster);
@@ -113,12 +113,12 @@ function posterCandidates({ poster, imdbId, simklPoster }: PosterInfo): string[]
   return firstTwo([...order, kitsu, addressOf(simklPoster)]);
 }
 
-/** As the record has it, with whatever follows the digits. */
+/** The IMDb id as stored, which may include an episode (tt1234567:1:2). */
 export function getImdbId({ imdbId, imdb_id, id }: PicturedTitle): string | undefined {
   return [imdbId, imdb_id, id].find((value): value is string => typeof value === 'string' && /^tt\d/.test(value));
 }
 
-/** The title's id without an episode behind it, or else whatever id it has in an add-on's own scheme. */
+/** The IMDb id without an episode, or else the first id of any kind. */
 function posterId(title: PicturedTitle): string | undefined {
   const { imdbId, imdb_id, id } = title;
   const bareImdbId = /^tt\d{6,}/.exec(getImdbId(title) ?? '')?.[0];
@@ -147,7 +147,7 @@ export function getLogoUrl(title: PicturedTitle): string | undefined {
   return own ?? (imdbId && artworkLogoUrl(imdbId));
 }
 
-/** The widest that each size of a still serves, in pixels of the device. */
+/** Which image size to request up to which width in device pixels. */
 const STILL_SIZES = [
   { upTo: 333, size: 'w300' },
   { upTo: 858, size: 'w780' },
@@ -156,7 +156,7 @@ const STILL_SIZES = [
 
 const TMDB_STILL = /^\/t\/p\/(?:w300|w780|w1280|original)(\/[^?#]+)$/i;
 
-/** A still in the size that it is drawn at; an address of unknown rules stays. */
+/** The URL of a still in the size closest to `pixels`. URLs of unknown services stay unchanged. */
 function sizedStill(value: unknown, pixels: number): string | undefined {
   const address = addressOf(value);
   if (address === undefined) return undefined;
@@ -167,7 +167,7 @@ function sizedStill(value: unknown, pixels: number): string | undefined {
   return address.replace(/\/(?:w300|w780)\.jpg$/i, `/${size === 'w300' ? size : 'w780'}.jpg`);
 }
 
-/** A still of an episode, or the series' backdrop in its place, for a picture `width` units wide. */
+/** An episode's still, with the series' backdrop as fallback. `width` is in layout units. */
 export function getStillSources(still: unknown, backdrop: unknown, width: number, pixelRatio: number): PosterSources {
   const pixels = Math.ceil(width * pixelRatio);
   return asSources(firstTwo([sizedStill(still, pixels), sizedStill(backdrop, pixels)]));

@@ -3,7 +3,7 @@ import { StyleSheet, type ViewStyle } from 'react-native';
 import { transition } from '#/platform/views/transitions';
 import { motion } from '#/ui/theme/motion';
 
-/** For the view around a picture: unseen until `onLoad` is first called, then it fades in and stays. */
+/** Style for the view around an image: transparent until `onLoad` is called, then it fades in. */
 export function useArtFade(): { style: ViewStyle; onLoad: () => void } {
   const [hasLoaded, setLoaded] = useState(false);
   return { style: hasLoaded ? styles.shown : styles.waiting, onLoad: () => setLoaded(true) };

@@ -7,7 +7,7 @@ export interface AvatarFrameProps {
   borderRadius: number;
 }
 
-/** The rounded window onto an avatar's box of 128 units. */
+/** A rounded SVG frame. Avatars are drawn in a box of 128 units. */
 export function AvatarFrame({ size, borderRadius, children }: AvatarFrameProps & { children: ReactNode }) {
   return (
     <View style={[styles.frame, { width: size, height: size, borderRadius }]}>
@@ -18,7 +18,7 @@ export function AvatarFrame({ size, borderRadius, children }: AvatarFrameProps &
   );
 }
 
-/** Keeps the gradients of two avatars on one screen apart. */
+/** A unique prefix for gradient ids, which would otherwise clash between avatars. */
 export const useGradientPrefix = (): string => useId().replace(/[^\w-]/g, '');
 
 const styles = StyleSheet.create({ frame: { alignItems: 'center', justifyContent: 'center', overflow: 'hidden' } });

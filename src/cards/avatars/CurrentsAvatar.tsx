@@ -4,12 +4,11 @@ import { FIELDS, GLOW_STOPS, paletteColors, resolveCurrentsKey, roleColor } from
 import { MARKS, type MarkPart } from './currentsMarks';
 
 interface CurrentsAvatarProps extends AvatarFrameProps {
-  /** A stored avatar value of any form, or none. */
   value: string | null | undefined;
   bare: boolean;
 }
 
-/** The older set, for whoever never chose an avatar or has a value that says nothing today. */
+/** An avatar of the older set. Also drawn for a missing or unknown avatar value. */
 export function CurrentsAvatar({ value, size, borderRadius, bare }: CurrentsAvatarProps) {
   const id = useGradientPrefix();
   const combination = resolveCurrentsKey(value);

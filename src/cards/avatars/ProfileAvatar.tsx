@@ -3,16 +3,14 @@ import { DorbyV2Avatar } from './DorbyV2Avatar';
 import { displayAvatarKey } from './dorbyAvatars';
 
 interface ProfileAvatarProps {
-  /** A profile, or any record with the avatar's key. */
   profile: { readonly avatarImage?: string | null | undefined };
   size?: number;
-  /** Half the size makes it round. */
   borderRadius?: number | undefined;
-  /** Only the character, without the dark square behind it. */
+  /** Omits the dark square behind the character. */
   bare?: boolean;
 }
 
-/** The face of a profile, a friend or a party member, whatever set its avatar comes from. */
+/** The avatar of a profile, friend or party member, from either avatar set. */
 export function ProfileAvatar({ profile, size = 80, borderRadius, bare = false }: ProfileAvatarProps) {
   const { avatarImage } = profile;
   const key = displayAvatarKey(avatarImage);

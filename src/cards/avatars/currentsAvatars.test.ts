@@ -21,7 +21,7 @@ test.each([
   [undefined, 0],
   ['abc', 24],
   ['a', 7],
-])('the old value "%s" always gives the same face', (value, index) => {
+])('the unknown value "%s" always gives the same avatar', (value, index) => {
   expect(resolveCurrentsKey(value)).toBe(CURATED[index]);
 });
 

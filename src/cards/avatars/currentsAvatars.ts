@@ -1,6 +1,6 @@
 /**
- * The older avatar set: a face, a palette and a dark field, named together by a key such as "kz1:happy:cyan:still".
- * The faces' drawings stand apart, so that whoever only handles keys does not load them.
+ * The older avatar set. A key such as "kz1:happy:cyan:still" names a face (`mark`), a palette and a background
+ * (`field`). The drawings are in currentsMarks.ts, so that code that only handles keys doesn't load them.
  */
 type CurrentsKey = string;
 
@@ -56,7 +56,7 @@ const PALETTES = {
 
 type PaletteId = keyof typeof PALETTES;
 
-/** Top colour, bottom colour and strength of the glow. */
+/** Backgrounds: top colour, bottom colour and opacity of the glow. */
 export const FIELDS = {
   still: { a: '#121418', b: '#09090C', glow: 0.16 },
   deep: { a: '#0D1321', b: '#060A10', glow: 0.16 },
@@ -66,7 +66,7 @@ export const FIELDS = {
 
 type FieldId = keyof typeof FIELDS;
 
-/** Offset and share of the field's glow at that offset. */
+/** Gradient stops of the glow: offset, and factor for the field's `glow`. */
 export const GLOW_STOPS = [
   [0, 1],
   [0.3, 0.82],
@@ -85,7 +85,7 @@ interface CurrentsCombination {
   field: FieldId;
 }
 
-/** The stock avatars, and what an unreadable avatar value falls back to. The order must not change. */
+/** The stock avatars. Unknown avatar values are mapped to them by index, so the order must not change. */
 export const CURATED: readonly CurrentsCombination[] = (
   [
     ['happy', 'cyan', 'still'],
@@ -124,7 +124,7 @@ export const CURATED: readonly CurrentsCombination[] = (
 const isOneOf = <Id extends string>(table: Readonly<Record<Id, unknown>>, id: string): id is Id =>
   Object.hasOwn(table, id);
 
-/** A mark under its own name or an older one. */
+/** Accepts current and legacy names. */
 function resolveMarkId(id: string): MarkId | null {
   if (isOneOf(MARK_LABELS, id)) return id;
   return Object.hasOwn(LEGACY_MARKS, id) ? (LEGACY_MARKS[id] ?? null) : null;
@@ -143,7 +143,7 @@ export function formatKey({ mark, palette, field }: { mark: string; palette: str
   return `kz1:${mark}:${palette}:${field}`;
 }
 
-/** Any stored avatar value as something that can be drawn: the same text gives the same face on every device. */
+/** Parses a stored avatar value. An unknown value is hashed, so that it gives the same avatar on every device. */
 export function resolveCurrentsKey(value: string | null | undefined): CurrentsCombination {
   const stock = CURATED[0]!;
   if (!value) return stock;

@@ -5,13 +5,13 @@ import { heart, laugh, oval, sparkle, star, stroke, tongue } from './drawings/sh
 
 export interface MarkPart {
   d: string;
-  /** The role that the part's colour plays, see `roleColor`. */
+  /** A colour role, see `roleColor`. */
   fill: string;
   opacity: number;
 }
 
 interface CurrentsMark {
-  /** In the language of the moment. */
+  /** Translated into the current language. */
   readonly label: string;
   body: string;
   back: readonly MarkPart[];
@@ -29,7 +29,7 @@ const eye = (x: number, y = 61, rx = 7, ry = 8.6) => [
   part('white', oval(x - rx * 0.28, y - ry * 0.38, rx * 0.39), 0.95),
   part('white', oval(x + rx * 0.3, y + ry * 0.42, rx * 0.2), 0.55),
 ];
-/** Half closed by its brow: there is room for one gleam only. */
+/** Half closed, with space for one highlight only. */
 const narrowEye = (x: number) => eye(x, 64, 6.8, 7.2).slice(0, 2);
 const arched = (x: number, y = 64) => ink(stroke(x - 7.2, y, x + 7.2, y, -7.6, 5, 3.8));
 const lowered = (x: number, y = 60) => ink(stroke(x - 7.2, y, x + 7.2, y, 5, 4.8, 3.6));
@@ -41,7 +41,7 @@ const cheeks = (opacity: number) => [
   part('blush', oval(91, 76, 6.6, 4.4), opacity),
 ];
 
-/** Every drop of this set is a little different; three of them have several faces. */
+/** Body outlines. `A`, `B` and `C` are shared by several faces. */
 const outline = (tipX: number, tipY: number, belly: number, left = 21.5, right = 105.5) =>
   drop({ tip: [tipX, tipY], left, right, belly, ground: 110 });
 const A = outline(76, 10, 64.5);

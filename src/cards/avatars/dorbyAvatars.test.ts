@@ -17,7 +17,7 @@ import { dorbyPlan, planLayers } from './dorbyPlan';
 
 const STOCK = 'kz2:classic:happy:cyan';
 
-test('every icon can be picked, drawn in each of its colours, and told apart', () => {
+test('every icon is in a group, has a unique id and valid paths and colours', () => {
   const { icons } = DORBY_CATALOG;
   expect(new Set(icons.map(iconId)).size).toBe(icons.length);
   expect(DORBY_GROUPS.flatMap(({ id }) => dorbyIconsByGroup(id))).toEqual(icons);
@@ -29,7 +29,7 @@ test('every icon can be picked, drawn in each of its colours, and told apart', (
   }
 });
 
-test('an avatar of the older set finds the mascot in its mood and colour', () => {
+test('every mood of the older set exists in each of its colours', () => {
   const olderColours = 'cyan azure violet rose ember citrus mint lime coral frost'.split(' ');
   for (const mood of Object.values(KZ1_MOOD)) {
     expect(dorbyIcon('classic', mood)?.colours.map(({ id }) => id)).toEqual(expect.arrayContaining(olderColours));
@@ -62,19 +62,19 @@ test.each([
   expect(displayAvatarKey(value)).toBe(expected);
 });
 
-test('an unknown avatar is the default one', () => {
+test('an unknown key gives the default avatar', () => {
   expect(lookupDorby('kz2:classic:happy:plum')).toBeNull();
   expect(dorbyPlan('kz2:classic:happy:plum').key).toBe(STOCK);
   expect(dorbyLabel('kz2:nothing:here:atall')).toBe('Happy, Cyan');
 });
 
-test('chance reaches the first and the last avatar', () => {
+test('a random key can be the first and the last avatar', () => {
   const last = DORBY_CATALOG.icons.at(-1)!;
   expect(randomFreeDorbyKey(() => 0)).toBe(STOCK);
   expect(randomFreeDorbyKey(() => 1)).toBe(`kz2:${iconId(last)}:${last.colours.at(-1)!.id}`);
 });
 
-test('an alpha in a colour joins the opacity of its path, and gradients keep their numbers without the background', () => {
+test('opacity includes the alpha of a colour, and gradients keep their index without the background', () => {
   const colour = {
     id: 'c',
     label: message('Cyan'),

@@ -4,7 +4,7 @@ import { DORBY_CATALOG, type DorbyColour, type DorbyIcon } from './dorbyCatalog'
 
 export { DORBY_CATALOG, type DorbyColour, type DorbyIcon } from './dorbyCatalog';
 
-/** Names an avatar of the mascot: "kz2", style, mood and colour, such as "kz2:classic:happy:cyan". */
+/** Style, mood and colour of a mascot avatar, such as "kz2:classic:happy:cyan". */
 export type DorbyKey = string;
 
 interface DorbyParts {
@@ -13,7 +13,7 @@ interface DorbyParts {
   colour: string;
 }
 
-/** In the order in which the picker shows them. */
+/** In the order of the avatar picker. */
 export const DORBY_GROUPS: readonly { readonly id: string; readonly label: string }[] = [
   { id: 'dorby', label: 'Dorby' },
   {
@@ -24,7 +24,7 @@ export const DORBY_GROUPS: readonly { readonly id: string; readonly label: strin
   },
 ];
 
-/** What became of the faces of the older set. */
+/** The mood that replaces each face of the older set. */
 export const KZ1_MOOD: Readonly<Record<MarkId, string>> = {
   happy: 'happy',
   joy: 'joy',
@@ -73,7 +73,7 @@ export function lookupDorby(value: unknown): { icon: DorbyIcon; colour: DorbyCol
   return icon && colour ? { icon, colour } : null;
 }
 
-/** Any value as an avatar of the catalogue: an unknown key gives the default one. */
+/** Looks up an avatar key. Returns the default avatar for an unknown one. */
 export function resolveDorby(value: unknown): { key: DorbyKey; icon: DorbyIcon; colour: DorbyColour } {
   for (const key of [value, DORBY_CATALOG.default]) {
     const found = lookupDorby(key);
@@ -92,7 +92,7 @@ const allKeys = DORBY_CATALOG.icons.flatMap((icon) => icon.colours.map((colour) 
 export const randomFreeDorbyKey = (random: () => number = Math.random): DorbyKey =>
   allKeys[Math.min(allKeys.length - 1, Math.floor(random() * allKeys.length))]!;
 
-/** An avatar of the older set as the mascot in the same mood and colour. */
+/** Converts a key of the older set to the mascot with the same mood and colour. */
 function kz1ToKz2(value: unknown): DorbyKey | null {
   const older = typeof value === 'string' ? parseKey(value) : null;
   if (!older) return null;
@@ -101,5 +101,5 @@ function kz1ToKz2(value: unknown): DorbyKey | null {
   return formatDorbyKey({ style: 'classic', mood, colour: hasColour ? older.palette : 'cyan' });
 }
 
-/** What the mascot's renderer draws for a stored avatar value; null leaves it to the older set's. */
+/** The key for `DorbyV2Avatar`, or null if the value needs `CurrentsAvatar`. */
 export const displayAvatarKey = (value: unknown): DorbyKey | null => (isKz2(value) ? value : kz1ToKz2(value));

@@ -8,11 +8,11 @@ import type { DrawnPart, Fill } from './drawings/paint';
 export interface DorbyColour {
   id: string;
   label: Message;
-  /** The one colour that stands for the variant. */
+  /** The main colour, also stored as a profile's `avatarColor`. */
   swatch: string;
-  /** A paint for each path of the icon. */
+  /** One for each path of the icon. */
   fills: readonly Fill[];
-  /** An opacity for each path of the icon; a missing one counts as 1. */
+  /** Opacity of each path. Defaults to 1. */
   op: readonly number[];
 }
 
@@ -21,11 +21,11 @@ export interface DorbyIcon {
   mood: string;
   label: Message;
   group: string;
-  /** How many leading paths are the square background. */
+  /** Number of leading paths that draw the background. */
   bg: number;
-  /** In a box of 128 units, the first at the back. */
+  /** In a box of 128 units, from back to front. */
   paths: readonly string[];
-  /** The first one is the icon's default. */
+  /** The default colour comes first. */
   colours: readonly DorbyColour[];
 }
 
@@ -36,7 +36,7 @@ export interface DorbyCatalog {
   icons: readonly DorbyIcon[];
 }
 
-/** Swatch, and the body from its lit side into its shade. */
+/** Id, label, swatch, and the body's light and dark shade. */
 const COLOURS = [
   ['cyan', message('Cyan'), '#00E5FF', '#52EDFF', '#0088E8'],
   ['violet', message('Violet'), '#C4A0FF', '#D7BEFF', '#8346E2'],
@@ -63,7 +63,7 @@ const FIELD: Fill = {
   ],
 };
 
-/** Each face is drawn once; its colours share the paths and differ in the glow and the body only. */
+/** All colours of an icon share its paths. Only the glow and the body differ. */
 function iconOf(style: string, group: string, drawing: Drawing): DorbyIcon {
   const { mood, label, colour: first, back = [], body = BODY, shine = SHINE } = drawing;
   const parts: DrawnPart[] = [

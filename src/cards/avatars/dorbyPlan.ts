@@ -14,16 +14,16 @@ export type GradientPaint =
 type Paint = { kind: 'solid'; color: string } | GradientPaint;
 
 interface PlanLayer {
-  /** The path's place in its icon, the same with and without the background. */
+  /** The path's index in the icon, which doesn't change when the background is omitted. */
   index: number;
   d: string;
   paint: Paint;
   opacity: number;
 }
 
-/** An avatar as a vector renderer needs it. */
+/** The layers of an avatar, ready to render. */
 interface DorbyPlan {
-  /** What is drawn: the default avatar's key where the wanted one is unknown. */
+  /** The key of the avatar that is drawn: the default avatar if the requested key is unknown. */
   key: DorbyKey;
   layers: readonly PlanLayer[];
 }
@@ -55,7 +55,7 @@ const rounded = (opacity: number): number => (opacity < 1 ? Math.round(opacity *
 
 const plans = new Map<string, DorbyPlan>();
 
-/** The same key always gives the same object, so an avatar that is drawn again costs nothing. */
+/** Cached by key, so that rendering an avatar again is cheap. */
 export function dorbyPlan(key: string | null | undefined, bare = false): DorbyPlan {
   const cacheKey = `${key ?? ''}|${bare ? 1 : 0}`;
   const cached = plans.get(cacheKey);

@@ -1,14 +1,14 @@
 import { CURATED, formatKey, MARK_LABELS, paletteColors } from './currentsAvatars';
 
 interface StockAvatar {
-  /** What a profile keeps as its `avatarImage`. */
+  /** Stored as a profile's `avatarImage`. */
   id: string;
   gradient: readonly [light: string, dark: string];
   emoji: string;
   label: string;
 }
 
-/** The first one is the avatar of every profile that nobody chose one for. */
+/** The first one is the default avatar of a profile. */
 export const STOCK_AVATARS: readonly StockAvatar[] = CURATED.map((combination) => ({
   id: formatKey(combination),
   gradient: paletteColors(combination.palette),
@@ -17,5 +17,5 @@ export const STOCK_AVATARS: readonly StockAvatar[] = CURATED.map((combination) =
 }));
 
 const first = STOCK_AVATARS[0]!;
-/** The first one, as a profile keeps it. */
+/** The default avatar in the fields of a profile. */
 export const STOCK_LOOK = { avatarImage: first.id, avatarColor: first.gradient[0], avatarIcon: first.emoji };

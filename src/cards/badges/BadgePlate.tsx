@@ -13,12 +13,12 @@ export const BADGE = {
   fontSize: 10,
   fontWeight: '700',
   icon: 11,
-  /** From the edges of the picture. */
+  /** Distance from the image's edges. */
   inset: 8,
   rating: '#ffd700',
 } as const;
 
-/** The shape of a badge with words. */
+/** Shape of a badge with text. */
 export const BADGE_PILL = {
   flexDirection: 'row',
   alignItems: 'center',
@@ -28,7 +28,7 @@ export const BADGE_PILL = {
   borderRadius: BADGE.radius,
 } as const;
 
-/** The shape of a badge that is one icon, for a corner of its picture. */
+/** Shape of an icon badge in a corner of an image. */
 export const CORNER_BADGE = {
   position: 'absolute',
   width: BADGE.height,
@@ -38,22 +38,22 @@ export const CORNER_BADGE = {
   borderRadius: BADGE.radius,
 } as const;
 
-/** The picture that lies beneath a pill. */
+/** The image behind a badge, which is blurred beneath its text. */
 export interface BlurSource {
   uri?: string | null | undefined;
-  /** As it is drawn. */
+  /** Size at which the image is shown. */
   width?: number;
   height?: number;
-  /** Where its corner lies in the anchor. */
+  /** Position of the image's corner within `anchor`. */
   offsetX?: number;
   offsetY?: number;
-  /** The view that the offsets refer to; the pill's parent without one. */
+  /** Defaults to the badge's parent. */
   anchor?: RefObject<unknown>;
-  /** How much of the blurred picture shows, from 0 to 1. */
+  /** Opacity of the blurred image. */
   strength?: number;
 }
 
-/** Pictures whose blurred copy has been seen: drawing it again needs no turn in the queue. */
+/** URLs whose blurred copy has loaded before. Rendering them again skips the queue. */
 const blurred = new Set<string>();
 const MOST_BLURRED = 600;
 
@@ -66,7 +66,7 @@ interface BadgePlateProps {
   blurSource?: BlurSource | undefined;
 }
 
-/** A small pill over a picture, with the picture frosted behind its text. */
+/** A small pill over an image, which is blurred behind its text. */
 export function BadgePlate({ style, children, blurSource }: BadgePlateProps) {
   const { uri, width = 0, height = 0, offsetX = 0, offsetY = 0, anchor, strength = 1 } = blurSource ?? {};
   const wantsBlur = !!uri && width > 0 && height > 0;

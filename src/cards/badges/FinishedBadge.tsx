@@ -3,7 +3,7 @@ import { Check } from '#/ui/icons/icons';
 import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
 import { BADGE, CORNER_BADGE } from './BadgePlate';
 
-/** The tick in the upper corner of a picture of something watched. */
+/** A tick in the upper corner of the image of a watched title. */
 export function FinishedBadge() {
   const styles = useThemedStyles(themedStyles);
   const { textDark } = useThemeColors();

@@ -2,7 +2,6 @@ import { StyleSheet, Text } from 'react-native';
 import { Star } from '#/ui/icons/icons';
 import { BADGE, BadgePlate, type BlurSource } from './BadgePlate';
 
-/** A title's rating in the upper corner of its picture. */
 export function RatingBadge({ rating, blurSource }: { rating: number; blurSource: BlurSource }) {
   return (
     <BadgePlate style={styles.badge} blurSource={blurSource}>

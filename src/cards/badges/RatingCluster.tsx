@@ -5,11 +5,10 @@ import { BADGE, BadgePlate, type BlurSource } from './BadgePlate';
 import { ImdbLogo, TmdbLogo } from './ratingMarks';
 
 interface RatingClusterProps {
-  /** As add-ons write it. */
   imdb?: string | number | null | undefined;
   /** 0 to 10. */
   tmdb?: number | null | undefined;
-  /** It is being asked for: its place is kept, so that nothing moves when it comes. */
+  /** Whether the TMDB rating is loading. Its space is reserved, so that the layout doesn't shift. */
   tmdbPending?: boolean;
   blurSource?: BlurSource | undefined;
   plateStyle?: StyleProp<ViewStyle>;
@@ -17,7 +16,7 @@ interface RatingClusterProps {
 
 const isRating = (value: number | null | undefined): value is number => Number.isFinite(value) && Number(value) > 0;
 
-/** What two communities think of a title, side by side. */
+/** The IMDb and TMDB ratings side by side. */
 export function RatingCluster({ imdb, tmdb, tmdbPending = false, blurSource, plateStyle }: RatingClusterProps) {
   const imdbRating = Number.parseFloat(String(imdb));
   const hasTmdb = isRating(tmdb);
@@ -44,7 +43,7 @@ export function RatingCluster({ imdb, tmdb, tmdbPending = false, blurSource, pla
 
 const styles = StyleSheet.create({
   cluster: { flexDirection: 'row', alignItems: 'center', gap: 6 },
-  // Only the way in is seen: the style that is left has no transition.
+  // Only `known` has a transition, so the rating fades in but disappears at once.
   known: { opacity: 1, pointerEvents: 'none', ...transition(160, { opacity: motion.ease }) },
   pending: { opacity: 0, pointerEvents: 'none' },
   text: { color: '#fff', fontSize: BADGE.fontSize, fontWeight: BADGE.fontWeight },

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { createFrostQueue } from './frostQueue';
 
-test('four pills a frame, each time after an idle moment, and none for who left', () => {
+test('grants four badges per frame, each time after an idle callback, and skips cancelled ones', () => {
   const idle: (() => void)[] = [];
   const frames: (() => void)[] = [];
   const request = createFrostQueue({ whenIdle: (run) => idle.push(run), onNextFrame: (run) => frames.push(run) });

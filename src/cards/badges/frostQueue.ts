@@ -1,7 +1,7 @@
 import { whenIdle } from '#/platform/device/idle';
 import type { Unsubscribe } from '#/platform/subscription';
 
-/** Blurring is dear: this many pills turn frosted in one frame. */
+/** Blurring is expensive, so only this many badges start to blur per frame. */
 const GRANTS_PER_FRAME = 4;
 
 interface FrostEnvironment {
@@ -10,8 +10,8 @@ interface FrostEnvironment {
 }
 
 /**
- * Hands out blur in the order of asking, a little with each frame and only where the app has a moment to spare: while a
- * long screen is being scrolled on a slow device, pills stay flat.
+ * Creates a queue that lets badges blur their background: first come, first served, a few per frame and only while the
+ * app is idle. On a slow device, badges thus stay flat during a long scroll.
  */
 export function createFrostQueue({ whenIdle, onNextFrame }: FrostEnvironment): (grant: () => void) => Unsubscribe {
   const pending = new Set<() => void>();

@@ -11,10 +11,10 @@ import { cardArtView } from './cardArt';
 import { EpisodeChip } from './EpisodeChip';
 import { useContinueArt } from './useContinueArt';
 
-/** A poster that only stands in is shown as its colours, which then turn into the backdrop. */
+/** Blur radius of the poster that is shown until the backdrop is known. */
 const STAND_IN_BLUR = 14;
 
-/** A wide picture with the title's logo on it. */
+/** A wide card with the title's backdrop and logo. */
 export function BackdropContinueCard({ entry, data, size, summary, isDownloaded }: ContinueCardProps) {
   const themedSheet = useThemedStyles(themedStyles);
   const { isNextUp, displaySeason, displayEpisode, progress, subline, posterUri, posterFallbackUri, backdropUri } =
@@ -44,7 +44,7 @@ export function BackdropContinueCard({ entry, data, size, summary, isDownloaded 
         style={StyleSheet.absoluteFill}
       />
       <View
-        // Until the logo or the title is drawn, the picture stands for it.
+        // Labels the image until the logo or title is rendered.
         {...(!ready && { role: 'img', 'aria-label': data.title })}
         style={[StyleSheet.absoluteFill, styles.shade, isNextUp && themedSheet.nextUpShade]}
       />

@@ -11,7 +11,7 @@ import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedSty
 import { backdropCardLine } from '../cardText';
 import type { ContinueCardData, ContinueEntry } from './continueCardData';
 
-/** What each layout draws a card from. */
+/** Props of the card in each layout. */
 export interface ContinueCardProps {
   entry: ContinueEntry;
   data: ContinueCardData;
@@ -27,7 +27,7 @@ interface ContinueCardFrameProps extends Pick<ContinueCardProps, 'entry' | 'data
   children: ReactNode;
 }
 
-/** The surface that is pressed. Each layout leaves only the title to a screen reader; how far it is watched is told here. */
+/** Hints the progress to screen readers, since the layouts expose only the title to them. */
 export function ContinueCardFrame({ entry, data, width, onPress, onLongPress, children }: ContinueCardFrameProps) {
   const { displaySeason: season, displayEpisode: episode, isNextUp, subline } = data;
   const line = backdropCardLine({ type: entry.type, season, episode, isNextUp, subline });
@@ -44,12 +44,11 @@ export function ContinueCardFrame({ entry, data, width, onPress, onLongPress, ch
   );
 }
 
-/** Lies over the picture's edge, so that the picture is as large as on the cards beside it. */
+/** An overlay instead of a border, so that the image keeps its size. */
 export function NextUpBorder() {
   return <View style={[StyleSheet.absoluteFill, styles.border, useThemedStyles(themedStyles).border]} />;
 }
 
-/** "Next Up" with its sign. */
 export function NextUpMark() {
   const { primary } = useThemeColors();
   return (
@@ -60,7 +59,7 @@ export function NextUpMark() {
   );
 }
 
-/** The title is on this device. */
+/** Marks a downloaded title. */
 export function OfflineBadge({ style }: { style?: StyleProp<ViewStyle> }) {
   return (
     <View style={[styles.offline, style]}>

@@ -16,14 +16,14 @@ import { POSTER_CARD_TEXT_HEIGHT, PosterContinueCard } from './PosterContinueCar
 import { SidePosterContinueCard } from './SidePosterContinueCard';
 
 interface ContinueWatchingRowProps {
-  /** In their order, each title once. */
+  /** In display order, without duplicates. */
   items: readonly ContinueEntry[];
   onPress: (entry: ContinueEntry) => void;
   onLongPress?: ((entry: ContinueEntry) => void) | undefined;
   layout?: ContinueLayout;
-  /** By IMDb id: what is new in each series. */
+  /** New and upcoming episodes of each series, by IMDb id. */
   releaseSignals?: Readonly<Record<string, EpisodeAvailabilitySummary>>;
-  /** IMDb ids of what can be watched offline. */
+  /** IMDb ids of downloaded titles. */
   downloadedIds?: ReadonlySet<string> | undefined;
   edgePadding?: number;
   title?: string;
@@ -53,7 +53,7 @@ const LAYOUTS = {
 
 const GAP = scaleForTablet(10);
 
-/** What a profile is in the middle of, and the episodes that are ready for it. */
+/** Titles in progress, and next episodes that are ready to watch. */
 export default function ContinueWatchingRow({
   items,
   onPress,
@@ -76,7 +76,7 @@ export default function ContinueWatchingRow({
       <CardStrip
         title={title}
         items={items}
-        // What was just watched comes first, and whoever comes back looks for it.
+        // Scrolls to the title that was just watched, which comes first.
         leadKey={items[0]?.imdbId}
         keyOf={({ imdbId, type }, place) => imdbId || `${type}:${place}`}
         cardWidth={size.width}

@@ -7,13 +7,13 @@ import { useThemeColors } from '#/ui/theme/useThemedStyles';
 
 interface EpisodeChipProps {
   summary: EpisodeAvailabilitySummary | null | undefined;
-  /** Where the card names its next episode anyway, a new season is told as new episodes. */
+  /** Shows a new season as new episodes, for cards that name the next episode anyway. */
   suppressSeasonLabel?: boolean;
   blurSource?: BlurSource | undefined;
   style?: StyleProp<ViewStyle>;
 }
 
-/** What is new in a series, or when its next episode comes. */
+/** A badge for new episodes of a series, or the date of the next one. */
 export function EpisodeChip({ summary, suppressSeasonLabel = false, blurSource, style }: EpisodeChipProps) {
   const { primary } = useThemeColors();
   const noon = new Date(`${useToday()}T12:00:00`);

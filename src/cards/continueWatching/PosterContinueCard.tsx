@@ -10,7 +10,7 @@ import { ProgressBar } from '../ProgressBar';
 import { type ContinueCardProps, NextUpBorder, NextUpMark, OfflineBadge, styles as shared } from './ContinueCard';
 import { EpisodeChip } from './EpisodeChip';
 
-/** Below the picture: a title of two lines. */
+/** Height of a two-line title. */
 export const POSTER_CARD_TEXT_HEIGHT = scaleForTablet(7) + 2 * scaleForTablet(17);
 
 export function PosterContinueCard({ entry, data, size, summary, isDownloaded }: ContinueCardProps) {
@@ -60,7 +60,7 @@ const styles = StyleSheet.create({
   box: { overflow: 'hidden', borderRadius: radius.md },
   progress: { position: 'absolute', bottom: 8, start: 8, end: 8 },
   badges: { position: 'absolute', top: 6, start: 6, end: 6, flexDirection: 'row', flexWrap: 'wrap', gap: 5 },
-  // In the corner, or in the next line where a long episode number leaves no room.
+  // Aligned to the end, also if a long episode number wraps it to the next line.
   subline: { marginStart: 'auto' },
   chip: { width: '100%', alignItems: 'flex-start' },
   offline: { position: 'absolute', bottom: 18, start: 6 },

@@ -7,8 +7,8 @@ function createWorld(stored: unknown = null) {
   const kept = new Map<string, unknown>([['kinzo.cardArt.v2', stored]]);
   const world = {
     now: 0,
-    asked: [] as string[],
-    answer: async (): Promise<unknown> => ({ logo: 'http://a.org/l', backdrop: '', year: 1999 }),
+    requested: [] as string[],
+    respond: async (): Promise<unknown> => ({ logo: 'http://a.org/l', backdrop: '', year: 1999 }),
     open: () =>
       createCardArtCache({
         storage: {
@@ -17,8 +17,8 @@ function createWorld(stored: unknown = null) {
           removeItem: (key) => void kept.delete(key),
         },
         fetchArt: (id) => {
-          world.asked.push(id);
-          return world.answer();
+          world.requested.push(id);
+          return world.respond();
         },
         now: () => world.now,
       }),
@@ -26,28 +26,28 @@ function createWorld(stored: unknown = null) {
   return world;
 }
 
-test('one question for all cards of a title, and its answer lasts a week, also over a restart', async () => {
+test('all cards of a title share one request, cached for a week, also across restarts', async () => {
   const world = createWorld('broken');
   const cache = world.open();
   expect(cache.peek('tt1')).toBeUndefined();
   await Promise.all([cache.load('tt1'), cache.load('tt1')]);
   await cache.load('tt1');
-  expect(world.asked).toEqual(['tt1']);
+  expect(world.requested).toEqual(['tt1']);
   const again = world.open();
   expect(again.peek('tt1')).toMatchObject({ logo: 'https://a.org/l', year: 1999 });
   world.now = 7 * DAY;
   expect(again.peek('tt1')).toBeUndefined();
 });
 
-test('"no art" is kept as an answer, a failure is not', async () => {
+test('caches null responses, but no errors', async () => {
   const world = createWorld();
   const cache = world.open();
-  world.answer = async () => {
+  world.respond = async () => {
     throw new Error('offline');
   };
   expect(await cache.load('tt1')).toBeNull();
   expect(cache.peek('tt1')).toBeUndefined();
-  world.answer = async () => null;
+  world.respond = async () => null;
   expect(await cache.load('tt1')).toBeNull();
   expect(cache.peek('tt1')).toBeNull();
 });

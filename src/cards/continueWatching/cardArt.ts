@@ -5,16 +5,16 @@ import { asRecord, isRecord } from '#/core/values/records';
 import { isImdbTitleId } from '#/library/items/libraryRowRules';
 import { normalizeRemoteImageUrl } from '../artwork/imageAddresses';
 
-/** Pictures for a wide card, chosen by hand. */
+/** Curated images for a wide card. */
 interface CardArt {
   logo?: string | undefined;
   backdrop?: string | undefined;
-  /** The backdrop shows the title already. */
+  /** Whether the backdrop includes the title's name. */
   backdropHasTitle?: boolean;
   year?: number | string | undefined;
 }
 
-/** Of a title whose art is still being asked for: "pending". Null is a title without any. */
+/** "pending" while the art is loading, null if the title has none. */
 export type ContinueArt = CardArt | 'pending' | null;
 
 const CACHE_KEY = 'kinzo.cardArt.v2';
@@ -22,7 +22,7 @@ const OLDER_CACHE_KEY = 'kinzo.cardArt.v1';
 const FRESH_MS = 7 * 24 * 60 * 60 * 1000;
 
 interface CacheEntry {
-  /** Epoch milliseconds of the answer. */
+  /** Time of the response in epoch milliseconds. */
   at: number;
   art: CardArt | null;
 }
@@ -41,12 +41,12 @@ function artOf(data: unknown): CardArt | null {
 
 interface CardArtServices {
   storage: Pick<KeyValueStorage, 'getJSON' | 'setJSON' | 'removeItem'>;
-  /** The title's art as the account backend sends it, or null. */
+  /** The backend's art for the title, or null if it has none. */
   fetchArt(imdbId: string): Promise<unknown>;
   now(): number;
 }
 
-/** Keeps the art of each title for a week, and asks once however many cards want it. */
+/** Caches each title's art for a week, and shares one request between all of its cards. */
 export function createCardArtCache({ storage, fetchArt, now }: CardArtServices) {
   let entries: Map<string, CacheEntry> | undefined;
   const share = createSingleFlight<CardArt | null>();
@@ -64,19 +64,19 @@ export function createCardArtCache({ storage, fetchArt, now }: CardArtServices) 
     return entries;
   }
 
-  async function ask(imdbId: string): Promise<CardArt | null> {
+  async function request(imdbId: string): Promise<CardArt | null> {
     try {
       const art = artOf(await fetchArt(imdbId));
       readEntries().set(imdbId, { at: now(), art });
       storage.setJSON(CACHE_KEY, Object.fromEntries(readEntries()));
       return art;
     } catch {
-      // The card does without. Nothing is kept, so the next card for the title asks again.
+      // Errors aren't cached, so the title's next card retries.
       return null;
     }
   }
 
-  /** Undefined while nothing fresh is known. */
+  /** Returns undefined if the cache has no fresh entry. */
   function peek(imdbId: string): CardArt | null | undefined {
     const entry = readEntries().get(imdbId);
     return entry && isFresh(entry.at, FRESH_MS, now()) ? entry.art : undefined;
@@ -84,11 +84,11 @@ export function createCardArtCache({ storage, fetchArt, now }: CardArtServices) 
 
   return {
     peek,
-    /** Never fails. What is fresh, maybe since another card asked, is not asked for again. */
+    /** Never rejects: returns null if the request fails. */
     async load(imdbId: string): Promise<CardArt | null> {
       const art = peek(imdbId);
       if (art !== undefined) return art;
-      return share(imdbId, () => ask(imdbId));
+      return share(imdbId, () => request(imdbId));
     },
   };
 }
@@ -103,7 +103,7 @@ export const cardArtCache = createCardArtCache({
   now: Date.now,
 });
 
-/** The title's logo, when its art is at hand already. */
+/** The title's logo, if its art is cached. */
 export function peekCardLogo(imdbId: string | null | undefined): string | undefined {
   return imdbId && isImdbTitleId(imdbId) ? cardArtCache.peek(imdbId)?.logo : undefined;
 }
@@ -111,7 +111,7 @@ export function peekCardLogo(imdbId: string | null | undefined): string | undefi
 interface CardArtView {
   backdrop: string | undefined;
   logo: string | undefined;
-  /** The card's final pictures are known. */
+  /** False while the art is loading. */
   ready: boolean;
 }
 

@@ -29,7 +29,7 @@ test.each<[Partial<ContinueEntry>, object]>([
   expect(continueCardData(entry(info))).toMatchObject(shown);
 });
 
-test('cards follow the window', () => {
+test('card sizes depend on the window', () => {
   const sizes = (width: number, isTablet: boolean) =>
     (['default', 'horizontal-poster', 'horizontal-backdrop'] as const).map((layout) => {
       const size = continueCardSize(layout, {
@@ -43,7 +43,7 @@ test('cards follow the window', () => {
   expect(sizes(1280, true)).toEqual(['166 x 249', '360 x 116', '340 x 190']);
 });
 
-test('a save redraws its own card alone', () => {
+test('only a card whose entry changed renders again', () => {
   const card = (info: Partial<ContinueEntry>, newEpisodeCount = 2): ContinueCardInput => ({
     entry: entry({ progress: 10, ...info }),
     layout: 'default',

@@ -7,7 +7,7 @@ import type { CardSize } from '#/ui/layout/cardShape';
 import type { ResponsiveLayout } from '#/ui/layout/useResponsiveLayout';
 import { progressSubline } from '../cardText';
 
-/** An entry of the row. A tracker knows the length of a title but no position in it. */
+/** Trackers know a title's runtime, but not the position in it. */
 export interface ContinueEntry extends ContinueWatchingItem {
   runtimeSeconds?: number | undefined;
 }
@@ -19,7 +19,7 @@ export interface ContinueCardData {
   displayEpisode: number | undefined;
   /** Percent. */
   progress: number;
-  /** The time left, or how much has been watched. */
+  /** "42m left" or "37% watched". */
   subline: string | null;
   posterUri: string | undefined;
   posterFallbackUri: string | undefined;
@@ -54,7 +54,7 @@ export function continueCardData(entry: ContinueEntry): ContinueCardData {
 
 export type ContinueLayout = 'default' | 'horizontal-poster' | 'horizontal-backdrop';
 
-/** The poster beside the texts of a wide card. */
+/** Size of the poster in the `horizontal-poster` layout. */
 export const SIDE_POSTER = { width: 80, height: 116 } as const;
 
 export function continueCardSize(layout: ContinueLayout, screen: ResponsiveLayout): CardSize {

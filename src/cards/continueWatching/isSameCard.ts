@@ -22,7 +22,7 @@ function chipOf(summary: EpisodeAvailabilitySummary | undefined, now: Date): str
   return signal.kind === 'none' ? '' : `${signal.kind} ${signal.label}`;
 }
 
-/** The library makes all entries and summaries anew with each save. Only a card that says something else is redrawn. */
+/** Compares by content, since the library recreates all entries and summaries with each save. */
 export function isSameCard(a: ContinueCardInput, b: ContinueCardInput, now = new Date()): boolean {
   return (
     a.layout === b.layout &&

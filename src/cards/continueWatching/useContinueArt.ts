@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react';
 import { isImdbTitleId } from '#/library/items/libraryRowRules';
 import { type ContinueArt, cardArtCache } from './cardArt';
 
-/** A row does not wait longer for the art of its cards. What comes later is there for the title's next card. */
+/** After this time a card shows without its art. A late response is cached for the title's next card. */
 const TIMEOUT_MS = 600;
 
 function artAtHand(imdbId: string | undefined): ContinueArt {

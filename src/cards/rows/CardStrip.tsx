@@ -18,36 +18,35 @@ import { StripArrows } from './StripArrows';
 import { isSameView, offsetAfterPage, stripLength, stripView } from './stripWindow';
 
 interface CardStripProps<Item> {
-  /** What the row is called. */
   title: string;
   items: readonly Item[];
   keyOf: (item: Item, place: number) => string;
   renderCard: (item: Item, place: number) => ReactNode;
   cardWidth: number;
-  /** Of the tallest card. */
+  /** Height of the tallest card. */
   height: number;
-  /** Of the pictures alone: the arrows stand on their middle. */
+  /** Height of the images, on which the arrows are centred. */
   pictureHeight: number;
   gap: number;
   edgePadding: number;
-  /** Another one brings the row back to its start. */
+  /** The row scrolls back to its start when this changes. */
   leadKey?: string | undefined;
-  /** The last card has come near the window. Told anew for each list. */
+  /** Called when the last card is nearly visible, once for each list. */
   onEndReached?: (() => void) | undefined;
 }
 
-/** Room for the line around the card that has the keyboard, which the scroller would cut off. */
+/** Space for the focus outline, which the scroll view would clip. */
 const FOCUS_ROOM = 4;
 
-/** How long a page takes to go by. Who presses an arrow again meanwhile means the page after it. */
+/** Duration of the scroll to another page. An arrow pressed meanwhile scrolls one page further than its target. */
 const PAGE_MS = 600;
 
-/** Where each list was left: a row far from the window is taken down, and comes back as it was. */
+/** Scroll offset of each list, since rows far off screen are unmounted and must return to their position. */
 const offsets = new WeakMap<object, number>();
 
 /**
- * A row of cards of one width, of which only those near the window exist. It knows every card's place without measuring
- * any, which keeps it cheap where a screen holds dozens of rows.
+ * A horizontal list of cards of equal width, which renders only those near the viewport. Positions are calculated
+ * rather than measured, so dozens of rows on a screen stay cheap.
  */
 export function CardStrip<Item>(props: CardStripProps<Item>) {
   const { title, items, keyOf, renderCard, cardWidth, height, pictureHeight, gap, edgePadding, leadKey } = props;
@@ -55,7 +54,7 @@ export function CardStrip<Item>(props: CardStripProps<Item>) {
   const frame = useRef<ComponentRef<typeof View>>(null);
   const scroller = useRef<ComponentRef<typeof ScrollView>>(null);
   const [isHovered, setHovered] = useState(false);
-  // The row is taken to be as wide as the window until it tells: too many cards are better than a gap.
+  // Until the row is measured, it counts as wide as the window: too many cards are better than a gap.
   const [place, setPlace] = useState(() => ({ offset: offsets.get(items) ?? 0, width: windowWidth, windowWidth }));
   if (place.windowWidth !== windowWidth) setPlace({ ...place, width: windowWidth, windowWidth });
   const isStill = useReducedMotion();
@@ -89,7 +88,7 @@ export function CardStrip<Item>(props: CardStripProps<Item>) {
     shownLead.current = leadKey;
   }, [leadKey]);
 
-  // A list that has grown is another one.
+  // `items` is a new array when the list has grown, so its offset is stored again.
   const lastOffset = useRef(place.offset);
   useEffect(() => void offsets.set(items, lastOffset.current), [items]);
   const follow = (offset: number, width: number) => {
@@ -99,7 +98,8 @@ export function CardStrip<Item>(props: CardStripProps<Item>) {
   };
   const onScroll = ({ contentOffset, layoutMeasurement }: NativeScrollEvent) =>
     follow(Math.abs(contentOffset.x), layoutMeasurement.width);
-  // At once: keys can come faster than frames, and an arrow key finds no card that does not exist yet.
+  // Renders the next cards at once: key presses can be faster than scroll events, and focus can't move to a card that
+  // isn't rendered.
   const onFocus = (card: unknown) => {
     revealFocused(card);
     follow(horizontalOffsetOf(scroller.current), place.width);
@@ -114,7 +114,7 @@ export function CardStrip<Item>(props: CardStripProps<Item>) {
   return (
     <View
       ref={frame}
-      // Nobody is told that the mouse has entered what came up beneath it.
+      // `onPointerEnter` doesn't fire if the row appears beneath the mouse.
       onPointerOver={({ nativeEvent }) => onPointerOver(nativeEvent.pointerType)}
       onPointerLeave={() => setHovered(false)}
       onFocus={({ target }) => onFocus(target)}

@@ -20,17 +20,15 @@ import { useCardArt } from './useCardArt';
 interface MediaCardProps {
   item: CatalogItem;
   onPress: (item: CatalogItem) => void;
-  /** The user has seen it to its end. */
   finished?: boolean;
   showRating?: boolean;
-  /** Of the row that the card stands in. */
   rowShape?: PosterShape;
-  /** In a grid. Without it the card is as wide as in a row. */
+  /** Card width in a grid. Defaults to the width in a row. */
   width?: number;
   onLongPress?: ((item: CatalogItem) => void) | undefined;
 }
 
-/** Below the picture: a name of two lines and a year. Rows keep this much for every card, so that none jumps. */
+/** Height of a two-line name and a year. Rows reserve it for every card, so that the layout doesn't shift. */
 export const CARD_TEXT_HEIGHT = scaleForTablet(7) + 2 * scaleForTablet(17) + scaleForTablet(1) + scaleForTablet(16);
 
 export const cardKey = ({ type, id }: CatalogItem): string => `${type}-${id}`;

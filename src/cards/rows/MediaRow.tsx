@@ -17,23 +17,21 @@ interface MediaRowProps {
   title: string;
   items: readonly CatalogItem[];
   onItemPress: (item: CatalogItem) => void;
-  /** With it the heading leads to the whole catalogue. */
+  /** Adds a link to the whole catalogue to the heading. */
   onViewMorePress?: (() => void) | undefined;
-  /** The name of the add-on or server that the titles come from. */
+  /** Name of the add-on or server that provides the titles. */
   source?: string | null | undefined;
-  /** Stands before the title. */
+  /** Shown before the title. */
   titleLogo?: ReactNode;
   onItemLongPress?: ((item: CatalogItem) => void) | undefined;
-  /** Before the heading and the first card. */
   edgePadding?: number;
-  /** The last card has come near the window. */
+  /** Called when the last card is nearly visible. */
   onEndReached?: () => void;
 }
 
 const EDGE = scaleForTablet(MEDIA_ROW_EDGE);
 const GAP = scaleForTablet(MEDIA_ROW_GAP);
 
-/** A row of titles under a heading. */
 export default function MediaRow({
   title,
   items,

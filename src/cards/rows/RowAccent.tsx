@@ -4,7 +4,7 @@ import { useThemeColors } from '#/ui/theme/useThemedStyles';
 import { CANDY_CANE_STYLE } from '#/ui/winter/candyCane';
 import { useChristmasTouches } from '#/ui/winter/FestiveScope';
 
-/** The short bar in the theme's colour before the heading of a row or section. */
+/** The short coloured bar before a heading. */
 export default function RowAccent() {
   const { primary } = useThemeColors();
   const isFestive = useChristmasTouches();
@@ -13,6 +13,6 @@ export default function RowAccent() {
 
 const styles = StyleSheet.create({
   bar: { width: 3, height: 16, marginEnd: 8, borderRadius: radius.full },
-  // Wide enough for the stripes to be seen; the heading stays where it is.
+  // Wider, so that the stripes are visible. The smaller margin keeps the heading in place.
   festive: { width: 4, marginEnd: 7, overflow: 'hidden' },
 });

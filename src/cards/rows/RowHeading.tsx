@@ -9,11 +9,11 @@ import RowAccent from './RowAccent';
 interface RowHeadingProps {
   title: string;
   edgePadding: number;
-  /** Where the row's titles come from. */
+  /** Name of the add-on or server that provides the titles. */
   source?: string | null | undefined;
   logo?: ReactNode;
   onViewMorePress?: (() => void) | undefined;
-  /** The link leads to the rest of a row that ends: "View all". */
+  /** Labels the link "View all" instead of "View More". */
   showsAll?: boolean;
 }
 
@@ -54,10 +54,10 @@ export function RowHeading({ title, edgePadding, source, logo, onViewMorePress, 
 
 const styles = StyleSheet.create({
   line: { flexDirection: 'row', alignItems: 'center', marginBottom: 12 },
-  // Where the line is too short, the source gives way first and the title second: it only gets what is left over.
+  // In a narrow row, `source` shrinks first and the title second, since `source` only gets the remaining width.
   title: { flexShrink: 1, color: colors.text, fontSize: 18, lineHeight: 24, fontWeight: '700' },
   source: { flex: 1, paddingStart: 6, color: colors.textSecondary, fontSize: 13, lineHeight: 24 },
-  // The light under a mouse reaches around the words, which end where the row's edge is.
+  // The negative margins let the hover background extend beyond the text, which stays aligned with the row's edge.
   more: {
     flexDirection: 'row',
     alignItems: 'center',

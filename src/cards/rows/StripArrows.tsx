@@ -7,9 +7,8 @@ import { ChevronLeft, ChevronRight } from '#/ui/icons/icons';
 import { motion } from '#/ui/theme/motion';
 
 interface StripArrowsProps {
-  /** What the row is called. */
   title: string;
-  /** On this height the arrows stand. */
+  /** Vertical centre of the arrows. */
   middle: number;
   before: boolean;
   after: boolean;
@@ -19,10 +18,10 @@ interface StripArrowsProps {
 const SIZE = 44;
 const ENTRANCE = { distance: 0, duration: motion.durations.fast, delay: 0, curve: motion.fadeEase };
 
-/** For a mouse, which can't swipe. Fingers and keys reach every card without them. */
+/** Arrow buttons for mouse users. Touch and keyboard reach every card without them. */
 export function StripArrows({ title, middle, before, after, onMove }: StripArrowsProps) {
   const entrance = useReducedMotion() ? null : ENTRANCE;
-  // One that has come to its end stays for as long as the mouse does: the next quick press would meet a card.
+  // An arrow stays visible, but disabled, at the end of the row: a quick second click would otherwise hit a card.
   const [seen, setSeen] = useState({ before, after });
   if ((before && !seen.before) || (after && !seen.after)) {
     setSeen({ before: before || seen.before, after: after || seen.after });

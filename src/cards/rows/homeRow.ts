@@ -1,20 +1,20 @@
 import type { CatalogItem } from '#/addons/addonTypes';
 import type { ContinueWatchingItem } from '#/library/continue/continueWatchingList';
 
-/** A row of titles: a catalogue of an add-on, or what a media server gives. */
+/** A row of titles from an add-on's catalogue or a media server. */
 export interface HomeRow {
   id: string;
   title: string;
   /** "movie", "series" or a type that an add-on declares. */
   type: string;
-  /** The catalogue's own id. */
+  /** The catalogue's id. */
   catalog: string;
   addonId: string;
   addonName: string;
   /** Empty until it has loaded. */
   items: readonly CatalogItem[];
-  /** Only what is in progress on the linked servers. */
+  /** Titles in progress. Only set for media servers. */
   continueItems?: readonly ContinueWatchingItem[];
-  /** Shown beside the title, where that tells rows apart. */
+  /** Name of the add-on or server, if the title alone would be ambiguous. */
   source?: string;
 }

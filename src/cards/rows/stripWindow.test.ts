@@ -1,17 +1,17 @@
 import { expect, test } from 'vitest';
 import { offsetAfterPage, type StripGeometry, stripLength, stripView } from './stripWindow';
 
-// Three cards and a little of the fourth show.
+// Shows three cards and part of the fourth.
 const phone: StripGeometry = { count: 40, cardWidth: 100, gap: 10, edgePadding: 16, width: 360 };
 
-test('only the cards near the window exist, wherever the row stands', () => {
+test('only cards near the viewport are rendered, at any scroll offset', () => {
   expect(stripView(0, phone)).toEqual({ first: 0, end: 5, before: false, after: true });
   expect(stripView(1100, phone)).toEqual({ first: 8, end: 15, before: true, after: true });
   expect(stripView(stripLength(phone) - 360, phone)).toMatchObject({ end: 40, before: true, after: false });
   expect(stripView(0, { ...phone, count: 2 })).toEqual({ first: 0, end: 2, before: false, after: false });
-  // On a wide window only the padding at the end is out of sight.
+  // All cards are visible; only the end padding is cut off.
   expect(stripView(0, { count: 5, cardWidth: 166, gap: 14, edgePadding: 213, width: 1280 }).after).toBe(false);
-  // The list became shorter than where it was scrolled to.
+  // The list became shorter than the scroll offset.
   expect(stripView(4000, { ...phone, count: 1 })).toMatchObject({ first: 0, end: 1 });
   expect(stripView(0, { ...phone, count: 0 })).toMatchObject({ first: 0, end: 0 });
 });

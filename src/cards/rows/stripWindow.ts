@@ -2,23 +2,23 @@ export interface StripGeometry {
   count: number;
   cardWidth: number;
   gap: number;
-  /** At both ends. */
+  /** Padding before the first and after the last card. */
   edgePadding: number;
-  /** The width in which the row shows. */
+  /** Visible width of the row. */
   width: number;
 }
 
-/** What a row draws when it is scrolled to a place. */
+/** What a row renders at a given scroll offset. */
 interface StripView {
-  /** The cards that exist: from `first` up to, but without, `end`. */
+  /** Rendered cards: from `first` up to, but excluding, `end`. */
   first: number;
   end: number;
-  /** There is more on this side. */
+  /** Whether the row can scroll further in this direction. */
   before: boolean;
   after: boolean;
 }
 
-/** How much exists beyond either edge, as a share of what shows: enough for a flick, and quickly built. */
+/** Share of the visible width that is rendered beyond either edge: enough for a flick, and quick to render. */
 const AHEAD = 0.5;
 
 export const stripLength = ({ count, cardWidth, gap, edgePadding }: StripGeometry): number =>
@@ -31,7 +31,7 @@ export function stripView(offset: number, geometry: StripGeometry): StripView {
   const placeAt = (x: number) => (x - edgePadding) / (cardWidth + gap);
   const end = Math.min(count, Math.ceil(placeAt(offset + width * (1 + AHEAD))));
   const first = Math.max(0, Math.min(end - 1, Math.floor(placeAt(offset - width * AHEAD))));
-  // The padding after the last card is nothing to go on to. Scrolling ends on fractions of a unit.
+  // The padding after the last card doesn't count as more to scroll to. The tolerance is for fractional scroll offsets.
   const after = offset + width < stripLength(geometry) - edgePadding - 1;
   return { first, end, before: offset > 1, after };
 }
@@ -39,7 +39,7 @@ export function stripView(offset: number, geometry: StripGeometry): StripView {
 export const isSameView = (a: StripView, b: StripView): boolean =>
   a.first === b.first && a.end === b.end && a.before === b.before && a.after === b.after;
 
-/** As many whole cards on as fit, so that the one that was cut off comes first. */
+/** Scrolls by as many whole cards as fit, so that a card that was cut off comes first. */
 export function offsetAfterPage(offset: number, way: 1 | -1, geometry: StripGeometry): number {
   const { cardWidth, gap, edgePadding, width } = geometry;
   const step = cardWidth + gap;

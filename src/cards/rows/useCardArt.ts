@@ -15,11 +15,11 @@ function sourcesFor(item: CatalogItem, url: string | undefined): PosterSources {
   return isBackground ? { uri: normalizeRemoteImageUrl(url), fallbackUri: posters.uri } : posters;
 }
 
-/** The picture of a title's card in a row or grid of the given shape: spread the answer over a `NimboImage`. */
+/** Image props for a title's card in a row or grid of the given shape, to be spread onto a `NimboImage`. */
 export function useCardArt(item: CatalogItem, rowShape: PosterShape): CardPicture {
   const { url, shape } = cardArtFor(item, rowShape);
   const fit = cardFit(shape, rowShape);
-  // A card that is given another title starts from that title's own fit.
+  // Resets the measured fit when the card shows another title.
   const key = `${item.type}-${item.id}-${rowShape}`;
   const [seen, setSeen] = useState<{ key: string; fit: CardFit } | null>(null);
   const sources = sourcesFor(item, url);

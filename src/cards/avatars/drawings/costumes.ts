@@ -18,17 +18,17 @@ import { box, oval, sparkle, star, stroke } from './shapes';
 
 const gold = (top: number, bottom: number) => lit(0, top, 0, bottom, '#FFE98A', '#F2A01A');
 
-/** Hats are drawn upright and then set on the head at an angle. */
+/** Puts a hat, which is drawn upright, on the head at an angle. */
 const worn = (parts: readonly DrawnPart[], tilt = 8) => place(parts, { x: 65, y: 48, tilt });
 
-/** A piece of popcorn. */
+/** One piece of popcorn. */
 const popped = (x: number, y: number, size: number): DrawnPart[] => [
   { d: oval(x - size * 0.5, y + size * 0.2, size * 0.62), fill: '#F7DFA0' },
   { d: oval(x + size * 0.5, y + size * 0.3, size * 0.6), fill: '#F3D284' },
   { d: oval(x + size * 0.05, y - size * 0.35, size * 0.66), fill: '#FFF6DA' },
 ];
 
-/** The mascot as whom one meets in films. */
+/** The mascot as film characters. */
 export const COSTUMES: readonly Drawing[] = [
   {
     mood: 'cinema',

@@ -9,16 +9,16 @@ interface Hood {
   colour: string;
   light: ColourText;
   dark: ColourText;
-  /** Ears and the like, behind the hood in its own paint. */
+  /** Drawn behind the hood, in the given fill. */
   ears?: (cloth: Fill) => DrawnPart[];
-  /** What is sewn onto the hood. */
+  /** Drawn on top of the hood. */
   trim: readonly DrawnPart[];
   face: readonly DrawnPart[];
 }
 
 const HOOD = 'M64 119C34 119 14.5 102 14.5 75C14.5 46 36 28 64 28C92 28 113.5 46 113.5 75C113.5 102 94 119 64 119Z';
 
-/** The mascot in a warm suit with ears: its face looks out of the hood. */
+/** The mascot in a hooded animal suit. */
 function hooded({ mood, label, colour, light, dark, ears, trim, face }: Hood): Drawing {
   const cloth = lit(38, 12, 96, 116, light, dark);
   return {
@@ -33,7 +33,7 @@ function hooded({ mood, label, colour, light, dark, ears, trim, face }: Hood): D
 }
 
 const FACE = [...cheeks(), ...openEyes(), smile()];
-/** The suit's own little eyes, above the face. */
+/** The small eyes of the animal suit, above the mascot's face. */
 const beads = (apart: number, y: number, size = 3) =>
   [-1, 1].flatMap((side) => [
     ink(oval(64 + side * apart, y, size, size * 1.1)),

@@ -5,28 +5,27 @@ import { heart, laugh, oval, path, stroke, tongue } from './shapes';
 export interface Drawing {
   mood: string;
   label: Message;
-  /** The colour that it is offered in first; the others follow in their usual order. */
+  /** Id of the default colour. */
   colour?: string;
-  /** What stands behind the body. */
+  /** Drawn behind the body. */
   back?: readonly DrawnPart[];
-  /** Another outline than the mascot's own. */
+  /** Outline of the body. Defaults to `BODY`. */
   body?: string;
   shine?: readonly DrawnPart[];
-  /** The face, and what is worn over it. */
+  /** The face, and anything drawn over it. */
   parts: readonly DrawnPart[];
 }
 
 interface DropOutline {
-  /** The tip, which leans to the right. */
   tip?: readonly [x: number, y: number];
   left?: number;
   right?: number;
-  /** The height at which the drop is widest. */
+  /** The y coordinate of the widest point. */
   belly?: number;
   ground?: number;
 }
 
-/** A plump drop that rests on the ground. */
+/** The outline of a drop, the mascot's body. */
 export function drop({
   tip = [90, 10],
   left = 17.5,
@@ -57,7 +56,7 @@ export function drop({
 }
 
 export const BODY = drop();
-/** The head of whoever wears a hat or has grown feelers: without the tip, and as high as they leave room for. */
+/** A body without the drop's tip, for hats and antennae. `top` is its highest y coordinate. */
 export const roundHead = (top: number): string =>
   `M64 114C37.5 114 17.5 99.5 17.5 76C17.5 ${top + 18} 38 ${top} 64 ${top}C90 ${top} 110.5 ${top + 18} 110.5 76C110.5 99.5 90.5 114 64 114Z`;
 
@@ -66,7 +65,7 @@ export const SHINE = [white(oval(38.5, 52.6, 11, 5.6, -40), 0.55), white(oval(52
 export const cheeks = (y = 86, apart = 30.5): DrawnPart[] =>
   pair({ d: oval(64 - apart, y, 7.4, 4.8), fill: '#FF6F92', opacity: 0.55 });
 
-/** Light falls from the left into both eyes alike. */
+/** Both eyes have their highlight on the left. */
 export const eye = (x: number, y = 71, rx = 7.4, ry = 9): DrawnPart[] => [
   ink(oval(x, y, rx, ry)),
   white(oval(x - rx * 0.28, y - ry * 0.38, rx * 0.39)),
@@ -76,9 +75,9 @@ export const eye = (x: number, y = 71, rx = 7.4, ry = 9): DrawnPart[] => [
 export const LEFT = 46.5;
 export const RIGHT = 81.5;
 export const openEyes = (y = 71) => [...eye(LEFT, y), ...eye(RIGHT, y)];
-/** Squeezed shut with joy. */
+/** An eye closed in laughter. */
 export const archedEye = (x: number, y = 73) => ink(stroke(x - 7.6, y, x + 7.6, y, -8, 5.2, 4));
-/** At rest. */
+/** An eye closed in rest. */
 export const loweredEye = (x: number, y = 70) => ink(stroke(x - 7.6, y, x + 7.6, y, 5.4, 5, 3.8));
 
 export const smile = (halfWidth = 8.6, bend = 6.8, y = 83.5) =>

@@ -18,11 +18,11 @@ import { oval, star, stroke } from './shapes';
 
 const GOLD = lit(0, 60, 0, 82, '#FFF3B8', '#FFC93C');
 
-/** The stars shine out of dark eyes, so that they show on a yellow face too. */
+/** The dark eye behind the star keeps it visible on a yellow face. */
 const starEye = (x: number): DrawnPart[] => [ink(oval(x, 71, 10.4, 11.4)), { d: star(x, 71.4, 9.4), fill: GOLD }];
 const brow = (x1: number, y1: number, x2: number, y2: number, bend: number) => ink(stroke(x1, y1, x2, y2, bend, 4, 3));
 
-/** The mascot as itself, in every mood. The first four are what most people know it by. */
+/** The mascot's faces without a costume. */
 export const MOODS: readonly Drawing[] = [
   { mood: 'happy', label: message('Happy'), parts: [...cheeks(), ...openEyes(), smile()] },
   { mood: 'joy', label: message('Joy'), parts: [...cheeks(), archedEye(LEFT), archedEye(RIGHT), ...laughing()] },

@@ -4,7 +4,7 @@ import { type Placement, placePath, placePoint } from './shapes';
 export type ColourText = string;
 type GradientStop = readonly [offset: number, colour: ColourText];
 
-/** A colour, or a linear or radial gradient in the avatars' own units. */
+/** A colour, or a linear or radial gradient in the avatar's box of 128 units. */
 export type Fill =
   | ColourText
   | { t: 'l'; x1: number; y1: number; x2: number; y2: number; stops: readonly GradientStop[] }
@@ -22,7 +22,7 @@ const WHITE = '#FFFFFF';
 export const ink = (d: string): DrawnPart => ({ d, fill: INK });
 export const white = (d: string, opacity = 1): DrawnPart => ({ d, fill: WHITE, opacity });
 
-/** Light that falls from one point towards another, through evenly spaced colours. */
+/** A linear gradient through evenly spaced colours. */
 export function lit(x1: number, y1: number, x2: number, y2: number, ...colours: ColourText[]): Fill {
   return { t: 'l', x1, y1, x2, y2, stops: colours.map((colour, index) => [index / (colours.length - 1), colour]) };
 }
@@ -38,9 +38,9 @@ function placeFill(fill: Fill, to: Placement): Fill {
   return { ...fill, cx, cy, r: fill.r * (to.scale ?? 1) };
 }
 
-/** Drawn things with their light, put elsewhere. */
+/** Moves parts together with their gradients. */
 export const place = (parts: readonly DrawnPart[], to: Placement): DrawnPart[] =>
   parts.map((part) => ({ ...part, d: placePath(part.d, to), fill: placeFill(part.fill, to) }));
 
-/** The same on both sides of the box. */
+/** Adds a mirrored copy of the parts on the other side. */
 export const pair = (...parts: DrawnPart[]): DrawnPart[] => [...parts, ...place(parts, { x: 128, isMirrored: true })];

@@ -1,11 +1,11 @@
 /**
- * Shapes of which avatars are made, as path data in their box of 128 units. Everything is an outline to be filled, lines
- * included, so that one colour or gradient a path is all a renderer has to know. Commands are absolute: see `placePath`.
+ * Path data of the shapes that avatars consist of, in a box of 128 units. Every shape, lines included, is a filled
+ * outline, so that a renderer needs only one fill per path. Commands are absolute, as `placePath` requires.
  */
 const short = (value: number): string => String(Math.round(value * 10) / 10);
 const join = (...values: number[]): string => values.map(short).join(' ');
 
-/** A closed outline from its commands, each followed by its numbers. */
+/** Path data of a closed outline. */
 export const path = (commands: readonly (readonly [command: string, ...numbers: number[]])[]): string =>
   `${commands.map(([command, ...numbers]) => command + join(...numbers)).join('')}Z`;
 
@@ -21,7 +21,7 @@ interface Point {
   y: number;
 }
 
-/** An arc to a point that is `bend` away from the straight line at its middle. */
+/** An arc whose middle is `bend` away from the straight line. */
 function arcTo(from: Point, to: Point, bend: number, sweep: 0 | 1): string {
   const chord = Math.hypot(to.x - from.x, to.y - from.y);
   if (Math.abs(bend) < 0.1) return `L${join(to.x, to.y)}`;
@@ -31,14 +31,14 @@ function arcTo(from: Point, to: Point, bend: number, sweep: 0 | 1): string {
 }
 
 /**
- * A drawn line with round ends, thicker in the middle like one of a brush. Going from left to right, a positive bend
- * hangs down as a smile does, and a negative one arches up.
+ * A brush stroke: round ends, thicker in the middle. Drawn from left to right, a positive `bend` curves down like a
+ * smile, a negative one up.
  */
 export function stroke(x1: number, y1: number, x2: number, y2: number, bend: number, width: number, ends = width) {
   const chord = Math.hypot(x2 - x1, y2 - y1);
   const along = { x: (x2 - x1) / chord, y: (y2 - y1) / chord };
   const turn = 2 * Math.atan((2 * bend) / chord);
-  // The normal of the line at either end, seen on the side to which a positive bend goes.
+  // The line's normal at either end, on the side of a positive `bend`.
   const normal = (angle: number): Point => ({
     x: -along.y * Math.cos(angle) + along.x * Math.sin(angle),
     y: along.x * Math.cos(angle) + along.y * Math.sin(angle),
@@ -66,7 +66,7 @@ export function box(x: number, y: number, width: number, height: number, corner:
   );
 }
 
-/** An open, laughing mouth: nearly straight above, round below. */
+/** An open, laughing mouth. */
 export function laugh(cx: number, y: number, halfWidth: number, depth: number): string {
   const side = (sign: number) => cx + sign * halfWidth;
   return (
@@ -77,7 +77,7 @@ export function laugh(cx: number, y: number, halfWidth: number, depth: number): 
   );
 }
 
-/** The tongue that lies in a mouth of the same measures. */
+/** The tongue for a `laugh` with the same arguments. */
 export function tongue(cx: number, y: number, halfWidth: number, depth: number): string {
   const side = halfWidth * 0.58;
   const top = y + depth * 0.74;
@@ -110,7 +110,7 @@ export function star(cx: number, cy: number, radius: number): string {
   return `M${at(-1, radius * 0.56)}${points.join('')}Z`;
 }
 
-/** A gleam with four thin points. */
+/** A sparkle with four points. */
 export function sparkle(cx: number, cy: number, radius: number): string {
   const [waist, side] = [radius * 0.16, radius * 0.8];
   return (
@@ -119,14 +119,13 @@ export function sparkle(cx: number, cy: number, radius: number): string {
   );
 }
 
-/** How a drawn thing is put elsewhere: turned and scaled about its own origin, then moved. */
+/** A transform: mirrors, rotates and scales a shape about its origin, then moves it. */
 export interface Placement {
   x?: number;
   y?: number;
   /** In degrees, clockwise. */
   tilt?: number;
   scale?: number;
-  /** Left and right change places first. */
   isMirrored?: boolean;
 }
 
@@ -136,7 +135,7 @@ export function placePoint(px: number, py: number, { x = 0, y = 0, tilt = 0, sca
   return [x + fromX * cos - py * sin, y + fromX * sin + py * cos] as const;
 }
 
-/** Path data whose commands are all absolute, put elsewhere. */
+/** Transforms path data. All commands must be absolute. */
 export function placePath(d: string, to: Placement): string {
   return d.replace(/([MLCQA])([^MLCQAZ]*)/g, (_all, command: string, rest: string) => {
     const values = rest.match(/-?[\d.]+/g)!.map(Number);
