@@ -5,7 +5,6 @@ import { BrandLoadingScreen } from '#/ui/brand/BrandLoadingScreen';
 import { motion } from '#/ui/theme/motion';
 
 interface AnimatedSplashProps {
-  /** The app is ready to be shown. */
   ready: boolean;
   onFinish: () => void;
 }

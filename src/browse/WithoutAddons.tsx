@@ -11,7 +11,6 @@ import { useRootNavigation } from '#/ui/navigation/routes';
 export const useIsLoadingFirstAddons = (): boolean =>
   useAddons(({ addons, isLoading }) => addons.length === 0 && isLoading);
 
-/** Opens the add-ons screen. */
 export function AddonsButton({ style }: Pick<ComponentProps<typeof NimboButton>, 'style'>) {
   const navigation = useRootNavigation();
   const hasAddons = useAddons(({ addons }) => addons.length > 0);

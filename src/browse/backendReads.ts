@@ -26,7 +26,6 @@ function createBackendReads(api: ApiClient) {
     episodeRatings: (imdbId: string) => anyResponse(`/metadata/series/${segment(imdbId)}/episode-ratings`),
     insights: (range: InsightsRange, timeZone?: string) =>
       payload('/insights', { range, ...(timeZone && { tz: timeZone }) }),
-    /** Returns the file's text. */
     exportHistory: async (format: HistoryFormat): Promise<string> =>
       (await api.getText('/user/history/export', { params: { format } })).data,
   };

@@ -10,7 +10,6 @@ type SwitchName = {
   [Name in keyof ProfileSettings]-?: ProfileSettings[Name] extends boolean ? Name : never;
 }[keyof ProfileSettings];
 
-/** A switch for one of the profile's settings. */
 export function SettingToggle({ name, ...row }: RowProps & { name: SwitchName }) {
   const isOn = useSettings(({ settings }) => settings[name] === true);
   const updateSettings = useSettings((state) => state.updateSettings);

@@ -149,7 +149,7 @@ export function AppNavigator({ onReady }: { onReady: () => void }) {
   const areProfilesReady = useProfiles((state) => state.isReady);
   const theme = useNavigationTheme();
   const firstRoute = useFirstRoute({ user, isGuest, isSessionLoading, hasActiveProfile, areProfilesReady });
-  // After a guest's new account has ended before it was confirmed, `isGuest` is true again, but sign-in still opens.
+  // If a guest's new account ends before its confirmation, `isGuest` is true again. Sign-in must open anyway.
   useRedirectOnLoss(!wasSessionEnded && (user !== null || isGuest));
   useSessionChecks();
   useEffect(() => fetchTabsLater('Home'), []);

@@ -17,7 +17,6 @@ interface AgendaListProps {
   calendar: Calendar;
   scrollProps: ScrollProps;
   header?: ReactElement;
-  /** Locale of the days' headings. */
   locale?: string | undefined;
 }
 

@@ -10,7 +10,6 @@ import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedSty
 import { titleInitials } from '../recap/insightsFormat';
 import type { AgendaRow } from './calendarAgenda';
 
-/** The calendar's content column. */
 export const CALENDAR_COLUMN = { width: '100%', maxWidth: 900, alignSelf: 'center' } as const;
 
 /** Pressing it opens the series at the episode's season. */

@@ -30,7 +30,6 @@ interface CompactHeroProps {
   onPlay: (item: CatalogItem) => void;
   enrich: EnrichEntry | undefined;
   enrichPending: boolean;
-  /** Drawn over the image. */
   snow?: ReactNode;
 }
 

@@ -22,7 +22,6 @@ import type { HomeFeed } from './useHomeData';
 
 interface HomeFeedViewProps {
   feed: HomeFeed;
-  /** Null if there is no title to show. */
   hero: ReactElement | null;
   heroHeight: number;
   rowHeight: number;

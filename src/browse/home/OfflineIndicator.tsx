@@ -16,7 +16,6 @@ const READING_MS = 4000;
 const COLLAPSE_MS = 380;
 
 interface OfflineIndicatorProps {
-  /** Top inset of the safe area. */
   top: number;
   onPress: () => void;
   mode?: ConnectionBanner;

@@ -23,7 +23,6 @@ export interface HomeFeed {
   featuredItems: CatalogItem[];
   heroEnrich: EnrichEntries;
   heroEnrichPending: boolean;
-  /** Home's entries from top to bottom. */
   listData: HomeListEntry[];
   /** Some catalogue, even a hidden one, has titles. */
   hasAddonTitles: boolean;
@@ -35,7 +34,6 @@ export interface HomeFeed {
   refreshing: boolean;
   onRefresh(): void;
   retryCatalogs(): void;
-  /** Must be called when a row is scrolled near its end. */
   onRowEndReached(rowId: string): void;
 }
 

@@ -55,7 +55,6 @@ function SavedHeading() {
   );
 }
 
-/** The profile's own library. */
 export function KinzoPane({ library, snow }: { library: KinzoLibrary; snow: ReturnType<typeof useSnowScroll> }) {
   const { rows, continueWatching, episodeSignals, isComplete } = library;
   const [menuOf, setMenuOf] = useState<LibraryItem | null>(null);

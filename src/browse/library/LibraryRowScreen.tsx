@@ -110,7 +110,6 @@ const optionsOf = (messages: Record<string, Message>) =>
 
 interface RowGridProps<Item> {
   entries: readonly ViewAllEntry<Item>[];
-  /** All entries have loaded. */
   isComplete: boolean;
   renderCard: (item: Item, size: CardSize) => ReactNode;
 }

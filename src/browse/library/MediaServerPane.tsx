@@ -68,7 +68,6 @@ function useServerPane({ entry, signedIn }: LinkedServer, active: boolean) {
   return { pane, load };
 }
 
-/** One server's libraries in the Library tab. */
 export function MediaServerPane({ server, active }: { server: LinkedServer; active: boolean }) {
   const { entry } = server;
   const { name } = entry;

@@ -58,7 +58,6 @@ interface TrackerSourcePaneProps {
   library: KinzoLibrary;
 }
 
-/** The profile's lists on a tracker. */
 export function TrackerSourcePane({ trackerId, active, library }: TrackerSourcePaneProps) {
   const navigation = useRootNavigation();
   const tracker = useTrackers()[trackerId];

@@ -58,7 +58,6 @@ interface PaneHeadingProps {
   title: string;
   subtitle?: string | undefined;
   error: string | null;
-  /** The pane's button. */
   children: ReactNode;
 }
 

@@ -1,7 +1,6 @@
 import { message } from '#/i18n/messages';
 import { compareIds, compareTitlesDevice } from '#/library/titles/libraryOrder';
 
-/** Sort orders with their labels. */
 export const VIEW_ALL_SORTS = {
   default: message('Default'),
   lastWatched: message('Last watched'),

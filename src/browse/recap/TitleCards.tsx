@@ -33,7 +33,6 @@ interface TitleCardProps {
   type: 'movie' | 'series';
   width: number;
   label: string;
-  /** Drawn over the poster. */
   badge: ReactNode;
   children: ReactNode;
 }

@@ -9,7 +9,6 @@ const WEEKDAY_KEYS = ['mon', 'tue', 'wed', 'thu', 'fri', 'sat', 'sun'];
 export const WEEKDAYS = [...WEEKDAY_KEYS.keys()];
 export const RHYTHM_COLUMNS = ['00', '03', '06', '09', '12', '15', '18', '21'];
 
-/** Labels of the device kinds. */
 export const DEVICE_NAMES = {
   tv: message('TV'),
   phone: message('Phone'),

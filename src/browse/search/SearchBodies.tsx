@@ -147,7 +147,6 @@ interface SearchBodyProps extends BodyProps {
   lead: ReactNode;
 }
 
-/** The search results. */
 export function SearchBody({ search, lead, ...body }: SearchBodyProps) {
   const newest = useStore(
     search.store,

@@ -14,11 +14,9 @@ interface PagesRequest {
 
 interface CatalogPages {
   items: CatalogItem[];
-  /** Set by the first page. */
   shape: PosterShape;
   loading: 'first' | 'more' | null;
   hasMore: boolean;
-  /** The last request failed. */
   hasFailed: boolean;
   /** The local genre for which loading stopped, since several pages had few matches. Null if it didn't stop. */
   restsAt: string | null;

@@ -7,7 +7,6 @@ import { createNewestRun } from '#/core/newestRun';
 export type SearchKind = 'all' | 'movie' | 'series';
 
 export interface SearchState {
-  /** The search field's current text. */
   text: string;
   kind: SearchKind;
   results: readonly CatalogItem[];

@@ -2,7 +2,6 @@ import type { ReactNode } from 'react';
 import { StyleSheet, Text, View } from 'react-native';
 import { useThemeColors } from '#/ui/theme/useThemedStyles';
 
-/** A titled group of examples. */
 export function Section({ title, children }: { title: string; children: ReactNode }) {
   const { textSecondary } = useThemeColors();
   return (
@@ -15,7 +14,6 @@ export function Section({ title, children }: { title: string; children: ReactNod
   );
 }
 
-/** Examples side by side, wrapping. */
 export function Examples({ children }: { children: ReactNode }) {
   return <View style={styles.examples}>{children}</View>;
 }

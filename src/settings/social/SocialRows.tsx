@@ -43,7 +43,7 @@ export function AppFriendCodeRow({ code }: { code: string }) {
 export function PrivacyRow({ name, owners, ...row }: RowProps & { name: PrivacySwitchName; owners: SwitchOwners }) {
   const { position, isOffered, isRefused, read, move } = useStore(privacySwitchOf(name, owners));
   useEffect(() => void read(), [read]);
-  // A change that was sent while offline may or may not have been saved.
+  // Reads the value again, since a change that was sent while offline may not have been saved.
   useWhenOnline(() => void read());
   if (!isOffered) return null;
   if (isRefused) return <Row icon={EyeOff} label={row.label} sublabel={t('Main profile only.')} />;

@@ -17,7 +17,6 @@ export function normalizeAppIcon(value: unknown): AppIconId {
   return value === WINTER_APP_ICON ? value : normalizeThemeId(value);
 }
 
-/** The icon that goes with a theme. */
 export const suggestedAppIcon = normalizeAppIcon;
 
 /** The winter icon is offered in season, and as long as it is in use. */

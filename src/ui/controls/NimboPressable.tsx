@@ -7,9 +7,7 @@ import { motion } from '#/ui/theme/motion';
 import { springPath } from '../motion/springCurve';
 
 interface NimboPressableProps extends Omit<ComponentProps<typeof Pressable>, 'style'> {
-  /** Scale while pressed. */
   pressScale?: number;
-  /** Played on press-in. */
   haptic?: 'light' | 'selection';
   style?: StyleProp<ViewStyle>;
 }

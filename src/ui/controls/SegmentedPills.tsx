@@ -11,7 +11,6 @@ import { themed, useThemedStyles } from '#/ui/theme/useThemedStyles';
 import { centredOn, pillOffset, pillsLayout } from './pillsLayout';
 
 export interface PillOption {
-  /** Unique among the options. */
   value: string;
   label: string;
 }
@@ -50,7 +49,6 @@ export function SegmentedPills({
   const styles = useThemedStyles(themedStyles);
   const { isWide } = useResponsiveLayout();
   const still = useReducedMotion();
-  /** 1 if the pills run left to right, else -1. */
   const direction = isRightToLeft() ? -1 : 1;
   const [trackWidth, setTrackWidth] = useState(0);
   const [labelWidths, setLabelWidths] = useState<Record<string, number>>({});

@@ -1,4 +1,3 @@
-/** Between the track's edge and the pills. */
 const TRACK_PADDING = 4;
 /** Minimum horizontal room around a label before the pills scroll, and its room once they do. */
 const MIN_LABEL_ROOM = 16;
@@ -22,7 +21,6 @@ export function pillsLayout(trackWidth: number, labelWidths: readonly number[], 
   };
 }
 
-/** Distance of the pill at `index` from the first one's start. */
 export function pillOffset(widths: readonly number[], index: number): number {
   return widths.slice(0, index).reduce((sum, width) => sum + width, 0);
 }

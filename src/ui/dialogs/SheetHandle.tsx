@@ -1,7 +1,6 @@
 import { type StyleProp, StyleSheet, View, type ViewStyle } from 'react-native';
 import { radius } from '#/ui/theme/layoutTokens';
 
-/** The short bar at the top of a sheet. */
 export function SheetHandle({ style }: { style?: StyleProp<ViewStyle> }) {
   return <View style={[styles.handle, style]} />;
 }

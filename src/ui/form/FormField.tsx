@@ -10,11 +10,9 @@ export interface FormFieldProps extends Omit<ComponentProps<typeof TextInput>, '
   /** Placeholder, and the accessible name unless `aria-label` is given. */
   label: string;
   icon?: Icon;
-  /** At the field's end: one or two small round buttons. */
   trailing?: ReactNode;
   /** Drawn over the text; touches pass through. */
   cover?: ReactNode;
-  /** Marks the input as rejected. */
   invalid?: boolean;
 }
 

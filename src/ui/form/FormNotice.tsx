@@ -6,7 +6,6 @@ import type { Icon } from '../icons/drawnIcon';
 import { AlertCircle, ShieldCheck } from '../icons/icons';
 
 interface FormNoticeProps {
-  /** If empty, nothing is rendered. */
   text: string | undefined;
   kind?: 'error' | 'good';
 }

@@ -13,7 +13,6 @@ export interface IconProps extends Omit<SvgProps, 'color' | 'fill' | 'strokeWidt
   strokeWidth?: number;
 }
 
-/** An icon component, as passed to rows, buttons and sheets. */
 export type Icon = ComponentType<IconProps>;
 
 export function lineIcon(drawing: string, defaultStroke = 2.3): Icon {

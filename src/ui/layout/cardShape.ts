@@ -2,7 +2,6 @@ import { isPositive } from '#/core/values/numbers';
 
 export type PosterShape = 'poster' | 'square' | 'landscape';
 
-/** An add-on's data about a title's images. */
 interface ShapedTitle {
   posterShape?: unknown;
   poster?: string | null | undefined;

@@ -11,9 +11,7 @@ export interface ResponsiveLayout {
   isWide: boolean;
   /** So low, as in a strongly zoomed browser, that fixed headers would leave a list no room. */
   isLow: boolean;
-  /** Cards in one row of a grid. */
   columns: number;
-  /** Maximum width of a screen's content. */
   contentMaxWidth: number;
   /** Width of a grid's card, from the unscaled padding and gap. */
   gridCardWidth(padding: number, gap: number): number;

@@ -1,5 +1,4 @@
 import { Easing } from 'react-native-reanimated';
 import type { BezierCurve } from '#/platform/views/transitions';
 
-/** One of the theme's curves for `withTiming`. */
 export const easingOf = ({ x1, y1, x2, y2 }: BezierCurve) => Easing.bezier(x1, y1, x2, y2);

@@ -2,7 +2,6 @@ import { animation } from '#/platform/views/animations';
 import type { TimingCurve } from '#/platform/views/transitions';
 import { motion } from '#/ui/theme/motion';
 
-/** Fades a view in on mount. */
 export const fadeIn = (duration: number, curve: TimingCurve = motion.ease) =>
   animation({ from: { opacity: 0 } }, { duration, curve });
 

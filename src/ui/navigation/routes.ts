@@ -17,7 +17,6 @@ export interface MetadataRouteParams {
   id: string;
   /** "movie", "series" or another type that an add-on declares. */
   type: string;
-  /** The season to open on. */
   season?: number;
 }
 
@@ -79,7 +78,7 @@ export interface SourcePick {
   byViewer: boolean;
 }
 
-/** Don't change while the player is mounted. A source that needs other parameters replaces the route. */
+/** Fixed while the player is mounted. A source that needs other parameters replaces the route. */
 export interface PlayerRouteParams extends EpisodeTracking, TitleArt, TrackChoices, SavedSource {
   /** A web address, or the "file://" path of a download. */
   uri: string;
@@ -97,7 +96,6 @@ export interface PlayerRouteParams extends EpisodeTracking, TitleArt, TrackChoic
   resumeTime?: number;
   streamSizeBytes?: number;
   streamHints?: StreamFileHints;
-  /** The add-on that gave the stream. */
   addonId?: string;
   preferredEngine?: 'exo' | 'mpv';
   /** The sources screen opened the player by itself, so both close together. */
@@ -126,7 +124,6 @@ interface LibraryRowRouteParams {
 
 interface BrowseCatalogRouteParams {
   title: string;
-  /** Key of the catalogue row to open. */
   rowKey?: string;
   genre?: string;
 }

@@ -10,7 +10,6 @@ export interface OverlayLook {
 
 const GLASS_BASE = '#15171b';
 
-/** Smoked glass with a hint of the theme. */
 const glassTint = (colors: ThemeColors): string => mix(GLASS_BASE, colors.elevatedBackground, 0.85);
 
 /**

@@ -26,7 +26,6 @@ export interface RowProps {
   onPress?: (() => void) | undefined;
   /** A control that replaces the value and the arrow. */
   right?: ReactNode;
-  /** Right after the label. */
   badge?: ReactNode;
   /** Accessible text for the badge. */
   badgeLabel?: string;
@@ -34,7 +33,6 @@ export interface RowProps {
   last?: boolean;
 }
 
-/** A row of a settings card. */
 export function Row({
   icon: RowIcon,
   iconColor,

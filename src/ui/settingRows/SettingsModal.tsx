@@ -15,7 +15,6 @@ interface SettingsModalProps {
   onClose: () => void;
   /** Leaves an inner page. Also called by system back and a press outside the dialog. */
   back?: { label: string; onPress: () => void } | undefined;
-  /** Uses the maximum height. */
   fullHeight?: boolean;
   /** For content that scrolls by itself. */
   ownScroll?: boolean;

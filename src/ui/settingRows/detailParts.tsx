@@ -99,7 +99,6 @@ export function DetailAccountCard(props: DetailAccountCardProps) {
   );
 }
 
-/** Disabled without `onPress`. */
 export function DetailDangerButton({ label, onPress }: { label: string; onPress?: (() => void) | undefined }) {
   return (
     <NimboButton

@@ -3,7 +3,7 @@ import { useWinter } from './winterSeason';
 
 const FestiveContext = createContext(false);
 
-/** Inside it, accents may have candy-cane stripes. */
+/** Screens inside it may draw accents as candy canes. */
 export function FestiveScope({ children }: { children: ReactNode }) {
   return <FestiveContext value={true}>{children}</FestiveContext>;
 }

@@ -5,7 +5,6 @@ const source = { uri: `data:image/svg+xml,${encodeURIComponent(snowCapArt)}` };
 const HEIGHT_TO_WIDTH = 144 / 389;
 
 interface WinterSnowCapProps {
-  /** The avatar's diameter. */
   diameter: number;
   originX?: number;
   originY?: number;

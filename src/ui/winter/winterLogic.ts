@@ -151,7 +151,6 @@ export const SNOW_DEPTHS: readonly SnowDepth[] = [
 /** The pattern repeats after this many tiles. */
 export const SNOW_PERIOD_TILES = 3;
 
-/** How the flakes of one depth move. */
 interface SnowFlakeClock {
   /** Time to fall by one period of the pattern. */
   fallMs: number;

@@ -21,10 +21,8 @@ interface ContinueFeed {
   /** New episodes, by the series' IMDb id. */
   episodeSignals: Readonly<Record<string, EpisodeAvailabilitySummary>>;
   open(entry: ContinueWatchingItem): void;
-  /** For titles in progress on a media server. */
   openOnServer(entry: ContinueWatchingItem): void;
   openMenu(entry: ContinueWatchingItem): void;
-  /** The entry whose menu is open. */
   menuOf: ContinueWatchingItem | null;
   closeMenu(): void;
 }

@@ -42,7 +42,6 @@ interface HeroBannerProps {
   onPress: (item: CatalogItem) => void;
   enrich: EnrichEntries;
   enrichPending: boolean;
-  /** Drawn over the images. */
   snow?: ReactNode;
 }
 

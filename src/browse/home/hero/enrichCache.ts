@@ -4,7 +4,6 @@ import { isRecord } from '#/core/values/records';
 
 /** The backend's additional data about a title. */
 export interface EnrichEntry {
-  /** A URL, like `backdrop`. */
   logo?: string | null;
   backdrop?: string | null;
   /** A rating from 0 to 10. */

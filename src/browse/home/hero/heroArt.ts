@@ -18,7 +18,6 @@ const HERO_PORTRAIT_MAX_ASPECT = Math.sqrt(32 / 27);
 /** Maximum time to wait for art. */
 export const SETTLE_MS = 1200;
 
-/** The image of a hero, as far as it is known. */
 export interface HeroArtState {
   uri: string | null | undefined;
   /** Whether `uri` is final and can be shown. */

@@ -7,7 +7,6 @@ import { type EnrichEntries, enrichEntriesIn, readEnrichCache, writeEnrichCache 
 
 interface HeroEnrichment {
   entries: EnrichEntries;
-  /** A backend request is pending. */
   isPending: boolean;
 }
 

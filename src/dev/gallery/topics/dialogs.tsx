@@ -35,7 +35,6 @@ const subtitleStyles = [
   { id: 'own', label: 'Your own', section: 'Strong', icon: SlidersHorizontal, value: '3 changes' },
 ];
 
-/** Dialogs, the action sheet, the dropdown and the option sheet. */
 export default function Dialogs() {
   const { showDialog } = useDialog();
   const { textSecondary } = useThemeColors();

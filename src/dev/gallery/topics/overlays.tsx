@@ -42,7 +42,6 @@ const surfaces = {
 // Many bright tiles, to see the blur and its cost on a slow machine.
 const tiles = Array.from({ length: 240 }, (_, index) => index + 1);
 
-/** All variants of the overlay, also on top of each other. */
 export default function Overlays() {
   const [presses, setPresses] = useState(0);
   return (

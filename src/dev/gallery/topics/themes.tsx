@@ -2,7 +2,6 @@ import { StyleSheet, Text, View } from 'react-native';
 import { useTheme } from '#/ui/theme/useThemedStyles';
 import { Examples, Section } from '../Section';
 
-/** Every colour role of the chosen theme, with its name and value. */
 export default function Themes() {
   const { palette, colors } = useTheme();
   return (
