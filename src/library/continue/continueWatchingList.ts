@@ -30,7 +30,6 @@ export interface ContinueWatchingItem extends HistoryItem {
 
 type Entries = readonly ContinueWatchingItem[];
 
-/** The episode that an entry opens. */
 export const episodeToOpen = ({ isNextUp, nextSeason, nextEpisode, season, episode }: ContinueWatchingItem) =>
   isNextUp ? { season: nextSeason, episode: nextEpisode } : { season, episode };
 

@@ -15,9 +15,9 @@ interface EpisodeRelease {
   day: number;
 }
 
-/** New and upcoming episodes of a series, since the user last watched it. */
+/** New and upcoming episodes of a series. */
 export interface EpisodeAvailabilitySummary {
-  /** Unwatched episodes released since that day. */
+  /** Unwatched episodes that were released since the series was last watched, or else saved. */
   newEpisodeCount: number;
   /** Whether the last new episode was released within 30 days. */
   isRecent: boolean;

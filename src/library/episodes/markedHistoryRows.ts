@@ -67,7 +67,7 @@ export function placesWithoutMark(
 /**
  * Splits an unmarking into episodes that were only marked, whose progress is restored, and episodes that were played.
  */
-export function apartByOrigin(
+export function splitByOrigin(
   request: MarkEpisodesRequest,
   existingRow: (season: number, episode: number) => HistoryItem | undefined,
 ): MarkEpisodesRequest[] {

@@ -88,7 +88,7 @@ export function useEpisodeSignals(history: readonly HistoryItem[], saved?: Saved
     [],
   );
   useWhenOnline(lookAgain);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: other add-ons may know series that nobody knew before
+  // biome-ignore lint/correctness/useExhaustiveDependencies: loads again when the add-ons change
   useEffect(() => {
     const ids = idsIn(followed);
     let isWanted = true;

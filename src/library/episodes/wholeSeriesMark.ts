@@ -12,7 +12,7 @@ import {
 } from './markedHistoryRows';
 
 /**
- * What marking a whole series as watched has changed. Stored in the title's library row, so that any device can undo
+ * The changes made by marking a whole series as watched. Stored in the title's library row, so that any device can undo
  * the mark, which is easily set by mistake.
  */
 export interface SeriesMark {
@@ -57,7 +57,7 @@ function readRuns(text = '') {
 const rowsOf = ({ history }: SeenEpisodes, imdbId: string) =>
   new Map(history.filter((row) => row.imdbId === imdbId).map((row) => [historyItemKey(row), row]));
 
-/** What marking the requested episodes will change. */
+/** Lists the changes that marking the requested episodes will make. */
 export function seriesMarkOf(
   requests: readonly MarkEpisodesRequest[],
   seen: SeenEpisodes,

@@ -36,7 +36,7 @@ export function upsertDismissal(list: Dismissals, dismissal: CwDismissal): Dismi
  * Deletes the dismissal that belongs to `waited`, a removal that was cancelled before it was sent. An earlier dismissal
  * that the backend has returns with the next sync.
  */
-export const takeBackDismissal = (
+export const cancelDismissal = (
   list: Dismissals,
   waited: { imdbId: string; at?: string } | undefined,
   isRemoval?: true,
@@ -64,7 +64,7 @@ export function isDismissalInForce(
 }
 
 /** Whether the row's title was dismissed after the row was saved. This also deletes a `placeBefore`. */
-export const isTakenOffSince = (list: Dismissals, { imdbId, watchedAt }: HistoryItem): boolean =>
+export const isDismissedSince = (list: Dismissals, { imdbId, watchedAt }: HistoryItem): boolean =>
   list.some(
     (other) => other.imdbId === imdbId && !other.isRemoval && timeOfDismissal(other) >= (timeOf(watchedAt) ?? 0),
   );

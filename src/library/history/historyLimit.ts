@@ -4,7 +4,7 @@ import { isFartherEpisode, resumeSecondsFor } from './historyProgressRules';
 import { idsOfIndex, rowOfWatchedKey, type WatchedIndex, watchedKey, watchedKeyForRow } from './watchedIndexRules';
 import { isWatchedRow } from './watchedRule';
 
-/** Kept of each title whose rows were cut from the history. */
+/** The name and last time of a title whose rows were cut from the history. */
 export type LastSeen = Pick<HistoryItem, 'imdbId' | 'watchedAt' | 'title' | 'poster'>;
 
 interface WatchedLists {

@@ -41,7 +41,7 @@ function positionShare(row: HistoryItem): number | undefined {
   return duration > 0 && position !== undefined && position > 0 ? position / duration : undefined;
 }
 
-/** Whether a title that was watched before is being watched again. */
+/** For a watched title: whether the position shows that it is being watched again. */
 const isWithin = (share: number | undefined) => share !== undefined && share >= STARTED_RATIO && share < WATCHED_RATIO;
 
 export function isStartedHistoryItem(row: HistoryItem): boolean {

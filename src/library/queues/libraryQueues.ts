@@ -74,13 +74,12 @@ export function createLibraryQueues(storage: KeyValueStorage, clock: Clock) {
   /**
    * By record, when the backend last responded to a write of it. Responses to earlier requests may lack that write.
    */
-  const answeredAt = new Map<string, number>();
+  const settledAt = new Map<string, number>();
   /** By row, the `watchedAt` of the last save that the backend responded to. */
-  const answeredSaves = new Map<string, string>();
-  /** By profile and record. */
+  const settledSaves = new Map<string, string>();
   const refusals = createRefusals(clock);
   const note = (profileId: string, record: string) => {
-    answeredAt.set(`${profileId} ${record}`, clock.now());
+    settledAt.set(`${profileId} ${record}`, clock.now());
     refusals.forget(`${profileId} ${record}`);
   };
   const waiting = (profileId: string): string[] => [
@@ -122,7 +121,7 @@ export function createLibraryQueues(storage: KeyValueStorage, clock: Clock) {
         for (const row of rows) {
           const key = historyItemKey(row);
           note(profileId, key);
-          answeredSaves.set(`${profileId} ${key}`, row.watchedAt);
+          settledSaves.set(`${profileId} ${key}`, row.watchedAt);
           if (left[key] && isSameSave(left[key], row)) delete left[key];
         }
         return left;
@@ -214,7 +213,7 @@ export function createLibraryQueues(storage: KeyValueStorage, clock: Clock) {
     /** Which of the local records the backend knew in their current state at `askedAt`. */
     known(profileId: string, askedAt: number): KnownRecords {
       const prefix = `${profileId} `;
-      const late = [...answeredAt].filter(([record, at]) => at >= askedAt && record.startsWith(prefix));
+      const late = [...settledAt].filter(([record, at]) => at >= askedAt && record.startsWith(prefix));
       const unknown = new Set([
         ...late.map(([record]) => record.slice(prefix.length)),
         ...Object.keys(history.read(profileId)),
@@ -230,7 +229,7 @@ export function createLibraryQueues(storage: KeyValueStorage, clock: Clock) {
         // A queued deletion may cover the row's whole season or title.
         hasRow: (rowKey) => !keysCovering(rowKey).some((key) => unknown.has(key)),
         isReplacing: (rowKey, watchedAt) =>
-          rowKey in history.read(profileId) && answeredSaves.get(prefix + rowKey) === watchedAt,
+          rowKey in history.read(profileId) && settledSaves.get(prefix + rowKey) === watchedAt,
       };
     },
 

@@ -14,7 +14,7 @@ export interface HistoryDelete {
   imdbId: string;
   season?: number;
   episode?: number;
-  /** Deletes a finished film. Without this only unfinished rows are deleted. */
+  /** Set for a film that was unmarked. Its row is then deleted even if it is finished. */
   isUnwatched?: true;
   /** Deletes only the episode's mark. Progress that the backend has of it stays. */
   isMark?: true;

@@ -2,7 +2,6 @@ import { timeOf } from '#/core/values/times';
 import { settledBy } from '../failureStatus';
 import type { EditedTitle } from '../items/libraryMarks';
 
-/** A queued removal of a title from the library. */
 export interface LibraryDelete {
   imdbId: string;
   /** ISO time of the removal. */

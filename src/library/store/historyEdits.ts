@@ -1,16 +1,16 @@
 import { isoTime, newestFirst, timeOf } from '#/core/values/times';
 import {
-  apartByOrigin,
   type MarkEpisodesRequest,
   type MarkedEpisode,
   markedHistoryRows,
+  splitByOrigin,
 } from '../episodes/markedHistoryRows';
 import { hasNoResponse } from '../failureStatus';
 import {
+  cancelDismissal,
+  isDismissedSince,
   isFinishedForCwRemove,
-  isTakenOffSince,
   removeUnfinishedRowsOf,
-  takeBackDismissal,
   upsertDismissal,
 } from '../history/continueWatchingDismissals';
 import { type HistoryItem, type HistoryUpdateSource, historyItemKey } from '../history/historyItem';
@@ -60,7 +60,7 @@ export function createHistoryEdits(dependencies: LibraryDependencies, delivery: 
     const { imdbId, watched, title, poster } = request;
     const profileId = lists.loadedId();
     const before = lists.of(profileId);
-    const places = request.places?.filter((place) => !isTakenOffSince(before.cwDismissals, place));
+    const places = request.places?.filter((place) => !isDismissedSince(before.cwDismissals, place));
     const isMark = places ? (true as const) : undefined;
     const rowOf = (season: number, episode: number) =>
       before.history.find((row) => isSameRow(row, { imdbId, season, episode }));
@@ -187,7 +187,7 @@ export function createHistoryEdits(dependencies: LibraryDependencies, delivery: 
       const cancelled = isPushableHistoryItem(saved) && queues.cancelTitleDelete(accountId, saved);
       if (cancelled) {
         lists.change(profileId, ({ cwDismissals }) => ({
-          cwDismissals: takeBackDismissal(cwDismissals, cancelled),
+          cwDismissals: cancelDismissal(cwDismissals, cancelled),
         }));
       }
       queues.queueSaves(accountId, [saved], updateSource);
@@ -230,10 +230,10 @@ export function createHistoryEdits(dependencies: LibraryDependencies, delivery: 
         imdbId,
         timesOf((row) => row.imdbId === imdbId),
       );
-      const isTakenOff = (row: HistoryItem) => row.imdbId === imdbId && !isFinishedForCwRemove(row);
+      const isDismissed = (row: HistoryItem) => row.imdbId === imdbId && !isFinishedForCwRemove(row);
       const episodes = lists
         .of(profileId)
-        .history.filter(isTakenOff)
+        .history.filter(isDismissed)
         .flatMap(({ season, episode }) => (season == null || episode == null ? [] : [{ season, episode }]));
       lists.change(profileId, ({ history, cwDismissals }) => ({
         history: removeUnfinishedRowsOf(history, imdbId),
@@ -241,7 +241,7 @@ export function createHistoryEdits(dependencies: LibraryDependencies, delivery: 
       }));
       if (!profileId) return;
       listeners.emitTitleForgotten(profileId, imdbId);
-      delivery.deleteOnAccount({ imdbId, at, ...(episodes.length > 0 && { episodes }) }, isTakenOff);
+      delivery.deleteOnAccount({ imdbId, at, ...(episodes.length > 0 && { episodes }) }, isDismissed);
     },
 
     /** If the backend refuses the marks, undoes them and rejects. Without a response they stay queued. */
@@ -249,7 +249,7 @@ export function createHistoryEdits(dependencies: LibraryDependencies, delivery: 
       const { history } = lists.of(lists.loadedId());
       const rowOf = (season: number, episode: number) =>
         history.find((row) => isSameRow(row, { imdbId: request.imdbId, season, episode }));
-      await Promise.all(apartByOrigin(request, rowOf).map(mark));
+      await Promise.all(splitByOrigin(request, rowOf).map(mark));
     },
 
     /** Rejects without a change if the backend refuses. Progress made meanwhile stays. */

@@ -155,7 +155,7 @@ export function createLibraryDelivery(dependencies: LibraryDependencies, retryLa
     if (queues.dropSaves(profileId, isDropped)) snapshots.require(profileId, { isAfterSending: true });
   }
 
-  /** Resolves to whether the backend has accepted or refused the deletions. */
+  /** Resolves to false if the request has to be repeated. */
   const deliverHistoryDeletes = (profileId: string, entries: readonly HistoryDelete[]): Promise<boolean> =>
     inTurn(profileId, entries[0]!.imdbId, () => tryHistoryDeletes(profileId, entries));
 
@@ -280,7 +280,7 @@ export function createLibraryDelivery(dependencies: LibraryDependencies, retryLa
     },
 
     /** Whether a pending deletion could still undo the title's edits on a backend that ignores times. */
-    isBeingTakenBack(profileId: string, row: LibraryItem): boolean {
+    mayBeUndone(profileId: string, row: LibraryItem): boolean {
       const { imdbId, isInLibrary, watched } = row;
       const isOfTitle = (entry: LibraryDelete | HistoryDelete) => entry.imdbId === imdbId;
       const removal = queues.libraryDeletes.read(profileId).find(isOfTitle);

@@ -22,7 +22,6 @@ export interface EditListeners {
   emitTitleForgotten(profileId: string, imdbId: string, season?: number, episode?: number): void;
 }
 
-/** Shared by the modules of the library store. */
 export interface LibraryDependencies {
   lists: LibraryLists;
   queues: LibraryQueues;

@@ -1,5 +1,5 @@
 import { timeOf } from '#/core/values/times';
-import { takeBackDismissal, upsertDismissal } from '../history/continueWatchingDismissals';
+import { cancelDismissal, upsertDismissal } from '../history/continueWatchingDismissals';
 import { type HistoryItem, historyItemKey } from '../history/historyItem';
 import { isFinishedRow } from '../history/watchedIndexRules';
 import type { LibraryItem } from '../items/libraryItem';
@@ -102,7 +102,7 @@ export function createLibraryEdits(dependencies: LibraryDependencies, push: Libr
         };
         return {
           library: [...library.filter((other) => other !== heldRow), row],
-          cwDismissals: takeBackDismissal(cwDismissals, cancelled, true),
+          cwDismissals: cancelDismissal(cwDismissals, cancelled, true),
         };
       });
       // A removal also takes the title off the watchlist. If it is cancelled before it was sent, that part still has to

@@ -32,7 +32,7 @@ export function createLibraryPush(
     const left = new Set<string>();
     for (const { imdbId, updatedAt } of titles) if (queues.isHeldBack(profileId, imdbId, updatedAt)) left.add(imdbId);
     const sent = titles.filter(({ imdbId }) => !left.has(imdbId));
-    const undone = sent.filter((row) => delivery.isBeingTakenBack(profileId, row));
+    const undone = sent.filter((row) => delivery.mayBeUndone(profileId, row));
     const reply = await sync.pushLibrary(sent, profileId);
     for (const imdbId of reply?.refused ?? []) {
       queues.noteRefusal(profileId, imdbId, sent.find((row) => row.imdbId === imdbId)?.updatedAt);
@@ -43,9 +43,9 @@ export function createLibraryPush(
     const times = new Map(lists.of(profileId).library.map((row) => [row.imdbId, row.updatedAt]));
     // Titles that were changed during the request have to be sent again.
     const isOvertaken = (imdbId: string) => times.has(imdbId) && times.get(imdbId) !== sentTimes.get(imdbId);
-    const answered = edited.filter((imdbId) => !left.has(imdbId));
-    queues.settleEdits(profileId, new Set(answered.filter((imdbId) => !isOvertaken(imdbId))));
-    if (answered.some(isOvertaken)) retryLater();
+    const accepted = edited.filter((imdbId) => !left.has(imdbId));
+    queues.settleEdits(profileId, new Set(accepted.filter((imdbId) => !isOvertaken(imdbId))));
+    if (accepted.some(isOvertaken)) retryLater();
     applyReply(profileId, reply);
   }
 

@@ -102,7 +102,7 @@ export function createLibraryStore(services: LibraryStoreServices) {
   }));
 
   function takeOverGuestData(profileId: string): void {
-    // The guest's settings go to the first profile that loads its own.
+    // The first profile whose settings are loaded takes over the guest's.
     loadSettingsForProfile(profileId, storage);
     lists.load(profileId);
     adoptGuestData(dependencies, profileId);
@@ -120,7 +120,7 @@ export function createLibraryStore(services: LibraryStoreServices) {
     }
     lists.load(profileId);
     if (!profileId) return;
-    if (profileId !== mainId) sendForOthers();
+    if (profileId !== mainId) sendInactiveProfiles();
     pull.begin(before !== null);
   }
 
@@ -138,7 +138,7 @@ export function createLibraryStore(services: LibraryStoreServices) {
   const unsentProfiles = () => services.profileIds().filter(queues.hasUnsent);
 
   /** Sends the queues of all profiles but the active one, which `pull` sends. */
-  function sendForOthers(): void {
+  function sendInactiveProfiles(): void {
     if (!isSignedIn()) return;
     for (const id of unsentProfiles()) if (id !== accountProfileId()) void pull.deliverAll(id);
   }
@@ -153,7 +153,7 @@ export function createLibraryStore(services: LibraryStoreServices) {
         if (state === 'background') void push.pushLocalChanges();
       }),
       services.reach.subscribe(pull.resume),
-      services.reach.subscribe(sendForOthers),
+      services.reach.subscribe(sendInactiveProfiles),
       services.reach.addUnsent({
         name: 'library',
         isThere: () => unsentProfiles().length > 0,

@@ -45,7 +45,7 @@ export function createSeriesMarkEdits(
     await restoreOnFailure(marking, item, title);
   }
 
-  async function takeBack(item: LibraryItem, requests: readonly MarkEpisodesRequest[]): Promise<void> {
+  async function unmark(item: LibraryItem, requests: readonly MarkEpisodesRequest[]): Promise<void> {
     const title = rowOf(item.imdbId);
     const left = withoutSeriesMark(title?.seriesMark, requests, listsNow());
     setWatched(item.imdbId, false, 'series', item);
@@ -55,6 +55,6 @@ export function createSeriesMarkEdits(
   return {
     /** `requests` holds the episodes, which may belong to several IMDb titles. Rejects like `markEpisodes`. */
     markSeries: (item: LibraryItem, watched: boolean, requests: readonly MarkEpisodesRequest[]) =>
-      watched ? markWatched(item, requests) : takeBack(item, requests),
+      watched ? markWatched(item, requests) : unmark(item, requests),
   };
 }

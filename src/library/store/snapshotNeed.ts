@@ -21,7 +21,7 @@ export function createSnapshotNeed(
   { storage, clock, queues }: { storage: KeyValueStorage; clock: Clock; queues: LibraryQueues },
   onNeed: () => void,
 ) {
-  /** Needs since the app started. Of earlier ones only the missing `deltaReadyKey` is left. */
+  /** Needs since the app started. Earlier ones are only known by the missing flag in `storage`. */
   const needs = new Map<string, Need>();
   /** Profiles whose last snapshot request failed. */
   const missed = new Set<string>();

@@ -56,7 +56,7 @@ function createWorld(cursor?: string) {
     sent,
     events,
     notices,
-    hear: (event: string, payload?: unknown) => listeners[event]?.(payload),
+    receive: (event: string, payload?: unknown) => listeners[event]?.(payload),
     respond: (...next: object[]) => {
       pages = next;
     },
@@ -177,15 +177,15 @@ test('revisions wait for a slow snapshot, and no event follows the disconnect', 
 });
 
 test("the socket emits other devices' changes, and revisions are polled while it is connected", async () => {
-  const { engine, time, sent, events, notices, hear, asked } = createWorld('1');
+  const { engine, time, sent, events, notices, receive, asked } = createWorld('1');
   engine.connect();
   await time.pass(0);
-  hear('connect');
-  hear('sync:event', { resource: 'library', senderDeviceId: 'phone' });
-  hear('sync:event', { resource: 'library', senderDeviceId: 'tablet' });
-  hear('sync:event', { resource: 'history' });
-  hear('media_server_signin_request', { requestId: 'r' });
-  hear('media_server_signin_update', { requestId: 7, status: 'x' });
+  receive('connect');
+  receive('sync:event', { resource: 'library', senderDeviceId: 'phone' });
+  receive('sync:event', { resource: 'library', senderDeviceId: 'tablet' });
+  receive('sync:event', { resource: 'history' });
+  receive('media_server_signin_request', { requestId: 'r' });
+  receive('media_server_signin_update', { requestId: 7, status: 'x' });
   expect(events.map(({ resource }) => resource)).toEqual(['library', 'history']);
   expect(notices).toEqual([{ kind: 'request', requestId: 'r' }]);
   await time.pass(60_000);

@@ -27,7 +27,7 @@ export interface LibraryRow<Item = LibraryItem> {
   items: Item[];
 }
 
-/** What sorts a title into a row, besides its own fields. */
+/** The data that sorts a title into a row, besides its library item. */
 export interface LibraryFacts {
   /** Whether the title is shown in the list of titles in progress. */
   inProgress: boolean;

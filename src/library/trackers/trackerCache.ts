@@ -27,7 +27,7 @@ export function clearTrackerCache(store: Store, id: TrackerId, profileId: Profil
   if (profileId) store.removeItem(trackerCacheKey(id, profileId));
 }
 
-/** Deletes the cache if the account is no longer linked. */
+/** Merges `patch` into the cache, or deletes the cache if the account is no longer linked. */
 export function writeTrackerCache(
   store: Store,
   id: TrackerId,

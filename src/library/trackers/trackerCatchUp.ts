@@ -16,7 +16,7 @@ export interface TrackerCatchUpOffer {
 
 const pathOf = (id: TrackerId) => `${TRACKERS[id].routePrefix}/catch-up`;
 
-/** Null when the backend has nothing to offer. */
+/** Null if there is nothing to send. */
 export async function getTrackerCatchUp(id: TrackerId): Promise<TrackerCatchUpOffer | null> {
   try {
     return (await apiClient.get<TrackerCatchUpOffer>(pathOf(id))).data.data ?? null;

@@ -34,7 +34,6 @@ export interface RawTrackerItem extends Partial<TrackerItem> {
   pindleId?: unknown;
 }
 
-/** Fills in missing fields. */
 const withDefaults = (raw: RawTrackerItem) => ({
   ...raw,
   imdbId: raw.imdbId ?? null,

@@ -68,7 +68,9 @@ export interface TrackerDescriptor {
   /** Prefix of the tracker's routes on the backend. */
   routePrefix: string;
   logo: TrackerLogoName;
-  /** With a code that the user enters on the tracker's site, or on a page that the app opens. */
+  /**
+   * "pin": the user enters a code on the tracker's site. "browser": the user approves Kinzo on a page that it opens.
+   */
   connect: 'pin' | 'browser';
   pollAfterBrowserConnect: boolean;
   /** Whether to list the tracker before the backend has confirmed that it offers it. */

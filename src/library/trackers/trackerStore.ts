@@ -29,7 +29,6 @@ export interface TrackerState {
   playbacks: readonly TrackerPlayback[] | null;
   isLoading: boolean;
   isSyncing: boolean;
-  /** The message to show. */
   error: string | null;
   loadStatus(): Promise<TrackerStatus | null>;
   /** `refreshIfStale` skips the request if the lists are recent. `background` leaves `isLoading` unset. */
@@ -161,8 +160,7 @@ export function createTrackerStore(services: TrackerStoreServices) {
         take(library) {
           store.setState({ ...showLibrary(library), error: null });
           writeTrackerCache(storage, id, session.profileId, { library });
-          // The account was linked or unlinked elsewhere, or with a code that was entered after its page had closed
-          // here.
+          // The account may have been linked or unlinked on another device, or after its page was closed here.
           const { status } = store.getState();
           if (status && status.connected !== library.connected) void loadStatus();
           return library;
@@ -287,8 +285,8 @@ export function createTrackerStore(services: TrackerStoreServices) {
       },
       failure: message('Failed to disconnect {name}'),
     });
-    // `reset` has replaced the session if the account was unlinked. So has a profile switch, but then nobody uses the
-    // result.
+    // `reset` replaces the session once the account is unlinked. A profile switch does too, but then the result is
+    // unused.
     return asked !== session;
   }
 

@@ -26,7 +26,6 @@ const STATS: readonly [keyof TrackerSummary, Message][] = [
   ['watchedHours', message('Hours')],
 ];
 
-/** Statistics of the linked account. */
 export function TrackerStats({ summary }: { summary: TrackerSummary }) {
   const styles = useThemedStyles(themedStyles);
   return (

@@ -13,7 +13,6 @@ import type { TrackerState } from '../trackerStore';
 import { pollApproval, pollPin } from './trackerPolling';
 
 export interface TrackerPageState {
-  /** The code that the user has to enter. */
   pin: TrackerPinStart | null;
   hasCodeExpired: boolean;
   isStarting: boolean;
