@@ -35,19 +35,19 @@ describe('the link cache', () => {
     [{ infoHash: HASH }, { savedInfoHash: HASH, savedFileIdx: 3 }, true],
     [{}, { savedInfoHash: HASH }, false],
     [{ fileIdx: 2 }, { savedInfoHash: 'none', savedFileIdx: 3 }, true],
-  ])('%j asked with %j is served: %s', (link, hints, expected) => {
+  ])('link %j is returned for %j: %s', (link, hints, expected) => {
     save('tt1', link);
     expect(has('tt1', hints)).toBe(expected);
   });
 
-  test('keeps the newest fifty, and nothing of a private server', () => {
+  test('keeps the newest fifty links, and none of a private server', () => {
     for (let number = 0; number <= 50; number++) save(`tt${number}`);
     addSecretBases(['http://mine']);
     save('private', { url: 'http://mine/film' });
     expect(['tt0', 'tt1', 'tt50', 'private'].map((id) => has(id))).toEqual([false, true, true, false]);
   });
 
-  test('forgets an episode, and a whole title but none of a like id', () => {
+  test('removes an episode or a whole title, but no title with a similar id', () => {
     for (const episode of [1, 2]) save('tt1', {}, episode);
     save('tt12');
     forgetCachedLinks('p', 'tt1', 1, 1);
@@ -58,7 +58,7 @@ describe('the link cache', () => {
     expect(storage.getAllKeys()).toEqual([]);
   });
 
-  test('goes with its profile, and when the user signs out: links may hold keys of theirs', () => {
+  test('is deleted with its profile and on sign-out, since links may contain credentials', () => {
     save('tt1');
     clearProfileStorage(storage, 'other');
     expect(has('tt1')).toBe(true);

@@ -28,7 +28,7 @@ async function running(input: Parameters<typeof scriptedPlayback>[0] = {}) {
 }
 
 describe('a file that the first engine cannot play', () => {
-  test('goes on in the second at the same place, with one report', async () => {
+  test('plays in the second at the same position, with one report', async () => {
     const { world, pass, state } = await running();
     world.host = ({ engine }) => (engine === 'exo' ? NO_DECODER : 'plays');
     await pass(0.25);
@@ -40,7 +40,7 @@ describe('a file that the first engine cannot play', () => {
     expect(world.reports[0]?.context).toMatch(/ failover=exo_mpv from=codec$/);
   });
 
-  test('fails for good when the second cannot either', async () => {
+  test('shows an error when the second cannot play it either', async () => {
     const { world, pass, state } = scriptedPlayback({ sourceInfo: FOURTH_PICK_OF_APP }, ({ engine }) =>
       engine === 'exo' ? NO_DECODER : { errorCode: 'ODD', errorString: 'odd' },
     );
@@ -73,14 +73,17 @@ describe('a file that the first engine cannot play', () => {
   test.each([
     ['auto', { activeEngine: 'exo', error: { code: 'codec' } }, ['exo', 'mpv', 'exo']],
     ['mpv', { activeEngine: 'mpv', error: { otherEngine: 'exo', reportable: true } }, ['mpv']],
-  ] as const)('does not go round in circles without a second engine, set to %s', async (mode, shown, engines) => {
-    const { world, pass, state } = scriptedPlayback({ session: sessionOf({}, mode) }, ({ engine }) =>
-      engine === 'exo' ? NO_DECODER : { errorCode: 'MPV_UNAVAILABLE', errorString: 'no ffmpeg' },
-    );
-    await pass(60);
-    expect(state()).toMatchObject(shown);
-    expect(world.opened.map(({ engine }) => engine)).toEqual(engines);
-  });
+  ] as const)(
+    'does not switch engines endlessly if the second one is missing, set to %s',
+    async (mode, shown, engines) => {
+      const { world, pass, state } = scriptedPlayback({ session: sessionOf({}, mode) }, ({ engine }) =>
+        engine === 'exo' ? NO_DECODER : { errorCode: 'MPV_UNAVAILABLE', errorString: 'no ffmpeg' },
+      );
+      await pass(60);
+      expect(state()).toMatchObject(shown);
+      expect(world.opened.map(({ engine }) => engine)).toEqual(engines);
+    },
+  );
 });
 
 const hostFailed = (result: Partial<FilmFailure>) =>
@@ -90,7 +93,7 @@ test.each([
   [hostFailed({ status: 501, body: 'Made with ffmpeg, which was not found.' }), 'needs ffmpeg'],
   [hostFailed({ cause: 'space' }), 'Not enough storage space.'],
   [slowFailure(), 'This computer is too slow for this source.'],
-])('what is missing here is said, and no other source asked: %j', async (failure, text) => {
+])('faults of this device are shown, without trying other sources: %j', async (failure, text) => {
   const { world, pass, state } = scriptedPlayback({}, () => failure);
   await pass(60);
   expect(state().error).toMatchObject({ next: 'shown', message: expect.stringContaining(text) });
@@ -107,7 +110,7 @@ test.each([
     'http',
     'This source can only start once all of it has arrived, which takes too long. Download it, or try another source.',
   ],
-] as const)('when the %s, the more precise reason stands after a second look', async (_, failure, found, text) => {
+] as const)('when the %s, the error text becomes more precise after the diagnosis', async (_, failure, found, text) => {
   const { world, pass, state } = scriptedPlayback({ session: sessionOf({}, 'exo') }, () => failure);
   world.diagnosis = found;
   await pass(3);
@@ -115,7 +118,7 @@ test.each([
 });
 
 describe('a link that is dead before the start', () => {
-  test('is asked for anew when it was remembered, and the fresh one is remembered in its place', async () => {
+  test('is refreshed if it was cached, and the fresh link replaces it in the cache', async () => {
     const { world, pass, state } = scriptedPlayback({ resumeTime: 600, cachedLinkUrl: FILM_URL }, onlyFresh);
     world.streams = freshStreams;
     await pass(5);
@@ -137,7 +140,7 @@ describe('a link that is dead before the start', () => {
     expect(world.reports[0]?.context).toContain(tokens);
   });
 
-  test('is known by the page that stands in its place, and is no matter for the second engine', async () => {
+  test('is detected by the web page sent instead of the film, and the second engine is not tried', async () => {
     const page = { errorCode: 'ERROR_CODE_PARSING_CONTAINER_UNSUPPORTED', errorString: '', contentType: 'text/html' };
     const { world, pass, state } = scriptedPlayback({ sourceInfo: IN_PARTY }, () => ({
       ...page,
@@ -152,7 +155,7 @@ describe('a link that is dead before the start', () => {
     expect(world.reports[0]?.stack).toMatch(/^body: Sign in, key=(?!abc)/);
   });
 
-  test('does not reach into the source that the viewer has picked meanwhile', async () => {
+  test('does not affect the source that the viewer has picked meanwhile', async () => {
     const { world, pass, state, setInput } = scriptedPlayback({ cachedLinkUrl: FILM_URL }, ({ uri }) =>
       uri === FILM_URL ? refusal(404) : 'plays',
     );
@@ -166,7 +169,7 @@ describe('a link that is dead before the start', () => {
     expect([state().error, world.opened.length]).toEqual([null, 2]);
   });
 
-  test('is given up after thirty silent seconds, of which none were offline', async () => {
+  test('is given up after 30 s without data, not counting time offline', async () => {
     const { world, pass, state, setNetwork, close } = scriptedPlayback({}, () => 'silent');
     await pass(9);
     setNetwork(false);
@@ -182,7 +185,7 @@ describe('a link that is dead before the start', () => {
 });
 
 describe('a film that stops', () => {
-  test('shows that it waits, is opened again ever more slowly, and goes on from the same place', async () => {
+  test('shows buffering, is reopened at growing intervals, and resumes at the same position', async () => {
     const { world, pass, state } = await running();
     world.host = () => 'silent';
     await pass(2);
@@ -195,7 +198,7 @@ describe('a film that stops', () => {
     expect(world.reports).toMatchObject([{ errorType: 'recovered', stage: 'playback', message: 'stall' }]);
   });
 
-  test('has not recovered when a view that was opened again only goes to its place', async () => {
+  test('has not recovered when a reopened view has only seeked to its position', async () => {
     const { world, pass, state, emit } = await running();
     world.host = () => 'silent';
     await pass(21);
@@ -207,7 +210,7 @@ describe('a film that stops', () => {
     expect([world.reports, state().reconnecting]).toEqual([[], true]);
   });
 
-  test('whose host sends too little does not wait for an answer, until it is opened again', async () => {
+  test('counts as receiving while its host sends too little data, until it is reopened', async () => {
     const { world, pass, state, emit } = await running();
     world.host = () => 'silent';
     await pass(21);
@@ -217,7 +220,7 @@ describe('a film that stops', () => {
     expect([world.opened.length, state().receiving]).toEqual([3, false]);
   });
 
-  test('by a lost connection is opened again at once, then every few seconds, and when the viewer asks for it', async () => {
+  test('by a lost connection is reopened at once, then every few seconds, and on request', async () => {
     const { world, pass, state, send } = await running();
     world.host = () => LOST;
     await pass(25);
@@ -231,7 +234,7 @@ describe('a film that stops', () => {
     expect(world.reports).toMatchObject([{ errorType: 'recovered', message: 'network' }]);
   });
 
-  test('by a lost connection still waits after a jump, and goes on from there', async () => {
+  test('by a lost connection keeps waiting after a seek, and resumes there', async () => {
     const { world, pass, state, send } = await running();
     world.host = () => LOST;
     await pass(4);
@@ -244,7 +247,7 @@ describe('a film that stops', () => {
     expect(state()).toMatchObject({ buffering: false, reconnecting: false });
   });
 
-  test('by a link that has run out gets a fresh one, and fails when that runs out with no other', async () => {
+  test('by an expired link gets a fresh one, and fails when that expires without a replacement', async () => {
     const { world, pass, state } = await running();
     world.host = onlyFresh;
     world.streams = freshStreams;
@@ -256,7 +259,7 @@ describe('a film that stops', () => {
     expect(world.reports.at(-1)?.context).toContain('recover=link_refresh refresh=failed');
   });
 
-  test('by a page in its place goes on under a fresh link, or when the page is gone', async () => {
+  test('by a web page sent instead resumes with a fresh link, or when the page is gone', async () => {
     const { world, pass, state } = await running();
     const page = { errorCode: 'ERROR_CODE_PARSING_CONTAINER_UNSUPPORTED', errorString: '', contentType: 'text/html' };
     world.host = () => page;
@@ -275,7 +278,7 @@ describe('a film that stops', () => {
     ['refused', refusal(404)],
     ['unreachable', LOST],
   ])(
-    'because its channel is %s goes on when the add-on names another address, or the same answers again',
+    'because its channel is %s resumes when the add-on returns another URL, or the old one works again',
     async (_, failure) => {
       const { world, pass, state } = scriptedPlayback({ torrentTitle: 'Live\nNews' });
       const moved = { addonId: 'addon', name: 'Live', title: 'News', url: 'https://host.test/ticket-2/news' };
@@ -298,7 +301,7 @@ describe('a film that stops', () => {
     },
   );
 
-  test('because its channel is slow stays where it is when it goes on before the add-on answers', async () => {
+  test('because its channel is slow keeps its URL when it resumes before the add-on responds', async () => {
     const { world, pass, state } = scriptedPlayback({ torrentTitle: 'News' });
     world.duration = undefined;
     await pass(10);
@@ -337,7 +340,7 @@ describe('a film that stops', () => {
     ['a source', FILM_URL, 0],
     ['a source that has begun', FILM_URL, 10],
     ['a download', 'file:///downloads/film.mkv', 0],
-  ])('because the companion has ended leaves %s for no other, and goes on', async (_, uri, playedSeconds) => {
+  ])('because the companion has ended keeps %s, and resumes later', async (_, uri, playedSeconds) => {
     const sourceInfo = { ...FOURTH_PICK_OF_APP, failedBefore: 0 };
     const { world, pass, state, setCompanion } = scriptedPlayback({ session: sessionOf({ uri }), sourceInfo });
     await pass(playedSeconds);
@@ -352,7 +355,7 @@ describe('a film that stops', () => {
     expect(state().time).toBeGreaterThan(playedSeconds);
   });
 
-  test('because the torrent engine has started anew goes on once that has found peers again', async () => {
+  test('because the torrent engine has restarted resumes once it has peers again', async () => {
     const REOPENED = 'http://127.0.0.1:4101/torrent/2/film.mkv';
     let respond = (_torrent: ReopenedTorrent) => {};
     const reopenTorrent = () => new Promise<ReopenedTorrent>((resolve) => (respond = resolve));
@@ -367,7 +370,7 @@ describe('a film that stops', () => {
     expect(state().time).toBeGreaterThan(611);
   });
 
-  test('and is a torrent is opened anew in its engine when the viewer does not want to wait', async () => {
+  test('and is a torrent is reopened in the torrent engine on request', async () => {
     const REOPENED = 'http://127.0.0.1:4101/torrent/2/film.mkv';
     const session = sessionOf({ infoHash: 'ab' });
     const reopenTorrent = async () => ({ kind: 'play', url: REOPENED });
@@ -381,7 +384,7 @@ describe('a film that stops', () => {
     expect(state()).toMatchObject({ reconnecting: false, error: null });
   });
 
-  test('because its media server has ended the sign-in says so, and the server is not asked again', async () => {
+  test('because its media server has signed the user out says so, without further requests', async () => {
     const { world, pass, state } = await running({ mediaServer: {} as ServerPlayRef });
     world.isSignedOut = true;
     world.host = () => refusal(401);
@@ -390,7 +393,7 @@ describe('a film that stops', () => {
     expect([world.opened.length, world.reports]).toEqual([1, []]);
   });
 
-  test('because the torrent engine finds the disk full says so, and blames no source', async () => {
+  test('because the disk is full says so, and reports no source', async () => {
     const { world, pass, state } = await running({ reopenTorrent: async () => ({ kind: 'no-space' }) });
     world.host = () => refusal(404);
     await pass(60);
@@ -430,7 +433,7 @@ describe('a film that stops', () => {
     expect(state()).toMatchObject({ reconnecting: false, error: { message: 'File missing' } });
   });
 
-  test('by a link that runs out after the device was offline is reported as that', async () => {
+  test('by a link that expires after the device was offline is reported as expired', async () => {
     const { world, pass, state, setNetwork } = await running();
     world.host = () => LOST;
     setNetwork(false);
@@ -443,7 +446,7 @@ describe('a film that stops', () => {
     expect(state().error).toMatchObject({ code: 'http' });
   });
 
-  test('in its last ten seconds has ended, and can still be taken back', async () => {
+  test('in its last ten seconds has ended, and can still seek back', async () => {
     const { world, pass, state, send } = await running({ resumeTime: FILM_S - 19 });
     world.host = () => LOST;
     await pass(120);

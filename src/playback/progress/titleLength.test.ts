@@ -8,6 +8,6 @@ test.each<[string, Partial<PlayerEngineInput>, number | undefined]>([
   ['what was played before', { type: 'series', catalogRuntime: '50 min', lastTime: { duration: 1200 } }, 960],
   ['a mark without a length', { type: 'series', lastTime: { duration: 2700, currentTime: 2700 } }, undefined],
   ['a guess from before', { type: 'movie', lastTime: { duration: 3301, currentTime: 3000 } }, undefined],
-])('the least length of %s', (_, input, seconds) => {
+])('the minimum length of %s', (_, input, seconds) => {
   expect(minTitleLength(input as PlayerEngineInput)).toBe(seconds);
 });

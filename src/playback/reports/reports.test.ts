@@ -8,7 +8,7 @@ test.each([
   ['Authorization: Basic YW5u refused', 'authorization=<redacted> refused'],
   ['cannot open "My Holiday" or Holiday.MKV in films/ann', 'cannot open [x] or [x] in [x]'],
   ['no route to cdn.example.com', 'no route to [x]'],
-])('%j leaves the device as %j', (text, scrubbed) => expect(scrubEvidenceText(text)).toBe(scrubbed));
+])('%j is scrubbed to %j', (text, scrubbed) => expect(scrubEvidenceText(text)).toBe(scrubbed));
 
 test("a chatty engine's newest lines are kept, behind the chain and the body", () => {
   const ring = new PlayerLogRing();
@@ -21,7 +21,7 @@ test("a chatty engine's newest lines are kept, behind the chain and the body", (
   expect(stack).toMatch(/^chain: Outer > Inner\nbody: Gone\nlog: -3s E other: line 2\d .*line 40 [^\n]*$/s);
 });
 
-test('tokens tell the kind of a thing, and nothing of its name', () => {
+test('tokens describe a kind without containing names', () => {
   const types = ['application/vnd.apple.mpegurl; charset=utf-8', 'video/mp2t', 'Text/HTML', 'image/png', ''];
   expect(types.map((type) => contentTypeClass(type))).toEqual(['playlist', 'video', 'html', 'other', undefined]);
   const urls = ['https://a.test/Film%20Name.MKV?a=b.c', 'https://a.test/v1.2/stream', 'https://a.tv', 'film.mkv'];
@@ -44,7 +44,7 @@ test.each([
   expect(formatPlaybackContext(failureFields(error, { engine, isCodecError: false, lastLog: undefined }))).toBe(line);
 });
 
-test('the oldest breadcrumbs give way to the budget', () => {
+test('the oldest breadcrumbs are dropped if the line is too long', () => {
   const trail = Array.from({ length: 60 }, (_, index) => `crumb ${index}`).join(' · ');
   const line = formatPlaybackContext({
     source: 'my source=1|x',

@@ -75,7 +75,7 @@ describe("the playing video's list", () => {
     expect(segments.map(({ type }) => type)).toEqual(['recap', 'post-credits']);
   });
 
-  test('skips the credits up to the scene behind them, which is never skipped or covered', () => {
+  test('skips the credits up to the scene after them, which is never skipped or covered', () => {
     const segments = videoSegments(sources);
     const credits = activeSkipSegment(segments, 800)!;
     expect([skipTarget(credits, segments, 800), skipTarget(credits, [credits], 800)]).toEqual([892, 890]);
@@ -153,7 +153,7 @@ describe('the skip-time services', () => {
     expect(world.asked).toHaveLength(isKept ? 2 : 4);
   });
 
-  test("ask IntroDB alone for a film's credits, and again after twelve hours", async () => {
+  test("request a film's credits from IntroDB only, and again after twelve hours", async () => {
     const { world, service } = services({ intro: span(5, 95), outro: span(800, 890) }, ANISKIP);
     expect(written(await service.getMovieSegments('tt1'))).toEqual(['outro 800-890 introdb']);
     world.now += 12 * 3_600_000;

@@ -64,7 +64,7 @@ test("the engine is the source's, else the setting's, else chosen by the release
   expect(buildPlayerSession(source, AUTO).preferredEngine).toBe('exo');
 });
 
-test('an address of no known kind is handed on untouched', () => {
+test('an unknown kind of URL is passed on unchanged', () => {
   const session = buildPlayerSession({ uri: 'content://film', headers: { Range: 'x' }, infoHash: 'abc' }, AUTO);
   expect(session).toMatchObject({ preferredEngine: 'exo', primary: { url: 'content://film', infoHash: 'abc' } });
   expect(session.primary.headers).toEqual({ Range: 'x' });

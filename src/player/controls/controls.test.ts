@@ -65,7 +65,7 @@ describe('the controls', () => {
     ['a panel', (c) => c.openPanel('speed'), (c) => c.closePanel()],
     ['a drag', (c) => c.setScrubbing(true), (c) => c.setScrubbing(false)],
     ['the opening of the film', (c) => c.setCovered(true), (c) => c.setCovered(false)],
-  ])('stay during %s, whatever the mouse does, and go four seconds after it', async (_, begin, end) => {
+  ])('stay visible during %s, whatever the mouse does, and hide four seconds after it', async (_, begin, end) => {
     const { controls, pass } = player();
     await pass(3000);
     begin(controls());
@@ -80,7 +80,7 @@ describe('the controls', () => {
     expect(controls().visibility).toBe('hidden');
   });
 
-  test('wait longer for the next key while the focus is in them, but not for ever', async () => {
+  test('hide later while one of them has focus', async () => {
     const { controls, pass } = player();
     controls().setFocused(true);
     await pass(30_000);
@@ -89,7 +89,7 @@ describe('the controls', () => {
     expect(controls().visibility).toBe('hidden');
   });
 
-  test('that are called back while they fade stay', async () => {
+  test('stay visible if they are shown again while fading', async () => {
     const { controls, pass } = player();
     await pass(4100);
     controls().setStill(true);
@@ -116,7 +116,7 @@ describe('taps', () => {
     expect([film().time, controls().visibility]).toEqual([time, visibility]);
   });
 
-  test('that come too slowly do not jump', async () => {
+  test('that are too far apart do not seek', async () => {
     const { tap, film, pass } = player();
     tap(RIGHT);
     await pass(350);
@@ -124,7 +124,7 @@ describe('taps', () => {
     expect(film().time).toBe(100);
   });
 
-  test('jumps add up while they keep their direction and come in time', async () => {
+  test('jumps add up if they have the same direction and follow quickly', async () => {
     const { transport, controls, pass } = player();
     const shown = [];
     for (const [wait, seconds] of [

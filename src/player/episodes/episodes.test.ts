@@ -52,22 +52,22 @@ test.each([
 describe('after an episode', () => {
   const series = [video(2, 1), video(2, 2, { released: '2999-01-01' }), video(1, 2)];
 
-  test('comes the next one that is out', () => {
+  test('the next one that has aired follows', () => {
     const nextAfter = (index: number) => nextEpisode(list(series, index), Date.now())?.id;
     expect([-1, 0, 1, 2].map(nextAfter)).toEqual([undefined, `${ID}:2:1`, undefined, undefined]);
   });
 
-  test('that was a special comes only another special', () => {
+  test('that was a special, only another special follows', () => {
     const episodes = [video(0, 1), video(0, 2), video(1, 1)];
     expect([0, 1].map((index) => nextEpisode(list(episodes, index), Date.now())?.id)).toEqual([`${ID}:0:2`, undefined]);
   });
 
-  test('that is listed twice comes another one', () => {
+  test('that is listed twice, a different one follows', () => {
     const episodes = [video(0, 1), video(0, 1), video(1, 1), video(1, 1), video(1, 2)];
     expect([0, 2].map((index) => nextEpisode(list(episodes, index), Date.now())?.id)).toEqual([undefined, `${ID}:1:2`]);
   });
 
-  test('comes the next one that is saved, also of a series that has ids of its own', () => {
+  test('the next downloaded one follows offline, also for series without IMDb ids', () => {
     const saved = [3, 2, 1].map((episode) => {
       const identity = { key: `own:reel ${episode}::`, imdbId: 'own:1964', season: 1964, episode };
       return { ...identity, status: episode < 3 ? 'completed' : 'paused' } as DownloadRecord;
@@ -77,7 +77,7 @@ describe('after an episode', () => {
     expect([undefined, 1, 2].map(keyAfter)).toEqual([undefined, 'own:reel 2::', undefined]);
   });
 
-  test('its row says what follows', () => {
+  test('its history row names the next one', () => {
     expect(finished(list(series, 0))).toMatchObject({ progress: 100, nextSeas: 2, nextEp: 1, isSeriesFinale: false });
     expect(finished(list(series, 2))).toMatchObject({ nextSeas: null, nextEp: null, isSeriesFinale: true });
   });
@@ -87,7 +87,7 @@ describe('after an episode', () => {
     (info) => expect(finished(list(series, 0), info)).toBeNull(),
   );
 
-  test('an anime goes on in its sequel, if one can be found', async () => {
+  test('an anime continues with its sequel, if one is found', async () => {
     const context = { catalogId: 'kitsu:1', titleImdbId: ID };
     const last = video(1, 2, { id: 'kitsu:1:2', imdbSeason: 1, imdbEpisode: 2 });
     const first = video(1, 1, { id: 'kitsu:2:1', name: 'A new start', imdbSeason: 2, imdbEpisode: 1 });
@@ -121,7 +121,7 @@ test.each([
   ['off', null, 'off'],
   // Chosen by the app, which chooses again.
   [undefined, 0, undefined],
-])('the subtitle %j is handed on to the next episode, which has files of its own', (subtitleId, index, handedOn) => {
+])('the subtitle choice %j is passed on to the next episode', (subtitleId, index, handedOn) => {
   const onlineSubtitles = [{ languageCode: 'eng' }, { languageCode: 'pob' }];
   const playback = {
     savedChoices: () => ({ subtitleId, subtitleOffset: 2, audioTrackId: 'audio:ja' }),

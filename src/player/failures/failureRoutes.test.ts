@@ -34,7 +34,7 @@ test('an error returns to the sources automatically, but not offline', () => {
   expect(automaticWayBack({ ...dead, next: 'shownNoneLeft' }, false)).toBeNull();
 });
 
-test('each way back carries the episode, the place and what it needs of the failed source', () => {
+test('each return to the sources passes the episode, the position and the required details of the failed source', () => {
   const title = { id: 'tt0944947', type: 'series', season: 3, episode: 7, episodeTitle: 'The Bear' };
   const release = { torrentInfoHash: 'AB', torrentFileIdx: 1 };
   const route = { uri, ...byApp, ...title, ...release, resumeTime: 40 };
@@ -64,7 +64,7 @@ test('each way back carries the episode, the place and what it needs of the fail
   });
 });
 
-test("a channel's other sources are asked for as a channel's", () => {
+test('the other sources of a channel are requested with its type', () => {
   const route = { uri, id: 'news-one', type: 'tv' };
   const source = sourceOfRoute(route, () => null);
   expect(streamsReturnParams('chosen', route, source, 0, dead)).toMatchObject({ id: 'news-one', type: 'tv' });

@@ -140,7 +140,7 @@ test('a film that runs 1 % slow is kept in sync without a seek, and reported onc
   ]);
 });
 
-test('the room waits for a member who stalls, but not for ever', async () => {
+test('the room waits for a member who stalls, but not forever', async () => {
   const { pass, a, b, distance } = await watching();
   b.film.starved = true;
   await pass(6000);

@@ -55,7 +55,7 @@ describe('skipping', () => {
     expect([at(30).offered, done]).toEqual([null, []]);
   });
 
-  test('by itself happens once and never to the credits', async () => {
+  test('happens automatically only once, and never for the credits', async () => {
     const { at, done, pass, state } = episode({ segments: [INTRO, OUTRO], skipIntro: true });
     expect(at(30)).toMatchObject({ skipped: 'intro', offered: null });
     await pass(3000);
@@ -66,7 +66,7 @@ describe('skipping', () => {
 });
 
 describe('the end', () => {
-  test('waits beneath an open panel, and the count begins anew once that is closed', () => {
+  test('waits while a panel is open, and restarts the countdown once that is closed', () => {
     const info = { segments: [OUTRO], isPanelOpen: false };
     const { at, done } = episode(info);
     expect(at(2555).upNext).not.toBeNull();
@@ -80,15 +80,18 @@ describe('the end', () => {
     expect(done).toEqual(['next at 2601']);
   });
 
-  test.each([2698, 2700])('an episode that has run to %i beneath a panel leaves the choice', (time) => {
-    const info = { isPanelOpen: true };
-    const { at, done } = episode(info);
-    at(time);
-    info.isPanelOpen = false;
-    expect(at(time).upNext).not.toBeNull();
-    at(2700).playNext();
-    expect(done).toEqual(['next at 2700']);
-  });
+  test.each([2698, 2700])(
+    'an episode that has run to %i while a panel was open leaves the choice to the viewer',
+    (time) => {
+      const info = { isPanelOpen: true };
+      const { at, done } = episode(info);
+      at(time);
+      info.isPanelOpen = false;
+      expect(at(time).upNext).not.toBeNull();
+      at(2700).playNext();
+      expect(done).toEqual(['next at 2700']);
+    },
+  );
 
   test.each<[string, Partial<PromptInput>, string[]]>([
     ['without known credits the next episode follows at the very end', {}, ['next at 2698.5']],

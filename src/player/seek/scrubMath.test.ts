@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { bubbleTravel, timeAtX } from './scrubMath';
 
-test('a finger past either end pins the time, and nothing unmeasured gives one', () => {
+test('positions beyond the track are clamped, and an unknown width or duration gives 0', () => {
   expect([-20, 75, 400].map((x) => timeAtX(x, 300, 120))).toEqual([0, 30, 120]);
   expect([timeAtX(50, 0, 120), timeAtX(50, 300, 0)]).toEqual([0, 0]);
 });

@@ -49,7 +49,7 @@ test.each([
   ['transcode', [{ loaded: true }], CONVERSION, '', null],
   ['transcode', [], CONVERSION, 'NO_FIRST_FRAME, fail', MS_TEXT.noCompatible],
   ['transcode', [{ error }], CONVERSION, 'fail', MS_TEXT.noCompatible],
-] as const)('a %s play whose engine goes through %j', async (method, states, conversion, done, message) => {
+] as const)('a %s playback whose engine goes through %j', async (method, states, conversion, done, message) => {
   const { engine, result, outcome } = setUp(method);
   for (const state of states) engine.setState(state);
   result.resolve(conversion);
@@ -64,7 +64,7 @@ test('a conversion that fails because of a sign-out says so', async () => {
   expect((await outcome())[1]).toMatch(/signed you out/);
 });
 
-test('a track that the server can not switch to leaves the play as it is', async () => {
+test('if the server cannot switch the track, playback continues unchanged', async () => {
   const { switchServerTracks, result, outcome } = setUp('direct');
   result.resolve(null);
   await switchServerTracks({ audio: 2 });

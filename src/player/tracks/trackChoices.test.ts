@@ -53,7 +53,7 @@ test.each(['eng', 'spa'])('the switch turns on the %s track that has all of the 
   expect(subtitleToTurnOn(entries, ['en'], automatic)?.key).toBe('embedded:2');
 });
 
-test('a conversion tells what is chosen, where it has a choice', () => {
+test('a transcoded stream determines the selected tracks, if it offers a choice', () => {
   expect([audioChoices(tracks, conversion).selected, selectedSubtitleKey(tracks, conversion)]).toEqual([
     'server-audio:2',
     'server-sub:5',

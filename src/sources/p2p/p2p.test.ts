@@ -56,7 +56,7 @@ test.each([
   expect(serverName(server)).toBe(name);
 });
 
-test('the first server that answers plays it, without consent, and its address stays private', async () => {
+test('the first server that responds plays it, without consent, and its URL stays private', async () => {
   const { service, pick, world } = setUp({ enabled: false });
   for (const server of ['down', 'up', 'up/']) service.addServer(server);
   world.online = ['http://up'];
@@ -156,7 +156,7 @@ test.each<[string, (p2p: ReturnType<typeof setUp>) => unknown, string[]]>([
   expect([[...p2p.world.open], p2p.notices]).toEqual([stillOpen, []]);
 });
 
-test('torrents that nobody shares are remembered, and reported once without their names', async () => {
+test('torrents without peers are remembered, and reported once without their names', async () => {
   const { service, pick, world, report } = setUp();
   world.statuses = { [A]: { verdict: 'no_sharers', peers_seen: 1.5 }, [B]: { verdict: 'no_sharers' } };
   for (const infoHash of [A, B]) await pick.prepare({ infoHash });
@@ -165,7 +165,7 @@ test('torrents that nobody shares are remembered, and reported once without thei
   expect(report.mock.calls).toEqual([[{ errorType: 'p2p_info', message: 'no_sharers', stage: 'p2p', context }]]);
 });
 
-test('a cache that was not cleared is not called empty', async () => {
+test('a cache that could not be cleared is not reported as empty', async () => {
   const { service, engine } = setUp();
   engine.clearCache.mockResolvedValueOnce(-1).mockRejectedValueOnce(new Error('gone'));
   expect([await service.clearP2pCache(), await service.clearP2pCache()]).toEqual(['busy', 'failed']);

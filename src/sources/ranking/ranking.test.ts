@@ -98,7 +98,7 @@ describe('the order of the list', () => {
     expect(namesOf(names.toReversed().map((name) => ({ name })))).toEqual(names);
   });
 
-  test("a language in the film's own name is not the sound's", () => {
+  test("a language in the film's title is not its audio language", () => {
     const remux = { name: 'Addon 4K', title: 'The.Italian.Clockmaker.2020.2160p.Remux\n👤 7' };
     const dubbed = {
       name: 'Addon',
@@ -110,7 +110,7 @@ describe('the order of the list', () => {
     expect(namesOf(german)[0]).toMatch('480p');
   });
 
-  test("a film's or an episode's own name is no mark of the release", () => {
+  test('the title of a film or an episode is not read as a release tag', () => {
     const film = { name: 'Addon', title: 'Cam.Seed.2018.1080p.WEB-DL', foundFor: ['Cam Seed'] };
     const episode = { name: '480p', title: 'Kite.S01E02.The.French.Exit', foundFor: ['Kite', 'The French Exit'] };
     expect(namesOf([{ name: '720p' }, episode, film])).toEqual(['Addon', '720p', '480p']);
@@ -154,7 +154,7 @@ describe('the order of the list', () => {
     expect(namesOf(streams, { streamSorting: 'addon', addons })).toEqual(['a2', 'b1', 'a1', 'b2']);
   });
 
-  test('under a size limit what is larger follows, then junk, then torrents', () => {
+  test('with a size limit, larger files follow, then junk, then torrents', () => {
     const streams = [
       { name: 'torrent', infoHash: 'x' },
       { name: 'CAM' },
@@ -168,7 +168,7 @@ describe('the order of the list', () => {
     expect(namesOf(streams, { streamSorting: 'addon' })[0]).toBe('CAM');
   });
 
-  test("a party takes the host's file, then what starts at once", () => {
+  test("a party prefers the host's file, then cached streams", () => {
     const candidates = ['1080p', '720p ⚡', '480p'].map((name) => ({
       matched: name === '480p',
       rank: parseRankFields({ name }),

@@ -232,7 +232,7 @@ describe('automatic picks', () => {
     expect([screen.isHidden(), screen.players.length]).toEqual([false, expected ? 1 : 0]);
   });
 
-  test('a remembered link opens without a search, unless it is the one that failed', () => {
+  test('a cached link opens without a search, unless it is the one that failed', () => {
     const before = () => saveCachedLink('p', FILM.id, null, null, { url: 'http://kept', headers: { key: 'k' } });
     const params = { ...saved, launch: { kind: 'resume' }, resumeTime: 600 } as const;
     const screen = openScreen({ params, before });
@@ -260,7 +260,7 @@ describe('automatic picks', () => {
     },
   );
 
-  test("a late media server is picked when nothing else was, from the server's position, but not after a tap", async () => {
+  test("a late media server is picked if nothing else was, at the server's resume position, but not after a tap", async () => {
     const outside = { name: 'outside', externalUrl: 'http://x' };
     const [waiting, tapped] = [openScreen({ settings: auto }), openScreen({ settings: auto })];
     for (const screen of [waiting, tapped]) await screen.respondAll([outside]);
@@ -270,7 +270,7 @@ describe('automatic picks', () => {
     expect([tapped.opened(), tapped.names()]).toEqual([[], ['Your server', 'outside']]);
   });
 
-  test('the next episode waits for the media server that played the last, and begins at its start', async () => {
+  test('the next episode waits for the media server that played the last one, and starts at 0', async () => {
     const screen = openScreen({ settings: auto, params: { ...next, preferServer: true } });
     await screen.respondAll([row('x')]);
     await screen.servers([SERVER]);
@@ -306,7 +306,7 @@ describe('automatic picks', () => {
     },
   );
 
-  test('a torrent without sharers gives way to the next, and the last one to the list', async () => {
+  test('after a torrent without peers the next one is tried, and after the last one the list is shown', async () => {
     const torrents = [torrent, { name: 'z', infoHash: B, fileIdx: 4 }];
     const [lucky, alone] = [openScreen({ settings: auto }), openScreen({ settings: auto })];
     lucky.world.statuses = { [A]: { verdict: 'no_sharers' }, [B]: { phase: 'ready', url: 'http://engine' } };
@@ -319,14 +319,14 @@ describe('automatic picks', () => {
   test.each([
     ['saved-source-off', { enabled: false }],
     ['saved-source-missing', { hasEngine: false }],
-  ])('a torrent to go on with that can not play is "%s" with %j', async (status, p2p) => {
+  ])('a torrent to resume that cannot play is "%s" with %j', async (status, p2p) => {
     const screen = openScreen({ params: { torrentInfoHash: A }, p2p });
     await screen.respondAll([torrent, row('x')]);
     await screen.servers([]);
     expect(screen.state().pickStatus).toBe(status);
   });
 
-  test('a resumed torrent whose wait is ended by leaving opens nothing', async () => {
+  test('a resumed torrent opens nothing if the viewer leaves while waiting for it', async () => {
     const screen = openScreen({ params: { torrentInfoHash: A } });
     await screen.respondAll([torrent]);
     expect([screen.isHidden(), screen.world.open.size]).toEqual([true, 1]);
@@ -338,7 +338,7 @@ describe('automatic picks', () => {
 });
 
 describe('back from the player', () => {
-  test('the next untried source opens from the list that stands, until none is left', async () => {
+  test('the next untried source opens from the existing list, until none is left', async () => {
     const screen = openScreen({ settings: { autoPlay: true } });
     await screen.respondAll([row('1', { infoHash: A }), row('2', { infoHash: A }), row('3')]);
     const failed = { urls: ['http://1'], keys: [`${A}:`], reason: 'Gone. Try again.' };
@@ -377,7 +377,7 @@ describe('back from the player', () => {
     expect(screen.opened()).toEqual(['old', 'new']);
   });
 
-  test('another source goes on from where the last one was left, with its subtitles', async () => {
+  test('another source resumes at the last position, with the same subtitles', async () => {
     const screen = openScreen({ params: { resumeTime: 60, initialSubtitleId: 'off' } });
     await screen.respondAll([row('1'), row('2')]);
     await screen.tap('1');
@@ -436,7 +436,7 @@ describe('searching again', () => {
     expect(screen.names()).toEqual(['a2', 'b1']);
   });
 
-  test('a list that is seen again after hours is refreshed, also when the network takes longer, and starts nothing', async () => {
+  test('a list that is shown again after hours is refreshed, even if the network comes later, and starts nothing', async () => {
     const screen = openScreen({ settings: { autoPlay: true } });
     await screen.respondAll([row('1')]);
     await screen.back();
@@ -482,7 +482,7 @@ describe('searching again', () => {
     expect(screen.names()).toEqual(['new at home']);
   });
 
-  test('a new add-on is asked once, and what the older search still brings is dropped', async () => {
+  test('a new add-on is searched once, and late results of the older search are dropped', async () => {
     const screen = openScreen();
     screen.addons.setState(({ activeAddons }) => ({ activeAddons: [...activeAddons, addon('c', 2)] }));
     for (const id of ['a', 'b']) screen.searches[0]!(id, [row('stale')]);
@@ -502,7 +502,7 @@ describe('searching again', () => {
   });
 
   test.each([true, false])(
-    'a connection that comes back searches only in front (%s), and picks again',
+    'a restored connection starts a search only if the screen is focused (%s), and picks again',
     async (isFocused) => {
       const screen = openScreen({ settings: { autoPlay: true } });
       screen.network.setState({ isConnected: false });
