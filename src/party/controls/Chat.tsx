@@ -8,7 +8,7 @@ import { spacing } from '#/ui/theme/layoutTokens';
 import { MAX_CHAT_LENGTH } from '../state/partyChat';
 import { useWatchParty, useWatchPartyStore } from '../WatchPartyProvider';
 
-/** Marks the messages as read, also new ones, as long as the chat is shown. */
+/** Marks all messages as read while the chat is open. */
 export function useChatRead(): void {
   const party = useWatchPartyStore();
   const newestId = useWatchParty((room) => room.chatMessages.at(-1)?.id);
@@ -17,11 +17,11 @@ export function useChatRead(): void {
   }, [party, newestId]);
 }
 
-/** Keeps the newest message in sight. */
+/** Scrolls to each new message. */
 export function ChatLog({ children }: { children: ReactNode }) {
   const list = useRef<ComponentRef<typeof ScrollView>>(null);
   useChatRead();
-  // A full chat drops a message for each new one and may keep its height.
+  // `onContentSizeChange` is not enough, since a full chat drops a message for each new one and may keep its height.
   const newestId = useWatchParty((party) => party.chatMessages.at(-1)?.id);
   const showEnd = () => list.current?.scrollToEnd({ animated: true });
   useEffect(() => {

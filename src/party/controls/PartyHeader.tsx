@@ -10,7 +10,7 @@ interface PartyHeaderProps {
   title: string;
   pill?: string;
   onBack: () => void;
-  /** A round button at the end. */
+  /** A button at the end of the header. */
   children?: ReactNode;
 }
 

@@ -2,7 +2,7 @@ import { withAlpha } from '#/ui/theme/colors';
 import { radius, spacing } from '#/ui/theme/layoutTokens';
 import { themed } from '#/ui/theme/useThemedStyles';
 
-/** What the screens of parties and friends have in common. */
+/** Shared styles of the party and friends screens. */
 export const partyStyles = themed((colors) => ({
   screen: { flex: 1, backgroundColor: colors.darkBackground },
   column: { width: '100%', maxWidth: 820, alignSelf: 'center', paddingHorizontal: spacing.lg },
@@ -37,7 +37,7 @@ export const partyStyles = themed((colors) => ({
     textAlign: 'left',
     textTransform: 'uppercase',
   },
-  /** For the field of a party's code, once there is one: its placeholder is a plain text. */
+  /** For a party code field with text in it, since the placeholder is not in upper case. */
   code: { textTransform: 'uppercase' },
   accent: { color: colors.primary },
   centered: { textAlign: 'center' },

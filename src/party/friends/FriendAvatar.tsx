@@ -5,18 +5,18 @@ import { isRecord, textOrNull } from '#/core/values/records';
 import { radius } from '#/ui/theme/layoutTokens';
 import { themed, useThemedStyles } from '#/ui/theme/useThemedStyles';
 
-/** Null for the stock avatar; undefined when the user has none at all. */
+/** Null means the default avatar, undefined means none. */
 const friendAvatarKey = (avatar: unknown) => (isRecord(avatar) ? textOrNull(avatar.image) || null : undefined);
 
 interface FriendAvatarProps {
   avatar?: unknown;
   name: string;
   size: number;
-  /** Drawn over it. */
+  /** Drawn over the avatar. */
   children?: ReactNode;
 }
 
-/** Another user's picture, or their initial. Their name always stands beside it. */
+/** Another user's avatar, or their initial. Hidden from screen readers, since the name is always next to it. */
 export function FriendAvatar({ avatar, name, size, children }: FriendAvatarProps) {
   const styles = useThemedStyles(themedStyles);
   const avatarImage = friendAvatarKey(avatar);

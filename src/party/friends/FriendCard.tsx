@@ -36,7 +36,7 @@ function statusLine({ friend, isOnline, activities }: ShownFriend): string {
 interface FriendCardProps {
   shown: ShownFriend;
   actions: FriendActions;
-  /** Whether the friend's party is one that this profile may join. */
+  /** `offersParty`: whether the active profile may join the friend's party. */
   onMore: (offersParty: boolean) => void;
 }
 
@@ -54,14 +54,14 @@ export function FriendCard({ shown, actions, onMore }: FriendCardProps) {
   const isMember = useWatchParty(({ participants }) => participants.some(({ userId }) => userId === friend.userId));
   const [isExpanded, setExpanded] = useState(false);
   const partyActivity = hostedParty ? partyActivityOf(activities, hostedParty) : undefined;
-  // A kid is not offered to join a film that the lobby would refuse. Where the friend's activity does not name the
-  // film, only the lobby can tell.
+  // Hides a party from a kid if the lobby would refuse its film. Without a matching activity, only the lobby can check
+  // it.
   const isForbidden = isKid && !partyActivity && !!hostedParty && !!partyActivityOf(shown.activities, hostedParty);
   const more = () => onMore(!isForbidden);
   const others = activities.filter((activity) => activity !== partyActivity);
 
   return (
-    // The long press is a short cut to the button inside, so the card itself is no control.
+    // The card itself is no control, since the long press is only a shortcut for the button inside.
     <Pressable testID="friend-card" tabIndex={-1} onLongPress={more} style={[shared.card, styles.card]}>
       <View style={shared.row}>
         <FriendAvatar avatar={friend.avatar} name={username} size={44}>
@@ -92,7 +92,7 @@ export function FriendCard({ shown, actions, onMore }: FriendCardProps) {
       </View>
       {hostedParty && !isInParty && !isForbidden && (
         <HostedPartyCard
-          // A party has no id to check, so a kid sees its title only when the host's own activity has passed.
+          // A party has no title id to check, so a kid sees its title only if the host's activity is allowed.
           party={isKid && !partyActivity ? { ...hostedParty, title: '', poster: null } : hostedParty}
           username={username}
           activity={partyActivity}

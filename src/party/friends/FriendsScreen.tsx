@@ -29,7 +29,7 @@ import { type FriendsListRow, friendsListRows } from './friendsListRows';
 import { createFriendsStore } from './friendsStore';
 import { useRecentParty, useShownInvites } from './useShownParties';
 
-/** In a lower window, such as that of a much enlarged page, what stands above the list scrolls with it. */
+/** In a lower window, such as a heavily zoomed page, the panel above the list scrolls with it. */
 const LEAST_HEIGHT_FOR_BOTH = 360;
 
 export function FriendsScreen() {
@@ -77,12 +77,14 @@ function FriendsOfUser({ userId, username }: { userId: string; username: string 
   const lists = useStoreWhileVisible(friends.store, (state) => state);
   const shownParties = { pendingInvites: useShownInvites(), recentParty: useRecentParty() };
   const rows = friendsListRows({ ...useWatchParty(), ...shownParties }, lists);
-  // The sheet keeps its content while it slides away.
+  // The sheet keeps its content during its closing animation.
   const [sheet, setSheet] = useState<FriendSheet & { visible: boolean }>({ title: '', actions: [], visible: false });
 
   useEffect(() => {
     friends.load();
-    return party.subscribe((now, before) => now.friendRequests !== before.friendRequests && friends.friendsCame());
+    return party.subscribe(
+      (now, before) => now.friendRequests !== before.friendRequests && friends.onFriendsReloaded(),
+    );
   }, [friends, party]);
   useFriendLink(username, actions.sendLinkRequest);
 
@@ -102,7 +104,7 @@ function FriendsOfUser({ userId, username }: { userId: string; username: string 
       {!isLow && top}
       <LegendList
         ListHeaderComponent={isLow ? top : null}
-        // Without friends nothing in the list takes the focus, and in a low window the keyboard must still scroll it.
+        // An empty list has no focusable content, so it must be focusable itself to scroll by keyboard.
         tabIndex={rows.some(({ kind }) => kind === 'friendsEmpty') ? 0 : undefined}
         data={rows}
         keyExtractor={({ key }: FriendsListRow) => key}
@@ -127,7 +129,7 @@ function FriendsOfUser({ userId, username }: { userId: string; username: string 
   );
 }
 
-/** A friend's link asks before it sends the request, unless it has asked elsewhere. */
+/** Asks before sending a friend link's request, unless the user has already confirmed it. */
 function useFriendLink(username: string, sendRequest: (code: string) => unknown): void {
   const link = useRouteParams<'Friends'>();
   const { showDialog } = useDialog();

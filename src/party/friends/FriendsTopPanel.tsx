@@ -80,7 +80,7 @@ function OwnCode({ username, code }: { username: string; code: string }) {
   );
 }
 
-/** A field's text, which is cleared once it has been sent with success. */
+/** Text of a field, which is cleared after it was sent successfully. */
 function useSentText(send: (text: string) => Promise<boolean>) {
   const [text, setText] = useState('');
   const [isBusy, setBusy] = useState(false);
@@ -168,6 +168,6 @@ function JoinRow({ join }: { join: FriendActions['joinPartyCode'] }) {
 const styles = StyleSheet.create({
   panel: { gap: spacing.md, backgroundColor: 'rgba(255, 255, 255, 0.03)' },
   ownCode: { minHeight: 42 },
-  // Both buttons end their fields at one line, also where a tablet enlarges the wider one.
+  // Same width for both buttons, so that their fields align.
   submit: { minWidth: 96 },
 });

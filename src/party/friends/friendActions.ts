@@ -13,7 +13,7 @@ export const FRIEND_LIMIT = 100;
 
 export type FriendActions = ReturnType<typeof createFriendActions>;
 
-/** Asking for a friendship, joining a party and inviting to one. Each ends in a dialog or in the lobby. */
+/** Sends friend requests, joins parties and invites friends. Each action ends with a dialog or in the lobby. */
 export function createFriendActions(
   { api, party, showDialog, openLobby }: FriendsServices,
   reload: () => Promise<unknown>,
@@ -27,7 +27,7 @@ export function createFriendActions(
     return true;
   }
   function requestFailed(error: unknown, context: string): false {
-    // It may stand among the sent ones although the answer was lost.
+    // The request may have succeeded although its response was lost.
     void reload();
     showDialog(
       failureDialog(t('Failed'), explainFriendsFailure('send', error, t('Could not send friend request'), context)),
@@ -41,7 +41,7 @@ export function createFriendActions(
     return false;
   }
 
-  /** False: the user stays with the party they are in. */
+  /** Returns false if the user stays in another party. */
   async function join(code: string, waitingText = t('Waiting for the host to let you in.')): Promise<boolean> {
     const result = await party.getState().joinRoom(code);
     if (!result) return false;
@@ -61,7 +61,7 @@ export function createFriendActions(
   }
 
   return {
-    /** Answers whether it came to something. Six characters are tried as a party's code first, then as a name. */
+    /** Returns whether it succeeded. Six characters are tried as a party code first, then as a username. */
     async add(text: string): Promise<boolean> {
       const input = classifyFriendInput(text);
       const context = friendRequestContext(text);
@@ -92,7 +92,7 @@ export function createFriendActions(
       join(code, t('Waiting for the host to let you back in.')).then(
         () => party.getState().isInParty && party.getState().clearRecentParty(),
         (error) => {
-          // Without a connection nothing is known of the party, and its card is the only way back.
+          // If the user is offline, the party may still be running, and its card is the only way back.
           if (!describeFriendsFailure(error).network) party.getState().clearRecentParty();
           const message = explainFriendsFailure('join_party', error, t('That party is no longer running.'));
           showDialog(failureDialog(t("Couldn't rejoin"), message));

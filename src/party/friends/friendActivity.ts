@@ -4,7 +4,7 @@ import { t } from '#/i18n/messages';
 import type { FriendActivity, HostedParty } from '../partyProtocol';
 
 interface WatchingInfo {
-  /** What the socket has told since the list was loaded. It overrules the list. */
+  /** Updates from the socket, which override the loaded list. */
   liveActivities: FriendActivity[] | undefined;
   serverIsWatching: boolean | undefined;
   listActivities: FriendActivity[] | undefined;
@@ -38,7 +38,7 @@ export function lastActiveLabel(lastActiveAt: string | null | undefined, now = D
 export const activityKey = ({ imdbId, season, episode }: FriendActivity) =>
   `${imdbId}:${season ?? ''}:${episode ?? ''}`;
 
-/** One for each film or episode. Of two, the one in a party counts. */
+/** Returns one activity per film or episode, preferably one in a party. */
 export function dedupeActivities(activities: FriendActivity[]): FriendActivity[] {
   const kept = new Map<string, FriendActivity>();
   for (const activity of activities) {

@@ -34,34 +34,34 @@ const partyWith = (friends: Friend[]) => ({
 const keys = (...info: Parameters<typeof friendsListRows>) =>
   friendsListRows(...info).map((row) => (row.kind === 'header' ? row.label : row.key));
 
-test('a friend who watches stands apart, is counted among all, and moves back when gone', () => {
+test('a watching friend is listed separately, counts among all friends, and moves back when offline', () => {
   const party = partyWith([friend('ann'), friend('ben', { activities: [film], isWatching: true })]);
   const sent = [{ friendshipId: 'x', toUserId: 'ann', toUsername: 'ann', createdAt: '' }];
   expect(keys(party, { ...LOADED, sent })).toEqual(['Watching now', 'f-ben', 'All friends (2)', 'f-ann']);
   expect(keys({ ...party, ...withOffline(party, 'ben') }, LOADED)).toEqual(['All friends (2)', 'f-ann', 'f-ben']);
 });
 
-test('"no friends" is said only when that is known', () => {
+test('"No friends" shows only after the friends have loaded', () => {
   expect(keys(partyWith([]), { ...LOADED, friendsLoaded: false })).toEqual([]);
   expect(keys(partyWith([]), { ...LOADED, loadError: 'No connection' })).toEqual(['Friends']);
   expect(keys(partyWith([]), LOADED)).toEqual(['Friends', 'friends-empty']);
 });
 
-test('a failure to load is forgotten once the friends have come after all', async () => {
+test('a load error is cleared once the friends have loaded', async () => {
   const offline = { error: { network: true } };
   const services = {
     userId: 'u',
     api: { get: () => Promise.reject(new Error()) },
     party: { getState: () => ({ loadFriends: async () => offline }) },
   } as unknown as FriendsServices;
-  const { store, reload, friendsCame } = createFriendsStore(services);
+  const { store, reload, onFriendsReloaded } = createFriendsStore(services);
   await reload();
   expect(store.getState().loadError).toContain('No connection');
-  friendsCame();
+  onFriendsReloaded();
   expect(store.getState().loadError).toBeNull();
 });
 
-test('a party that was left is offered for two hours, unless its host’s card does that', () => {
+test('a recent party is offered for two hours, unless its host’s card offers it', () => {
   const recentParty = { code: 'ABCDEF', media: null, leftAt: 0, ended: false };
   const hostedParty = { code: 'ABCDEF', title: 'A film', poster: null, mediaType: 'movie', approvalRequired: false };
   expect(keys({ ...partyWith([]), recentParty }, LOADED, 7_199_999)).toContain('rp-ABCDEF');
@@ -115,10 +115,10 @@ test.each([
 });
 
 test.each([
-  ['that is over goes', () => Promise.reject(noParty), ["Couldn't rejoin", 'cleared']],
+  ['that is over disappears', () => Promise.reject(noParty), ["Couldn't rejoin", 'cleared']],
   ['stays when there is no network', () => Promise.reject({ network: true }), ["Couldn't rejoin"]],
   ['stays when the user keeps to another party', async () => null, []],
-])('the way back to a party %s', async (_name, joinRoom, expected) => {
+])('the offer to rejoin a party %s', async (_name, joinRoom, expected) => {
   const happened: string[] = [];
   const room = { joinRoom, isInParty: false, clearRecentParty: () => happened.push('cleared') };
   const services = {

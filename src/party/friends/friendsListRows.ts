@@ -40,7 +40,7 @@ function friendRow(friend: Friend, { onlineFriends, friendActivities }: FriendsS
   return { kind: 'friend', key: `f-${friend.userId}`, friend, isOnline, activities } as const;
 }
 
-/** Whether a friend's card already offers to join the party. It then needs no row of its own to go back to it. */
+/** Whether a friend's card already offers to join the party, which then needs no row under "Recent party". */
 export const isHostedByFriend = (friends: Friend[], code: string): boolean =>
   friends.some(({ hostedParty }) => hostedParty?.code === code);
 

@@ -12,7 +12,7 @@ import type { WatchPartyState } from '../partyState';
 import { listOf } from '../rules/startGate';
 import { explainFriendsFailure, failureDialog } from './friendsFailure';
 
-/** What the Friends screen loads itself. Friends and received requests are the party holder's. */
+/** Lists that the Friends screen loads itself. Friends and received requests are in the party store. */
 export interface FriendsLists {
   code: string | null;
   sent: SentFriendRequest[];
@@ -30,8 +30,7 @@ export interface FriendsServices {
   openLobby(): void;
 }
 
-/** For how long the lists are asked whether something was done after all. */
-const RESPONSE_MS = 10_000;
+const RELOAD_TIMEOUT_MS = 10_000;
 
 export type FriendsStore = ReturnType<typeof createFriendsStore>;
 
@@ -53,7 +52,7 @@ export function createFriendsStore({ userId, api, party, showDialog }: FriendsSe
   const read = <Data>(path: string, listsOf: (data: Data | undefined) => Partial<FriendsLists>) =>
     api.get<Data>(path).then(
       ({ data }) => keep(listsOf(data.data)),
-      // What was cached stays.
+      // Keeps the cached list.
       () => {},
     );
   const loadSent = () =>
@@ -67,14 +66,14 @@ export function createFriendsStore({ userId, api, party, showDialog }: FriendsSe
   }
   const reload = () => Promise.all([loadFriends(), loadSent()]);
 
-  /** No list changes before the backend has agreed. */
+  /** Lists change only after the backend has confirmed. */
   function manage(stage: keyof typeof isDone, id: string, fallback: string, done: () => unknown) {
     const name = encodeURIComponent(id);
     const call = stage === 'remove' ? api.delete(`/friends/${name}`) : api.post(`/friends/${stage}/${name}`);
     return call.then(done, async (error) => {
       const message = explainFriendsFailure(stage, error, fallback);
-      // It may have been done, now or at an earlier press, and the answer got lost.
-      await withinBudget(Promise.all([reload(), loadBlocked()]), RESPONSE_MS, systemClock);
+      // The response may be lost although the request succeeded, so this checks the reloaded lists.
+      await withinBudget(Promise.all([reload(), loadBlocked()]), RELOAD_TIMEOUT_MS, systemClock);
       if (!isDone[stage](id)) showDialog(failureDialog(t('Error'), message));
     });
   }
@@ -92,8 +91,8 @@ export function createFriendsStore({ userId, api, party, showDialog }: FriendsSe
   return {
     store,
     reload,
-    /** The party's store has loaded the friends again, for example after a lost connection. */
-    friendsCame() {
+    /** Called when the party store has reloaded the friends, for example after a lost connection. */
+    onFriendsReloaded() {
       store.setState({ loadError: null });
       // A friend who has just accepted is no longer among the sent requests.
       void loadSent();

@@ -7,7 +7,7 @@ import type { PartyInvite } from '../state/friendsState';
 import { useWatchParty } from '../WatchPartyProvider';
 import { isHostedByFriend } from './friendsListRows';
 
-/** Those whose title the active profile may see. */
+/** Invites whose title the active profile may see. */
 export function useShownInvites(): PartyInvite[] {
   const invites = useWatchParty((party) => party.pendingInvites);
   const titles = invites.map((invite) => ({
@@ -19,7 +19,7 @@ export function useShownInvites(): PartyInvite[] {
   return useAllowedTitles(titles, 'others').map(({ invite }) => invite);
 }
 
-/** The party that the user was in last. Its end may have been told while there was no connection, or to friends only. */
+/** The user's last party. Asks the backend whether it has ended, since this device may have missed that event. */
 export function useRecentParty(): RecentParty | null {
   const recent = useWatchParty((party) => party.recentParty);
   const verdict = useKidVerdict(recent?.media ?? null);

@@ -11,7 +11,7 @@ export interface FriendsSnapshot {
   code: string | null;
 }
 
-/** As the backend answered, unchecked. What is left out stays as it is stored. */
+/** Unchecked data from the backend. Missing fields keep their stored values. */
 export type FriendsSnapshotPatch = { [Name in keyof FriendsSnapshot]?: unknown };
 
 const isText = (value: unknown): value is string => typeof value === 'string' && value !== '';
@@ -25,7 +25,7 @@ function avatarOf({ avatar }: Fields): { avatar?: PartyAvatar | null } {
   return { avatar: { color: avatar.color, icon: avatar.icon, image: isText(avatar.image) ? avatar.image : null } };
 }
 
-/** The entries that have all the required texts, each with these and what `rest` keeps. */
+/** Returns the entries that have all `required` texts, each with these and the fields from `rest`. */
 function entriesOf<Name extends string, Rest>(list: unknown, required: Name[], rest: (entry: Fields) => Rest) {
   return recordsIn(list)
     .filter((entry) => required.every((name) => isText(entry[name])))
@@ -42,7 +42,7 @@ const requestInfo = (entry: Fields) => ({
 
 function snapshotOf({ friends, requests, sent, blocked, code }: FriendsSnapshotPatch): FriendsSnapshot {
   return {
-    // Who is online and what they watch would be stale by the time it is read.
+    // Online status and activities would be outdated when the cache is read.
     friends: entriesOf(friends, ['userId', 'username', 'friendshipId'], (entry) => ({
       isOnline: false,
       activities: [],

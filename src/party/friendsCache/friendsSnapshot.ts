@@ -7,7 +7,7 @@ import {
   mergeFriendsSnapshot,
 } from './friendsCacheCodec';
 
-/** The account's friends as they were last seen, for before the backend answers and for when it doesn't. */
+/** The cached friends, for use until the backend responds. */
 export function readFriendsSnapshot(userId: string | null | undefined): FriendsSnapshot | null {
   const key = friendsCacheKey(userId);
   return key ? decodeFriendsSnapshot(storage.getItem(key)) : null;
@@ -18,6 +18,6 @@ export function writeFriendsSnapshot(userId: string | null | undefined, patch: F
   try {
     if (key) storage.setItem(key, mergeFriendsSnapshot(storage.getItem(key), patch));
   } catch {
-    // It is only a copy of what the backend has.
+    // Only a cache of the backend's data.
   }
 }

@@ -18,7 +18,7 @@ interface FriendNoticeCardProps {
   onDismiss: () => void;
 }
 
-/** Goes by itself: the Friends screen keeps what it tells. */
+/** Closes after `SHOWN_MS`, since the Friends screen shows the same information. */
 export function FriendNoticeCard({ notice, inFlow, onOpen, onDismiss }: FriendNoticeCardProps) {
   const shared = useThemedStyles(partyStyles);
   const dismiss = useEffectEvent(onDismiss);

@@ -6,8 +6,8 @@ import { useOverlayQueue } from '#/ui/overlay/openOverlays';
 import { useWatchParty, useWatchPartyStore } from '../WatchPartyProvider';
 
 /**
- * One after the other, oldest first. None disturbs a film, and the Friends screen shows by itself what they tell. The lobby
- * gives them a place of its own: over its top they would cover the way out of the party.
+ * Shows the notices one at a time, oldest first, but not over the player or the Friends screen, which has the same
+ * information. In the lobby, they are part of the layout, since an overlay would cover the button to leave.
  */
 export function FriendNotices({ inLobby = false }: { inLobby?: boolean }) {
   const notice = useWatchParty(({ friendNotices }) => friendNotices[0]);

@@ -9,10 +9,10 @@ import { TopCard } from './TopCard';
 
 interface JoinRequestCardProps {
   request: PartyJoinRequest;
-  onAnswer: (approve: boolean) => void;
+  onDecide: (approve: boolean) => void;
 }
 
-export function JoinRequestCard({ request: { username, avatar }, onAnswer }: JoinRequestCardProps) {
+export function JoinRequestCard({ request: { username, avatar }, onDecide }: JoinRequestCardProps) {
   const shared = useThemedStyles(partyStyles);
   return (
     <TopCard role="alert">
@@ -20,8 +20,8 @@ export function JoinRequestCard({ request: { username, avatar }, onAnswer }: Joi
       <View style={[shared.fill, { gap: 6 }]}>
         <Text style={shared.name}>{t('{username} wants to join your party', { username })}</Text>
         <View style={shared.wrap}>
-          <PillButton label={t('Admit')} onPress={() => onAnswer(true)} />
-          <PillButton kind="text" muted label={t('Deny')} onPress={() => onAnswer(false)} />
+          <PillButton label={t('Admit')} onPress={() => onDecide(true)} />
+          <PillButton kind="text" muted label={t('Deny')} onPress={() => onDecide(false)} />
         </View>
       </View>
     </TopCard>

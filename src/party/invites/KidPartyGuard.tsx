@@ -5,11 +5,11 @@ import { ShieldAlert } from '#/ui/icons/icons';
 import { useKidVerdict } from '../screens/useKidVerdict';
 import { useWatchParty, useWatchPartyStore } from '../WatchPartyProvider';
 
-/** A kid's profile leaves the party of a title that it may not see, also one that a grown-up has joined before. */
+/** Leaves a party whose title the active kid's profile may not see, even if an adult has joined it. */
 export function KidPartyGuard() {
   const party = useWatchPartyStore();
   const { showDialog } = useDialog();
-  // The player and the sources screen look after their own title.
+  // The player and the sources screen check their titles themselves.
   const verdict = useKidVerdict(useWatchParty((room) => (room.place === 'film' ? null : room.media)));
   const refuse = useEffectEvent(() => {
     party.getState().leaveRoom();

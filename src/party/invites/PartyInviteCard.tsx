@@ -20,7 +20,7 @@ interface PartyInviteCardProps {
   onDismiss: () => void;
 }
 
-/** Of those that the active profile may see. */
+/** Shows the newest invite that the active profile may see. */
 export function NewestInvite() {
   const invite = useShownInvites().at(-1);
   const { acceptInvite, dismissInvite } = useWatchPartyStore().getState();

@@ -8,33 +8,31 @@ import { useWatchParty, useWatchPartyStore } from '../WatchPartyProvider';
 import { FriendNotices } from './FriendNotices';
 
 /**
- * Shows over whatever is open who asks to join the user's party or, outside of one, the newest invite, and else what
- * friends have answered.
+ * Overlay on all screens. Shows requests to join the user's party, else the newest invite, else notices about friends.
  */
 export function PartyInviteHost() {
   const isHost = useWatchParty((party) => party.isHost);
   const request = useWatchParty(({ pendingJoinRequests }) => (isHost ? pendingJoinRequests[0] : undefined));
-  // The lobby lists them itself.
+  // The lobby lists the requests itself.
   const isUnseen = useCurrentRoute() !== 'WatchPartyLobby';
   return (
     <>
       {request && isUnseen ? <JoinRequest request={request} /> : <Invites />}
-      {isHost && <JoinAnswer />}
+      {isHost && <JoinDecision />}
       <KidsParty />
     </>
   );
 }
 
-/** Somebody may ask to join while the host is already watching the film. */
 function JoinRequest({ request }: { request: PartyJoinRequest }) {
   const { emitJoinDecision } = useWatchPartyStore().getState();
   const code = useLoaded('card', () => import('./JoinRequestCard'));
   if (!code) return null;
-  return <code.JoinRequestCard request={request} onAnswer={(approve) => emitJoinDecision(request.userId, approve)} />;
+  return <code.JoinRequestCard request={request} onDecide={(approve) => emitJoinDecision(request.userId, approve)} />;
 }
 
-/** What became of the host's answer: an admitted guest has still to come in. */
-function JoinAnswer() {
+/** Announces the result of the host's decision. An admitted guest has joined only once they are a participant. */
+function JoinDecision() {
   const text = useWatchParty(({ joinAnswer, participants }) => {
     if (!joinAnswer) return '';
     const { userId, username, approve } = joinAnswer;

@@ -11,14 +11,14 @@ import { themed, useThemedStyles } from '#/ui/theme/useThemedStyles';
 
 interface TopCardProps {
   role: 'alert' | 'status';
-  /** The card takes a place of its own on the screen, and does not lie over it. */
+  /** Part of the layout, instead of an overlay. */
   inFlow?: boolean;
-  /** Without it the card asks for an answer. */
+  /** Undefined if the card requires a decision. */
   onDismiss?: () => void;
   children: ReactNode;
 }
 
-/** News of friends, by default over the top of whatever is open. */
+/** A card with a request, an invite or a notice, by default as an overlay at the top of the screen. */
 export function TopCard({ role, inFlow = false, onDismiss, children }: TopCardProps) {
   const styles = useThemedStyles(themedStyles);
   const insets = useSafeAreaInsets();

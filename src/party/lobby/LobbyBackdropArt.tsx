@@ -8,7 +8,7 @@ import { withAlpha } from '#/ui/theme/colors';
 import { useThemeColors } from '#/ui/theme/useThemedStyles';
 import type { PartyMedia } from '../partyProtocol';
 
-/** The picture is blurred at this size and then magnified, which costs the same on every screen. */
+/** The image is blurred at this size and then scaled up, so that large screens cost no more. */
 const LOBBY_ART_LONG_SIDE_PX = 128;
 const LOBBY_ART_BLUR_RADIUS = 10;
 /** Keeps the blurred edges outside the window. */

@@ -18,13 +18,13 @@ import { watchPartyService } from '../watchPartyService';
 
 const keyOf = (roomCode: string | null, userId: string) => `${roomCode}|${userId}`;
 
-/** Whom the user has invited to this room. It outlives the tab. */
+/** The user's invites to this room, kept while the tab is closed. */
 export function useInvites() {
   const party = useWatchPartyStore();
   const roomCode = useWatchParty((room) => room.roomCode);
   const { showDialog } = useDialog();
   const [states, setStates] = useState<Record<string, InviteState | undefined>>({});
-  // A friend who has joined can be invited again when they have left.
+  // A friend who has joined and left can be invited again.
   useEffect(
     () =>
       watchPartyService.on('PARTICIPANT_JOINED', ({ userId }) =>
@@ -41,7 +41,7 @@ export function useInvites() {
     const outcome = await inviteFriend(userId, roomCode, media?.title ?? '');
     if (outcome.kind === 'sent') return set(outcome.approvalRequired && !isHost ? 'waiting' : 'sent');
     set();
-    // The answer may take seconds, and the user may have another dialog open by then.
+    // Queued, since the response may take seconds and the user may have another dialog open by then.
     showDialog({ title: t('Could not invite'), message: outcome.message, icon: Users, isQueued: true });
   }
   return { invite, stateOf: (userId: string) => states[keyOf(roomCode, userId)] };
@@ -196,7 +196,7 @@ function Section({ step, title, aside, children }: SectionProps) {
 const styles = StyleSheet.create({
   heading: { marginBottom: spacing.sm },
   friends: { maxHeight: 220 },
-  /** Shows the fifth row by half, or nothing would tell that more follow. */
+  /** Cuts the fifth row in half, to show that the list scrolls. */
   moreFriends: { maxHeight: 198 },
   person: { minHeight: 44 },
   done: { opacity: 0.55 },

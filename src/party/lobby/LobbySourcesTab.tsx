@@ -97,7 +97,7 @@ async function isOnMediaServer(media: PartyMedia): Promise<boolean> {
   return isFound;
 }
 
-/** The sources screen would list what the user's own servers have, so the lobby says why it does not. */
+/** If the user's media server has the title, explains why the lobby doesn't list it, unlike the sources screen. */
 function NothingFound({ sources, hasAddons }: { sources: LobbySources; hasAddons: boolean }) {
   const media = useWatchParty((party) => party.media);
   const failures = useStoreWhileVisible(sources.store, (state) => state.failures);
@@ -165,7 +165,7 @@ interface LobbySourceRowProps {
   stream: AddonStream;
   matched: boolean;
   hostMatchable: boolean;
-  /** Null unless the row is the selected one. */
+  /** Null unless the row is selected. */
   probe: LobbyProbeState | null;
   onPick: (id: string) => void;
 }

@@ -15,7 +15,7 @@ import type { LobbySources } from './lobbySourcesStore';
 
 type LobbyTab = 'sources' | 'room' | 'chat';
 
-/** It outlives the tabs, which are drawn anew where the window becomes too small for them. */
+/** Kept outside of `LobbyTabs`, which remounts when the window becomes too small. */
 export function useLobbyTabs() {
   const [tab, setTab] = useState<LobbyTab>('sources');
   return { tab, setTab, invites: useInvites() };
@@ -68,7 +68,7 @@ export function LobbyTabs({ sources, tab, setTab, invites }: LobbyTabsProps) {
 
 const themedStyles = themed((colors) => ({
   tab: {
-    // A longer name takes more of the line.
+    // Longer labels get more width.
     flexGrow: 1,
     flexShrink: 1,
     minWidth: 0,

@@ -30,10 +30,10 @@ import { LobbyTabs, useLobbyTabs } from './LobbyTabs';
 import type { LobbySources } from './lobbySourcesStore';
 import { useLobby } from './useLobby';
 
-/** In a smaller window, such as that of a much enlarged page, the lobby scrolls as a whole. */
+/** In a smaller window, such as a heavily zoomed page, the whole lobby scrolls. */
 const ROOMY = { width: 560, height: 400 };
 
-/** Where a party's members pick their sources, get ready and talk until the host starts. */
+/** Members pick their sources, get ready and chat here until the host starts. */
 export function WatchPartyLobbyScreen() {
   const shared = useThemedStyles(partyStyles);
   const styles = useThemedStyles(themedStyles);
@@ -42,7 +42,7 @@ export function WatchPartyLobbyScreen() {
   const keyboard = useKeyboardOverlap(screen);
   const { media, sources, countdown, handOver, leave } = useLobby();
   const { width, height } = useResponsiveLayout();
-  // On a phone held sideways the header would leave the tabs no room beneath it.
+  // On a phone in landscape, a header above the tabs would leave them no room.
   const isLow = height < TABLET_BREAKPOINT && width > height;
   const isSmall = height < ROOMY.height && width < ROOMY.width;
   const tabs = <LobbyTabs sources={sources} {...useLobbyTabs()} />;
@@ -63,7 +63,7 @@ export function WatchPartyLobbyScreen() {
             <View style={[shared.column, styles.column]}>
               <View style={[styles.part, isLow && styles.sideBySide]}>
                 {isLow ? (
-                  // On a phone held sideways a friend's request may have no room below the room's code.
+                  // Scrolls, since a friend's notice may not fit below the room code.
                   <ScrollView style={styles.part} contentContainerStyle={styles.head}>
                     <LobbyHeader media={media} onLeave={leave} />
                   </ScrollView>
@@ -165,7 +165,7 @@ function LobbyFooter({ sources, onJoinNow }: { sources: LobbySources; onJoinNow:
     sourceReady,
     iAmReady,
   });
-  /** The party goes on where its film stands by now, and a new one where the title's own page would lead the host. */
+  /** Starts at the party's current position in the film, or at the host's own progress in a new film. */
   function start(): void {
     const { imdbId = '', season, episode } = media ?? {};
     const row = library.getState().getProgress(imdbId, season ?? undefined, episode ?? undefined);
@@ -194,7 +194,6 @@ const themedStyles = themed((colors) => ({
   sideBySide: { flexDirection: 'row' },
   title: { color: colors.text, fontSize: 20, lineHeight: 26, fontWeight: '800', textAlign: 'left' },
   code: { fontSize: 24, letterSpacing: 6 },
-  // Where there is less room, what stands beside them goes below.
   wrapping: { flexWrap: 'wrap' },
   heading: { flexBasis: 90 },
   wholeCode: { flexBasis: 150 },

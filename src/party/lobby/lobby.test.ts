@@ -40,7 +40,7 @@ const orders = <Item>(items: Item[]): Item[][] =>
     ? [items]
     : items.flatMap((item, place) => orders(items.toSpliced(place, 1)).map((rest) => [item, ...rest]));
 
-test('in whatever order things arrive, a guest ends on the host’s file and reports that once', () => {
+test('a guest gets the host’s file in any order of events, and reports it once', () => {
   for (const events of orders([answered(small), answered(large), hostPicked(false)])) {
     const { state, of } = play(false, [...events, { kind: 'search-ended', failures: [] }, hostPicked(false)]);
     expect(state.selected?.stream).toBe(small);
@@ -49,12 +49,12 @@ test('in whatever order things arrive, a guest ends on the host’s file and rep
   }
 });
 
-test('a torrent that this device can not play is not picked by itself', () => {
+test('a torrent that this device can not play is not selected automatically', () => {
   const torrent = stream('2160p', { url: undefined, infoHash: HASH });
   expect(play(false, [answered(torrent, stream('480p'))]).state.selected?.stream.title).toBe('480p');
 });
 
-test('a torrent waits for the user to agree to sharing, and is then as good as any', () => {
+test('a torrent is selected automatically only after the user agrees to P2P sharing', () => {
   const torrent = stream('2160p', { url: undefined, infoHash: HASH });
   const room = (torrents: 'asks' | 'plays'): LobbyEvent => ({
     kind: 'room-changed',
@@ -65,14 +65,14 @@ test('a torrent waits for the user to agree to sharing, and is then as good as a
   expect(play(true, [...found, room('plays')]).state).toMatchObject({ selected: { use: 'plays' }, probe: 'probing' });
 });
 
-test('what comes after the search leaves the source of whoever is ready, and serves whoever has none', () => {
+test('late results never replace the source of a ready user, but are used if there is none', () => {
   const ended: LobbyEvent = { kind: 'search-ended', failures: [] };
   const found: LobbyEvent[] = [answered(stream('480p')), { kind: 'probed', key: 'a-0', verdict: 'ready' }, ended];
   expect(play(false, [...found, answered(large), ended]).state.selected?.stream.title).toBe('480p');
   expect(play(false, [ended, answered(large)]).state.selected?.stream).toBe(large);
 });
 
-test('an add-on that had to wake up is asked again, by itself and on a press, and the others are not', async () => {
+test('only add-ons without results are retried, automatically and on a press', async () => {
   const { clock, pass } = createSimulatedTime(0);
   const asked: string[][] = [];
   let isAwake = false;
@@ -100,7 +100,7 @@ test('an add-on that had to wake up is asked again, by itself and on a press, an
   expect([found, asked.length, ends.at(-1)]).toEqual([['480p', '1080p'], 6, 0]);
 });
 
-test('a press holds against better sources and against the host’s file', () => {
+test('a source picked by the user is not replaced by a better one or the host’s file', () => {
   const { state } = play(false, [
     answered(stream('480p')),
     { kind: 'pressed', key: 'a-0' },
@@ -124,7 +124,7 @@ test('only the verdict on the selected source makes the host ready', () => {
   expect(play(false, [...late, own]).effects).not.toContainEqual({ kind: 'ready', ready: true });
 });
 
-test('one that can not be reached makes room for the next, unless none can', () => {
+test('an unreachable source is replaced by the next one, unless none is reachable', () => {
   const dead = (key: string): LobbyEvent => ({ kind: 'probed', key, verdict: 'unavailable' });
   const first = play(true, [answered(large, small), dead('a-0')]);
   expect([first.state.selected?.stream, first.state.probe]).toEqual([small, 'probing']);
@@ -147,7 +147,7 @@ test('an address counts once, a bare hash is a magnet link, and the selected row
   expect(shownCandidates(candidates, 1, 'a-3')).toHaveLength(2);
 });
 
-test('the sources screen finds the picked one among rows of one name, at the gate’s position', () => {
+test('the sources screen gets the picked source among rows of the same name, and the start position', () => {
   const rows = [large, stream('480p')];
   const gate = { kind: 'arming', position: 75, pending: [], armUntil: null, waitingTooLong: false } as const;
   const media = { imdbId: 'own:clip 1', type: 'series', title: 'A video without a season' };
@@ -190,7 +190,7 @@ test.each<[Reply[], string]>([
   [[[200, 'application/json']], 'unavailable'],
   [[[403], [200]], 'unavailable'],
   [['fails', 'fails'], 'unavailable'],
-])('a host that answers %j is %s', async (replies, verdict) => {
+])('a file host that responds with %j is %s', async (replies, verdict) => {
   const left = [...replies];
   const open = async () => {
     const reply = left.shift()!;

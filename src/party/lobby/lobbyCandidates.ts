@@ -9,7 +9,7 @@ import { rankFieldsForStream } from '#/sources/ranking/streamOrdering';
 export const LOBBY_SOURCES_PAGE = 30;
 
 export interface LobbyCandidate extends PartyCandidate {
-  /** Stays the same while more answers arrive. */
+  /** Stays the same while more streams arrive. */
   key: string;
   stream: AddonStream;
   url: string;
@@ -17,7 +17,7 @@ export interface LobbyCandidate extends PartyCandidate {
   use: SourceUse;
 }
 
-/** What this device can do with a source: play it, play it once the user has agreed to share with peers, or nothing. */
+/** Whether this device can play a source: yes, after the user agrees to P2P sharing, or no. */
 export type SourceUse = 'plays' | 'asks' | 'none';
 
 export const torrentUse = (p2p: P2pState): SourceUse => {
@@ -31,7 +31,7 @@ export function sourceUse(stream: AddonStream, torrents: SourceUse): SourceUse {
   return kind === 'magnet' ? torrents : 'none';
 }
 
-/** One candidate for each address, the host's file first. */
+/** Returns one candidate per URL, the host's file first. */
 export function buildLobbyCandidates(
   results: readonly AddonStream[],
   matchKey: string | null,
@@ -57,6 +57,6 @@ export function buildLobbyCandidates(
   return [...byUrl.values()].sort((a, b) => compareWatchPartyCandidates(a, b));
 }
 
-/** The selected one is always among them. */
+/** Always includes the selected candidate. */
 export const shownCandidates = (candidates: LobbyCandidate[], count: number, selectedKey: string | undefined) =>
   candidates.filter(({ key }, place) => place < count || key === selectedKey);

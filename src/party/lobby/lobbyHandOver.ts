@@ -9,13 +9,13 @@ import { armingOf, dueStart } from '../rules/startGate';
 import type { RoomState } from '../state/roomState';
 import type { LobbyCandidate } from './lobbyCandidates';
 
-/** To a device whose clock is wrong, the start may seem to be minutes away. It leaves the lobby after this time. */
+/** The countdown ends after this time, since on a device with a wrong clock the start may seem minutes away. */
 const LONGEST_COUNTDOWN_MS = 8000;
 
 export const episodeOf = ({ type, season, episode }: PartyMedia) =>
   type === 'series' && season != null && episode != null ? { season, episode } : null;
 
-/** Whoever has picked nothing yet gets the host's file, or else the best one. */
+/** Without a selected source, requests the host's file, or else the best one. */
 function sourceParams(
   { matchKey, hostSource }: RoomState,
   selected: LobbyCandidate | null,
@@ -25,7 +25,7 @@ function sourceParams(
     return matchKey && partyMatchToken ? { partyMatchKey: matchKey, partyMatchToken } : { launch: { kind: 'best' } };
   }
   const { infoHash, stream } = selected;
-  // With the title too: many add-ons give all their rows one name.
+  // The release title comes first, since many add-ons use one name for all their rows.
   const torrentTitle = releaseTitleOf(stream) ?? stream.addonName;
   return {
     launch: { kind: 'resume', ...omitNullish({ chosenUrl: stream.url }) },

@@ -4,7 +4,7 @@ import type { Clock } from '#/core/clock';
 import { createTimer } from '#/core/timer';
 import type { AddonFailure } from '#/sources/search/scanRules';
 
-/** Asks all add-ons but those named. */
+/** Queries all add-ons except those in `without`. */
 export type LobbyQuery = (
   without: ReadonlySet<string | undefined>,
   onStreams: (streams: AddonStream[]) => void,
@@ -13,13 +13,12 @@ export type LobbyQuery = (
 
 interface LobbySearchListener {
   onStreams(streams: AddonStream[]): void;
-  /** All have answered or failed. Null: the search itself has failed. */
+  /** All add-ons have responded or failed. Null means that the search itself failed. */
   onEnd(failures: AddonFailure[] | null): void;
 }
 
 /**
- * Asks the add-ons for sources. One that did not answer may only have had to wake up, so it is asked again a few times:
- * in a lobby people wait for each other anyway.
+ * Searches the add-ons for sources. Retries failed ones a few times, since a sleeping add-on may need time to wake up.
  */
 export function startLobbySearch(clock: Clock, query: LobbyQuery, { onStreams, onEnd }: LobbySearchListener) {
   const listed = new Set<string | undefined>();
@@ -53,7 +52,7 @@ export function startLobbySearch(clock: Clock, query: LobbyQuery, { onStreams, o
 
   void ask();
   return {
-    /** Those that have given nothing so far. */
+    /** Retries the add-ons without results at once. */
     askAgain(): void {
       retry.cancel();
       retries = 0;

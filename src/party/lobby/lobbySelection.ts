@@ -15,14 +15,14 @@ export interface RoomInfo {
 
 interface LobbySelection {
   room: RoomInfo;
-  answers: readonly AddonStream[];
+  streams: readonly AddonStream[];
   candidates: LobbyCandidate[];
   loading: boolean;
-  /** Of the add-ons that were asked last. */
+  /** From the last run of the search. */
   failures: AddonFailure[];
   selected: LobbyCandidate | null;
   probe: LobbyProbeState;
-  /** The addresses that could not be reached. */
+  /** URLs that could not be reached. */
   unavailable: readonly string[];
   userPicked: boolean;
   sourceUpdateSeen: boolean;
@@ -45,7 +45,7 @@ export type LobbyEffect =
 
 export const newSearch = (room: RoomInfo): LobbySelection => ({
   room,
-  answers: [],
+  streams: [],
   candidates: [],
   loading: true,
   failures: [],
@@ -59,13 +59,13 @@ export const newSearch = (room: RoomInfo): LobbySelection => ({
 
 function ranked(state: LobbySelection): LobbySelection {
   const { matchKey, hostToken, torrents } = state.room;
-  return { ...state, candidates: buildLobbyCandidates(state.answers, matchKey, hostToken, torrents) };
+  return { ...state, candidates: buildLobbyCandidates(state.streams, matchKey, hostToken, torrents) };
 }
 
 function applied(state: LobbySelection, event: LobbyEvent): LobbySelection {
   switch (event.kind) {
     case 'answered':
-      return ranked({ ...state, answers: [...state.answers, ...event.streams] });
+      return ranked({ ...state, streams: [...state.streams, ...event.streams] });
     case 'search-ended':
       return { ...state, loading: false, failures: event.failures };
     case 'asked-again':
@@ -85,14 +85,14 @@ function applied(state: LobbySelection, event: LobbyEvent): LobbySelection {
 }
 
 /**
- * A press picks its row, also the selected one, which is then probed again. As long as the user has pressed none, the
- * best row is picked that can be reached; where none can, the last one tried stays. Torrents, as long as the user has
- * not agreed to share with peers, are never picked without a press.
+ * Returns the source to select next, if any. Pressing a row selects it, or probes it again. Until the first press, the
+ * best reachable source is selected automatically, or the last one tried if none is reachable. Torrents are never
+ * selected automatically before the user agrees to P2P sharing.
  */
 function nextPick(state: LobbySelection, event: LobbyEvent) {
   const { candidates, userPicked, selected, unavailable, loading, probe } = state;
   if (event.kind === 'pressed') return candidates.find(({ key }) => key === event.key);
-  // Whoever is ready may have gone for popcorn. Each repeated search ends too.
+  // Late results don't replace the source of a ready user, who may not be looking at the screen.
   const isLate = event.kind === 'search-ended' || (event.kind === 'answered' && !loading);
   if (isLate && probe === 'ready') return undefined;
   const best =
@@ -113,7 +113,7 @@ function dueReport({ room, candidates, loading, sourceUpdateSeen, matchReported 
   });
 }
 
-/** What follows from one event of a search, and what the room must hear of it. */
+/** Returns the next state and the effects to carry out. */
 export function reduceLobby(before: LobbySelection, event: LobbyEvent): [LobbySelection, LobbyEffect[]] {
   let state = applied(before, event);
   const effects: LobbyEffect[] = [];

@@ -25,7 +25,7 @@ const report = (code: 'no_streams' | 'resolve_failed') =>
 
 export type LobbySources = ReturnType<typeof createLobbySources>;
 
-/** Feeds the selection with the add-ons' answers and the room's news, and carries out what it decides. */
+/** Searches the add-ons for sources, feeds `reduceLobby` with events and carries out its effects. */
 export function createLobbySources(
   party: StoreApi<WatchPartyState>,
   myId: string,
@@ -79,19 +79,19 @@ export function createLobbySources(
       if (isCurrent()) dispatch({ kind: 'pressed', key });
     },
 
-    /** Those add-ons that have given nothing so far. */
+    /** Retries the add-ons without results. */
     askAgain(): void {
       if (!search) return;
       dispatch({ kind: 'asked-again' });
       search.askAgain();
     },
 
-    /** Without a query there is no add-on to ask. */
+    /** `query` is null without add-ons. */
     search(query: LobbyQuery | null): Unsubscribe {
       const isCurrent = searches.begin();
       isCurrentSearch = isCurrent;
       store.setState(newSearch(roomInfo(party.getState())));
-      // The room may still take the user to be ready: for the film before, or from before a reload of the page.
+      // The room may still count the user as ready for the previous film, or from before a reload.
       carryOut({ kind: 'ready', ready: false });
       const ends = [
         searches.end,
@@ -106,9 +106,9 @@ export function createLobbySources(
         startLobbySearch(systemClock, query, {
           onStreams: (streams) => dispatch({ kind: 'answered', streams }),
           onEnd(failures) {
-            const { loading, answers: results } = store.getState();
+            const { loading, streams } = store.getState();
             if (!failures) report('resolve_failed');
-            else if (loading && results.length === 0) report('no_streams');
+            else if (loading && streams.length === 0) report('no_streams');
             dispatch({ kind: 'search-ended', failures: failures ?? [] });
           },
         });

@@ -5,7 +5,7 @@ const GIVE_UP_MS = 10_000;
 const MEDIA = /video\/|audio\/|application\/(octet-stream|dash|mp4)|mpegurl|binary\//i;
 const HTML = /text\/html|application\/xhtml/i;
 
-/** Whether an address answers with something that could be a film. Its body is not read. */
+/** Checks whether a URL responds with something that could be a video. Doesn't read the body. */
 export async function probeStreamUrl(
   url: string,
   headers: Record<string, string> = {},
@@ -18,7 +18,7 @@ export async function probeStreamUrl(
     result?.close();
     return result;
   }
-  // Some servers never answer a HEAD, so half of the time is kept for the GET.
+  // Some servers never respond to HEAD, so half of the time is left for the GET.
   let result = await ask({ method: 'HEAD', timeoutMs: GIVE_UP_MS / 2 });
   if (!result || [405, 501].includes(result.status))
     result = await ask({ headers: { ...headers, Range: 'bytes=0-1023' } });

@@ -26,7 +26,7 @@ function useLobbySources(media: PartyMedia | null): LobbySources {
   const [sources] = useState(() => createLobbySources(party, myId, () => askP2pConsent(showNotice)));
   const addons = useAddonsStore();
   const hasAddons = useAddons((addons) => hasStreamSource(addons.activeAddons));
-  // As the sources screen does, so that it finds what was picked here.
+  // Same ids as on the sources screen, so that it finds the source picked here.
   const type = media && partyStreamsParams(media).type;
   const id = media && partyStreamId(media);
   useEffect(() => {
@@ -51,7 +51,7 @@ function useLobbyActivity(media: PartyMedia | null): void {
   }, [party, media]);
 }
 
-/** The seconds until a timed start. At its end, and at once when the room's start gate is armed, `onStart` is called. */
+/** Returns the seconds until a timed start. Calls `onStart` at its end, or at once while the start gate is arming. */
 function useLobbyCountdown(isShown: boolean, onStart: () => void): number | null {
   const party = useWatchPartyStore();
   const isArmed = useWatchParty(({ gate, hasLeftStart }) => gate.kind === 'arming' && !hasLeftStart);
@@ -75,7 +75,7 @@ function useLobbyCountdown(isShown: boolean, onStart: () => void): number | null
   return startAt !== null && startsFilm ? seconds : null;
 }
 
-/** The lobby's life, from its opening to the film or the end of the party. `media` is null while nothing is to be shown. */
+/** State and actions of the lobby screen. `media` is null if there is nothing to show. */
 export function useLobby() {
   const party = useWatchPartyStore();
   const navigation = useRootNavigation();
@@ -86,7 +86,7 @@ export function useLobby() {
   const media = useKidVerdict(roomMedia) === 'allowed' ? roomMedia : null;
   const sources = useLobbySources(media);
   const isLeaving = useRef(false);
-  // This effect must come first: when the others load already, one of those below goes on to the film at once.
+  // Must be the first effect: if the others are already loading, a later one opens the film at once.
   useEffect(() => {
     if (isFocused && !isLeaving.current) party.getState().setPlace('lobby');
   }, [party, isFocused]);

@@ -10,7 +10,7 @@ type Typed = string | null | undefined;
 type FriendInput =
   { kind: 'empty' } | { kind: 'code'; code: string } | { kind: 'party'; code: string } | { kind: 'name'; name: string };
 
-/** Party codes have the same normal form. */
+/** Also used for party codes. */
 export const normalizeFriendCode = (text: Typed): string => (text ?? '').toUpperCase().replace(/[^A-Z\d]/g, '');
 
 export function formatFriendCode(text: Typed): string {
@@ -34,7 +34,7 @@ export function classifyFriendInput(text: Typed): FriendInput {
   return { kind: 'name', name: typed.slice(0, MAX_NAME_LENGTH) };
 }
 
-/** For what looks like a mistyped code. Without a digit it is taken for a name. */
+/** Whether the text looks like a mistyped code. Without a digit, it counts as a name. */
 export function showFriendCodeCharsLine(text: Typed): boolean {
   const code = normalizeFriendCode(text);
   const hasCodeLength = code.length === FRIEND_CODE_LENGTH || code.length === PARTY_CODE_LENGTH;
@@ -46,7 +46,7 @@ export function friendRequestBody(input: FriendInput): { friendCode: string } | 
   return input.kind === 'name' ? { username: input.name } : null;
 }
 
-/** Describes an attempt for a report, without what was typed. */
+/** Describes a friend request for error reports, without the typed text. */
 export function friendRequestContext(text: Typed): string {
   const input = classifyFriendInput(text);
   const { length } = input.kind === 'name' ? input.name : normalizeFriendCode(text);

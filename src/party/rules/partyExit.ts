@@ -2,18 +2,18 @@ import type { PartyMedia } from '../partyProtocol';
 
 export type ExitOutcome = 'left' | 'ended' | 'kicked';
 
-/** What a party leaves behind for the offer to join it again. */
+/** The last party, for the offer to rejoin it. */
 export interface RecentParty {
   code: string;
   media: PartyMedia | null;
   leftAt: number;
-  /** The party itself is over. */
+  /** Whether the party itself has ended. */
   ended: boolean;
 }
 
 export const isSameRoom = (a: string, b: string): boolean => a.trim().toUpperCase() === b.trim().toUpperCase();
 
-/** The host leaves a film just before its end, and its last sample is up to two seconds older than that. */
+/** The host leaves a film shortly before its end, and the last position sample may be two seconds older. */
 const FILM_OVER_SEC = 5;
 
 export const isFilmOver = (position: number, durationSec: number | null | undefined): boolean =>

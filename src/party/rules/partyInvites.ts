@@ -2,7 +2,7 @@ import { asRecord } from '#/core/values/records';
 import { t } from '#/i18n/messages';
 
 export type InviteOutcome = { kind: 'sent'; approvalRequired: boolean } | { kind: 'failed'; message: string };
-/** "waiting": sent, and the host still has to let the friend in. */
+/** "waiting": sent, but the host must still approve the friend. */
 export type InviteState = 'sending' | 'waiting' | 'sent';
 
 export function inviteOutcome(response: unknown): InviteOutcome {
@@ -12,7 +12,7 @@ export function inviteOutcome(response: unknown): InviteOutcome {
   return { kind: 'failed', message: t('No answer from the server. Try again in a moment.') };
 }
 
-/** The backend invites users back whose page was closed in a party. Such an invite names nobody. */
+/** An empty name means that the backend invites the user back after their page was closed during a party. */
 export const invitedText = (fromUsername: string): string =>
   fromUsername ? t('{fromUsername} invited you', { fromUsername }) : t('You left this party');
 

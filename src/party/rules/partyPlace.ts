@@ -3,8 +3,8 @@ import type { PartyPlace } from '../state/roomState';
 const WITH_FILM = ['Player', 'Streams', 'WatchPartyLobby'];
 
 /**
- * Whoever has closed the lobby and the room's chat, or the film and its sources, is elsewhere. Lobby and chat set
- * the place themselves when they open.
+ * Returns the user's place after a navigation: "elsewhere" once the lobby and the room's chat, or the film and its
+ * sources, are closed. Lobby and chat set their place themselves when they open.
  */
 export function placeAfter(place: PartyPlace, routes: readonly { name: string }[]): PartyPlace {
   const isThere =

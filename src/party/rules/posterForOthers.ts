@@ -6,12 +6,12 @@ interface Pictured {
   poster?: string | undefined;
 }
 
-/** Shorter ones are names such as "films", and no keys. */
+/** Shorter parts are ordinary names such as "films". */
 const SHORTEST_KEY = 8;
 
 /**
- * All in an address that may be its user's key: the login, and whatever follows the host. An add-on may write its
- * settings in a picture's address with other escapes than its link has.
+ * Returns all parts of a URL that may be the user's key: login, path and query. Decoded, since an add-on may escape the
+ * key differently in image URLs than in its manifest URL.
  */
 function possibleKeys(address: string): string[] {
   if (!URL.canParse(address)) return [];
@@ -23,9 +23,8 @@ function possibleKeys(address: string): string[] {
 }
 
 /**
- * The poster that friends and a party may be told of. An add-on that serves its own pictures has the user's key in their
- * addresses, as in its link, and everybody who loads such a picture reads it: the public poster takes its place, if there
- * is one.
+ * Returns the poster to share with friends and party members. If its URL contains the user's add-on key, it is replaced
+ * by the public poster, if there is one.
  */
 export function posterForOthers({ imdbId, poster }: Pictured, addonLinks: readonly string[]): string | undefined {
   const keys = new Set(addonLinks.flatMap(possibleKeys));

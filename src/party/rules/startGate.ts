@@ -1,12 +1,15 @@
 import { numberOrNull } from '#/core/values/records';
 import type { StartReason, WatchPartyRoom } from '../partyProtocol';
 
-/** What keeps the players of a room from playing on their own. */
+/** State of a common start. Unless the gate is open, players don't play on their own. */
 export type StartGate =
   | { kind: 'open' }
-  /** Somebody still loads. */
+  /** Members are still loading. */
   | { kind: 'arming'; position: number; pending: readonly string[]; armUntil: number | null; waitingTooLong: boolean }
-  /** All start at `startAt`, on the backend's clock. A player that needs a moment is released a little before that. */
+  /**
+   * All start at `startAt`, on the backend's clock. `isReleased` is set once this device has started, maybe a little
+   * earlier.
+   */
   | { kind: 'starting'; startAt: number; position: number; reason: StartReason; isReleased: boolean };
 
 export type Arming = Extract<StartGate, { kind: 'arming' }>;
@@ -16,16 +19,16 @@ export const OPEN_GATE: StartGate = { kind: 'open' };
 
 export const armingOf = (gate: StartGate): Arming | null => (gate.kind === 'arming' ? gate : null);
 
-/** The host may start anew while the others still load. Each start has an `armUntil` of its own. */
+/** The host can start again while others still load. Each start has a different `armUntil`. */
 export const isNewStart = (before: StartGate, gate: StartGate): boolean =>
   gate.kind === 'arming' && armingOf(before)?.armUntil !== gate.armUntil;
 
-/** The start that this device has still to make. */
+/** The start that this device has yet to make. */
 export const dueStart = (gate: StartGate): Start | null => (gate.kind === 'starting' && !gate.isReleased ? gate : null);
 
 const MISSED_AFTER_MS = 5000;
 
-/** Whoever comes so late joins a film that runs. */
+/** After a missed start, the device joins the running film instead. */
 export const isStartMissed = ({ startAt }: Pick<Start, 'startAt'>, serverNow: number): boolean =>
   serverNow - startAt > MISSED_AFTER_MS;
 
@@ -34,7 +37,9 @@ export const isGateClosed = (gate: StartGate, serverNow: number): boolean =>
 
 export const listOf = <Item>(value: Item[] | undefined): Item[] => (Array.isArray(value) ? value : []);
 
-/** A room's snapshot tells whether somebody still loads. It never cancels a start that was announced. */
+/**
+ * Returns the gate after joining. The snapshot shows whether members still load, but never cancels an announced start.
+ */
 export function gateAfterSnapshot(
   { arming, scheduledStart }: Pick<WatchPartyRoom, 'arming' | 'scheduledStart'>,
   gate: StartGate,

@@ -33,7 +33,7 @@ export function RoomView() {
         <NimboPressable
           role="button"
           aria-label={t('Copy room code {value}', { value: code })}
-          // Where the clipboard is closed, the code can still be read off the chip.
+          // If the clipboard is unavailable, the code is still visible.
           onPress={() => writeClipboard(code).catch(() => {})}
           style={[shared.chip, shared.line]}
         >

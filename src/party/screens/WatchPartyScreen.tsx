@@ -14,7 +14,7 @@ import { RoomView } from './RoomView';
 import { usePartyEntry } from './usePartyEntry';
 import { useRoomPlace } from './useRoomPlace';
 
-/** The way into somebody else's party, and its room once the user is in. */
+/** Joins another user's party, then shows its room. */
 export function WatchPartyScreen() {
   const shared = useThemedStyles(partyStyles);
   const { error } = useThemeColors();

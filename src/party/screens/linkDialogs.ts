@@ -6,13 +6,13 @@ import { takeCopiedPartyOffer } from '../share/shareLinkService';
 import type { ConfirmCopy } from '../share/shareLinks';
 import { useWatchPartyStore } from '../WatchPartyProvider';
 
-/** Asks before a link is used, or says why it can't be. */
+/** Asks before a link is used, or explains why it can't be. */
 export function linkQuestion(copy: ConfirmCopy, cancel: string, onPress: () => void): DialogRequest {
   const { title, message, confirm, blocked } = copy;
   return { title, message, icon: Users, actions: blocked ? [] : [{ label: cancel }, { label: confirm, onPress }] };
 }
 
-/** Offers the party whose link lies on the clipboard, when `isWanted` becomes true. */
+/** Offers to join a party whose link is on the clipboard, once `isWanted` is true. */
 export function useCopiedPartyOffer(isWanted: boolean, join: (code: string) => void): void {
   const party = useWatchPartyStore();
   const { showDialog } = useDialog();

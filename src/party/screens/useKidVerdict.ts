@@ -8,7 +8,7 @@ interface NamedTitle {
   videoId?: string | null | undefined;
 }
 
-/** Somebody else has named the title, so one that can't be looked up is refused too. */
+/** A title that can't be looked up is refused too, since it was named by another user. */
 async function isForKids({ type, imdbId, videoId }: NamedTitle): Promise<boolean> {
   const ids = new Set([imdbId, /^tt\d+/.exec(videoId ?? '')?.[0] ?? imdbId]);
   const lookUp = (id: string | null) => (id ? catalogService.isFoundForKids(type ?? 'movie', id) : false);

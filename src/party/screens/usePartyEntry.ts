@@ -14,7 +14,7 @@ import { useOpenLobby } from './useOpenLobby';
 
 export type PartyEntry = ReturnType<typeof usePartyEntry>;
 
-/** The ways into a party: a typed code, a link, the clipboard, and the wait for the host's word. */
+/** Joins a party by a typed code, a link or the clipboard. */
 export function usePartyEntry() {
   const party = useWatchPartyStore();
   const openLobby = useOpenLobby();
@@ -45,11 +45,11 @@ export function usePartyEntry() {
 
   const myName = useAuth(({ user }) => user?.username);
   const askToJoin = useEffectEvent((linkCode: string, preview: PartyPreview | null) => {
-    // A host who has reloaded the page is not asked to watch with themselves.
+    // A host who has reloaded the page isn't invited to watch with themselves.
     const shown = preview && preview.hostName === myName ? { ...preview, hostName: null } : preview;
     showDialog(linkQuestion(partyConfirmCopy(linkCode, shown), t('Cancel'), () => joinByCode(linkCode)));
   });
-  /** Answers whether the user has still to be asked. */
+  /** Returns whether the user must still confirm. */
   const follow = useEffectEvent((linkCode: string, isConfirmed: boolean): boolean => {
     const { isInParty, roomCode } = party.getState();
     if (!isInParty) {
@@ -88,7 +88,7 @@ export function usePartyEntry() {
   const approved = useEffectEvent(joinByCode);
   useEffect(() => watchPartyService.on('JOIN_APPROVED', (room) => approved(room.code ?? '')), []);
 
-  // The code of a party that is over lets nobody in.
+  // Clears the code of a party that has ended.
   useEffect(() => {
     const ends = [
       watchPartyService.on('ROOM_CLOSED', ({ goesOn }) => !goesOn && setCode('')),

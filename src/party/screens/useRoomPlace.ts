@@ -3,7 +3,7 @@ import { useEffect, useEffectEvent } from 'react';
 import { useWatchParty, useWatchPartyStore } from '../WatchPartyProvider';
 import { useOpenLobby } from './useOpenLobby';
 
-/** A guest who chats in the room is with the others, and is led to the film when it starts. */
+/** Counts a guest in the room's chat as present, and opens the lobby when the film starts. */
 export function useRoomPlace(): void {
   const party = useWatchPartyStore();
   const isFocused = useIsFocused();
@@ -12,7 +12,7 @@ export function useRoomPlace(): void {
   useEffect(() => {
     if (!isGuest || !isFocused) return;
     const { gate, setPlace } = party.getState();
-    // Whoever has closed the film's sources while the others load is not led back there.
+    // A guest who has closed the film's sources while the others load isn't sent back there.
     if (gate.kind !== 'arming') setPlace('lobby');
     return party.subscribe((now, before) => {
       if (now.place === 'lobby' && now.gate.kind === 'arming' && before.gate.kind !== 'arming') openLobby();

@@ -8,7 +8,7 @@ import { useWatchParty } from '../WatchPartyProvider';
 
 const loadRouting = () => import('./shareLinkRouting');
 
-/** Leads party and friend links to their screens. */
+/** Opens party and friend links. */
 export function ShareLinkHost() {
   const { user, isGuest, isLoading } = useAuth();
   const roomCode = useWatchParty((state) => state.roomCode);
@@ -16,16 +16,16 @@ export function ShareLinkHost() {
   const { showDialog } = useDialog();
   const userId = user?.id;
 
-  // The first run must be on record before anyone asks whether the install is fresh.
+  // Records the first start, which `isFreshInstall` relies on.
   useEffect(() => void installTimes(), []);
-  // The backend keeps a member's seat for a minute, but after a reload nobody would know the room's code any more.
+  // After a reload, this link leads back to the room, where the backend keeps the seat for a minute.
   useEffect(() => setReloadLink(roomCode && `kinzo://party/${roomCode}`), [roomCode]);
   useEffect(() => {
     if (isLoading || !route) return;
     let isCurrent = true;
     loadRouting().then(
       ({ followLinks }) => isCurrent && followLinks({ route, userId, isGuest, roomCode, showDialog }),
-      // The link keeps waiting, and the next change of screen tries again.
+      // The link stays pending, and the next change of screen retries.
       () => {},
     );
     return () => {

@@ -14,7 +14,7 @@ import {
   shouldReadClipboard,
 } from './shareLinks';
 
-/** The screens of signing in and choosing a profile. A link waits until they are done. */
+/** A link stays pending while the user signs in or chooses a profile. */
 const WAITING_ROUTES = ['Auth', 'EmailVerification', 'ProfileSelect'];
 const ICONS = { party: Users, friend: UserPlus };
 
@@ -25,7 +25,7 @@ interface Moment extends DialogHost {
   roomCode: string | null;
 }
 
-/** The link that opened this page. Every link opens a new page, so there is never a second one. */
+/** The link that opened this page. There is never a second one, since every link opens a new page. */
 let pending = parseShareLink(takeLaunchLink());
 let hasAskedGuest = false;
 let linkSeq = 0;
@@ -59,7 +59,7 @@ async function questionFor({ kind, code }: ShareLink) {
   };
 }
 
-/** Whoever was sent a link before they had Kinzo may still have it on the clipboard. */
+/** Offers a link that the user may have copied before installing Kinzo. */
 async function offerCopiedLink({ userId, roomCode, showDialog }: Moment): Promise<void> {
   const homeChecked = clipboardOfferMemory.homeChecked();
   if (!homeChecked) clipboardOfferMemory.setHomeChecked();
@@ -80,7 +80,7 @@ async function offerCopiedLink({ userId, roomCode, showDialog }: Moment): Promis
   showDialog({ title, message, icon: ICONS[link.kind], isQueued: true, actions });
 }
 
-/** The link that opened the app waits until the user has signed in and chosen a profile. A guest is asked once. */
+/** Opens the pending link once the user has signed in and chosen a profile. A guest is asked once to sign in. */
 export function followLinks(moment: Moment): void {
   const { route, userId, isGuest } = moment;
   if (isGuest) {
@@ -89,7 +89,7 @@ export function followLinks(moment: Moment): void {
   } else if (!userId || WAITING_ROUTES.includes(route)) return;
   else if (pending) {
     openShareLink(pending);
-    // It is likely still on the clipboard, from where it would be offered once more.
+    // The link is probably still on the clipboard, and would be offered again.
     clipboardOfferMemory.markOffered(pending);
     pending = null;
   } else if (route === 'Home') void offerCopiedLink(moment);

@@ -24,7 +24,7 @@ const OFFERED_KEY = 'share_clipboard_offered';
 const OFFERS_KEPT = 20;
 const PREVIEW_TIMEOUT_MS = 6000;
 
-/** Which copied links this device has offered already. */
+/** Remembers which copied links this device has already offered. */
 export const clipboardOfferMemory = {
   homeChecked: () => storage.getJSON(HOME_CHECKED_KEY) === true,
   setHomeChecked: () => storage.setJSON(HOME_CHECKED_KEY, true),
@@ -35,7 +35,7 @@ export const clipboardOfferMemory = {
   },
 };
 
-/** A preview only improves the question's words, so every failure is no preview. */
+/** Returns null on failure, since a preview only adds details to the question. */
 const fetchPreview = <Preview>(kind: ShareLink['kind'], code: string, parse: (body: unknown) => Preview | null) =>
   apiClient.get(`/share/${kind}/${encodeURIComponent(code)}`, { timeout: PREVIEW_TIMEOUT_MS }).then(
     ({ data }) => parse(data),
@@ -43,23 +43,23 @@ const fetchPreview = <Preview>(kind: ShareLink['kind'], code: string, parse: (bo
   );
 
 export const shareLinkService = {
-  /** A preview does not tell the title's id, so a kid's profile can't check the title, and is not shown it. */
+  /** Hides the title from a kid, since a preview has no title id to check. */
   async fetchPartyPreview(code: string): Promise<PartyPreview | null> {
     const preview = await fetchPreview('party', code, parsePartyPreview);
     return preview && profileService.getActiveProfileIsKid() ? { ...preview, title: null } : preview;
   },
   fetchFriendPreview: (code: string) => fetchPreview('friend', code, parseFriendPreview),
 
-  /** Opens the share sheet. A device without one copies the text, and the user is told so. */
+  /** Opens the share sheet. Without one, copies the text and shows a toast. */
   shareText(message: string, title?: string): void {
     shareText(message, title).then(
       (result) => result === 'copied' && showSystemToast(t('Copied!')),
-      // Nothing depends on a sheet that did not open.
+      // Nothing depends on the share sheet.
       () => {},
     );
   },
 
-  /** The user has not asked for this, so it happens only where the browser does not ask them for permission. */
+  /** Reads the clipboard only if the browser shows no permission prompt, since the user hasn't asked for this. */
   async readClipboardLink(): Promise<ShareLink | null> {
     return (await mayReadClipboard()) ? readClipboard().then(findShareLinkInText, () => null) : null;
   },
@@ -70,7 +70,7 @@ export const shareLinkService = {
   },
 };
 
-/** For a screen on which the user is about to join: the question for a copied party link, at most once for each. */
+/** Returns a copied party link with its question, once per link. For screens on which the user is about to join. */
 export async function takeCopiedPartyOffer(
   currentRoomCode: string | null,
 ): Promise<{ code: string; copy: ConfirmCopy } | null> {

@@ -22,7 +22,7 @@ test.each([
   ['kinzo://party/ABC%zz', undefined],
 ])('%s gives %s', (text, code) => expect(parseShareLink(text)?.code).toBe(code));
 
-test('a shared text leads back to its party', () => {
+test('a shared text contains the link to its party', () => {
   const text = partyShareText({ title: 'Dune', season: 1, episode: 2, hostName: 'Sam', code: 'abc-123' });
   expect(text).toBe('Watch Dune S1 E2 with Sam on Kinzo: http://localhost/party/ABC123 (code ABC123)');
   expect(findShareLinkInText(`kinzo://party/no ${text}`)).toEqual({ kind: 'party', code: 'ABC123' });
@@ -42,7 +42,7 @@ test.each([
   ['XH5 683', 'XH5683'],
   ['xh-56-83!', 'xh5683'],
   ['Watch with me: kinzo://party/XH5683', 'XH5683'],
-])('of %s the field for a party’s code keeps %s', (typed, code) => expect(typedPartyCode(typed, 6)).toBe(code));
+])('from %s the party code field keeps %s', (typed, code) => expect(typedPartyCode(typed, 6)).toBe(code));
 
 test.each([
   [{}, true],

@@ -31,13 +31,13 @@ export interface FriendPreview {
   displayName: string | null;
 }
 
-/** The question before a link is used. */
+/** Texts of the dialog that confirms a link. */
 export interface ConfirmCopy {
   title: string;
   message: string;
   confirm: string;
   cancel?: string;
-  /** The link can't be used: the dialog only says why. */
+  /** The link can't be used, and the dialog only explains why. */
   blocked: boolean;
 }
 
@@ -46,14 +46,14 @@ type MaybeText = string | null | undefined;
 const LINK = /^(?:https?:\/\/([^/]+)\/|kinzo:\/\/)(party|add)\/([^/?#]+)\/?(?:[?#].*)?$/i;
 const SEARCHED_LENGTH = 2000;
 
-/** With its port, which is part of where a Kinzo on this computer answers. */
+/** Includes the port, which distinguishes Kinzo servers on one computer. */
 const hostOf = (address: string) => address.toLowerCase().replace(/^(?:https?:\/\/)?(?:www\.)?/, '');
 
 function cleanCode(segment: string): string {
   try {
     return decodeURIComponent(segment).replace(/[\s-]/g, '').toUpperCase();
   } catch {
-    // A malformed escape: no code.
+    // A malformed escape means that there is no code.
     return '';
   }
 }
@@ -75,15 +75,15 @@ export function findShareLinkInText(text: MaybeText): ShareLink | null {
 }
 
 /**
- * For a field that takes a code: whoever was sent a whole message copies all of it. Its link may have the address of a
- * friend's own Kinzo, which does not matter here, as it does not for a code that is typed.
+ * Finds the code in a message that was pasted as a whole. Accepts links of any host, such as a friend's own Kinzo
+ * server, since a typed code needs no host either.
  */
 export function codeInMessage(text: string, kind?: ShareLink['kind']): string | undefined {
   const link = findShareLinkInText(text.replace(/https?:\/\/[^\s/]+\//gi, 'kinzo://'));
   return link && (kind ?? link.kind) === link.kind ? link.code : undefined;
 }
 
-/** What the field for a party's code keeps of what is typed: a code that is read out is written in groups. */
+/** Normalizes the input of a party code field. Codes are often written in groups. */
 export const typedPartyCode = (text: string, longest: number): string =>
   codeInMessage(text, 'party') ?? text.replace(/[\s-]/g, '').slice(0, longest);
 
@@ -125,7 +125,7 @@ export const friendShareText = (code: string): string =>
     n: normalizeFriendCode(code),
   });
 
-/** "join": the user is about to join a party. "home": the one look after a fresh install. */
+/** "join": the user is about to join a party. "home": the single check after a fresh install. */
 type ClipboardContext = 'join' | 'home';
 
 export function shouldReadClipboard(moment: {
@@ -146,7 +146,7 @@ interface ClipboardFind {
   currentRoomCode?: MaybeText;
 }
 
-/** A copied link is offered once, and never when it is the user's own code or the party they are in. */
+/** A copied link is offered only once, and never if it is the user's own friend code or current party. */
 export function decideClipboardOffer({ link, context, offered, ownFriendCode, currentRoomCode }: ClipboardFind) {
   if (!link || (context === 'join' && link.kind !== 'party') || offered.includes(clipboardOfferKey(link))) return false;
   return link.code !== normalizeFriendCode((link.kind === 'friend' ? ownFriendCode : currentRoomCode) ?? '');
@@ -190,7 +190,7 @@ const blockedCopy = (title: string, message: string): ConfirmCopy => ({
   blocked: true,
 });
 
-/** Without a preview nothing is blocked: the backend decides when the user goes on. */
+/** Without a preview, nothing is blocked, since the backend decides when the user continues. */
 export function partyConfirmCopy(code: string, preview: PartyPreview | null): ConfirmCopy {
   const c = normalizeFriendCode(code);
   switch (preview?.status) {

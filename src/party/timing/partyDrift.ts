@@ -12,7 +12,7 @@ const RATE_CHANGE_MIN_INTERVAL_MS = 4000;
 
 const isSameRate = (a: number, b: number) => Math.abs(a - b) < 0.000001;
 
-/** Where the room was at a moment of the monotonic clock. */
+/** Position of the room at the monotonic time `at`. */
 export interface RoomTarget {
   target: number;
   at: number;
@@ -35,7 +35,10 @@ interface DriftInput {
   recentSeek?: boolean;
 }
 
-/** A large drift is sought away. A small one is played away, from 0.15 s until it is under 0.05 s or has overshot. */
+/**
+ * Corrects a large drift by seeking and a small one by the playback rate, from 0.15 s until it is under 0.05 s or
+ * overshoots.
+ */
 export function decideDrift(input: DriftInput): DriftDecision {
   const { drift, currentRate } = input;
   if (input.paused || input.buffering || input.coolingDown || !Number.isFinite(drift)) return { kind: 'none' };

@@ -4,7 +4,9 @@ import type { EngineName } from '#/playback/session/playerSession';
 
 const START_LATENCY_DEFAULT_MS = { exo: 120, mpv: 200 };
 export const START_LATENCY_MAX_MS = 600;
-/** Both engines draw into the same kind of view, which starts as quickly after a finished seek as after a pause. */
+/**
+ * Same as from a pause, since both engines render into the same kind of view, which starts equally fast after a seek.
+ */
 const START_LATENCY_AFTER_SEEK_DEFAULT_MS = START_LATENCY_DEFAULT_MS;
 const START_LATENCY_AFTER_SEEK_MAX_MS = 2500;
 export const SEEK_LATENCY_DEFAULT_MS = 300;
@@ -25,13 +27,13 @@ export function median(values: readonly number[]): number {
 
 type LatencyEstimator = ReturnType<typeof createLatencyEstimator>;
 
-/** The median of the last few measurements, in milliseconds. */
+/** Estimates a latency as the median of the last samples. */
 export function createLatencyEstimator(defaultMs: number, capMs: number, size = WINDOW, refuseAboveCap = false) {
   const largest = refuseAboveCap ? capMs : Math.max(LATENCY_SAMPLE_MAX_MS, capMs);
   let samples: number[] = [];
   return {
     estimate: () => clamp(samples.length > 0 ? median(samples) : defaultMs, 0, capMs),
-    /** Whether the sample was believable. */
+    /** Returns whether the sample was plausible. */
     add(ms: number): boolean {
       if (!(ms >= LATENCY_SAMPLE_MIN_MS && ms <= largest)) return false;
       samples = [...samples, Math.min(ms, capMs)].slice(-size);
@@ -63,7 +65,7 @@ export const startKind = (info: { seekedSincePlay: boolean; releaseSeeks: boolea
 export const startLatencyFor = (pair: StartLatencyPair, kind: StartKind): LatencyEstimator =>
   kind === 'after_seek' ? pair.afterSeek : pair.fromPause;
 
-/** How long after a command the film began to move. Only believed once two ticks show it moving at its pace. */
+/** Returns how long playback took to start after a command, or null until two ticks show steady playback. */
 export function steadyLatencyMs(measure: {
   commandAt: number;
   fromPosition: number;
@@ -84,8 +86,8 @@ export function steadyLatencyMs(measure: {
 }
 
 /**
- * Whether the film was moved since it last played: the next start then takes longer than one after a mere pause. A
- * picture moves on a little after a pause, which does not count.
+ * Tracks whether the user has seeked since the film last played, since the next start then takes longer. A small
+ * advance right after a pause doesn't count.
  */
 export function createSeekSincePlayTracker() {
   let seeked = false;

@@ -13,7 +13,7 @@ const MOVE_SEC = 0.05;
 const MOVE_GAP_MS = 750;
 const ADVANCING_MS = 1000;
 
-/** Finds a picture that stands still although the engine says that it plays. */
+/** Detects a frozen picture while the engine reports that it is playing. */
 interface StuckState {
   anchorPos: number;
   anchorAt: number;
@@ -71,7 +71,7 @@ export function shouldReportStall(info: {
   return notBefore === null || now >= notBefore;
 }
 
-/** The room is never asked to go back more than a second. */
+/** Limits how far a stall rewinds the room. */
 export const stallReportPosition = (own: number, room: number | null): number =>
   room === null || !Number.isFinite(room) ? own : Math.max(own, room - STALL_RESUME_MAX_REWIND_SEC);
 
@@ -80,6 +80,6 @@ export function recentStallTimes(times: readonly number[], now: number, add: boo
   return add ? [...recent, now] : recent;
 }
 
-/** Whoever stalls again and again buffers twice as much each time before the room goes on. */
+/** Each repeated stall doubles the buffer that is required before the room continues. */
 export const stallRecoveryAheadSec = (stalls: number): number =>
   Math.min(STALL_RECOVERY_AHEAD_MAX_SEC, READY_BUFFER_AHEAD_SEC * 2 ** (Math.max(1, Math.trunc(stalls)) - 1));

@@ -6,7 +6,7 @@ export const READY_BUFFER_AHEAD_SEC = 2;
 export const RELEASE_PLAY_ONLY_SEC = 0.3;
 const HOLD_FRAME_TOLERANCE_SEC = 0.05;
 const LATE_RELEASE_MS = 300;
-/** 0.1 + 0.2 is a little more than 0.3, and a position that is just at a limit must still be within it. */
+/** Tolerance for floating-point errors, such as 0.1 + 0.2 > 0.3. */
 const ROUNDING = 1e-9;
 
 interface ReadinessProbe {
@@ -14,7 +14,7 @@ interface ReadinessProbe {
   position: number;
   armPosition: number;
   buffering: boolean;
-  /** Seconds beyond the arm position. */
+  /** Seconds buffered beyond `armPosition`. */
   bufferedAhead: number;
   hasRenderedFrame?: boolean;
   paused: boolean;
@@ -32,7 +32,7 @@ export const isPartyReady = (probe: ReadinessProbe): boolean => notReadyStage(pr
 
 type Named = Pick<PartyMember, 'userId' | 'username'>;
 
-/** In the order of the ids; those who have left are not named. */
+/** Names in the order of `userIds`, without members who have left. */
 export const namesOf = (userIds: readonly string[], participants: readonly Named[]): string[] =>
   userIds.flatMap((id) => participants.find(({ userId }) => userId === id)?.username || []);
 
@@ -59,13 +59,13 @@ export const releaseAction = (
     ? { kind: 'play' }
     : { kind: 'seek_play', seekTo: target };
 
-/** Whoever starts late lands where the others will be once the seek is done. */
+/** Target of a late start, which includes the time that the seek takes. */
 export function lateReleaseTarget(release: { target: number; lateMs: number; seekLatencyMs: number }): number {
   const { target, lateMs, seekLatencyMs } = release;
   return lateMs > LATE_RELEASE_MS ? target + (lateMs + Math.max(0, seekLatencyMs)) / 1000 : target;
 }
 
-/** A start that has to seek lands ahead by the time that the seek adds. */
+/** Target of a start that has to seek, which includes the time that the seek adds. */
 export function onTimeReleaseSeekTarget(release: { target: number; leadMs: number; afterSeekLeadMs: number }): number {
   return release.target + Math.max(0, release.afterSeekLeadMs - release.leadMs) / 1000;
 }
@@ -81,7 +81,7 @@ export interface MatchReportResult {
   reason: MatchReason;
 }
 
-/** Whether a guest found the host's file. Null until both the host's choice and the guest's sources are in. */
+/** Whether a guest has found the host's file. Null until the host has chosen and the guest's sources are known. */
 export function matchReport(info: {
   hostChose: boolean;
   candidatesKnown: boolean;

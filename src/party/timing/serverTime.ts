@@ -4,14 +4,17 @@ export const CLOCK_SAMPLES = 5;
 export const CLOCK_RESYNC_MS = 60_000;
 const MAX_SAMPLE_AGE_SEC = 30;
 
-/** One exchange with the backend. `send` and `recv` are on the monotonic clock. */
+/** A time request to the backend. `send` and `recv` are on the monotonic clock. */
 export interface ClockSample {
   send: number;
   recv: number;
   serverTs: number;
 }
 
-/** What to add to the monotonic clock. The quickest exchange tells it best; the backend is taken to answer halfway. */
+/**
+ * Returns the offset of the backend's clock from the monotonic one. Uses the fastest sample and assumes that the
+ * backend responded halfway.
+ */
 export function clockOffsetFromSamples(samples: readonly ClockSample[]): number | null {
   let offset: number | null = null;
   let quickest = Number.POSITIVE_INFINITY;
@@ -24,7 +27,7 @@ export function clockOffsetFromSamples(samples: readonly ClockSample[]): number 
   return offset;
 }
 
-/** Where the host is now, by one of its reports. */
+/** Extrapolates the host's current position from its last sample. */
 export function hostTargetNow(report: {
   position: number;
   sampleTs: number | undefined;
