@@ -1,13 +1,13 @@
 import { randomUUID } from 'node:crypto';
 import { io, type Socket } from 'socket.io-client';
 
-// biome-ignore lint/suspicious/noExplicitAny: a test reads an answer by the fields that it expects
+// biome-ignore lint/suspicious/noExplicitAny: tests read the expected fields of a response without declaring them
 type Fields = Record<string, any>;
 
-interface Answer {
+interface BackendResponse {
   status: number;
   headers: Headers;
-  /** The parsed JSON body, or its text when it is none. */
+  /** Parsed JSON, or text if the body isn't JSON. */
   body: Fields;
 }
 
@@ -24,26 +24,26 @@ interface Session {
   tokens: { accessToken: string; refreshToken: string };
 }
 
-/** A signed-in device of an account, as the backend sees one. Its changes reach the account's other devices. */
+/** A signed-in device of an account, without the app. Its changes are sent to the account's other devices. */
 export interface AccountDevice extends Session {
   email: string;
   password: string;
   deviceId: string;
-  /** The profile it speaks for; the main one at first. */
+  /** Sent with each request. Initially the main profile. */
   profileId: string;
-  /** Refuses nothing: the caller looks at the status. */
-  call(method: string, path: string, body?: unknown, headers?: Record<string, string>): Promise<Answer>;
-  /** Like `call`, but fails unless the backend did what was asked. Returns the body. */
+  /** Doesn't throw on an error status. */
+  call(method: string, path: string, body?: unknown, headers?: Record<string, string>): Promise<BackendResponse>;
+  /** Like `call`, but throws on an error status and returns the body. */
   ask(method: string, path: string, body?: unknown): Promise<Fields>;
-  /** Opens one of its sockets and waits until it stands. */
+  /** Opens a socket and waits until it is connected. */
   connect(kind?: 'sync' | 'party', onRetry?: () => void): Promise<Socket>;
-  /** The same account on one more device. */
+  /** Signs in on another device. */
   another(): Promise<AccountDevice>;
 }
 
 export type BackendClient = ReturnType<typeof backendClient>;
 
-/** The account backend for whoever writes tests: accounts in one line, and its testControls (described in backend/testControls.ts). */
+/** A client for the account backend and its test controls, which backend/testControls.ts describes. */
 export function backendClient(address: string) {
   async function call(method: string, path: string, body?: unknown, headers: Record<string, string> = {}) {
     const response = await fetch(address + path, {
@@ -61,7 +61,7 @@ export function backendClient(address: string) {
     return { status: response.status, headers: response.headers, body: parsed };
   }
 
-  function checked(what: string, { status, body }: Answer): Fields {
+  function checked(what: string, { status, body }: BackendResponse): Fields {
     if (status >= 300) throw new Error(`${what} was answered ${status}: ${JSON.stringify(body)}`);
     return body;
   }
@@ -109,7 +109,7 @@ export function backendClient(address: string) {
     return device(email, password, checked('Signing in', response).data);
   }
 
-  /** A new account with one profile and a confirmed address, unless told otherwise. */
+  /** By default, the account has one profile and a confirmed email address. */
   async function createAccount(
     wanted: { email?: string; username?: string; password?: string; profileName?: string; confirmed?: boolean } = {},
   ): Promise<AccountDevice> {
@@ -133,7 +133,7 @@ export function backendClient(address: string) {
     call,
     createAccount,
     signIn,
-    /** The newest code that was sent to an address. */
+    /** The latest code that was emailed to an address. */
     lastCode,
     planResponse: (plan: {
       path: string;

@@ -1,7 +1,9 @@
 import { makeFilms } from './hosts/films';
 import { makeOddFilms } from './hosts/videoOddFilms';
 
-/** Before the workers: each would else make the films for itself, beside busy browsers, and take minutes over it. */
+/**
+ * Makes the test films once, before the workers start. Otherwise each worker would make its own, which takes minutes.
+ */
 export default async function beforeJourneys(): Promise<void> {
   await makeFilms();
   await makeOddFilms();

@@ -1,8 +1,8 @@
 import type { BrowserContext, Page } from '@playwright/test';
 
 /**
- * A disk that can be full, as Chromium lets a page see one: the write that fails closes the database, and none can be
- * opened until there is room. One that is "refusing" takes no value of the key-value store, and closes nothing.
+ * Simulates a full disk the way Chromium reports it: a failed write closes the database, which can't be opened until
+ * there is space. With "refusing", only writes to the key-value store fail, and the database stays open.
  */
 export async function useSmallDisk(context: BrowserContext): Promise<void> {
   await context.addInitScript(() => {

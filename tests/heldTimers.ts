@@ -1,8 +1,8 @@
 import type { BrowserContext, Page } from '@playwright/test';
 
 /**
- * In pages opened from now on, timers of exactly this length never run out. What happens all the same was not the
- * clock's doing, and what lasts only so long stays for a slow machine to see.
+ * In pages opened from now on, timeouts of exactly this length never fire. This shows that a result doesn't depend on
+ * the timeout, and keeps short-lived messages visible on a slow machine.
  */
 export async function holdTimers(place: Page | BrowserContext, ms: number): Promise<void> {
   await place.addInitScript((held) => {

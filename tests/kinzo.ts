@@ -11,31 +11,31 @@ import { teachClock } from './pages/pictureClock';
 import { resetSamples } from './samples';
 
 export interface World {
-  /** The addresses of the companion (which serves the page), the account backend and the samples. */
+  /** Address of the companion, which serves the page. */
   app: string;
   backend: string;
   samples: string;
-  /** The settings by which a companion finds the other two, as JSON. */
+  /** JSON settings that point a companion to `backend` and `samples`. */
   standIns: string;
 }
 
 /**
- * What a worker starts when a test first asks for it, and keeps. No file adds to this: its tests would need workers of
- * their own, each with all of it started anew.
+ * Worker fixtures: started on first use and shared by the worker's tests. Spec files must not add their own, since
+ * Playwright would then run them in separate workers.
  */
-interface Kept {
+interface WorkerFixtures {
   world: World;
   films: Films;
   oddFilms: Films;
   filmHost: FilmHost;
-  /** For the developers' page for videos: a new film takes the last one's place, as it does in the player. */
+  /** A page for the video developer page. It is reused, so a new film replaces the previous one, as in the player. */
   player: Page;
 }
 
-/** Every worker has a Kinzo of its own: free ports, an empty data folder, the testControls for tests switched on. */
-export const test = base.extend<{ baseURL: string; controlsReset: undefined }, Kept>({
+/** Each worker runs its own Kinzo: free ports, an empty data folder, and test controls enabled. */
+export const test = base.extend<{ baseURL: string; controlsReset: undefined }, WorkerFixtures>({
   world: [
-    // biome-ignore lint/correctness/noEmptyPattern: the test runner reads the wanted fixtures from this pattern
+    // biome-ignore lint/correctness/noEmptyPattern: Playwright reads the required fixtures from this pattern
     async ({}, use) => {
       const home = await mkdtemp(join(tmpdir(), 'kinzo-home-'));
       const kinzo = await startServices({
@@ -72,7 +72,7 @@ export const test = base.extend<{ baseURL: string; controlsReset: undefined }, K
     { scope: 'worker' },
   ],
   baseURL: async ({ world }, use) => use(world.app),
-  // The same services go on to serve the worker's next tests, those of other files too.
+  // Resets the backend and the samples, which the worker's next tests share.
   controlsReset: [
     async ({ world }, use) => {
       await use(undefined);

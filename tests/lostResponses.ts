@@ -1,8 +1,8 @@
 import type { Page } from '@playwright/test';
 
 /**
- * The next request of this kind reaches its server, which does what it asks, and the answer gets lost on its way back.
- * With `isCutOff` nothing else gets through either until `mend` is called.
+ * The server processes the next matching request, but its response is lost. With `isCutOff`, all later requests fail
+ * until `mend` is called.
  */
 export async function loseNextResponse(page: Page, method: string, path: string, { isCutOff = false } = {}) {
   let state: 'waiting' | 'cut' | 'open' = 'waiting';

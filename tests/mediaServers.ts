@@ -3,7 +3,7 @@ import { type LoggedRequest, SAMPLE_PASSWORD, type Switches, type Watched } from
 
 export type SampleServer = Awaited<ReturnType<typeof sampleServer>>;
 
-/** One of a worker's two media servers, with its testControls. Items go by name: "Neon Harbor", "Small Hours 1x2". */
+/** One of the worker's two sample media servers. Items are found by name: "Neon Harbor", "Small Hours 1x2". */
 export async function sampleServer(world: { samples: string }, flavor: Flavor) {
   const all: Record<Flavor, string[]> = await (await fetch(`${world.samples}/servers.json`)).json();
   const [address = '', learnedAddress] = all[flavor];
@@ -17,12 +17,12 @@ export async function sampleServer(world: { samples: string }, flavor: Flavor) {
     flavor,
     name: flavor === 'jellyfin' ? 'Living Room' : 'Basement',
     address,
-    /** Emby's second address, which it tells of itself. */
+    /** The second address, which Emby reports itself. */
     learnedAddress,
     userName: 'Ada',
     password: SAMPLE_PASSWORD,
     set: (switches: Partial<Switches>) => post('/test/set', switches),
-    /** Plans answers by the beginning of their path, as the samples' own control does. */
+    /** Plans responses for paths with this prefix. */
     next: (response: { path: string; status?: number; body?: unknown; delayMs?: number; times?: number }) =>
       post('/test/next', response),
     log: () => post<LoggedRequest[]>('/test/log'),
@@ -30,12 +30,12 @@ export async function sampleServer(world: { samples: string }, flavor: Flavor) {
     approveCode: (code: string) => post('/test/approve', { code }),
     item: (name: string) => post<{ id: string } & Partial<Watched>>('/test/item', { name }),
     watch: (name: string, seconds: number | 'all') => post('/test/watch', { name, seconds }),
-    /** Signs in past the app. */
+    /** Signs in without the app. */
     async signIn(deviceId: string) {
       const authorization = `MediaBrowser Client="Test", Device="Test", DeviceId="${deviceId}", Version="1"`;
-      type Answer = { AccessToken: string; ServerId: string; User: { Id: string } };
+      type SignInResponse = { AccessToken: string; ServerId: string; User: { Id: string } };
       const body = { Username: 'Ada', Pw: SAMPLE_PASSWORD };
-      const result = await post<Answer>('/Users/AuthenticateByName', body, { authorization });
+      const result = await post<SignInResponse>('/Users/AuthenticateByName', body, { authorization });
       return { token: result.AccessToken, userId: result.User.Id, serverId: result.ServerId, deviceId };
     },
   };

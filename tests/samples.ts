@@ -8,7 +8,7 @@ async function setControl({ samples }: Samples, control: string, body: object = 
   if (!response.ok) throw new Error(`The samples' control "${control}" answered ${response.status}`);
 }
 
-/** What the samples answer next at addresses that begin with the path. */
+/** Plans the samples' next responses for paths with this prefix. */
 export const planSample = (world: Samples, response: PlannedResponse) => setControl(world, 'next', response);
 
 export const resetSamples = (world: Samples) => setControl(world, 'reset');

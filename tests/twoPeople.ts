@@ -14,7 +14,7 @@ import { signIn } from './pages/enter';
 
 const LOGIN_PAGE = '<!doctype html><title>Hotel Wi-Fi</title><p>Please sign in to use the internet.';
 
-/** Answers whatever is asked as a network does that nobody has signed in to. */
+/** Responds to every request with a login page, like a captive portal. */
 function sendLoginPage(near: Socket, noteRequest: (line: string) => void): void {
   near.on('error', () => {});
   near.once('data', (data) => {
@@ -24,22 +24,22 @@ function sendLoginPage(near: Socket, noteRequest: (line: string) => void): void 
   });
 }
 
-/** What a line can take at a time. The connections take turns with pieces of this size. */
+/** Connections share a slow line in turns, one packet at a time. */
 const PACKET_BYTES = 1500;
 
-/** A computer's way to the backend and other servers, which can be slow, gone or closed by a login page. */
+/** A computer's network connection, which can be slow, cut, or blocked by a login page. */
 function openLine(delayMs = 0) {
   let bytesPerMs = Number.POSITIVE_INFINITY;
   const open = new Set<Socket>();
   const servers: Server[] = [];
-  /** What the login page has answered, as "GET /path". */
+  /** Requests that got the login page, as "GET /path". */
   const intercepted: string[] = [];
   let state: 'open' | 'cut' | 'wantsLogin' = 'open';
-  /** Of each direction: when what was sent before is through. */
+  /** When the data already sent in each direction will have passed. */
   const freeAt = { up: 0, down: 0 };
   async function pace(direction: keyof typeof freeAt, bytes: number): Promise<void> {
     const now = performance.now();
-    // A clock that strikes late does not make the line slower.
+    // Allows up to 200 ms of catching up, so that late timers don't slow the line down.
     freeAt[direction] = Math.max(now - 200, freeAt[direction]) + bytes / bytesPerMs;
     if (freeAt[direction] > now) await wait(freeAt[direction] - now);
   }
@@ -67,7 +67,7 @@ function openLine(delayMs = 0) {
   };
   return {
     intercepted,
-    /** The address by which the computer reaches a server. */
+    /** Forwards a local port to a server. Returns the address to use instead. */
     async leadTo(port: () => number): Promise<string> {
       const server = createServer((near) => {
         if (state === 'cut') return near.destroy();
@@ -80,7 +80,7 @@ function openLine(delayMs = 0) {
       await once(server.listen(0, '127.0.0.1'), 'listening');
       return `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
     },
-    /** From now on it carries so much in each direction, whatever goes over it. */
+    /** Limits the bandwidth in each direction, shared by all connections. */
     slowDown(to: { kbitsPerS: number; delayMs: number }) {
       bytesPerMs = to.kbitsPerS / 8;
       delayMs = to.delayMs;
@@ -103,22 +103,21 @@ export interface Person {
   page: Page;
   account: AccountDevice;
   line: ReturnType<typeof openLine>;
-  /** What the page has thrown or logged as an error, but for requests that failed. */
+  /** Uncaught errors and logged ones, except failed requests. */
   errors: string[];
 }
 
 interface Wanted {
   viewport?: { width: number; height: number };
   clockAheadMs?: number;
-  /** To the backend, each way. */
+  /** Network delay in each direction. */
   delayMs?: number;
-  /** One that a person has already, on one more computer. */
+  /** An existing account, for a second computer of the same person. */
   account?: AccountDevice;
-  /** The samples too are reached by the person's own line. */
+  /** Whether the samples are reached over the same line as the backend. */
   hasOneLine?: boolean;
 }
 
-/** Somebody signed in at a page. */
 export type Viewer = Pick<Person, 'page' | 'account'>;
 
 export async function befriend({ account: one }: Viewer, { account: other }: Viewer): Promise<void> {
@@ -128,7 +127,7 @@ export async function befriend({ account: one }: Viewer, { account: other }: Vie
 
 export type People = Awaited<ReturnType<typeof gatherPeople>>;
 
-/** People at computers of their own, each with a companion, and one backend for them that keeps its accounts. */
+/** Starts one backend that keeps its data, and a companion for each person. */
 export async function gatherPeople(browser: Browser, world: World, env: Record<string, string> = {}) {
   const home = await mkdtemp(join(tmpdir(), 'kinzo-people-'));
   const ends: (() => unknown)[] = [];
@@ -141,11 +140,11 @@ export async function gatherPeople(browser: Browser, world: World, env: Record<s
     port = portOf(address);
     return { child, client: backendClient(address) };
   }
-  // The companions start beside it.
+  // Not awaited, so that the companions can start in parallel.
   let port = 0;
   let backend = startBackend();
 
-  /** Signed in, on Home. */
+  /** Signs in a new person, who ends up on Home. */
   async function arrive(
     username: string,
     { viewport, clockAheadMs, delayMs, account: givenAccount, hasOneLine }: Wanted = {},

@@ -11,7 +11,7 @@ import { startCompanion } from '../../tests/hosts/ownCompanion';
 import { PieceStore } from './pieceStore';
 
 const home = await mkdtemp(join(tmpdir(), 'kinzo-peers-'));
-const { child, ask, complaints } = await startCompanion({ KINZO_HOME: home, KINZO_DIST: '.', KINZO_PORT: '0' });
+const { child, ask, errorOutput } = await startCompanion({ KINZO_HOME: home, KINZO_DIST: '.', KINZO_PORT: '0' });
 afterAll(async () => {
   child.kill();
   await once(child, 'exit');
@@ -73,7 +73,7 @@ test.each([
 
 test('a tracker address that makes the engine throw does not end the companion', async () => {
   const phase = await open(randomBytes(20).toString('hex'), 'udp://127.0.0.1:0');
-  await expect.poll(complaints).toContain('ERR_SOCKET_BAD_PORT');
+  await expect.poll(errorOutput).toContain('ERR_SOCKET_BAD_PORT');
   expect(await phase()).toBe('searching');
 });
 

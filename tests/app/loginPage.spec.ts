@@ -41,7 +41,7 @@ test('while a login page answers everything a child stays in and nothing is lost
   await expect(card(page, KEPT)).toBeVisible();
 
   const [film] = await sampleTitles(world, ADDED);
-  host.answers.set(film!.imdbId, 'held');
+  host.responses.set(film!.imdbId, 'held');
   await openTab(page, 'Home');
   await openTitle(page, ADDED);
   await page.getByTestId('title-play-button').click();

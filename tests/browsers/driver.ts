@@ -1,34 +1,33 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
 
-/** Sends one WebDriver command and answers its value. */
+/** Sends a WebDriver command and returns its value. */
 export type Send = (command: Command, parameters?: Record<string, unknown>) => Promise<unknown>;
 export type Command = 'url' | 'refresh' | 'back' | 'execute/sync' | 'element/click' | 'element/value';
 
-/** A browser other than the journeys' Chromium, as a person uses one. */
+/** Controls a browser other than the journeys' Chromium. */
 export interface Browser {
   open(address: string): Promise<void>;
   reload(): Promise<void>;
-  /** The button in the browser's own bar. */
+  /** Presses the browser's back button. */
   goBack(): Promise<void>;
-  /** Runs the function inside the page. */
   evaluate<Result, Arguments extends unknown[]>(
     script: (...given: Arguments) => Result,
     ...given: Arguments
   ): Promise<Result>;
-  /** Clicks a control by the words with which its name, or a line that it shows, begins. */
+  /** Clicks the control whose name, or a line of its text, starts with `words`. */
   press(words: string): Promise<void>;
   type(keys: string): Promise<void>;
   close(): Promise<void>;
 }
 
-/** An element as WebDriver hands it out: its id, under a name that means nothing. */
+/** A WebDriver element reference: an object whose only value is the element's id. */
 type Reference = Record<string, string>;
 
-/** Runs in the page. */
+/** Runs in the page, so it can't use anything from this file. */
 const findControl = (words: string) =>
   [...document.querySelectorAll<HTMLElement>('button, [role=button], [role=tab]')].find((control) => {
-    // A title may be a picture.
+    // A title may be an image with a label.
     const named = [control, ...control.querySelectorAll('[aria-label]')];
     const names = [...named.map((one) => one.getAttribute('aria-label') ?? ''), ...control.innerText.split('\n')];
     return control.checkVisibility({ visibilityProperty: true }) && names.some((name) => name.startsWith(words));
@@ -64,15 +63,15 @@ export async function end(child: ChildProcess): Promise<void> {
   await ended;
 }
 
-/** Starts a program that is told in its arguments where its files go. Its words matter to nobody. */
+/** Starts a program without showing its output. */
 export const start = (program: string, args: string[], env: NodeJS.ProcessEnv = {}): ChildProcess =>
   spawn(program, args, { stdio: 'ignore', env: { ...process.env, ...env } });
 
-/** Asks again until there is an answer. A busy machine may take its time over starting a browser. */
-export async function until<Result>(ask: () => Promise<Result>): Promise<Result> {
+/** Retries until the promise resolves, since browsers start slowly on a busy machine. */
+export async function until<Result>(attempt: () => Promise<Result>): Promise<Result> {
   for (;;) {
     try {
-      return await ask();
+      return await attempt();
     } catch {
       await new Promise((resolve) => setTimeout(resolve, 100));
     }

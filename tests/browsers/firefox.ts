@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { type Browser, browserOver, type Command, end, type Send, start, until } from './driver';
 
 const PREFERENCES = {
-  // Any free one; Firefox writes it into the profile's folder.
+  // Any free port. Firefox writes it into the profile's folder.
   'marionette.port': 0,
   'browser.startup.page': 0,
   'browser.shell.checkDefaultBrowser': false,
@@ -22,12 +22,17 @@ const COMMANDS: Record<Command, string> = {
   'element/value': 'WebDriver:ElementSendKeys',
 };
 
-type Answer = [kind: number, id: number, error: { message: string } | null, result: { value?: unknown } | null];
+type MarionetteResponse = [
+  kind: number,
+  id: number,
+  error: { message: string } | null,
+  result: { value?: unknown } | null,
+];
 
-/** Firefox takes WebDriver's commands by itself, as JSON with its length before it. */
+/** Connects to Marionette, Firefox's built-in automation, whose messages are JSON with a length prefix. */
 async function connectTo(port: number): Promise<(name: string, parameters?: object) => Promise<unknown>> {
   const socket = connect(port, '127.0.0.1');
-  const waiting = new Map<number, (result: Answer) => void>();
+  const waiting = new Map<number, (result: MarionetteResponse) => void>();
   let received = Buffer.alloc(0);
   socket.on('data', (data) => {
     received = Buffer.concat([received, data]);
@@ -37,8 +42,8 @@ async function connectTo(port: number): Promise<(name: string, parameters?: obje
       if (colon < 0 || received.length < next) return;
       const message = JSON.parse(received.subarray(colon + 1, next).toString());
       received = received.subarray(next);
-      // The first one only greets.
-      if (Array.isArray(message)) waiting.get(message[1])?.(message as Answer);
+      // The first message is a greeting.
+      if (Array.isArray(message)) waiting.get(message[1])?.(message as MarionetteResponse);
     }
   });
   let last = 0;
@@ -70,7 +75,7 @@ export async function startFirefox(program: string, profile: string): Promise<Br
   await call('WebDriver:NewSession');
   const send: Send = async (command, parameters) => {
     if (command !== 'back') return call(COMMANDS[command], parameters);
-    // WebDriver's own command stops at entries that the button in the bar passes by.
+    // Uses the browser's back button, since WebDriver's command also stops at history entries that the button skips.
     await call('Marionette:SetContext', { value: 'chrome' });
     await call(COMMANDS['execute/sync'], { script: 'window.BrowserCommands.back()', args: [] });
     await call('Marionette:SetContext', { value: 'content' });

@@ -14,10 +14,10 @@ import { startWebKit } from './webKit';
 const FILM = 'The Quiet Machine';
 const [SPACE, ARROW_RIGHT] = [' ', '\uE014'];
 const TIMEOUT = { timeout: 40_000 };
-// Browsers of their own start slowly where others are busy.
+// Browsers start slowly on a busy machine.
 test.setTimeout(240_000);
 
-/** Each with the programs that it takes. */
+/** Each browser with the programs it needs. */
 const BROWSERS = {
   Firefox: {
     programs: ['firefox-esr'],
@@ -29,7 +29,7 @@ const BROWSERS = {
   },
 };
 
-/** Says so and skips the test where the browser is not installed. */
+/** Skips the test if the browser isn't installed. */
 async function useBrowser(name: keyof typeof BROWSERS, use: (browser: Browser) => Promise<void>): Promise<void> {
   const { programs, start } = BROWSERS[name];
   const missing = programs.filter((program) => !findProgram(program));
@@ -44,7 +44,7 @@ async function useBrowser(name: keyof typeof BROWSERS, use: (browser: Browser) =
     await use(browser);
   } finally {
     await browser.close();
-    // Its last processes may still be writing there.
+    // Retries, since the browser's last processes may still be writing there.
     await rm(profile, { recursive: true, force: true, maxRetries: 10 });
   }
 }
@@ -53,7 +53,7 @@ const press = (browser: Browser, words: string) => expect(() => browser.press(wo
 const expectText = (browser: Browser, text: string) =>
   expect.poll(() => browser.evaluate(() => document.body.innerText), TIMEOUT).toContain(text);
 const filmTime = (browser: Browser) => browser.evaluate(() => document.querySelector('video')?.currentTime ?? 0);
-/** Waits until the film has gone past that second. */
+/** Waits until playback has passed that second. */
 const expectAfter = (browser: Browser, second: number) =>
   expect.poll(() => filmTime(browser), TIMEOUT).toBeGreaterThan(second);
 
@@ -90,7 +90,7 @@ for (const name of ['Firefox', 'Safari’s engine'] as const) {
   });
 }
 
-test('Firefox plays the MP3 sound of a Matroska file, and what comes before late sound', async ({ world }) => {
+test('Firefox plays the MP3 audio of a Matroska file, and the part before late audio', async ({ world }) => {
   const folder = await mkdtemp(join(tmpdir(), 'kinzo-sound-'));
   const picture = '-f lavfi -i testsrc2=s=160x90:d=30';
   const formats = '-c:v libx264 -pix_fmt yuv420p -c:a';
@@ -113,7 +113,7 @@ test('Firefox plays the MP3 sound of a Matroska file, and what comes before late
         const begin = startPositionSeconds ?? 0;
         await expectAfter(browser, begin + 2);
         const played = await browser.evaluate(() => document.querySelector('video')!.played.start(0));
-        // The late sound begins five seconds after the latest of these.
+        // The late audio starts five seconds after the last of these.
         expect(Math.abs(played - begin)).toBeLessThan(3);
       }
     });

@@ -13,7 +13,7 @@ async function freePort(): Promise<number> {
   return port;
 }
 
-/** A screen that nobody sees; the small browser of WebKitGTK does not start without one. */
+/** A virtual display, which WebKitGTK's MiniBrowser needs to start. */
 async function startScreen(xvfb: string) {
   const screen = spawn(xvfb, ['-displayfd', '3', '-screen', '0', '1280x1024x24', '-nolisten', 'tcp'], {
     stdio: ['ignore', 'ignore', 'ignore', 'pipe'],
@@ -22,7 +22,7 @@ async function startScreen(xvfb: string) {
   return { screen, display: `:${String(number).trim()}` };
 }
 
-/** Safari's engine, in the browser that WebKitGTK brings for its own tests. */
+/** Safari's engine, in WebKitGTK's test browser. */
 export async function startWebKit(program: string, xvfb: string, profile: string): Promise<Browser> {
   const { screen, display } = await startScreen(xvfb);
   const port = await freePort();

@@ -41,10 +41,10 @@ test('a missing picture gives way to the second one, then to the title, and come
   await expect(card.getByText('The Quiet Machine')).toHaveCount(2);
   await setPictures(true);
   const offline = await other.evaluateHandle(() => ({
-    heard: new Promise<void>((resolve) => addEventListener('offline', () => resolve())),
+    received: new Promise<void>((resolve) => addEventListener('offline', () => resolve())),
   }));
   await fresh.setOffline(true);
-  await offline.evaluate(({ heard: received }) => received);
+  await offline.evaluate(({ received }) => received);
   await fresh.setOffline(false);
   await expect.poll(() => picturesIn(card)).not.toEqual([]);
   await expect(card.getByText('The Quiet Machine')).toHaveCount(1);

@@ -1,11 +1,10 @@
 import { createServer, type ServerResponse } from 'node:http';
 
 export interface AddonHost {
-  /** Of every add-on's manifest. */
   manifestUrls: string[];
-  /** From now on these add-ons take requests and never answer. */
+  /** From now on these add-ons accept requests without responding. */
   silence(isSilent: (addon: number) => boolean): void;
-  /** The addresses that were answered since `silence` was last called. */
+  /** URLs that got a response since the last call of `silence`. */
   answered: string[];
   stop(): void;
 }
@@ -16,8 +15,8 @@ const json = (response: ServerResponse, body: unknown) => {
 };
 
 /**
- * Many add-ons of strangers, each with some catalogues of ten films and one source for every title. A search for
- * "lighthouse" finds a film that all of them know, behind one that each knows alone.
+ * Many add-ons, each with some catalogues of ten films, and one source for every title. A search for "lighthouse" gives
+ * two results per add-on: one of its own, then one that all add-ons share.
  */
 export async function startAddonHost(addons: number, catalogs: number): Promise<AddonHost> {
   let isSilent = (_addon: number) => false;

@@ -7,12 +7,12 @@ const FIRST_PIECES = ['000.ts', '001.ts'];
 const KEY = { 'x-api-key': 'viewer-1' };
 
 /**
- * Sends the samples' test card as a live channel: as HLS, and as one MPEG-TS file without end. A ticket stands in the path
- * of both, and only the newest one is served. The pieces of HLS lie on another host, and all requests need a key.
+ * Serves the samples' test card as a live channel, either as HLS or as an endless MPEG-TS file. Paths contain a ticket,
+ * and only the latest one is valid. HLS segments are on another host, and all requests need a key.
  */
 export async function startChannelHost(world: World) {
   const open = new Set<ServerResponse>();
-  /** The path of every request for the channel itself, oldest first. */
+  /** Paths of all requests for the playlist or MPEG-TS file, oldest first. */
   const requests: string[] = [];
   let ticket = 1;
   let isOver = false;
@@ -44,27 +44,27 @@ export async function startChannelHost(world: World) {
 
   return {
     requests,
-    /** From now on the channel's add-on names this file under the newest ticket. */
+    /** Makes the add-on offer this file with the latest ticket. */
     async offer(file: 'index.m3u8' | 'channel.ts') {
       const url = `http://127.0.0.1:${port}/${ticket}/${file}`;
       const behaviorHints = { proxyHeaders: { request: KEY } };
       const streams = [{ name: 'Live', title: 'Test Card', url, behaviorHints }];
       await planSample(world, { path: '/lantern/stream/', body: { streams }, times: 100 });
     },
-    /** The addresses named so far are refused. */
+    /** Invalidates all URLs offered so far. */
     renewTicket() {
       ticket += 1;
     },
-    /** Ends what is being sent, as a host does that restarts. */
+    /** Ends open responses, as if the host restarted. */
     hangUp() {
       for (const response of open) response.end();
       open.clear();
     },
-    /** Whether it takes requests and never answers them. */
+    /** Whether the host accepts requests without responding. */
     setSilent(next: boolean) {
       isSilent = next;
     },
-    /** Whether the playlist says that the channel is over. */
+    /** Whether the playlist marks the channel as ended. */
     setOver(next: boolean) {
       isOver = next;
     },

@@ -3,24 +3,24 @@ import type { AddressInfo } from 'node:net';
 
 const TRICKLE_BYTES = 500;
 
-/** How the host answers for a title's file. "held" sends half of it, and then only a trickle until it is released. */
-type Answer = 'whole' | 'held' | 'expired' | 'page' | 'larger than the disk';
+/** How the host responds to a file request. "held" sends half of the file, then only a trickle until `release`. */
+type FileResponse = 'whole' | 'held' | 'expired' | 'page' | 'larger than the disk';
 
 export interface DownloadHost {
   manifestUrl: string;
-  /** By the id of the film or episode. Whatever is not listed comes whole. */
-  answers: Map<string, Answer>;
-  /** Sizes that the sources' descriptions name, such as "2 GB". */
+  /** By id of the film or episode. Defaults to "whole". */
+  responses: Map<string, FileResponse>;
+  /** The size in each source's description, such as "2 GB". */
   declared: Map<string, string>;
-  /** Where each request for a file began. */
+  /** First byte of each file request. */
   starts: number[];
   release(id: string): void;
   stop(): void;
 }
 
-/** An add-on with one source for every title. It wants a header, and a link only works until a newer one is given out. */
+/** An add-on with one source for every title. Files require a header, and a link expires when a newer one is issued. */
 export async function startDownloadHost(file: Buffer, ending = 'mp4'): Promise<DownloadHost> {
-  const results = new Map<string, Answer>();
+  const responses = new Map<string, FileResponse>();
   const declared = new Map<string, string>();
   const links = new Map<string, number>();
   const starts: number[] = [];
@@ -32,7 +32,7 @@ export async function startDownloadHost(file: Buffer, ending = 'mp4'): Promise<D
     response.writeHead(range ? 206 : 200, { etag: '"film"', 'content-length': file.length - start, ...range });
     let sent = start;
     const sending = setInterval(() => {
-      if (results.get(id) !== 'held') {
+      if (responses.get(id) !== 'held') {
         clearInterval(sending);
         response.end(file.subarray(sent));
       } else {
@@ -49,31 +49,32 @@ export async function startDownloadHost(file: Buffer, ending = 'mp4'): Promise<D
     const id = name.replace(/\.\w+$/, '');
     const json = (body: object) => response.end(JSON.stringify(body));
     if (resource === 'manifest.json') {
-      json({ id: 'test.owner', name: 'LockOwner', resources: ['stream'], types: ['movie', 'series'] });
+      json({ id: 'test.keeper', name: 'Keeper', resources: ['stream'], types: ['movie', 'series'] });
     } else if (resource === 'stream') {
       links.set(id, (links.get(id) ?? 0) + 1);
-      const source = { name: 'LockOwner 1080p', title: `Release ${declared.get(id) ?? ''}` };
+      const source = { name: 'Keeper 1080p', title: `Release ${declared.get(id) ?? ''}` };
       const behaviorHints = { proxyHeaders: { request: { 'x-key': 'open' } } };
       json({
         streams: [{ ...source, behaviorHints, url: `http://${headers.host}/file/${links.get(id)}/${id}.${ending}` }],
       });
-    } else if (results.get(id) === 'expired' || Number(kind) !== links.get(id) || headers['x-key'] !== 'open') {
-      // The next link is a good one.
-      if (results.get(id) === 'expired') links.set(id, Number(kind) + 1);
-      results.delete(id);
+    } else if (responses.get(id) === 'expired' || Number(kind) !== links.get(id) || headers['x-key'] !== 'open') {
+      // The next link works.
+      if (responses.get(id) === 'expired') links.set(id, Number(kind) + 1);
+      responses.delete(id);
       response.writeHead(403).end();
-    } else if (results.get(id) === 'page') response.end('<!doctype html><p>Please sign in to watch.');
-    else if (results.get(id) === 'larger than the disk') response.writeHead(200, { 'content-length': 1e15 }).write('x');
+    } else if (responses.get(id) === 'page') response.end('<!doctype html><p>Please sign in to watch.');
+    else if (responses.get(id) === 'larger than the disk')
+      response.writeHead(200, { 'content-length': 1e15 }).write('x');
     else sendFile(id, Number(/^bytes=(\d+)/.exec(headers.range ?? '')?.[1] ?? 0), response);
   });
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
 
   return {
-    answers: results,
+    responses,
     declared,
     starts,
     manifestUrl: `http://127.0.0.1:${(server.address() as AddressInfo).port}/manifest.json`,
-    release: (id) => void results.delete(id),
+    release: (id) => void responses.delete(id),
     stop: () => server.close().closeAllConnections(),
   };
 }

@@ -13,7 +13,7 @@ const LOOP_S = 10;
 
 export type FilmHost = Awaited<ReturnType<typeof startFilmHost>>;
 
-/** A quarter of an hour, as an MP4 that the browser plays and as a Matroska file whose AC-3 sound it can't. */
+/** Makes a film of 15 minutes: an MP4 that the browser can play, and a Matroska file whose AC-3 audio it can't. */
 async function makeLongFilms(folder: string, size: string): Promise<void> {
   const ffmpeg = (line: string) =>
     promisify(execFile)(findProgram('ffmpeg')!, `-loglevel error ${line}`.split(' '), { cwd: folder });
@@ -25,10 +25,7 @@ async function makeLongFilms(folder: string, size: string): Promise<void> {
   await ffmpeg(`${looped} loop.mkv -c copy film.mkv`);
 }
 
-/**
- * An add-on with the sources that a test gives it, and the host of their films. Like many, it names a ticket in each
- * link, and a ticket can run out.
- */
+/** An add-on with configurable sources, and the host of their films. Each link contains a ticket, which can expire. */
 export async function startFilmHost(size = '320x180') {
   const folder = await mkdtemp(join(tmpdir(), 'kinzo-long-films-'));
   await makeLongFilms(folder, size);
@@ -42,20 +39,20 @@ export async function startFilmHost(size = '320x180') {
     catalogs: [],
   };
   const atRest = () => ({
-    /** File names, in the add-on's order; the ending decides which film it is. */
+    /** Names of the offered files. The extension decides whether it is the MP4 or Matroska film. */
     files: [] as string[],
-    /** Only links with this ticket are served. */
+    /** The only valid ticket. */
     ticket: 1,
-    /** Files that answer 404 whatever their ticket. */
+    /** Files that return 404 even with a valid ticket. */
     gone: [] as string[],
-    /** The host falls silent at this share of the MP4 file. */
+    /** The share of the MP4 file after which the host stops sending. */
     silentFrom: Number.POSITIVE_INFINITY,
-    /** It takes connections and breaks them off. */
+    /** Whether the host closes all connections at once. */
     isDown: false,
-    /** The network wants a login, and answers everything with its page. */
+    /** Whether every response is a login page. */
     wantsLogin: false,
     streamRequests: 0,
-    /** The file of every request, oldest first. */
+    /** Names of all requested files, oldest first. */
     fileRequests: [] as string[],
   });
   const state = atRest();
@@ -85,10 +82,9 @@ export async function startFilmHost(size = '320x180') {
   return {
     state,
     linkOf,
-    /** As an account keeps it. */
+    /** In the format of an account's add-on list. */
     addon: { id: manifest.id, manifestUrl: `${address}/manifest.json`, manifest },
     reset: () => Object.assign(state, atRest()),
-    /** Also of those that it is silent on. */
     closeConnections: () => server.closeAllConnections(),
     async stop() {
       server.close().closeAllConnections();

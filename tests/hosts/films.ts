@@ -11,12 +11,12 @@ import { findProgram } from '../../server/findProgram.mjs';
 
 const run = promisify(execFile);
 
-/** Every film lasts so long, in seconds. */
+/** Duration of every film in seconds. */
 export const FILM_S = 20;
-/** The pitch of the sound in each language, in Hz. */
+/** Frequency of each language's audio track in Hz. */
 export const PITCH = { eng: 440, ger: 880 };
 
-/** Quarters of a second, as eight black or white squares from left to right, the lowest bit first. */
+/** Draws the time in quarter seconds, as a binary number of eight black or white squares, lowest bit first. */
 const CLOCK = Array.from(
   { length: 8 },
   (_, bit) => `drawbox=x=${bit * 20}:y=0:w=20:h=20:color=white:t=fill:enable='mod(floor(t*4/${2 ** bit}),2)'`,
@@ -71,7 +71,7 @@ const CUES_LIST = `#EXTM3U
 hls.vtt
 #EXT-X-ENDLIST
 `;
-/** The segments' own clock begins at 1.4 s. */
+/** The timestamps of the HLS segments start at 1.4 s. */
 const HLS_CUES = CUES.replace('WEBVTT\n', 'WEBVTT\nX-TIMESTAMP-MAP=MPEGTS:126000,LOCAL:00:00:00.000\n');
 const DASH_CUES = `<AdaptationSet contentType="text" mimeType="text/vtt" lang="en"><Role schemeIdUri="urn:mpeg:dash:role:2011" value="subtitle"/><Representation id="cues" bandwidth="100"><BaseURL>cues.vtt</BaseURL></Representation></AdaptationSet>`;
 const TTML = `<tt xmlns="http://www.w3.org/ns/ttml" xmlns:tts="http://www.w3.org/ns/ttml#styling" xml:lang="en"><body><div>
@@ -79,7 +79,7 @@ const TTML = `<tt xmlns="http://www.w3.org/ns/ttml" xmlns:tts="http://www.w3.org
 <p begin="00:00:12.000" end="00:00:14.500"><span tts:fontStyle="italic">Twelve</span><br/><span>or <span tts:fontWeight="bold">so</span></span></p>
 </div></body></tt>`;
 
-/** A picture subtitle: a white box of 64 x 32 at 128 x 100, from the second second on until after the film's end. */
+/** A bitmap subtitle: a white box of 64 x 32 at 128 x 100, from second 2 until after the film's end. */
 function pictureSubtitle(): Buffer {
   const numbers = (...values: [value: number, bytes: number][]) =>
     Buffer.concat(values.map(([value, bytes]) => Buffer.from(value.toString(16).padStart(bytes * 2, '0'), 'hex')));
@@ -112,7 +112,7 @@ const BOTH = ['-map', '0:v', '-map', '1:a', '-map', '2:a', ...LANGUAGES, '-vf', 
 const SEGMENTS = ['-f', 'hls', '-hls_time', '4', '-hls_playlist_type', 'vod'];
 const TEXTS = [CUES, STYLED, CHAPTERS, MASTER, CUES_LIST, HLS_CUES, DASH_CUES, TTML];
 
-/** Makes films once; they stay in the system's temporary folder for the next runs. */
+/** Makes films unless an earlier run left them in the system's temporary folder. */
 export async function makeOnce(recipe: unknown[], make: (folder: string) => Promise<void>): Promise<string> {
   const hash = createHash('sha256').update(JSON.stringify(recipe)).digest('hex');
   const folder = join(tmpdir(), `kinzo-films-${hash.slice(0, 12)}`);
@@ -120,7 +120,7 @@ export async function makeOnce(recipe: unknown[], make: (folder: string) => Prom
   const unfinished = `${folder}-${process.pid}`;
   await mkdir(unfinished, { recursive: true });
   await make(unfinished);
-  // Another run may have been quicker.
+  // Fails if another run was faster.
   await rename(unfinished, folder).catch(() => rm(unfinished, { recursive: true, force: true }));
   return folder;
 }
@@ -192,7 +192,7 @@ async function encode(folder: string): Promise<void> {
       ...['-map', '0:v', '-map', '0:a', '-map', '1', '-map', '2', '-map_chapters', '3', ...LANGUAGES],
       ...['-metadata:s:s:0', 'language=eng', '-metadata:s:s:1', 'language=ger', '-metadata:s:s:1', 'title=Schilder'],
       ...['-disposition:s:1', 'forced', '-c:v', 'copy', '-c:s:0', 'srt', '-c:s:1', 'copy'],
-      // Six channels, as most films have them.
+      // Six channels, like most films.
       ...['-c:a', 'ac3', '-ac', '6', 'film.mkv'],
     ),
     ffmpeg(...film, '-map', '0:v', '-c', 'copy', ...SEGMENTS, 'video.m3u8'),
@@ -240,9 +240,9 @@ interface SendOptions {
 }
 
 /**
- * Hands out a film; with `stopAt` it falls silent after so many bytes, with `whole` it ignores which part was asked
- * for, and with `endless` it does not even say how long the film is. With `shy` it hands out parts, but does not say so
- * to whoever asks for the film from its beginning. With `cut` it says nothing of the length, and ends in the middle.
+ * Sends a film. `stopAt`: stops sending after that byte, but keeps the connection open. `whole`: ignores range
+ * requests. `endless`: also omits the content length. `shy`: supports ranges, but hides this in a response to a request
+ * for the entire film. `cut`: omits the content length and ends halfway.
  */
 export async function sendFilm(
   path: string,
@@ -276,12 +276,11 @@ export async function sendFilm(
 }
 
 export interface Films {
-  /** Where the films are handed out. */
   address: string;
   folder: string;
 }
 
-/** A host for the films of a folder. The first word of a path chooses how it behaves. */
+/** Serves the films of a folder. The first path segment selects how the host behaves. */
 export async function hostFilms(folder: string, use: (films: Films) => Promise<void>): Promise<void> {
   let requests = 0;
   let isTaken = false;
@@ -295,7 +294,7 @@ export async function hostFilms(folder: string, use: (films: Films) => Promise<v
     else if (way === 'silent') sendFilm(path, request, response, { stopAt: 150_000 });
     else if (way === 'mute') sendFilm(path, request, response, { stopAt: -1 });
     else if (way === 'endless') sendFilm(path, request, response, { endless: true });
-    // What a live host has in store: a little later each time, and without the rest that is yet to happen.
+    // Sends a live host's current buffer: a little later each time, and cut off at the present.
     else if (way === 'live')
       sendFilm(path, request, response, { endless: true, startAt: (requests % 8) * 18_800, stopAt: 400_000 });
     else if (way === 'cut') sendFilm(path, request, response, { cut: true });

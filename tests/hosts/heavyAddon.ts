@@ -5,10 +5,10 @@ import type { AddressInfo } from 'node:net';
 const TITLES = 10;
 const EPISODES = 530;
 
-/** A description that no packing makes much smaller. */
+/** Random text, which hardly compresses. */
 const words = (bytes: number) => randomBytes((bytes * 3) / 4).toString('base64');
 
-/** The first half of a picture of 200 by 200 pixels. */
+/** The first half of an image of 200 x 200 pixels. */
 function halfPicture(): Buffer {
   const picture = Buffer.alloc(60_054, 0x60);
   picture.fill(0, 0, 54).write('BM');
@@ -26,8 +26,8 @@ function halfPicture(): Buffer {
 }
 
 /**
- * An add-on that has much to say: a row of Home takes 262 KB, and the page of a series, which nobody else knows, 530 KB.
- * No poster of its titles ever comes to its end.
+ * An add-on with large responses: 262 KB for a row of Home and 530 KB for a series' details, which no other add-on has.
+ * Its posters never finish loading.
  */
 export async function startHeavyAddon(rows: number) {
   const manifest = {

@@ -2,13 +2,12 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 
 interface ListAddon {
-  /** Of its manifest. */
   catalogs: readonly object[];
-  /** In every one of its lists, and found by every search. */
+  /** Returned by every catalogue and search. */
   titles: readonly object[];
 }
 
-/** Add-ons by their names. Each has one list of titles, and can tell no more about any of them. */
+/** Hosts add-ons by name. They provide catalogues only, no details of a title. */
 export async function startListHost(addons: Record<string, ListAddon>) {
   const server = createServer(({ url = '' }, response) => {
     const [, name = '', resource] = url.split('/');

@@ -4,17 +4,17 @@ import { startProcess } from '../../scripts/processes.mjs';
 export interface OwnCompanion {
   child: ChildProcess;
   address: string;
-  /** Asks as its page would. */
+  /** Sends a request as the companion's own page would. */
   ask(path: string, request?: object): Promise<Response>;
-  /** What it has written to its error output until now. */
-  complaints(): string;
+  /** Its error output so far. */
+  errorOutput(): string;
 }
 
-/** A companion of a test's own, for what no other test may notice. */
+/** Starts a separate companion, for tests that must not affect the worker's shared one. */
 export async function startCompanion(env: Record<string, string>): Promise<OwnCompanion> {
-  let complaints = '';
+  let errorOutput = '';
   const log = (text: string) => {
-    complaints += text;
+    errorOutput += text;
   };
   const { child, ready } = startProcess('device', { env, log });
   const { address } = await ready;
@@ -25,6 +25,6 @@ export async function startCompanion(env: Record<string, string>): Promise<OwnCo
       const secret = /"device":"([^"]+)"/.exec(await (await fetch(address)).text())?.[1];
       return fetch(`${address}${secret}/${path}`, { method: 'POST', body: JSON.stringify(request) });
     },
-    complaints: () => complaints,
+    errorOutput: () => errorOutput,
   };
 }

@@ -2,10 +2,10 @@ import { once } from 'node:events';
 import { createServer, type IncomingHttpHeaders, type IncomingMessage, request } from 'node:http';
 import type { AddressInfo } from 'node:net';
 
-/** Belongs to this computer, and yet is no name by which the backend knows it. */
+/** A loopback address that the backend doesn't recognise as its own. */
 const ADDRESS = '127.0.0.2';
 
-/** What stands before a backend that friends share: it passes on the name without its port, and where a request comes from. */
+/** A reverse proxy in front of a shared backend. Forwards the host name without its port, and the client's address. */
 export async function startPublicProxy(port: () => number) {
   const ask = ({ method, url, headers, socket }: IncomingMessage) => {
     const passedOn: IncomingHttpHeaders = { ...headers, host: ADDRESS, 'x-forwarded-for': socket.remoteAddress };

@@ -2,7 +2,7 @@ import { readFile, stat, truncate, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { makeOnce, PICTURE, PITCH, runFfmpeg } from './films';
 
-// Films as other people's tools make them: long between key frames, with odd sound, sizes and clocks.
+// Films with unusual properties: distant key frames, odd audio, sizes or timestamps.
 
 export const ODD_FILM_S = 60;
 
@@ -11,7 +11,7 @@ const HLS = '-f hls -hls_time 10 -hls_playlist_type vod';
 const BASE = '-i base.mp4';
 const TWO_SOUNDS = `${BASE} -f lavfi -i sine=${PITCH.ger}:d=${ODD_FILM_S} -map 0 -map 1 -c:v copy`;
 
-/** ffmpeg's arguments for each film, which may read those before it. */
+/** The ffmpeg arguments for each film. A recipe can use the films before it as input. */
 const RECIPES: Record<string, string> = {
   'base.mp4': `-f lavfi -i testsrc2=s=320x180:r=12:d=${ODD_FILM_S} -f lavfi -i sine=${PITCH.eng}:d=${ODD_FILM_S} -vf ${PICTURE} ${H264} -g 120 -sc_threshold 0 -pix_fmt yuv420p -c:a aac -aac_coder fast -movflags +faststart`,
   'hevc.mkv': `${BASE} -c:v libx265 -preset ultrafast -x265-params log-level=none:pools=2:keyint=120:scenecut=0 -c:a copy`,
@@ -33,9 +33,9 @@ const RECIPES: Record<string, string> = {
   'hevc.ts': '-i hevc.mkv -c copy',
   'offset.mkv': `${BASE} -c copy -output_ts_offset 600`,
   'offset.mp4': `${BASE} -c copy -output_ts_offset 600`,
-  // Of a size at which ffmpeg asks for a part, instead of reading on to it.
+  // Large enough for ffmpeg to seek with a range request instead of reading on.
   'large.mp4': `${BASE} -vf noise=alls=40:allf=t,${PICTURE} ${H264} -crf 12 -g 120 -c:a copy -movflags +faststart`,
-  // As phones and cameras write it.
+  // The index comes last, as phones and cameras write it.
   'index-last.mp4': `${BASE} -c copy`,
   'odd-height.mp4': `${BASE} -vf scale=320:181 -c:v mpeg4 -q:v 8 -c:a copy`,
   'no-duration.mkv': `${BASE} -c:v copy -c:a ac3 -live 1`,

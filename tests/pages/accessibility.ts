@@ -2,16 +2,16 @@ import AxeBuilder from '@axe-core/playwright';
 import { expect, type Page } from '@playwright/test';
 
 const rules = {
-  // Experimental and so off by default: a control's name holds the words that it shows.
+  // Checks that a control's name contains its visible text. Experimental, so disabled by default.
   'label-content-name-mismatch': { enabled: true },
-  // It can't be measured over pictures.
+  // Can't be measured over images.
   'color-contrast': { enabled: false },
 };
 
-/** axe finds nothing on what is shown, once that has settled. */
+/** Retries until axe reports no violations, since the page may still be changing. */
 export async function expectAccessible(page: Page): Promise<void> {
   const findings = async () => {
-    // The page has no frames, so axe need not open a second window to join their results.
+    // Legacy mode analyses the page without opening a second window, which only pages with frames need.
     const axe = new AxeBuilder({ page }).setLegacyMode().options({ resultTypes: ['violations'], rules });
     const { violations } = await axe.analyze();
     return violations.map(({ id, nodes }) => `${id}: ${nodes[0]?.html}`);

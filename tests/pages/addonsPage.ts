@@ -5,7 +5,7 @@ import { openSettings } from './settingsPage';
 
 export const addonCards = (page: Page) => described(page, /, position \d/);
 
-/** From any tab: pastes the links, and ends on Home. */
+/** Starts from any tab and ends on Home. */
 export async function addAddons(page: Page, ...manifestUrls: string[]): Promise<void> {
   await openSettings(page, 'Addons');
   await addonCards(page).first().waitFor();
@@ -19,7 +19,7 @@ export async function addAddons(page: Page, ...manifestUrls: string[]): Promise<
   await openTab(page, 'Home');
 }
 
-/** Gives an account these add-ons alone, as another device does it. */
+/** Replaces an account's add-ons, as another device would. */
 export async function setAddons(account: AccountDevice, manifestUrls: readonly string[]): Promise<void> {
   const addons = await Promise.all(
     manifestUrls.map(async (manifestUrl) => {

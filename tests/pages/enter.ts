@@ -12,7 +12,7 @@ export async function enterAsGuest(page: Page): Promise<void> {
   await standOnHome(page);
 }
 
-/** Ends on Home. An account with several profiles asks who is watching: `profileName` answers. */
+/** Ends on Home. `profileName` is needed if the account has several profiles. */
 export async function signIn(page: Page, { email, password }: AccountDevice, profileName?: string): Promise<void> {
   await page.goto('/');
   await page.getByRole('textbox', { name: 'Email', exact: true }).fill(email);

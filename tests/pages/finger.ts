@@ -10,7 +10,7 @@ export async function centreOf(target: Locator): Promise<Place> {
   return { x: x + width / 2, y: y + height / 2 };
 }
 
-/** A tap that the page hears of now, while the finger came down at `time`: on a busy phone it had to wait. */
+/** Sends a tap that happened at `time`, as if a busy phone had delayed the event. */
 export async function tapAt(page: Page, { x, y }: Place, time: number): Promise<void> {
   const finger = await page.context().newCDPSession(page);
   const touch = (type: 'touchStart' | 'touchEnd', touchPoints: Place[], at: number) =>
@@ -18,7 +18,7 @@ export async function tapAt(page: Page, { x, y }: Place, time: number): Promise<
   await Promise.all([touch('touchStart', [{ x, y }], time), touch('touchEnd', [], time + 30)]);
 }
 
-/** Two taps a fifth of a second apart. The page hears of the second one after `meanwhile`. */
+/** Two taps 200 ms apart by their timestamps. The second one is sent once `meanwhile` has finished. */
 export async function doubleTap(page: Page, place: Place, meanwhile: () => Promise<unknown>): Promise<void> {
   const start = Date.now();
   await tapAt(page, place, start);
@@ -26,13 +26,13 @@ export async function doubleTap(page: Page, place: Place, meanwhile: () => Promi
   await tapAt(page, place, start + 200);
 }
 
-/** As on a cheap phone. */
+/** Slows the CPU down to that of a cheap phone. */
 export async function slowDown(page: Page): Promise<void> {
   const processor = await page.context().newCDPSession(page);
   await processor.send('Emulation.setCPUThrottlingRate', { rate: 6 });
 }
 
-/** With a mouse, by a slow hand. The browser counts two clicks that belong together, as it does not for `click()`. */
+/** A slow double click with the mouse. Unlike two `click()` calls, it has a click count of 2. */
 export async function doubleClick(page: Page, { x, y }: Place, meanwhile: () => Promise<unknown>): Promise<void> {
   const mouse = await page.context().newCDPSession(page);
   const click = async (clickCount: number, at: number) => {

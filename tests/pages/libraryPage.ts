@@ -4,7 +4,6 @@ import type { World } from '../kinzo';
 import { openTab } from './locators';
 
 export const card = (page: Page, name: string) => page.getByRole('button', { name: new RegExp(`^${name}( |$)`) });
-/** The cards of a row of the Library tab. */
 export const rowCards = (page: Page, row: string) =>
   page
     .getByRole('group', { name: row })
@@ -30,7 +29,7 @@ export async function sampleTitles(world: World, ...names: string[]): Promise<Sa
   });
 }
 
-/** As another device does it. */
+/** Saves titles as another device would. */
 export const saveTitles = (account: AccountDevice, titles: readonly SampleTitle[], profileId = account.profileId) =>
   account.ask('POST', '/sync/library', {
     profileId,
@@ -55,7 +54,7 @@ export const watchPartOf = (
     clientUpdatedAt: new Date().toISOString(),
   });
 
-/** From a card's menu, with the question that follows. */
+/** Removes a title through its card's menu, and confirms. */
 export async function removeByMenu(page: Page, name: string | RegExp, action: string): Promise<void> {
   await page.getByRole('button', { name }).click({ button: 'right' });
   await page.getByRole('button', { name: action }).click();
@@ -68,7 +67,7 @@ export async function restartInLibrary(page: Page): Promise<void> {
   await page.getByRole('heading', { name: 'Saved' }).waitFor();
 }
 
-/** From Home, and back to it. */
+/** Starts and ends on Home. */
 export async function saveFromHome(page: Page, name: string): Promise<void> {
   await card(page, name).first().click();
   await page.getByRole('button', { name: 'Add to Library' }).click();

@@ -5,18 +5,18 @@ import { button } from './locators';
 import { expectPlaying, openTitle } from './playerPage';
 import { chooseSetting, openSettings } from './settingsPage';
 
-// What two people do on the way to watching together, and how far apart their films are.
+// Steps of two people at a watch party, and the distance between their playback positions.
 
 const TIMEOUT = { timeout: 40_000 };
 
-/** From Home, and back there. */
+/** Starts and ends on Home. */
 export async function chooseSecondEngine({ page }: Person): Promise<void> {
   await openSettings(page, 'Audio and video');
   await chooseSetting(page, 'Player engine', 'MPV');
   await page.getByRole('tab', { name: 'Home' }).click();
 }
 
-/** From the title's own page, where the host is, to a lobby with both friends in it. */
+/** Starts on the title's page and ends in a lobby with host and guest. */
 export async function inviteToParty(host: Viewer, guest: Viewer): Promise<void> {
   await button(host.page, /watch party/i).click();
   await button(host.page, 'Start party').click();
@@ -25,7 +25,7 @@ export async function inviteToParty(host: Viewer, guest: Viewer): Promise<void> 
   await guest.page.getByRole('alert').getByRole('button', { name: 'Join' }).click(TIMEOUT);
 }
 
-/** From both on Home to a lobby in which everyone is ready. */
+/** Starts with both on Home and ends in a lobby where everyone is ready. */
 export async function meetInLobby(host: Viewer, guest: Viewer, title: string): Promise<void> {
   await befriend(host, guest);
   await openTitle(host.page, title);
@@ -41,7 +41,7 @@ export async function startParty(host: Viewer, guest: Viewer, title: string): Pr
 
 export const bothPlay = (...people: Viewer[]) => Promise.all(people.map(({ page }) => expectPlaying(page)));
 
-/** By the machine's clock, which no page's own has a say in: where the film would have been at the time 0. */
+/** When playback would have been at position 0, by the machine's clock. Unaffected by a page's simulated clock. */
 const timelineOf = (page: Page) =>
   page.locator('video').evaluate((video: HTMLVideoElement) => {
     const now = video.paused ? 0 : performance.timeOrigin + performance.now();

@@ -1,7 +1,7 @@
 import type { Page } from '@playwright/test';
 
 declare global {
-  /** The time that is drawn into the picture on screen, in seconds; -1 before there is one. */
+  /** The time drawn into the visible video frame, in seconds, or -1 without a frame. */
   function drawnTime(): number;
 }
 

@@ -4,14 +4,14 @@ import { expect, type World } from '../kinzo';
 import { planSample } from '../samples';
 import { button } from './locators';
 
-// What the journeys do on the way to the player, and in it.
+// Steps to open the player and use it.
 
 declare const device: Device;
 
-/** The first picture may have to wait for a sample film to be made. */
+/** A sample film may have to be made first. */
 const TIMEOUT = { timeout: 40_000 };
 
-/** For whoever is signed in, or for the guest. Ends on Home. */
+/** Sets the engine of a profile. Ends on Home. */
 export async function chooseEngine(page: Page, engine: string, profileId = 'guest'): Promise<void> {
   await page.goto('/dev.html?page=device');
   await page.getByRole('heading', { name: 'Device' }).waitFor();
@@ -25,13 +25,13 @@ export async function chooseEngine(page: Page, engine: string, profileId = 'gues
   await page.goto('/');
 }
 
-/** From Home to the page of a title that stands in one of its first rows. */
+/** Opens a title from one of the first rows of Home. */
 export const openTitle = (page: Page, name: string) =>
   button(page, new RegExp(`^${name}( \\d{4}|$)`))
     .first()
     .click();
 
-/** From Home to the title's sources, or straight into the player where the profile plays by itself. */
+/** Opens a title from Home and plays it. Ends in its source list, or in the player with automatic play. */
 export async function pressPlay(page: Page, name: string): Promise<void> {
   await openTitle(page, name);
   await page.getByTestId('title-play-button').click();
@@ -40,13 +40,13 @@ export async function pressPlay(page: Page, name: string): Promise<void> {
 export const sourceRow = (page: Page, words: string) =>
   page.getByTestId('source-row').filter({ hasText: words, visible: true });
 
-/** The sample add-on offers these in place of its own sources: addresses on the samples, by the words of their rows. */
+/** Replaces the sample add-on's sources. Maps each source's title to a path on the samples host. */
 export async function offerSources(world: World, sources: Record<string, string>): Promise<void> {
   const streams = Object.entries(sources).map(([title, path]) => ({ name: 'Test', title, url: world.samples + path }));
   await planSample(world, { path: '/cinemeta/stream/', body: { streams }, times: 100 });
 }
 
-/** What the video element itself says, and not the controls. */
+/** The state of the video element, not of the controls. */
 export const film = (page: Page) =>
   page.locator('video').evaluate((video: HTMLVideoElement & { webkitAudioDecodedByteCount: number }) => ({
     time: video.currentTime,
@@ -56,7 +56,7 @@ export const film = (page: Page) =>
     hasSound: !video.muted && video.webkitAudioDecodedByteCount > 0,
   }));
 
-/** Waits for new pictures, with sound, and for the cover to leave them. */
+/** Waits until new frames are shown, with audio and without the loading cover. */
 export async function expectPlaying(page: Page): Promise<void> {
   let before = Number.POSITIVE_INFINITY;
   await expect(async () => {
@@ -68,7 +68,7 @@ export async function expectPlaying(page: Page): Promise<void> {
   await expect(page.getByRole('progressbar', { name: 'Opening stream' })).toBeHidden();
 }
 
-/** With the mouse. They go again four seconds later, unless the film is paused. */
+/** They hide after four seconds, unless the film is paused. */
 export async function showControls(page: Page): Promise<void> {
   await page.mouse.move(200, 150);
   await page.mouse.move(205, 155);
@@ -79,27 +79,27 @@ export async function pressControl(page: Page, name: string | RegExp): Promise<v
     await showControls(page);
     await button(page, name).click({ trial: true, timeout: 3000 });
   }).toPass(TIMEOUT);
-  // The press itself is not tried again: on a busy machine it may have been heard all the same.
+  // The click itself isn't retried: on a busy machine it may have worked despite a timeout.
   await showControls(page);
   await button(page, name).click();
 }
 
 export const seekTrack = (page: Page) => page.getByRole('slider', { name: 'Position' });
 
-/** Whole seconds, as the controls show them. */
+/** In whole seconds. */
 export async function shownPosition(page: Page): Promise<number> {
   await showControls(page);
   return Number(await seekTrack(page).getAttribute('aria-valuenow'));
 }
 
-/** Where a second of the film lies on the seek track. */
+/** The screen position of a second on the seek track. */
 export async function placeOnTrack(page: Page, second: number): Promise<{ x: number; y: number }> {
   const { x, y, width, height } = (await seekTrack(page).boundingBox())!;
   const duration = Number(await seekTrack(page).getAttribute('aria-valuemax'));
   return { x: Math.round(x + (width * (second + 0.5)) / duration), y: y + height / 2 };
 }
 
-/** Leaves the film paused at that second. */
+/** Pauses and seeks to that second. */
 export async function pauseAt(page: Page, second: number): Promise<void> {
   await showControls(page);
   if (!(await button(page, 'Play').isVisible())) await pressControl(page, 'Pause');

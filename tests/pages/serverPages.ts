@@ -12,7 +12,7 @@ export async function enterAddress(page: Page, address: string): Promise<void> {
   await button(page, 'Continue').click();
 }
 
-/** From the list of connections to the server's own page. */
+/** Starts on the Connections page and ends on the server's page. */
 export async function linkFromConnections(page: Page, server: SampleServer): Promise<void> {
   await button(page, server.flavor === 'emby' ? 'Connect an Emby server' : 'Connect a Jellyfin server').click();
   await enterAddress(page, server.address);
@@ -23,7 +23,7 @@ export async function linkFromConnections(page: Page, server: SampleServer): Pro
   await expectStatus(page, 'Online');
 }
 
-/** From any tab; ends on Home. */
+/** Starts from any tab and ends on Home. */
 export async function linkServer(page: Page, server: SampleServer): Promise<void> {
   await openSettings(page, 'Connections');
   await linkFromConnections(page, server);

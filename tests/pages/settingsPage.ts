@@ -1,13 +1,13 @@
 import type { Page } from '@playwright/test';
 
-/** The card above the rows, which says "Sign In" to a guest. */
+/** The account card, which a guest sees as "Sign In". */
 export const accountCard = (page: Page, name: string) => page.getByRole('button', { name: new RegExp(`^${name} `) });
 
-/** A row that can be pressed, by its label; its value and second line follow in its name. */
+/** Finds a row by its label, which its value and description follow in the accessible name. */
 export const settingsRow = (page: Page, label: string) =>
   page.getByRole('button', { name: new RegExp(`^${label}(,|$)`) });
 
-/** From any tab: opens Settings at its list, and presses these rows one after another. */
+/** Opens Settings from any tab, then presses these rows in order. */
 export async function openSettings(page: Page, ...labels: string[]): Promise<void> {
   await page.getByRole('tab', { name: /^Settings/ }).click();
   const back = page.getByRole('button', { name: /^Back to / });
@@ -16,12 +16,12 @@ export async function openSettings(page: Page, ...labels: string[]): Promise<voi
   for (const label of labels) await settingsRow(page, label).click();
 }
 
-/** Picks an option in the sheet that a row opens. */
+/** Picks an option in the sheet of a row. */
 export async function chooseSetting(page: Page, label: string, option: string): Promise<void> {
   await settingsRow(page, label).click();
   await page.getByRole('radio', { name: new RegExp(`^${option}`) }).click();
   await page.getByRole('dialog').waitFor({ state: 'hidden' });
 }
 
-/** The tab bar's icon of the open tab, whose colour is the theme's own. */
+/** The icon of the selected tab, which has the theme's accent colour. */
 export const themeAccent = (page: Page) => page.locator('[role="tab"][aria-selected="true"] svg').last();

@@ -5,7 +5,7 @@ import { planSample } from '../samples';
 import { accountWithAddons } from './addonsPage';
 import { signIn } from './enter';
 
-/** Signs in to a new account that has these sample add-ons alone, and these settings. */
+/** Signs in to a new account with only these sample add-ons and settings. */
 export async function enterWith(
   page: Page,
   world: World,
@@ -19,7 +19,7 @@ export async function enterWith(
   return account;
 }
 
-/** What a sample add-on answers to the next searches for sources. */
+/** Plans a sample add-on's next stream responses. */
 export async function planStreams(world: World, addon: string, result: object): Promise<void> {
   await planSample(world, { path: `/${addon}/stream/`, ...result });
 }

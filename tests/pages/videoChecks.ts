@@ -5,18 +5,18 @@ import { expect } from '../kinzo';
 import { open, reported, seek, setProps } from './videoPage';
 
 const TIMEOUT_MS = 20_000;
-/** So little is read ahead that a seek forwards leaves the buffer too. */
+/** Small enough for a forward seek to leave the buffer. */
 const bufferConfig = { maxBufferMs: 6000 };
 
 export class ViewFailed extends Error {}
 
 /**
- * Waits until the drawn time and the reported position both lie between two moments and agree within half a second,
- * with sound decoded where that is asked for. Throws `ViewFailed` as soon as the view gives up.
+ * Waits until the drawn time and the reported position are both within the range and at most half a second apart, and
+ * with `withSound` until audio is decoded. Throws `ViewFailed` as soon as the view reports an error.
  */
 async function expectBetween(page: Page, from: number, to: number, withSound = false): Promise<void> {
   const seen = await page.getByRole('log').evaluate(
-    async (log, { from, to, withSound, patience: timeout }) => {
+    async (log, { from, to, withSound, timeout }) => {
       const end = performance.now() + timeout;
       for (;;) {
         const lines = [...log.querySelectorAll('div[dir=auto]')].map((line) => line.textContent);
@@ -35,13 +35,13 @@ async function expectBetween(page: Page, from: number, to: number, withSound = f
         await new Promise((resolve) => setTimeout(resolve, 30));
       }
     },
-    { from, to, withSound, patience: TIMEOUT_MS },
+    { from, to, withSound, timeout: TIMEOUT_MS },
   );
   if (seen.error) throw new ViewFailed(JSON.stringify(seen.error));
   expect(seen.isRight, `between ${from} and ${to}: ${JSON.stringify(seen, null, 1)}`).toBe(true);
 }
 
-/** Resumes a film, plays it, seeks back and forth, and starts it anew. A moment is looked at standing still. */
+/** Resumes a film, plays it, seeks back and forth, and restarts it. Positions are checked while paused. */
 export async function playThrough(page: Page, films: Films, engine: string, path: string) {
   const expectAt = (time: number) => expectBetween(page, Math.max(0, time - 0.5), time + 0.5);
   const props = await open(page, films, engine, path, {

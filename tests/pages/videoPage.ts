@@ -2,7 +2,7 @@ import type { Page } from '@playwright/test';
 import type { Films } from '../hosts/films';
 import { expect } from '../kinzo';
 
-// What the journeys do on the developers' page for videos.
+// Steps on the developer page for videos.
 
 interface ViewProps {
   selectedAudioTrack?: object;
@@ -32,7 +32,7 @@ export async function open(
   return props;
 }
 
-/** The page stays open for as long as its worker, and the last film would go on beneath other tests. */
+/** Stops the film. The page is shared by the worker's tests, so it would play on during the next ones. */
 export const leave = (page: Page) => page.goto('about:blank');
 
 export async function setProps(page: Page, props: string, changes: ViewProps): Promise<void> {
@@ -40,13 +40,13 @@ export async function setProps(page: Page, props: string, changes: ViewProps): P
   await page.getByRole('button', { name: 'Apply' }).click();
 }
 
-/** Several times are sought one right after the other. */
+/** Seeks to several times in quick succession. */
 export async function seek(page: Page, ...times: number[]): Promise<void> {
   await page.getByLabel('Seconds').fill(times.join(' '));
   await page.getByRole('button', { name: 'Seek' }).click();
 }
 
-/** Whether the white box stands in a test film's picture, where that is yellow. */
+/** Whether the bitmap subtitle, a white box, is visible on the film's yellow background. */
 export const hasPictureSubtitle = (page: Page) =>
   page.evaluate(() => {
     const canvas = new OffscreenCanvas(320, 180).getContext('2d')!;
@@ -70,10 +70,10 @@ export async function plays(page: Page, time = 0): Promise<void> {
   expect(shown).toBeGreaterThan(time);
 }
 
-/** What the view last reported under a name, as soon as it holds the words. */
+/** Waits until the last report of an event contains `words`, and returns it. */
 export async function reported(page: Page, event: string, words = '') {
   const text = await page.getByRole('log').evaluate(
-    async (log, { event, words, patience: timeout }) => {
+    async (log, { event, words, timeout }) => {
       const end = performance.now() + timeout;
       for (;;) {
         const lines = [...log.querySelectorAll('div[dir=auto]')].map((line) => line.textContent);
@@ -82,13 +82,13 @@ export async function reported(page: Page, event: string, words = '') {
         await new Promise(requestAnimationFrame);
       }
     },
-    { event, words, patience: TIMEOUT_MS },
+    { event, words, timeout: TIMEOUT_MS },
   );
   expect(text, event).toContain(words || '{');
   return { payload: JSON.parse(text) };
 }
 
-/** Listens until the film has a pitch, in Hz. */
+/** Waits until the film's audio has a frequency, in Hz. */
 export async function expectPitch(page: Page, pitch: number): Promise<void> {
   const listen = () =>
     page.evaluate(
@@ -102,7 +102,7 @@ export async function expectPitch(page: Page, pitch: number): Promise<void> {
         context.createMediaStreamSource(sound).connect(analyser);
         const levels = new Uint8Array(analyser.frequencyBinCount);
         let received = 0;
-        // On a busy machine the film would end before anybody had listened.
+        // Stops before the film's end, which a busy machine could reach first.
         while (Math.abs(received - wanted) > 10 && performance.now() < end && drawnTime() < 16) {
           await new Promise(requestAnimationFrame);
           analyser.getByteFrequencyData(levels);

@@ -1,6 +1,6 @@
 import type { HttpFunction } from '#/platform/http';
 
-/** Asks without a companion. */
+/** Sends requests directly, without a companion. */
 export const directHttp: HttpFunction = async ({ url, method = 'GET', headers = {}, body = null }) => {
   const response = await fetch(url, { method, headers, body });
   const text = await response.text();

@@ -2,7 +2,7 @@ import { HttpFailure, type HttpFunction, type HttpResponse } from '#/platform/ht
 
 export interface SentRequest {
   method: string;
-  /** Without the base address and the query. */
+  /** Without base URL and query. */
   path: string;
   query: URLSearchParams;
   headers: Readonly<Record<string, string>>;
@@ -13,7 +13,7 @@ export interface FakeResponse {
   status?: number;
   headers?: Record<string, string>;
   body?: unknown;
-  /** Something in front of the backend answers in its place. */
+  /** Whether a proxy responds instead of the backend. */
   isFromBetween?: boolean;
 }
 
@@ -21,7 +21,7 @@ type Handler = (request: SentRequest) => FakeResponse | HttpFailure | Promise<Fa
 
 export const FAKE_BASE_URL = 'http://backend.test';
 
-/** For tests: a backend in memory, by "METHOD /path". What it has no handler for answers 404. */
+/** An in-memory backend with handlers by "METHOD /path". Responds with 404 if there is no handler. */
 export function createFakeBackend(handlers: Record<string, Handler>) {
   const requests: SentRequest[] = [];
   const http: HttpFunction = async ({ url, method = 'GET', headers = {}, body }) => {
@@ -45,14 +45,13 @@ export function createFakeBackend(handlers: Record<string, Handler>) {
     http,
     handlers,
     requests,
-    /** The requests to one path so far. */
     sentTo: (path: string) => requests.filter((request) => request.path === path),
   };
 }
 
 export const offline = () => new HttpFailure('network', 'getaddrinfo ENOTFOUND backend.test', 'dns');
 
-/** An answer that the test gives when its moment has come. */
+/** A promise that the test resolves. */
 export function later<Value>() {
   let resolve: (value: Value) => void = () => {};
   const promise = new Promise<Value>((settle) => {

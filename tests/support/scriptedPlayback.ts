@@ -40,20 +40,20 @@ export const NO_DECODER: VideoFailure = { errorCode: 'ERROR_CODE_DECODING_FAILED
 export const sessionOf = (source: Partial<PlayerSourceParams> = {}, videoPlayerEngine: VideoPlayerEngine = 'auto') =>
   buildPlayerSession({ uri: FILM_URL, addonId: 'addon', ...source }, { videoPlayerEngine });
 
-/** `Partial` would also take an undefined for what must be there. */
+/** Unlike `Partial`, allows undefined only where `PlayerEngineInput` does. */
 type InputChanges = { [Name in keyof PlayerEngineInput]?: PlayerEngineInput[Name] };
 
-/** What a view meets: data, nothing at all, or an error. */
+/** How the film's host responds: with data, not at all, or with an error. */
 type Host = (opened: { uri: string; engine: EngineName }) => 'plays' | 'silent' | VideoFailure;
 
 /**
- * An engine with a scripted view, a clock that is moved by hand, and a record of all that it did to the world. Like the
- * real views, this one goes on reporting while it waits for data, and says nothing more after an error.
+ * A player engine with a scripted view, a simulated clock, and a record of its side effects. Like real views, the
+ * scripted one keeps reporting while it buffers, and stops after an error.
  */
 export function scriptedPlayback(
   first: InputChanges = {},
   host: Host = () => 'plays',
-  /** Of a simulated device, in place of the playback's own. */
+  /** Services of a simulated device, which replace the default ones. */
   given: Partial<Pick<EngineServices, 'clock' | 'library' | 'isLibraryLoading'>> = {},
 ) {
   const time = createSimulatedTime(Date.parse('2026-01-01'));
@@ -63,7 +63,7 @@ export function scriptedPlayback(
   const world = {
     host,
     clockAheadMs: 0,
-    /** Undefined for a live stream. */
+    /** Undefined for live streams. */
     duration: FILM_S as number | undefined,
     streams: async (): Promise<AddonStream[]> => [],
     series: async (): Promise<AddonMeta | null> => null,
@@ -73,9 +73,9 @@ export function scriptedPlayback(
     opened: [] as { at: number; uri: string; engine: EngineName; from: number }[],
     seeks: [] as number[],
     saves: [] as (HistoryItem & { reason: string | undefined; isPushed: boolean })[],
-    /** The history's row, once another device has changed it. */
+    /** The history entry as changed by another device. */
     rowOfOther: undefined as HistoryItem | undefined,
-    /** All else that the library is asked to do. */
+    /** Other calls to the library. */
     library: [] as unknown[][],
     nowPlaying: [] as number[],
     links: [] as string[],
@@ -215,7 +215,7 @@ export function scriptedPlayback(
     ...player,
     world,
     state,
-    /** What the viewer has chosen of the subtitles and the sound. */
+    /** Selected subtitles and audio. */
     tracks,
     emit,
     pass: (span: number) => time.pass(span * 1000),

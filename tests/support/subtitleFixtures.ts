@@ -10,7 +10,7 @@ export function finished<Result>(work: Work<Result>): Result {
   }
 }
 
-/** Timed like speech: lines close together, and now and then a long silence. */
+/** Cues timed like speech: close together, with an occasional long silence. */
 export function dialogue(count: number, seed = 1): SubtitleCue[] {
   const random = createRandom(seed);
   let end = 20;
@@ -29,7 +29,7 @@ export const cueTimesOf = (cues: SubtitleCue[]) => ({
   durations: cues.map(({ start, end }) => Math.round((end - start) * 1000)),
 });
 
-/** An answer that counts what was taken from it, and breaks off when it is closed. */
+/** A response that counts the bytes read, and throws after it is closed. */
 export function openResponse(status: number, body: Iterable<Uint8Array> | AsyncIterable<Uint8Array>, headers = {}) {
   const seen = { bytes: 0, isClosed: false };
   async function* chunks() {

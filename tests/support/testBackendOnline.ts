@@ -3,7 +3,7 @@ import { type NetworkState, onNetworkReturn } from '#/core/network';
 import { createBackendOnline } from '#/core/requests/backendOnline';
 import { createListeners } from '#/platform/subscription';
 
-/** The signal that the account can be reached, with the timers of the test and a network that it switches. */
+/** A real `createBackendOnline` with fake timers and a simulated network. */
 export function createTestBackendOnline() {
   const clock = { ...systemClock, now: () => Date.now() };
   const network = createListeners<[NetworkState]>('test');

@@ -5,7 +5,7 @@ import { serve } from '../../server/serve';
 
 const closing: (() => void)[] = [];
 
-/** For tests: the app's own way to foreign hosts, through a real companion. */
+/** The app's HTTP client for external hosts, with a real companion. */
 export async function startCompanion() {
   const device = createDevice({ dist: '/', home: '/', settings: {} });
   for (const _lane of [0, 1, 2, 3]) {

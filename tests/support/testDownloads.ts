@@ -14,7 +14,7 @@ interface TestTask extends DownloadTask {
   state: DownloadState;
   received: number;
   total: number;
-  /** The manager's handlers: calling them is the engine's report, whatever the task's state. */
+  /** The manager's handlers. Tests call them to simulate the engine's events. */
   report: DownloadHandlers;
 }
 
@@ -42,7 +42,7 @@ export function testRequest(imdbId: string, more: Partial<DownloadRequest> = {})
   return { profileId: 'ann', key: `${imdbId}::`, imdbId, type: 'movie', title: imdbId, ...source, ...more };
 }
 
-/** A device for tests: its store, disk and engine outlive a run of the app. Tests fake the timers. */
+/** A simulated device whose storage, disk and download engine survive app restarts. Requires fake timers. */
 export function createTestDevice() {
   const clock = { ...systemClock, now: () => Date.now() };
   const storage = createStorage(createMemoryStore());
@@ -83,7 +83,7 @@ export function createTestDevice() {
         async delete(path) {
           if (!testControls.canDelete) throw new Error('EACCES');
           disk.delete(fileUri(path));
-          // A page that is closed hears of nothing any more.
+          // A closed page never gets the result.
           if (testControls.isClosed) await new Promise(() => {});
         },
         async fetch(_address, path) {
@@ -112,7 +112,7 @@ export function createTestDevice() {
     runApp,
     task,
     record: (imdbId: string, profileId = 'ann') => records.get(profileId, `${imdbId}::`)!,
-    /** Each record's status, with its error when it has failed. */
+    /** Each record's status, or its error if it failed. */
     states: (profileId = 'ann') =>
       records
         .list(profileId)

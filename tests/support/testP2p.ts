@@ -4,15 +4,15 @@ import type { Fields } from '#/core/values/records';
 import type { HttpResponse } from '#/platform/http';
 import { createP2pService } from '#/sources/p2p/p2pService';
 
-/** The service over an engine that answers each torrent with the status that a test gives it, and else keeps searching. */
+/** The P2P service with a fake engine. Torrents have the status set by the test, or else keep searching. */
 export function createTestP2p({ hasEngine = true, enabled = true } = {}) {
   const world = {
     statuses: {} as Record<string, Fields>,
     open: new Set<string>(),
     isWifi: true,
     online: [] as string[],
-    /** By address, in place of what a server says when it is online. */
-    answers: {} as Record<string, Partial<HttpResponse>>,
+    /** Responses by URL, which replace those of an online server. */
+    responses: {} as Record<string, Partial<HttpResponse>>,
   };
   const engine = {
     available: async () => true,
@@ -40,7 +40,7 @@ export function createTestP2p({ hasEngine = true, enabled = true } = {}) {
     readNetwork: async () => ({ isConnected: true, isWifi: world.isWifi }),
     async http({ url }) {
       const status = world.online.some((server) => url.startsWith(`${server}/`)) ? 200 : 502;
-      return { status, url, headers: {}, body: new Uint8Array(), text: () => '', ...world.answers[url] };
+      return { status, url, headers: {}, body: new Uint8Array(), text: () => '', ...world.responses[url] };
     },
   });
   return { service, engine, world, report };

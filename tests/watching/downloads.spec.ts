@@ -111,7 +111,7 @@ test('a third download waits its turn, one is paused and resumed, and a broken o
   computer,
 }) => {
   const host = await computer.enterWith(BYTES);
-  host.answers.set(episode(1), 'held').set(episode(2), 'held').set(episode(3), 'expired');
+  host.responses.set(episode(1), 'held').set(episode(2), 'held').set(episode(3), 'expired');
   await saveEpisodes(page, [undefined, undefined, 'Added to the queue']);
   await openDownloads(page);
   const [first, second, third] = [rowOf(page, 'E1 ·'), rowOf(page, 'E2 ·'), rowOf(page, 'E3 ·')];
@@ -155,7 +155,7 @@ test('a download outlives its page and the companion, and its file is missed whe
   computer,
 }) => {
   const host = await computer.enterWith(BYTES);
-  host.answers.set(FILM.id, 'held');
+  host.responses.set(FILM.id, 'held');
   await pressPlay(page, FILM.title);
   await saveSource(page);
   await openDownloads(page);
@@ -332,8 +332,8 @@ test('a profile that becomes a kid’s keeps what is for kids of its downloads, 
 
 test('a full disk and a page in place of the film each say so, and leave no file', async ({ page, computer }) => {
   const host = await computer.enterWith(BYTES);
-  host.answers.set(episode(1), 'larger than the disk').set(episode(2), 'page').set(episode(3), 'page');
-  host.answers.set(episode(4), 'held');
+  host.responses.set(episode(1), 'larger than the disk').set(episode(2), 'page').set(episode(3), 'page');
+  host.responses.set(episode(4), 'held');
   host.declared.set(episode(2), '2 GB');
   await saveEpisodes(page, [undefined, undefined, undefined, undefined]);
   await openDownloads(page);
