@@ -71,7 +71,7 @@ test('an address without a streaming server falls back to the torrent engine', a
   for (const server of ['router', 'untyped']) service.addServer(server);
   Object.assign(world, {
     online: ['http://router', 'http://untyped'],
-    answers: {
+    responses: {
       'http://router/heartbeat': { headers: { 'content-type': 'text/html; charset=utf-8' } },
       'http://untyped/heartbeat': { text: () => '<!doctype html>' },
     },
