@@ -332,10 +332,13 @@ test.each([
     guestStore,
   );
   const { state, storage, secureStore, backend } = app;
-  const entering = state()[operation]({ ...credentials, username: 'ben' });
+  const agreesToReplace = vi.fn(async () => true);
+  const details = { ...credentials, username: 'ben' };
+  const entering = operation === 'login' ? state().login(details, agreesToReplace) : state().register(details);
   goOn(app);
   response.resolve(session(ben)());
   await expect(entering).rejects.toThrow(SignInWithdrawnError);
+  expect(agreesToReplace).not.toHaveBeenCalled();
   expect(state()).toMatchObject({ user: null, isGuest: true });
   expect([storage.getItem('user'), storage.getJSON('library_guest/1')]).toEqual([null, ['film']]);
   expect(await secureStore.get('kinzo.refreshToken')).toBeNull();

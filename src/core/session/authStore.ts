@@ -141,7 +141,7 @@ export function createAuthStore(services: AuthStoreServices) {
 
   async function login(credentials: Credentials, agreesToReplace = async () => true): Promise<AccountUser> {
     const { user } = await enterAccount((isWanted) =>
-      auth.login(credentials, async (user) => (isOfGuest(user) || (await agreesToReplace())) && isWanted()),
+      auth.login(credentials, (user) => isWanted() && (isOfGuest(user) || agreesToReplace())),
     );
     if (isOfGuest(user)) guest.noteOwnAccount(user.email);
     else if (!takeUnsentChanges(storage, user.id)) deleteAllData();
