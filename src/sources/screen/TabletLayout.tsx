@@ -9,7 +9,7 @@ import { FadingArt, MetaLine, TitleSlot } from './SourcesTitle';
 import { sentencePrefixes } from './sourcesHeaderText';
 
 const LINE_HEIGHT = 22;
-/** Not in the style sheet, which scales sizes on tablets: the number of lines is calculated with this height. */
+/** Not in the style sheet, which scales line heights on tablets: the number of lines is calculated with this one. */
 const LINES = { lineHeight: LINE_HEIGHT };
 const SYNOPSIS_GAP = 14;
 /** In characters. More than any column can show. */
