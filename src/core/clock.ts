@@ -4,7 +4,6 @@ import type { Unsubscribe } from '#/platform/subscription';
 export interface Clock {
   /** In milliseconds. */
   now(): number;
-  /** Returns a function that cancels the timer. */
   after(ms: number, run: () => void): Unsubscribe;
 }
 

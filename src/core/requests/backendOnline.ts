@@ -78,7 +78,6 @@ export function createBackendOnline(services: BackendOnlineServices) {
 
     noteSocketConnected: emitNow,
 
-    /** Returns a function that disconnects. */
     connect(): Unsubscribe {
       const ends = [
         services.onNetworkReturn(emitNow),

@@ -81,7 +81,7 @@ export function createBackendTask({ clock, reach }: BackendTaskServices, { name,
       hasFailed = false;
       refusals.forget(name);
     },
-    /** Repeats failed runs when the backend is online. Returns a function that disconnects. */
+    /** Repeats failed runs when the backend is online. */
     connect(): Unsubscribe {
       const ends = [
         reach.subscribe(() => {

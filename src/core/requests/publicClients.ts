@@ -13,5 +13,4 @@ function createAddonClient(baseURL: string, headers: Readonly<Record<string, str
   return { get: (url, options) => send({ ...options, method: 'GET', url }) };
 }
 
-/** The public metadata add-on. */
 export const cinemetaClient = createAddonClient(CINEMETA_BASE_URL);

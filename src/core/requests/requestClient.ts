@@ -66,7 +66,6 @@ export function errorSummary(error: unknown): string {
 export interface PreparedRequest extends RequestOptions {
   method: string;
   url: string;
-  /** A JSON value. */
   body?: unknown;
 }
 

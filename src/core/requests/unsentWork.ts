@@ -16,7 +16,6 @@ const TIMEOUT_MS = 5000;
 export function createUnsentWork(clock: Clock) {
   const kinds = new Set<UnsentWork>();
   return {
-    /** Returns a function that removes `work`. */
     addUnsent(work: UnsentWork): Unsubscribe {
       kinds.add(work);
       return () => void kinds.delete(work);

@@ -97,7 +97,6 @@ export function serverDisplayNames(entries: readonly MediaServerEntry[]): Map<st
   );
 }
 
-/** Servers that the user hasn't hidden, with unique names. */
 export function shownServers(entries: readonly MediaServerEntry[]): MediaServerEntry[] {
   const names = serverDisplayNames(entries);
   return entries.filter(isEntryEnabled).map((entry) => ({ ...entry, name: names.get(entry.id) ?? entry.name }));

@@ -8,7 +8,6 @@ export interface MediaServerEntry {
   /** The address on the home network. */
   address: string;
   awayAddress?: string;
-  /** The server's own id. */
   serverId: string;
   userName: string;
   userId?: string;

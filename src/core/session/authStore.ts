@@ -285,7 +285,7 @@ export function createAuthStore(services: AuthStoreServices) {
     };
   });
 
-  /** Restores the session and keeps it alive. Returns a function that disconnects. */
+  /** Restores the session and keeps it alive. */
   function connect(): Unsubscribe {
     store.setState({ isLoading: false });
     void check.run();

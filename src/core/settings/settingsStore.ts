@@ -184,7 +184,6 @@ export function createSettingsStore(services: SettingsStoreServices, firstProfil
     if (next) void task.run();
   }
 
-  /** Returns a function that disconnects. */
   function connect(): Unsubscribe {
     const { settings } = store.getState();
     services.setTelemetryDisabled(settings.errorReportingEnabled === false);

@@ -4,7 +4,6 @@ export type Fields = Record<string, unknown>;
 export const isRecord = (value: unknown): value is Fields =>
   typeof value === 'object' && value !== null && !Array.isArray(value);
 
-/** Returns an empty record for anything else. */
 export const asRecord = (value: unknown): Fields => (isRecord(value) ? value : {});
 
 export function omitNullish<Params extends object>(params: Params) {
@@ -12,10 +11,8 @@ export function omitNullish<Params extends object>(params: Params) {
   return Object.fromEntries(present) as { [Name in keyof Params]?: NonNullable<Params[Name]> };
 }
 
-/** Returns an empty list for anything that isn't a list. */
 export const recordsIn = (value: unknown): Fields[] => (Array.isArray(value) ? value.filter(isRecord) : []);
 
-/** Returns an empty list for anything that isn't a list. */
 export const textsIn = (value: unknown): string[] =>
   Array.isArray(value) ? value.filter((entry) => typeof entry === 'string') : [];
 
