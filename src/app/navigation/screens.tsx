@@ -2,7 +2,7 @@ import { useWatchPartyStore } from '#/party/WatchPartyProvider';
 import { whenIdle } from '#/platform/device/idle';
 import type { Unsubscribe } from '#/platform/subscription';
 import type { RootRoute, TabRoute } from '#/ui/navigation/routes';
-import { type AppScreen, screen } from './lateScreen';
+import { type AppScreen, screen } from './lazyScreen';
 
 export const rootScreens: Record<Exclude<RootRoute, 'MainTabs'>, AppScreen> = {
   Auth: screen(async () => (await import('#/account/signIn/AuthScreen')).AuthScreen),

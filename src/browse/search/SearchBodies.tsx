@@ -15,7 +15,7 @@ import { Calendar, Layers, Search as SearchIcon, Tag, WifiOff } from '#/ui/icons
 import { type PosterShape, rowCardShape } from '#/ui/layout/cardShape';
 import { useResponsiveLayout } from '#/ui/layout/useResponsiveLayout';
 import { useDelayedFlag } from '#/ui/motion/delayedFlag';
-import { SpokenText } from '#/ui/text/SpokenText';
+import { LiveRegion } from '#/ui/text/LiveRegion';
 import { colors } from '#/ui/theme/colors';
 import type { ScrollProps } from '../CardGrid';
 import { Column } from '../screenParts';
@@ -175,7 +175,7 @@ export function SearchBody({ search, lead, ...body }: SearchBodyProps) {
   const hasServerHits = servers.sections.length > 0;
   const isWaiting = isBusy || servers.isBusy || newest.isBusy;
   const count = servers.sections.reduce((sum, { items }) => sum + items.length, results.length);
-  const outcome = <SpokenText text={isWaiting || !isSearchable(query) ? '' : outcomeOf(count, silent)} />;
+  const outcome = <LiveRegion text={isWaiting || !isSearchable(query) ? '' : outcomeOf(count, silent)} />;
   if (results.length === 0 && !hasServerHits) {
     return (
       <>

@@ -19,10 +19,10 @@ interface CatalogPages {
   hasMore: boolean;
   hasFailed: boolean;
   /** The local genre for which loading stopped, since several pages had few matches. Null if it didn't stop. */
-  restsAt: string | null;
+  stoppedForGenre: string | null;
 }
 
-const LOADING = { hasMore: true, hasFailed: false, restsAt: null };
+const LOADING = { hasMore: true, hasFailed: false, stoppedForGenre: null };
 
 /** Loads the pages of one catalogue. After a switch to another one, pending responses are ignored. */
 export function createCatalogPagesStore(
@@ -56,7 +56,7 @@ export function createCatalogPagesStore(
         store.setState((before) => ({
           items,
           hasMore: next !== null,
-          restsAt: hasStoppedEarly ? localGenre : null,
+          stoppedForGenre: hasStoppedEarly ? localGenre : null,
           ...(items.length > 0 && { loading: 'more' }),
           ...(before.items.length === 0 && { shape: rowCardShape(items) }),
         }));

@@ -134,7 +134,7 @@ test('an endless catalogue without matches is read a few pages at a time, and no
   await pages.show({ row: row('a', 'movie'), genre: '2024', year: '2024' });
   expect([requested, state()]).toMatchObject([
     [0, 20, 40, 60, 80],
-    { items: [], loading: null, hasMore: true, restsAt: '' },
+    { items: [], loading: null, hasMore: true, stoppedForGenre: '' },
   ]);
   const further = pages.loadMore();
   visibility.setHidden(true);
@@ -146,9 +146,9 @@ test('an endless catalogue without matches is read a few pages at a time, and no
 
   // A genre that only filters loaded titles.
   await pages.show({ row: row('b', 'movie'), genre: '', year: '' });
-  expect([requested.length, state().restsAt]).toEqual([11, null]);
+  expect([requested.length, state().stoppedForGenre]).toEqual([11, null]);
   await pages.loadMore('Western');
-  expect([requested.length, state()]).toMatchObject([16, { loading: null, restsAt: 'Western' }]);
+  expect([requested.length, state()]).toMatchObject([16, { loading: null, stoppedForGenre: 'Western' }]);
 });
 
 const ROWS = [

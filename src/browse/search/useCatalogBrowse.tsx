@@ -23,7 +23,7 @@ export function useCatalogBrowse(place: BrowsePlace, first: Partial<BrowseChoice
   const [choice, setChoice] = useState<BrowseChoice>({ type: '', rowKey: '', genre: '', localGenre: '', ...first });
   const visibility = use(ScreenVisibilityContext);
   const [pages] = useState(() => createCatalogPagesStore(fetchCatalogPage, () => whenVisible(visibility)));
-  const { items, shape, loading, hasMore, hasFailed, restsAt } = useStore(pages.store);
+  const { items, shape, loading, hasMore, hasFailed, stoppedForGenre } = useStore(pages.store);
 
   const selection = selectionOf(rows, choice, place);
   const { row, genre, year, needsChoice } = selection;
@@ -51,7 +51,7 @@ export function useCatalogBrowse(place: BrowsePlace, first: Partial<BrowseChoice
     localGenres,
     localGenre,
     loadMore,
-    hasStoppedEarly: restsAt === localGenre,
+    hasStoppedEarly: stoppedForGenre === localGenre,
     hasRows: rows.length > 0,
     /** The requested catalogue no longer exists. */
     isChosenRowGone: !!choice.rowKey && choice.rowKey !== row?.key,

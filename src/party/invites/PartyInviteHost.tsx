@@ -2,7 +2,7 @@ import { useProfiles } from '#/account/ProfileProvider';
 import { useLoaded } from '#/core/useLoaded';
 import { t } from '#/i18n/messages';
 import { useCurrentRoute } from '#/ui/navigation/useCurrentRoute';
-import { SpokenText } from '#/ui/text/SpokenText';
+import { LiveRegion } from '#/ui/text/LiveRegion';
 import type { PartyJoinRequest } from '../state/roomState';
 import { useWatchParty, useWatchPartyStore } from '../WatchPartyProvider';
 import { FriendNotices } from './FriendNotices';
@@ -39,7 +39,7 @@ function JoinDecision() {
     if (!approve) return t('{username} was not admitted', { username });
     return participants.some((member) => member.userId === userId) ? t('{username} joined', { username }) : '';
   });
-  return <SpokenText text={text} />;
+  return <LiveRegion text={text} />;
 }
 
 function KidsParty() {

@@ -51,7 +51,7 @@ export function cardArtFor(item: ShapedTitle, rowShape: PosterShape): ShapedArt 
   return { url, shape };
 }
 
-/** "cover" fills the card and cuts what stands out, "contain" shows the whole picture. */
+/** "cover" fills the card and crops the image, "contain" shows all of it. */
 export type CardFit = 'cover' | 'contain';
 
 export const cardFit = (pictureShape: PosterShape, rowShape: PosterShape): CardFit =>

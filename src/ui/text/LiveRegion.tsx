@@ -1,7 +1,7 @@
 import { StyleSheet, Text } from 'react-native';
 
 /** Invisible text that screen readers announce whenever it changes. */
-export const SpokenText = ({ text }: { text: string }) => (
+export const LiveRegion = ({ text }: { text: string }) => (
   <Text role="status" style={styles.unseen}>
     {text}
   </Text>
