@@ -42,7 +42,7 @@ export function LibraryItemMenu({ item, onClose }: { item: LibraryItem | null; o
       library: library.getState,
       profileId: () => profiles.getState().activeProfile?.id,
       knownEpisodes: (imdbId: string) => seriesEpisodeCache.peek(imdbId)?.videos ?? [],
-      loadEpisodes: seriesEpisodeCache.loadAnew,
+      loadEpisodes: seriesEpisodeCache.reload,
     };
     markSeriesFromLibrary(services, record, watched).catch(() => showSystemToast(t('Could not update. Try again.')));
   };

@@ -42,7 +42,6 @@ interface PartyItem extends Numbers {
 
 const isEpisode = ({ type, season, episode }: PartyItem) => type === 'series' && season != null && episode != null;
 
-/** The id for which add-ons are asked for streams. */
 export function partyStreamId(item: PartyItem): string {
   return item.videoId?.trim() || (isEpisode(item) ? idWithNumbers(item.imdbId, item) : item.imdbId);
 }
@@ -57,7 +56,6 @@ interface PartyStreamsParams {
   untracked?: boolean;
 }
 
-/** The route params of the streams screen for a party's video. */
 export function partyStreamsParams(item: PartyItem): PartyStreamsParams {
   const { imdbId, type, season, episode } = item;
   const tracking = isFullImdbId(imdbId) && { trackingImdbId: imdbId };

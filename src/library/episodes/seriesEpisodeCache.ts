@@ -104,11 +104,11 @@ export function createSeriesEpisodeCache(services: SeriesEpisodeServices) {
   }
 
   /** Rejects if no add-on could be reached. */
-  const loadAnew = (imdbId: string) => share(imdbId, () => ask(imdbId));
+  const reload = (imdbId: string) => share(imdbId, () => ask(imdbId));
 
   return {
     peek: (imdbId: string): SeriesEpisodeEntry | undefined => readEntries().get(imdbId),
-    loadAnew,
+    reload,
 
     /** With `background`, accepts lists that are up to a day old. */
     load(imdbId: string, { background = false } = {}): Promise<readonly EpisodeDate[]> {
@@ -116,7 +116,7 @@ export function createSeriesEpisodeCache(services: SeriesEpisodeServices) {
       sources = getMetadataSources();
       const entry = readEntries().get(imdbId);
       const freshFor = background && entry?.videos.length ? FRESH_IN_BACKGROUND_MS : FRESH_MS;
-      return entry && isFresh(entry.ts, freshFor, clock.now()) ? Promise.resolve(entry.videos) : loadAnew(imdbId);
+      return entry && isFresh(entry.ts, freshFor, clock.now()) ? Promise.resolve(entry.videos) : reload(imdbId);
     },
   };
 }

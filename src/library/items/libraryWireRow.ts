@@ -4,10 +4,10 @@ import type { LibraryItem } from './libraryItem';
 import { wireTitle } from './wireTitle';
 import { parseRuntimeMinutes, parseYear } from './yearAndRuntimeParsing';
 
-const MAX_ADDRESS = 1000;
+const MAX_URL_LENGTH = 1000;
 
-const addressOf = (value: unknown) =>
-  typeof value === 'string' && value.length <= MAX_ADDRESS && /^https?:\/\/\S+$/i.test(value) ? value : undefined;
+const urlOf = (value: unknown) =>
+  typeof value === 'string' && value.length <= MAX_URL_LENGTH && /^https?:\/\/\S+$/i.test(value) ? value : undefined;
 
 const numberWithin = (value: unknown, low: number, high: number) =>
   typeof value === 'number' && Number.isFinite(value) ? clamp(value, low, high) : undefined;
@@ -33,8 +33,8 @@ export function libraryWireRow(item: LibraryItem): Record<string, unknown> {
     title: wireTitle(item.title),
     year: parseYear(item.year),
     runtime: parseRuntimeMinutes(item.runtime),
-    poster: addressOf(item.poster),
-    backdrop: addressOf(item.backdrop),
+    poster: urlOf(item.poster),
+    backdrop: urlOf(item.backdrop),
     rating: numberWithin(item.rating, 0, 10),
     userRating: numberWithin(typeof item.userRating === 'number' ? Math.round(item.userRating) : undefined, 1, 10),
     genres: textsOf(item.genres, 20, 50),

@@ -44,7 +44,6 @@ interface LibraryStoreServices extends SyncEmitters {
   onAppStateChange(listener: (state: string) => void): Unsubscribe;
   reach: Pick<BackendOnline, 'subscribe' | 'tryLater' | 'addUnsent'>;
   report(event: TelemetryEvent): void;
-  /** Most rows that a profile's history keeps on the device. */
   historyLimit?: number;
 }
 

@@ -32,9 +32,9 @@ interface SyncPullFailureReport {
 
 /** Null for failures that are not the app's fault: no network, no session or a deleted profile. */
 export function syncPullFailureReport(error: unknown): SyncPullFailureReport | null {
-  const words = describeSyncFailure(error);
+  const summary = describeSyncFailure(error);
   const { response } = error instanceof RequestFailure ? error : { response: undefined };
-  if (['network', 'timeout', 'http 401', 'http 403'].includes(words)) return null;
+  if (['network', 'timeout', 'http 401', 'http 403'].includes(summary)) return null;
   if (isProfileNotFound(response?.status, response?.data)) return null;
-  return { errorCode: words.split(' ').slice(0, 2).join(' '), message: `snapshot pull failed: ${words}` };
+  return { errorCode: summary.split(' ').slice(0, 2).join(' '), message: `snapshot pull failed: ${summary}` };
 }

@@ -25,7 +25,6 @@ function createFinishedSelector() {
 
 const selectFinished = createFinishedSelector();
 
-/** The ids of the active profile's finished titles. */
 export const useFinishedTitles = (): Finished => useLibrary(selectFinished);
 
 const indexSets = new WeakMap<WatchedIndex, ReadonlySet<WatchedKey>>();

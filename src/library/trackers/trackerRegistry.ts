@@ -184,7 +184,6 @@ export interface TrackerListRow {
   sortBy?: 'lastWatchedAt';
 }
 
-/** A tracker's rows in the library, in display order. */
 export const TRACKER_LIST_ROWS: readonly TrackerListRow[] = [
   { rowId: 'watching', title: message('Watching'), skipInProgress: true, sortBy: 'lastWatchedAt' },
   { rowId: 'waiting', title: message('Up to date'), sortBy: 'lastWatchedAt' },

@@ -17,8 +17,8 @@ function repeat(clock: Clock, waitMs: () => number, step: (isWanted: () => boole
   let cancel: Unsubscribe = () => {};
   function next(): void {
     cancel = clock.after(waitMs(), async () => {
-      const goesOn = await step(() => !isEnded);
-      if (goesOn && !isEnded) next();
+      const isUnfinished = await step(() => !isEnded);
+      if (isUnfinished && !isEnded) next();
     });
   }
   next();
