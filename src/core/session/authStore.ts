@@ -66,7 +66,7 @@ const isSameName = (one: string, other: string): boolean => one.toLowerCase() ==
 /**
  * Tracks who uses the app. When the user changes, the former user's data is deleted, with two exceptions:
  * - A guest's data stays until the first profile of their new account has adopted it. The account's address may be
- * mistyped.
+ *   mistyped.
  * - Unsent changes of a session that was ended elsewhere wait for that user's next sign-in.
  *
  * The stored user shows at once, while the session is being restored. Only a refusal by the backend signs the user
