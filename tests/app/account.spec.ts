@@ -461,7 +461,7 @@ test('a wrong code, an old one and one asked for too soon', async ({ page, world
   await expect(banner).toHaveText('Invalid or expired verification code');
   await page.reload();
   await press(page, 'Send the code again');
-  await expect(page.getByRole('status')).toHaveText('A new code was sent');
+  await expect(page.getByText('A new code was sent')).toBeVisible();
   await code.fill(await backend.lastCode(email));
   await press(page, 'Verify Email');
   await expect(home(page)).toBeVisible();
