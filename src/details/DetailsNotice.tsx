@@ -11,7 +11,7 @@ interface DetailsNoticeProps {
   onRetry?: () => void;
 }
 
-/** In place of a page that could not be loaded. */
+/** Replaces a page that could not be loaded. */
 export function DetailsNotice({ icon, text, onRetry }: DetailsNoticeProps) {
   const navigation = useRootNavigation();
   return (

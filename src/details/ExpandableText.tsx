@@ -12,10 +12,10 @@ interface ExpandableTextProps {
 const CLIPPED_LINES = 4;
 const TOGGLE_REACH = { top: 8, bottom: 8, left: 12, right: 12 };
 
-/** A text of a few lines, with "More" only when there is more. */
+/** Text cut to a few lines, with a "More" button if it is longer. */
 export function ExpandableText({ text, style }: ExpandableTextProps) {
   const { ref, isClipped } = useClippedText();
-  // Once pressed the toggle stays: while the text is measured anew it would go, and the keyboard's focus with it.
+  // Once pressed, the toggle stays mounted. Hiding it while the text is measured again would lose the keyboard focus.
   const [expanded, setExpanded] = useState<boolean>();
   return (
     <View>

@@ -6,7 +6,7 @@ import { ArrowLeft } from '#/ui/icons/icons';
 import { useRootNavigation } from '#/ui/navigation/routes';
 import { radius } from '#/ui/theme/layoutTokens';
 
-/** Lies over a page, and is readable on any picture. */
+/** Floats over a page and is readable on any image. */
 export function FloatingBackButton() {
   const navigation = useRootNavigation();
   const { top } = useSafeAreaInsets();

@@ -12,13 +12,13 @@ import { seasonPillScrollX } from './episodes/titleEpisodes';
 export interface SeasonTab {
   season: number;
   label: string;
-  /** Stands after the label, and `markText` is spoken for it. */
+  /** Shown after the label. Screen readers read `markText` instead. */
   mark?: ReactNode;
   markText?: string | undefined;
 }
 
 interface SeasonStripProps {
-  /** What the seasons are chosen for. */
+  /** Accessible name of the strip. */
   title: string;
   tabs: readonly SeasonTab[];
   current: number;
@@ -26,10 +26,10 @@ interface SeasonStripProps {
 }
 
 const TAB_HEIGHT = 36;
-/** Room for the line around the tab that has the keyboard. */
+/** Space for the focus ring. */
 const FOCUS_ROOM = 4;
 
-/** Seasons side by side, with the current one kept in the middle. */
+/** Scrollable season tabs, with the current one centred. */
 export function SeasonStrip({ title, tabs, current, onPick }: SeasonStripProps) {
   const styles = useThemedStyles(themedStyles);
   const isStill = useReducedMotion();
@@ -38,14 +38,14 @@ export function SeasonStrip({ title, tabs, current, onPick }: SeasonStripProps) 
   const centred = useRef(current);
   const [width, setWidth] = useState(0);
   const [contentWidth, setContentWidth] = useState(0);
-  /** Known while a mouse is over the strip: it needs arrows. */
+  /** Scroll offset while a mouse is over the strip, which then shows arrows. */
   const [hoverOffset, setHoverOffset] = useState<number | null>(null);
 
   useEffect(() => {
     if (width === 0 || contentWidth <= width) return;
     const animated = centred.current !== current && !isStill;
     centred.current = current;
-    // Measured now: a tab also moves when one before it gets its mark.
+    // Measured now, since a tab also moves when an earlier one gets its mark.
     currentTab.current?.measure((x, _y, tabWidth) => {
       const fromLeft = seasonPillScrollX(x, tabWidth, width, contentWidth);
       scroller.current?.scrollTo({ x: isRightToLeft() ? fromLeft - (contentWidth - width) : fromLeft, animated });
@@ -59,7 +59,7 @@ export function SeasonStrip({ title, tabs, current, onPick }: SeasonStripProps) 
 
   return (
     <View
-      // Nobody is told that the mouse has entered what came up beneath it.
+      // `onPointerEnter` doesn't fire for a strip that appears under the mouse.
       onPointerOver={({ nativeEvent }) => {
         if (nativeEvent.pointerType === 'mouse') setHoverOffset(horizontalOffsetOf(scroller.current));
       }}

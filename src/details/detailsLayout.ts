@@ -9,17 +9,17 @@ export const LOGO_HEIGHT = 60;
 
 interface DetailsLayout {
   isTablet: boolean;
-  /** The buttons stand in the middle, as wide as their words; else they share the line. */
+  /** Whether the buttons are centred and as wide as their labels. Otherwise, they share the line. */
   hasFreeLine: boolean;
-  /** From the window's sides to the column of texts. Rows of cards begin there too, and run on to the window's side. */
+  /** Side padding of the text column. Rows of cards start there too, but extend to the window's edge. */
   edge: number;
   heroHeight: number;
   logoWidth: number;
-  /** The window's width in pixels of the device. */
+  /** The window's width in device pixels. */
   pixelWidth: number;
 }
 
-/** The measures that a title's page, its loading view and a person's page share. */
+/** Sizes shared by a title's page, its skeleton and a person's page. */
 export function useDetailsLayout(): DetailsLayout {
   const { width, height } = useWindowDimensions();
   const isTablet = isTabletWindow(width, height);

@@ -3,11 +3,11 @@ import { isFullImdbId } from '#/library/titles/fullImdbId';
 
 interface TrackingChoice {
   imdbId: string | null;
-  /** The title has an id of some catalogue, and only the backend can tell its IMDb id. */
+  /** The title only has a catalogue's id, for which the backend must look up the IMDb id. */
   needsLookup: boolean;
 }
 
-/** The IMDb id under which a title's progress and library entry are kept. */
+/** Returns the IMDb id under which a title's progress and library entry are stored. */
 export function trackingIdFor(routeId: string | null | undefined, metaImdbId?: string | null): TrackingChoice {
   if (isFullImdbId(routeId)) return { imdbId: routeId, needsLookup: false };
   if (isFullImdbId(metaImdbId)) return { imdbId: metaImdbId, needsLookup: false };

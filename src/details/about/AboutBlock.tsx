@@ -26,14 +26,14 @@ interface AboutBlockProps extends Omit<RatingsGridProps, 'seasons'> {
   type: string;
   imdbId: string | null;
   extra: DetailsExtra | null;
-  /** The add-on's own words. */
+  /** From the add-on, like `awards` and `meta`. */
   runtimeText: string | null;
   awards: string | null;
   meta: MetaInfo | null;
   style: StyleProp<ViewStyle>;
 }
 
-/** The facts at the foot of a title's page. With nothing to tell it draws nothing, not even its heading. */
+/** The info at the end of a title's page. Without any, renders nothing, not even the heading. */
 export function AboutBlock({ type, imdbId, extra, runtimeText, awards, meta, style, ...grid }: AboutBlockProps) {
   const styles = useThemedStyles(themedStyles);
   const ratings = useLoaded(type === 'series' && isLookedUpBy(imdbId) ? imdbId : null, loadEpisodeRatings);
@@ -111,7 +111,7 @@ function Tile({ tile: { label, value, detail, logo } }: { tile: AboutTile }) {
   );
 }
 
-/** Three columns, so that the labels take the width of the longer one in any language. */
+/** Three columns, so that both bars start after the longer label in any language. */
 function Bars({ bars }: { bars: BudgetBars }) {
   const styles = useThemedStyles(themedStyles);
   const isFestive = useChristmasTouches();
@@ -170,7 +170,7 @@ const themedStyles = themed((colors) => ({
   },
   tileValue: { color: colors.text, fontSize: 15, lineHeight: 22, fontWeight: '700' },
   tileDetail: { color: colors.textSecondary, fontSize: 11 },
-  // Such logos are dark, made for a light page.
+  // These logos are dark, made for a light page.
   logo: { width: 96, height: 22, opacity: 0.9, filter: 'grayscale(1) invert(1)' },
   row: { flexDirection: 'row' },
   label: { color: colors.textSecondary, fontSize: 13, lineHeight: 20 },

@@ -31,7 +31,7 @@ export interface RatingsGridProps {
   onPickEpisode: (season: number, episode: number, airDate: string | null, name: string | null) => void;
 }
 
-/** Every episode as a cell in the colour of its rating: as a table, or for a long series a season at a time. */
+/** Shows each episode as a cell in the colour of its rating: as a table, or season by season for a long series. */
 export function RatingsGrid({ seasons, todayYmd, episodeSeason, onPickEpisode }: RatingsGridProps) {
   const styles = useThemedStyles(themedStyles);
   const [showsAllSeasons, setShowsAllSeasons] = useState(false);

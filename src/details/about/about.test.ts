@@ -30,7 +30,7 @@ test.each([
   [200, { success: true, data: null }, { kind: 'none' }],
   [200, { success: true }, { kind: 'failed', reason: 'bad_shape' }],
   [200, { success: true, data: { tmdbId: '1' } }, { kind: 'failed', reason: 'bad_shape' }],
-])('an answer %s with %j', (status, body, outcome) => expect(detailsExtraOutcome(status, body)).toEqual(outcome));
+])('a response %s with %j', (status, body, outcome) => expect(detailsExtraOutcome(status, body)).toEqual(outcome));
 
 test('fields of the wrong kind count as missing', () => {
   const extra = extraOf({ status: {}, networks: 'One', creators: ['A', 7], counts: 3, trailers: [null, { key: 'k' }] });
@@ -39,7 +39,7 @@ test('fields of the wrong kind count as missing', () => {
   expect([visibleTrailers(extra.trailers, true, []), visibleTrailers(extra.trailers, false, ['k'])]).toEqual([[], []]);
 });
 
-test('extra facts are shared, kept for a day and for the latest titles; failures are not kept', async () => {
+test('extra info is shared and cached for a day, for the latest titles; failures are not cached', async () => {
   let now = 0;
   const fetch = vi.fn(async () => ({ status: 200, data: { success: true, data: null } }));
   const load = createDetailsExtraLoader(fetch, () => now);
@@ -91,7 +91,7 @@ test.each([
   expect(statusLine(extraOf({ status: 'Returning Series', nextEpisode }), TODAY)).toBe(line);
 });
 
-test('money, and what a film made of it', () => {
+test('amounts of money, and the revenue compared to the budget', () => {
   expect([150e6, 2.5e6, 1.23e9, 950, 0, -1].map(aboutMoney)).toEqual(['$150M', '$2.5M', '$1.2B', '$950', null, null]);
   expect(budgetBars(100e6, 250e6)).toMatchObject({
     budgetFraction: 0.4,
@@ -103,7 +103,7 @@ test('money, and what a film made of it', () => {
   expect(aboutTextRows('movie', extraOf({ budget: 1e6 }), null, null)).toEqual([['Budget', '$1M']]);
 });
 
-test('an ended series tells its end once, and its network by the logo of that name', () => {
+test('an ended series shows its end once, and its network with the logo of the same name', () => {
   const networkLogos = [
     { name: 'Other', logo: '/o.png' },
     { name: 'One', logo: '/1.png' },
@@ -144,7 +144,7 @@ test.each([
   ]);
 });
 
-test('the grid holds the seasons in which anything is rated, as a table while that is small', () => {
+test('the grid contains the seasons with ratings, as a table if that is small enough', () => {
   const toCome = rated({ airDate: '2027-01-01' });
   const seasons = [
     { season: 1, episodes: [rated({}), toCome, {}] },
@@ -158,7 +158,7 @@ test('the grid holds the seasons in which anything is rated, as a table while th
   expect(layouts).toEqual(['table', 'season', 'season']);
 });
 
-test('ratings are asked for again after a failure, but not after an empty answer', async () => {
+test('ratings are requested again after a failure, but not after an empty response', async () => {
   const fetch = vi.fn(async () => ({ status: 200, data: { data: { seasons: [] } } }));
   fetch.mockResolvedValueOnce({ status: 500, data: { data: { seasons: [] } } });
   const load = createEpisodeRatingsLoader(fetch);

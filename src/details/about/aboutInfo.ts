@@ -2,7 +2,7 @@ import { t } from '#/i18n/messages';
 import type { DetailsExtra } from './detailsExtra';
 import { aboutDate, aboutMoney, aboutRuntime, seriesStatus, shortDecimal } from './factFormats';
 
-/** What the add-on itself says of a title. */
+/** A title's info from the add-on. */
 export interface MetaInfo {
   year?: string | number | undefined;
   runtime?: string | undefined;
@@ -26,7 +26,7 @@ export interface AboutTile {
 export interface BudgetBars {
   budget: string;
   revenue: string;
-  /** Of the larger amount. */
+  /** Relative to the larger amount. */
   budgetFraction: number;
   revenueFraction: number;
   line: string;
@@ -81,7 +81,7 @@ export function aboutTiles(
   const status = seriesStatus(extra, today);
   const last = extra.running ? null : aboutDate(extra.lastAired);
   return [
-    // The year of its end would only repeat the last air date.
+    // The detail is the year of the end, which the last air date already contains.
     ...tile('status', t('Status'), status?.label, { detail: last ? null : (status?.detail ?? null) }),
     ...tile('first', t('First aired'), first),
     ...tile('last', t('Last aired'), last),
@@ -103,7 +103,7 @@ function statusWord(status: string | undefined): string | undefined {
   return status && (words.get(status) ?? status);
 }
 
-/** For a title that the backend knows nothing of. */
+/** Rows for a title without info from the backend. */
 function aboutRows(awards: string | null, meta: MetaInfo | null): AboutRow[] {
   return filled([
     [t('Status'), statusWord(meta?.status)],
@@ -116,7 +116,7 @@ function aboutRows(awards: string | null, meta: MetaInfo | null): AboutRow[] {
   ]);
 }
 
-/** What the tiles and the bars leave unsaid. */
+/** Rows for the info that the tiles and bars don't show. */
 export function aboutTextRows(
   type: string,
   extra: DetailsExtra | null,

@@ -1,7 +1,7 @@
 import { asRecord, isRecord, numberOrNull, recordsIn, textOrNull, textsIn } from '#/core/values/records';
 
 export interface Trailer {
-  /** The video site's id. */
+  /** Id on the video site. */
   key: string;
   name: string;
 }
@@ -12,14 +12,14 @@ interface MakerLogo {
   logo: string;
 }
 
-/** What the backend knows of a film or series beyond the add-ons. Days are YYYY-MM-DD. */
+/** The backend's info about a film or series. Dates are YYYY-MM-DD. */
 export interface DetailsExtra {
   certification: string | null;
-  /** In TMDB's words. */
+  /** TMDB's status text. */
   status: string | null;
-  /** A series that is still on the air. */
+  /** Whether a series is still on the air. */
   running: boolean;
-  /** Of a film: its release. */
+  /** For a film, its release date. */
   firstAired: string | null;
   lastAired: string | null;
   nextEpisode: { season: number | null; episode: number | null; airDate: string | null } | null;
@@ -31,7 +31,7 @@ export interface DetailsExtra {
   /** Minutes. */
   runtime: number | null;
   counts: { seasons: number | null; episodes: number | null };
-  /** Dollars. */
+  /** In dollars, like `revenue`. */
   budget: number | null;
   revenue: number | null;
   trailers: Trailer[];
@@ -49,7 +49,7 @@ const logosIn = (value: unknown): MakerLogo[] =>
     typeof name === 'string' && typeof logo === 'string' ? [{ name, logo }] : [],
   );
 
-/** `status` is null when no answer came. */
+/** `status` is null without a response. */
 export function detailsExtraOutcome(status: number | null, body: unknown): DetailsExtraOutcome {
   if (status === null) return { kind: 'failed', reason: 'network' };
   if (status !== 200) return { kind: 'failed', reason: `http_${status}` };
@@ -89,7 +89,7 @@ export function detailsExtraOutcome(status: number | null, body: unknown): Detai
   };
 }
 
-/** A kid's profile has no way to the video site. */
+/** Kids see no trailers, since they open the video site. */
 export function visibleTrailers(
   trailers: readonly Trailer[],
   isKid: boolean,

@@ -8,7 +8,7 @@ export interface EpisodeRating {
   name: string | null;
   rating: number | null;
   votes: number;
-  /** YYYY-MM-DD, like `today` everywhere here. */
+  /** YYYY-MM-DD, like every `today` in this file. */
   airDate: string | null;
 }
 
@@ -58,13 +58,13 @@ export function cellBand(episode: EpisodeRating, today: string): RatingBand {
   return BANDS.find(({ from }) => rating >= from)?.band ?? 'low';
 }
 
-/** The seasons in which anything is rated, each with all its episodes. */
+/** Returns the seasons with at least one rated episode, each with all its episodes. */
 export function ratedSeasons(ratings: EpisodeRatings | null, today: string): EpisodeRatings | null {
   const isRated = ({ episodes }: RatedSeason) => episodes.some((episode) => cellBand(episode, today) !== 'none');
   return ratingsOf(ratings?.seasons.filter(isRated) ?? []);
 }
 
-/** "table": a row for each season. "season": one season at a time, for series too large for that. */
+/** "table" has a row per season. "season" shows one season at a time, for series too large for a table. */
 export function ratingsLayout(episodeCounts: readonly number[], maxColumns: number): 'table' | 'season' {
   const cells = episodeCounts.reduce((sum, count) => sum + count, 0);
   return episodeCounts.every((count) => count <= maxColumns) && cells <= RATINGS_TABLE_MAX_CELLS ? 'table' : 'season';
@@ -99,8 +99,9 @@ export function ratingTooltip(season: number, rated: EpisodeRating, today: strin
 const titleKey = (text: string | undefined) => text?.toLowerCase().replace(/[^\p{L}\p{N}]+/gu, '');
 
 /**
- * The add-on's episode behind a cell of the grid, whose source may number otherwise. The numbers hold when the days
- * agree to within a week. Otherwise, of the episodes of that week, the one of the same name is meant, or the nearest.
+ * Returns the add-on's episode for a rated one, since the two sources may use different numbers. The same numbers match
+ * if the air dates are at most a week apart. Otherwise, returns the episode within that week with the same name, or
+ * else the nearest.
  */
 export function ratedEpisodeTarget(
   season: number,
@@ -111,7 +112,7 @@ export function ratedEpisodeTarget(
 ): { season: number; episode: number } {
   let nearest = { target: { season, episode }, distance: Number.POSITIVE_INFINITY };
   if (!airDate) return nearest.target;
-  // Not a number for a day that can't be read, which is then neither near nor far.
+  // NaN for an invalid date, which makes every comparison below false.
   const distanceOf = (released: string) =>
     Math.abs(Date.parse(released.slice(0, 10)) - Date.parse(airDate.slice(0, 10)));
 

@@ -5,10 +5,10 @@ import type { DetailsExtra } from './detailsExtra';
 const isDay = (text: string | null | undefined): text is string =>
   /^\d{4}-(0[1-9]|1[0-2])-(0[1-9]|[12]\d|3[01])$/.test(text ?? '');
 
-/** "4 Mar 2025" */
+/** For example "4 Mar 2025". */
 export const aboutDate = (text: string | null | undefined): string | null => (isDay(text) ? dateText(text) : null);
 
-/** "Tue 4 Mar", with the year when it is another one. */
+/** For example "Tue 4 Mar", with the year if it isn't the current one. */
 const shortAirDate = (text: string, today: string): string | null =>
   isDay(text) ? dateText(text, { hasWeekday: true, hasYear: !today.startsWith(text.slice(0, 4)) }) : null;
 
@@ -62,7 +62,7 @@ interface FactItem {
   text: string;
 }
 
-/** Beside `extra`, what the add-on says. */
+/** All but `extra` comes from the add-on. */
 interface FactSources {
   type: string;
   extra: DetailsExtra | null;
@@ -81,7 +81,7 @@ function yearsOf({ type, extra, year }: FactSources): string | undefined {
   return first && yearSpan(first, last);
 }
 
-/** The short facts under a title. */
+/** Returns the short facts below a title. */
 export function factLine(sources: FactSources): FactItem[] {
   const { type, extra, runtimeMinutes, seasonCount, genres = [] } = sources;
   const item = (kind: FactItem['kind'], text: string | null | undefined) => (text ? [{ kind, text }] : []);
@@ -106,7 +106,7 @@ export function factLine(sources: FactSources): FactItem[] {
   ];
 }
 
-/** To one decimal, without a trailing zero. */
+/** Rounds to one decimal, without a trailing zero. */
 export const shortDecimal = (number: number): string => String(Number(number.toFixed(1)));
 
 const MONEY_UNITS = [

@@ -6,7 +6,7 @@ export const DETAILS_EXTRA_TTL_MS = 24 * 60 * 60 * 1000;
 export const DETAILS_EXTRA_CACHE_MAX = 200;
 export const DETAILS_EXTRA_RETRY_MS = 15_000;
 
-/** Remembers what the backend answered, also that it knows nothing; a failure is asked again. Never fails. */
+/** Caches every response, even if it has no info. Failures aren't cached. Never rejects. */
 export function createDetailsExtraLoader(
   fetch: (type: string, id: string) => Promise<{ status: number; data: unknown }>,
   now: () => number = Date.now,

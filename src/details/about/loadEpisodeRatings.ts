@@ -2,7 +2,7 @@ import { backendReads } from '#/browse/backendReads';
 import { createSingleFlight } from '#/core/caching';
 import { type EpisodeRatings, episodeRatingsOutcome } from './episodeRatings';
 
-/** Remembers every proper answer for the run, also an empty one. Never fails. */
+/** Caches every valid response until the app restarts, even an empty one. Never rejects. */
 export function createEpisodeRatingsLoader(fetch: (imdbId: string) => Promise<{ status: number; data: unknown }>) {
   const results = new Map<string, EpisodeRatings | null>();
   const share = createSingleFlight<EpisodeRatings | null>();

@@ -24,7 +24,7 @@ export interface EpisodeListRowProps extends Omit<EpisodeViewState, 'state'> {
   rating: string | null;
   date: string | null;
   unaired: boolean;
-  /** The add-on says that it can't be played before its day. */
+  /** The add-on doesn't allow playback before the release date. */
   scheduled: boolean;
   blurred: boolean;
   /** The title is tracked, but not this episode. */
@@ -107,7 +107,7 @@ export function EpisodeListRow(props: EpisodeListRowProps) {
   );
 }
 
-/** A positioned text is painted as a layer of its own, and a long list has hundreds. */
+/** A positioned text gets a paint layer of its own, and a long list has hundreds. */
 const IN_FLOW = { position: 'static' } as const;
 
 const themedStyles = themed((colors) => ({

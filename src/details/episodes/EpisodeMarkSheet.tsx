@@ -11,7 +11,7 @@ import type { MarkOffer } from './episodeMarks';
 import { markEpisodes } from './markEpisodes';
 import type { TitleEpisode } from './titleEpisodes';
 
-/** As things stood at the long press: the sheet's words do not change while it leaves. */
+/** State at the time of the long press, so that the texts don't change while the sheet closes. */
 export interface MarkTarget {
   episode: TitleEpisode;
   offers: MarkOffer[];

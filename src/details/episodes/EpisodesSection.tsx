@@ -34,11 +34,13 @@ import type { TitleEpisode } from './titleEpisodes';
 
 const EPISODE_PAGE_SIZE = 40;
 const EPISODE_PAGE_PRELOAD_PX = 1600;
-/** Where an episode picked in the ratings comes to stand, and the section when the add-on lacks that episode. */
+/**
+ * Distance from the top after scrolling to an episode picked in the ratings, or to the section if the add-on lacks it.
+ */
 const FOCUSED_ROW_TOP = 140;
 const SECTION_TOP = 72;
 
-/** Every new one of these scrolls the page once. */
+/** Each new object scrolls the page once. */
 export interface FocusedEpisode {
   season: number;
   episode: number;
@@ -46,7 +48,7 @@ export interface FocusedEpisode {
 
 interface EpisodesSectionProps {
   title: ShownTitle;
-  /** Stands in for missing stills. */
+  /** Replaces missing stills. */
   heroUri: string | undefined;
   focused: FocusedEpisode | null;
   /** The page's scroll view. */
@@ -54,7 +56,9 @@ interface EpisodesSectionProps {
   onPickSeason: (season: number) => void;
 }
 
-/** Rows are made in a loop, where the compiler keeps nothing: a change of one episode must not draw them all. */
+/**
+ * Memoized by hand, since the React Compiler doesn't memoize elements in a loop. A change re-renders only its episode.
+ */
 const Row = memo(EpisodeListRow);
 
 function seasonTabs({ episodes: { seasons }, progress, season: current }: ShownTitle): SeasonTab[] {
@@ -78,7 +82,7 @@ function seasonTabs({ episodes: { seasons }, progress, season: current }: ShownT
   });
 }
 
-/** What an episode's row says, as far as it does not depend on the profile. */
+/** Props of an episode's row that don't depend on the profile. */
 function rowInfo(
   { meta }: ShownTitle,
   { video, episode }: TitleEpisode,
@@ -103,7 +107,7 @@ function rowInfo(
 
 interface EpisodePageProps extends Pick<EpisodeListRowProps, 'onPress' | 'onLongPress'> {
   title: ShownTitle;
-  /** Places in the current season, like `lastStarted` and `focusedIndex`. */
+  /** Index in the current season, like `lastStarted` and `focusedIndex`. */
   start: number;
   lastStarted: number;
   focusedIndex: number;
@@ -128,7 +132,7 @@ function EpisodePage({
   const listed = episodes.seasons.get(season) ?? [];
   return listed.slice(start, start + EPISODE_PAGE_SIZE).map((episode, place) => {
     const { state, ...seen } = progress.viewStateOf(episode);
-    // What nothing can mark as seen would stay hidden for good.
+    // An episode that can't be marked as watched would stay blurred forever.
     const canBeSeen = episode.key !== undefined || isMapping;
     return (
       <View key={episode.episode} ref={start + place === focusedIndex ? focusedRow : undefined}>
@@ -146,7 +150,7 @@ function EpisodePage({
   });
 }
 
-/** The seasons as tabs, and the current one's episodes, a page at a time. */
+/** The season tabs and the current season's episodes, a page at a time. */
 export function EpisodesSection({ title, heroUri, focused, scroller, onPickSeason }: EpisodesSectionProps) {
   const { type, meta, trackingId, season, episodes, progress } = title;
   const navigation = useRootNavigation();
@@ -161,7 +165,7 @@ export function EpisodesSection({ title, heroUri, focused, scroller, onPickSeaso
 
   const listed = episodes.seasons.get(season) ?? [];
   const focusedIndex = focused?.season === season ? listed.findIndex(({ episode }) => episode === focused.episode) : -1;
-  // With what follows it, so that the page is long enough to bring it to the top.
+  // Renders the focused episode's whole page, so that there is enough content below to scroll it to the top.
   const count = Math.max(paged.count, Math.ceil((focusedIndex + 1) / EPISODE_PAGE_SIZE) * EPISODE_PAGE_SIZE);
   const pageStarts = Array.from({ length: count / EPISODE_PAGE_SIZE }, (_, page) => page * EPISODE_PAGE_SIZE);
   const lastStarted = listed.findLastIndex((episode) => progress.percentOf(episode) > 0);

@@ -8,7 +8,7 @@ const SIZE = 15;
 const RING = { cx: 10, cy: 10, r: 8, strokeWidth: 2.6, fill: 'none' };
 const CIRCUMFERENCE = 2 * Math.PI * RING.r;
 
-/** `on`: it stands on the selected tab. */
+/** `on`: whether the ring is on the selected tab. */
 export function SeasonRing({ percent, on }: { percent: number; on: boolean }) {
   const { primary, textDark } = useThemeColors();
   return (

@@ -12,8 +12,8 @@ interface EntryPoint {
 type EpisodeRow = HistoryItem & { season: number; episode: number };
 
 /**
- * Where someone stands in a series: in the episode they left last, else after the furthest they finished, whether or not
- * there is such an episode.
+ * Returns where a profile continues a series: at the last unfinished episode, else after the furthest watched one, even
+ * if there is no such episode.
  */
 export function detailsEntryPoint(history: readonly HistoryItem[], imdbId: string | null): EntryPoint | null {
   const rows = history.filter(
@@ -26,7 +26,7 @@ export function detailsEntryPoint(history: readonly HistoryItem[], imdbId: strin
 
   const furthest = rows.filter(isWatchedRow).sort(bySeasonAndEpisode).at(-1);
   if (!furthest) return null;
-  // A row that says that nothing follows is as old as its date: many add-ons list an episode only once it is out.
+  // A row without a next episode may be outdated, since many add-ons list an episode only once it is released.
   return {
     season: furthest.nextSeas ?? furthest.season,
     episode: furthest.nextEp ?? furthest.episode + 1,

@@ -9,9 +9,9 @@ import { isWatchedRow, WATCHED_RATIO } from '#/library/history/watchedRule';
 export interface EpisodeViewState {
   state: 'watched' | 'rewatching' | 'inProgress' | 'notStarted';
   tick: boolean;
-  /** The still is darkened. */
+  /** Whether the still is darkened. */
   dim: boolean;
-  /** Null for no bar. */
+  /** Null hides the progress bar. */
   progressPct: number | null;
 }
 
@@ -19,7 +19,7 @@ const WATCHED: EpisodeViewState = { state: 'watched', tick: true, dim: true, pro
 const NOT_STARTED: EpisodeViewState = { state: 'notStarted', tick: false, dim: false, progressPct: null };
 const MIN_RATING_VOTES = 5;
 
-/** The episode's own row decides. The watched index speaks only for episodes that the history no longer holds. */
+/** The history row counts. The watched index is only for episodes that are no longer in the history. */
 export function episodeViewState(row: HistoryItem | null | undefined, watchedInIndex: boolean): EpisodeViewState {
   if (!row) return watchedInIndex ? WATCHED : NOT_STARTED;
   if (!isWatchedRow(row)) {
@@ -34,8 +34,8 @@ export function episodeViewState(row: HistoryItem | null | undefined, watchedInI
 }
 
 /**
- * Whether a still could give something away: the episode is not started and lies after the furthest one of its season
- * that is. `lastStartedIndex` is -1 in a season that nobody has begun.
+ * Whether a still may be a spoiler: the episode isn't started and comes after the last started one of its season.
+ * `lastStartedIndex` is -1 if there is none.
  */
 export const isSpoiler = (state: EpisodeViewState['state'], index: number, lastStartedIndex: number): boolean =>
   state === 'notStarted' && index > lastStartedIndex;
@@ -45,7 +45,7 @@ interface SeasonMark {
   percent: number;
 }
 
-/** What has not aired is not missing from a season. */
+/** Unaired episodes don't count, so a season can be done without them. */
 export function seasonMark(episodes: readonly { watched: boolean; unaired: boolean }[]): SeasonMark {
   const watched = episodes.filter((episode) => episode.watched).length;
   const counted = episodes.filter((episode) => episode.watched || !episode.unaired).length;
@@ -68,7 +68,7 @@ export function episodeRuntimeLabel(minutes?: number | null): string | null {
 
 export const isUnaired = (date: string | null | undefined, now: number): boolean => (timeOf(date) ?? now) > now;
 
-/** "3 Oct", "3 Oct 2023", and "Fri 3 Oct" for a day to come: the same day as in the calendar. */
+/** Returns "3 Oct", "3 Oct 2023" or, for a future date, "Fri 3 Oct". The day is the same as in the calendar. */
 export function episodeDateLabel(date: string | null | undefined, now: number): string | null {
   const at = timeOf(date);
   if (at === undefined) return null;
@@ -77,10 +77,10 @@ export function episodeDateLabel(date: string | null | undefined, now: number): 
   return dateText(day, { hasWeekday: at > now, hasYear: !isThisYear });
 }
 
-/** Stands for the season of all videos to which the catalogue gives no place, as for a channel's. */
+/** Season number for all videos without a season, such as a channel's. */
 export const NO_SEASON = -1;
 
-/** Ascending, with the specials after them, and then what has no season. */
+/** Regular seasons in ascending order, then the specials, then `NO_SEASON`. */
 export const orderSeasons = (seasons: readonly number[]): number[] =>
   seasons.toSorted((a, b) => Math.min(b, 1) - Math.min(a, 1) || a - b);
 

@@ -16,7 +16,7 @@ export interface EpisodeMarks {
 
 const inPlayingOrder = ({ seasons }: TitleEpisodes) => [...seasons.values()].flat().sort(bySeasonAndEpisode);
 
-/** What can be marked from one episode. */
+/** Returns the mark actions for an episode. */
 export function markOffers(episodes: TitleEpisodes, progress: EpisodeProgress, target: TitleEpisode): MarkOffer[] {
   const candidates = inPlayingOrder(episodes).map((episode, position) => ({
     ...episode,
@@ -34,7 +34,7 @@ export function wholeSeries(episodes: TitleEpisodes, progress: EpisodeProgress, 
   return { watched, episodes: ofWholeSeries(listed, watched, (episode) => progress.percentOf(episode) > 0) };
 }
 
-/** One request for each IMDb title: an anime catalogue's entry may span several. */
+/** Returns one request per IMDb title, since an anime catalogue's title may span several. */
 export function markRequests(
   { watched, episodes: chosen }: EpisodeMarks,
   episodes: TitleEpisodes,

@@ -61,7 +61,7 @@ test.each([
   expect(seasonMark(episodes)).toEqual({ kind, percent });
 });
 
-test('the small facts of a row', () => {
+test('the short texts of a row', () => {
   vi.stubEnv('TZ', 'Asia/Tokyo');
   const now = Date.parse('2025-09-01T12:00:00Z');
   const days = ['2025-08-03', '2023-10-03T00:00:00Z', '2025-10-02T15:30:00Z', 'soon'];
@@ -85,14 +85,14 @@ test('seasons: their order, the one to open on, and its place in the strip', () 
 
 test.each([
   ['after the furthest finished', [row(1, 8, 100), row(1, 2, 100)], { season: 1, episode: 9 }],
-  ['where its row says', [row(1, 8, 100, { nextSeas: 2, nextEp: 1 })], { season: 2, episode: 1 }],
+  ['at the next episode in its row', [row(1, 8, 100, { nextSeas: 2, nextEp: 1 })], { season: 2, episode: 1 }],
   ['nowhere for rows of a film', [row(1, 1, 40, { type: 'movie' })], null],
   [
-    'in the episode left last',
+    'at the last unfinished episode',
     [row(2, 3, 40), row(1, 5, 40, { watchedAt: '2026-02-01T00:00:00Z' })],
     { season: 1, episode: 5 },
   ],
-])('a series is entered %s', (_, history, entry) => expect(detailsEntryPoint(history, SHOW)).toEqual(entry));
+])('a series opens %s', (_, history, entry) => expect(detailsEntryPoint(history, SHOW)).toEqual(entry));
 
 const anime = [1, 2, 3].map((episode) => ({ id: `kitsu:7:${episode}`, season: 1, episode, name: `Part ${episode}` }));
 const mapped = titleEpisodes(anime, {
@@ -108,7 +108,7 @@ const mapped = titleEpisodes(anime, {
   },
 });
 
-test("an anime is entered in the catalogue's season, once its episodes are mapped", () => {
+test("an anime opens at the catalogue's season, once its episodes are mapped", () => {
   const unmapped = titleEpisodes(anime, { catalogId: 'kitsu:7', titleImdbId: SHOW });
   expect(entrySeason(unmapped, [row(4, 1, 40)])).toBeUndefined();
   expect(entrySeason(mapped, [row(4, 1, 40)])).toBe(1);
@@ -126,7 +126,7 @@ test.each([
   },
 );
 
-test('an episode that was the last one listed is followed by the one that has come since', () => {
+test('the series continues with an episode that was added after the last one was watched', () => {
   const listed = [row(1, 1, 0), row(2, 1, 0), row(2, 2, 0)].map(({ season, episode }) => ({ id: '', season, episode }));
   const last = row(2, 1, 100, { nextEp: null, nextSeas: null, isSeriesFinale: true });
   const entered = (videos: typeof listed) =>
@@ -134,7 +134,7 @@ test('an episode that was the last one listed is followed by the one that has co
   expect([entered(listed.slice(0, 2)), entered(listed)]).toEqual([undefined, 2]);
 });
 
-test("marks are written in IMDb's numbers, each with the episode after it", () => {
+test("marks use IMDb's numbering, and each contains the next episode", () => {
   const progress = episodeProgress([], new Set([`${SHOW}:4:1`]));
   const [, season] = markOffers(mapped, progress, mapped.seasons.get(1)![2]!);
   expect(markRequests(season!, mapped, { runtime: '24 min' }, 'Show')).toEqual([
@@ -150,7 +150,7 @@ test("marks are written in IMDb's numbers, each with the episode after it", () =
   ]);
 });
 
-test('a whole series is marked as far as it is out, with its specials only when there is nothing else', () => {
+test('marking a series covers its released episodes, and specials only if there are no others', () => {
   const released = '2999-01-01';
   const videos = [{ season: 0 }, { season: 1 }, { season: 2, released }].map((video) => ({
     ...video,
@@ -169,7 +169,7 @@ test('a whole series is marked as far as it is out, with its specials only when 
   ]);
 });
 
-test('a video without a place in a season is listed apart, and goes by the mark of the whole series', () => {
+test('a video without a season is listed separately, and uses the mark of the whole series', () => {
   const videos = [{ id: 'a', season: 1, episode: 1 }, { id: 'b' }, { id: 'c', season: 1 }];
   const { seasons } = titleEpisodes(videos, { catalogId: SHOW, titleImdbId: SHOW });
   const ids = [1, NO_SEASON].map((season) => seasons.get(season)!.map(({ video }) => video.id));
@@ -184,7 +184,7 @@ test('a video without a place in a season is listed apart, and goes by the mark 
   ]);
 });
 
-test('season facts are asked for once, and again only after a failure', async () => {
+test('season info is requested once, and again only after a failure', async () => {
   const findOnTmdb = vi.fn(async (id: string) => ({ tv_results: id === SHOW ? [{ id: 5 }] : [] }));
   const tmdbSeason = vi.fn(async () => ({ episodes: [{ episode_number: 1, vote_average: 8, runtime: '?' }] }));
   const load = createSeasonFactsLoader({ findOnTmdb, tmdbSeason });

@@ -13,7 +13,10 @@ interface EpisodeFacts {
 /** By episode number. */
 export type SeasonFacts = ReadonlyMap<number, EpisodeFacts>;
 
-/** One load for each series and season in a run. Null for a series that TMDB lacks, and after a failure, which is asked again. */
+/**
+ * Loads each season once per session. Returns null if TMDB lacks the series, or after a failure, which the next call
+ * retries.
+ */
 export function createSeasonFactsLoader(reads: Pick<typeof backendReads, 'findOnTmdb' | 'tmdbSeason'>) {
   const loads = new Map<string, Promise<SeasonFacts | null>>();
 
@@ -39,7 +42,7 @@ export function createSeasonFactsLoader(reads: Pick<typeof backendReads, 'findOn
   }
 
   return (tmdbId: number | undefined, imdbId: string | null | undefined, season: number) => {
-    // Some add-ons write 0 for an id they lack: those series must not share a key.
+    // Some add-ons use 0 for a missing id. Those series must not share a key.
     const key = `${tmdbId && tmdbId > 0 ? tmdbId : imdbId}:${season}`;
     const shared =
       loads.get(key) ??

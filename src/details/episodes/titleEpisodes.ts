@@ -13,14 +13,14 @@ import { isWatchedRow } from '#/library/history/watchedRule';
 import { detailsEntryPoint } from './detailsEntryPoint';
 import { type EpisodeViewState, episodeViewState, NO_SEASON } from './episodeLabels';
 
-/** A video of the catalogue, with the IMDb episode that it stands for. */
+/** A catalogue's video with the matching IMDb episode. */
 export interface KeyedVideo {
   video: AddonVideo;
-  /** Absent for one that can't be tracked. */
+  /** Undefined if the video can't be tracked. */
   key: EpisodeKey | undefined;
 }
 
-/** A video that has its place in a season, by the catalogue's numbers. */
+/** A video with its place in a season, in the catalogue's numbering. */
 export interface TitleEpisode extends KeyedVideo {
   season: number;
   episode: number;
@@ -29,12 +29,12 @@ export interface TitleEpisode extends KeyedVideo {
 
 export interface TitleEpisodes {
   context: EpisodeContext;
-  /** In the catalogue's order, also those without a season. */
+  /** In the catalogue's order, including videos without a season. */
   videos: readonly KeyedVideo[];
   seasons: ReadonlyMap<number, readonly TitleEpisode[]>;
 }
 
-/** From here on an episode is no longer the one to start with. */
+/** From this progress on, another episode is chosen to start with. */
 const NEARLY_WATCHED_PERCENT = 85;
 
 export function titleEpisodes(given: readonly AddonVideo[] | undefined, context: EpisodeContext): TitleEpisodes {
@@ -66,8 +66,8 @@ export function titleEpisodes(given: readonly AddonVideo[] | undefined, context:
 }
 
 /**
- * What a profile has seen of any episode. Its history row decides; the watched index outlives the rows. A video that
- * can't be tracked goes by the mark of the whole title.
+ * A profile's progress in each episode. The history row counts, else the watched index, which is kept longer than the
+ * rows. A video that can't be tracked uses the mark of the whole title.
  */
 export interface EpisodeProgress {
   rowOf(video: KeyedVideo): HistoryItem | undefined;
@@ -81,7 +81,7 @@ export function episodeProgress(
   watchedIndex: ReadonlySet<string>,
   isTitleWatched = false,
 ): EpisodeProgress {
-  // Of two rows for one episode the first counts.
+  // If an episode has two rows, the first counts.
   const rows = new Map(history.toReversed().map((row) => [historyItemKey(row), row]));
   const rowOf = ({ key }: KeyedVideo) => key && rows.get(episodeKeyString(key));
   const isIndexed = ({ key, video }: KeyedVideo) =>
@@ -101,20 +101,20 @@ export function episodeProgress(
   };
 }
 
-/** Of what is out of a season, the first that is still to be seen, else the very first. */
+/** Returns the first released episode that isn't watched, else the first one. */
 export function startEpisodeOf(season: readonly TitleEpisode[], progress: EpisodeProgress): TitleEpisode | undefined {
   const out = airedEpisodes(season);
   return out.find((episode) => progress.percentOf(episode) < NEARLY_WATCHED_PERCENT) ?? out[0];
 }
 
-/** The season that was asked for when the title has it, else the first regular one that the catalogue lists, if any. */
+/** Returns `asked` if the title has that season, else the first regular season, if any. */
 export function openingSeason({ seasons }: TitleEpisodes, asked: number | undefined): number {
   if (asked !== undefined && (seasons.has(asked) || seasons.size === 0)) return asked;
   const listed = [...seasons.keys()];
   return listed.find((season) => season > 0) ?? listed[0] ?? 1;
 }
 
-/** The catalogue's video with which the profile goes on. */
+/** Returns the video with which the profile continues. */
 export function entryVideo(
   { videos, context }: TitleEpisodes,
   history: readonly HistoryItem[],
@@ -126,15 +126,15 @@ export function entryVideo(
     .flatMap(({ video, key }) => (key && key.imdbId === titleImdbId ? [{ video, ...key }] : []))
     .filter((listed) => bySeasonAndEpisode(listed, entry) >= 0)
     .sort(bySeasonAndEpisode);
-  // A row that came from the account may not know that its season ends with it.
+  // The row may come from the backend, which may not know that the season ends there. So a following video must be out.
   return next && (bySeasonAndEpisode(next, entry) === 0 || hasAired(next.video)) ? next.video : undefined;
 }
 
-/** The catalogue's season in which the profile stands. */
+/** Returns the season in which the profile continues, in the catalogue's numbering. */
 export const entrySeason = (episodes: TitleEpisodes, history: readonly HistoryItem[]): number | undefined =>
   entryVideo(episodes, history)?.season;
 
-/** The offset that puts a tab in the middle of its strip, as far as the strip can be scrolled. */
+/** Returns the scroll offset that centres a tab, as far as the strip can scroll. */
 export function seasonPillScrollX(x: number, width: number, viewportWidth: number, contentWidth: number): number {
   return clamp(x + width / 2 - viewportWidth / 2, 0, Math.max(0, contentWidth - viewportWidth));
 }

@@ -11,7 +11,7 @@ import { initialsOf } from './personFormat';
 
 export const CAST_CHIP_WIDTH = scaleForTablet(84);
 export const CAST_PHOTO = scaleForTablet(56);
-/** With a name of two lines. */
+/** Fits a name of two lines. */
 export const CAST_CHIP_HEIGHT = CAST_PHOTO + scaleForTablet(56);
 
 interface CastChipProps {

@@ -13,7 +13,7 @@ const MOST_NAMES = 8;
 
 interface CastSectionProps {
   cast: readonly CastMember[];
-  /** The add-on's own list, for a title whose cast the backend does not know. */
+  /** The add-on's cast, used if the backend has none. */
   names: readonly string[] | undefined;
   style: StyleProp<ViewStyle>;
 }
@@ -31,7 +31,7 @@ export function CastSection({ cast, names, style }: CastSectionProps) {
         <CardStrip
           title={title}
           items={cast}
-          // Somebody may play two parts.
+          // An actor can play two roles.
           keyOf={({ id }, place) => `${id}:${place}`}
           cardWidth={CAST_CHIP_WIDTH}
           height={CAST_CHIP_HEIGHT}

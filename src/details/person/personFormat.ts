@@ -5,7 +5,7 @@ import { dateText, SHORT_MONTHS } from '#/i18n/localNames';
 
 type Text = string | null | undefined;
 
-/** As much of the day as is known: "12 May 1975", "May 1975" or "1975". */
+/** Returns as much of the date as is known: "12 May 1975", "May 1975" or "1975". */
 export function formatPersonDate(text: Text): string | null {
   const [, year, month, day] = /^(\d{4})(?:-(\d{1,2}))?(?:-(\d{1,2}))?/.exec(text?.trim() ?? '') ?? [];
   if (!year) return null;
@@ -28,7 +28,7 @@ export function initialsOf(name: string): string {
   return (initial(first) + initial(others.at(-1))).toUpperCase();
 }
 
-/** The titles that have a page, each once. */
+/** Returns the titles that have a page, without duplicates. */
 export function knownForTitles(credits: readonly PersonCredit[]): CatalogItem[] {
   const titles = new Map<string, CatalogItem>();
   for (const { imdbId: id, type, title: name, poster, year, rating } of credits) {

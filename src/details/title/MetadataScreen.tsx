@@ -19,14 +19,14 @@ import { useHeroImages } from './useHeroImages';
 
 const LONGEST_TRANSITION_MS = 400;
 
-/** A title's page. Nothing of one title outlives a change to another. */
+/** A title's page. The `key` resets all state when the title changes. */
 export function MetadataScreen() {
   const params = useRouteParams<'Metadata'>();
   useTrimBrowseChain();
   return <Title key={`${params.type}:${params.id}`} route={params} />;
 }
 
-/** What lies below the first screenful waits for this, so that the page comes in smoothly. */
+/** Whether the screen transition has ended. The lower sections render only then, to keep it smooth. */
 function useTransitionDone(): boolean {
   const navigation = useRootNavigation();
   const [isDone, setDone] = useState(false);

@@ -16,7 +16,7 @@ function isResumable(row: HistoryItem): boolean {
   return progress > 0 && progress < WATCHED_PROGRESS_PERCENT && currentTime > 0 && isStartedHistoryItem(row);
 }
 
-/** A film's own row, or the unfinished episode that was watched last. Without an id every row counts. */
+/** Returns a film's row, or the unfinished episode watched last. If `imdbId` is null, all rows count. */
 export function resumeTargetFor(
   history: readonly HistoryItem[],
   imdbId: string | null,
@@ -43,7 +43,7 @@ export function playButtonLabel(
   return t('Continue S{season}E{episode} - {time}', { season: String(season), episode: String(episode), time });
 }
 
-/** In Play's place while a title has nothing to play. */
+/** Replaces the Play label while there is nothing to play. */
 export function notOutLabel({ released }: Pick<AddonMeta, 'released'>, now: number): string {
   const date = isUnaired(released, now) && episodeDateLabel(released, now);
   return date ? t('Coming {date}', { date }) : t('Not out yet');

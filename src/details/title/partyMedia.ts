@@ -8,7 +8,7 @@ import type { PartyMedia } from '#/party/partyProtocol';
 import { NO_SEASON } from '../episodes/episodeLabels';
 import { type ShownTitle, startEpisode } from './titleLaunch';
 
-/** What a party started on this page watches; null in a season of which nothing is out. */
+/** Returns what a party started on this page watches, or null if nothing in the season has been released. */
 export async function partyMediaFor(
   title: ShownTitle,
   getMetadata: CatalogService['getMetadata'],
@@ -17,7 +17,7 @@ export async function partyMediaFor(
   const type = title.type === 'movie' ? 'movie' : 'series';
 
   async function media(identity: ReturnType<typeof partyEpisodeIdentity>, showId: string | null | undefined) {
-    // Without an answer the catalogue's own name serves.
+    // If the request fails, the catalogue's name is used.
     const show = showId && isAnimeCatalogId(catalogId) ? await getMetadata(type, showId).catch(() => null) : null;
     const name = historyTitleFor(catalogId, meta.name, show?.name);
     return {
@@ -33,7 +33,7 @@ export async function partyMediaFor(
   }
   const start = startEpisode(title);
   if (!start) return null;
-  // Nothing numbers such a video, so the party watches it as a title of its own.
+  // Without a season, the party watches the video as a title of its own.
   if (start.season === NO_SEASON) return media(partyEpisodeIdentity({ catalogId: start.video.id }), null);
   const tracking = episodeTrackingFor(start.video, episodes.context);
   const identity = partyEpisodeIdentity({

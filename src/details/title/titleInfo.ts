@@ -8,7 +8,7 @@ import type { DetailsExtra } from '../about/detailsExtra';
 import { factLine } from '../about/factFormats';
 import type { ShownTitle } from './titleLaunch';
 
-/** The texts of the pills under the hero, each once. */
+/** Returns the texts of the pills below the hero, without duplicates. */
 export function infoPills(type: string, meta: AddonMeta, extra: DetailsExtra | null, seasonCount: number): string[] {
   const { runtime, genres = [] } = meta;
   const year = meta.year ?? meta.releaseInfo;
@@ -38,7 +38,7 @@ export function creditsOf(
   );
 }
 
-/** The title as the library keeps it; null for one without a tracking id. */
+/** Returns the title's library entry, or null without a tracking id. */
 export function libraryEntryOf(
   { type, meta, trackingId, historyTitle }: ShownTitle,
   addedAt: string,

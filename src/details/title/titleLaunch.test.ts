@@ -55,7 +55,7 @@ test.each([
   expect(choose(title)).toEqual({ id: ID, type: 'movie', title: 'Name', resumeTime, launch: { kind: 'choose' } });
 });
 
-test('a series goes on with the episode left last, at its position and with its source', () => {
+test('a series continues with the last unfinished episode, at its position and with its source', () => {
   const last = episodeRow(2, 40, { watchedAt: '2026-02-01T00:00:00Z', torrentInfoHash: 'abc' });
   const ofAnother = episodeRow(1, 40, { imdbId: 'tt2000002', watchedAt: '2026-03-01T00:00:00Z' });
   const title = shown('series', [ofAnother, episodeRow(3, 50), last]);
@@ -73,7 +73,7 @@ test.each([
   expect([play(title)?.episode, choose(title)?.episode]).toEqual([next, next]);
 });
 
-test('Play leads to no episode that is still to come', () => {
+test('Play never opens an unreleased episode', () => {
   const announced = videos.map((video) => (video.episode === 3 ? { ...video, released: '2999-01-01' } : video));
   expect(play(shown('series', [episodeRow(1, 100), episodeRow(2, 100)], { videos: announced }))?.episode).toBe(1);
 });
@@ -107,7 +107,7 @@ test("an add-on's default video, a channel, and a season without episodes", () =
   ]);
 });
 
-test('a season of which nothing is out has a first day instead of Play, whatever is out besides', () => {
+test('an unreleased season shows its release date instead of Play, even if other seasons are out', () => {
   const dated = (season: number, ...days: string[]) =>
     days.map((released, at) => ({ id: `${ID}:${season}:${at + 1}`, season, episode: at + 1, released }));
   const makingOf = dated(0, '2020-01-01');

@@ -19,17 +19,17 @@ import {
 } from '../episodes/titleEpisodes';
 import { resumeTargetFor } from './detailsResume';
 
-/** A title as its page has it now. */
+/** A title with the data that its page shows. */
 export interface ShownTitle {
-  /** As it was opened. */
+  /** The id in the route. */
   id: string;
   type: string;
   meta: AddonMeta;
   trackingId: string | null;
-  /** The name under which the history and the library keep it. */
+  /** The title's name in the history and the library. */
   historyTitle: string;
   episodes: TitleEpisodes;
-  /** Which of them can be tracked is still being looked up. */
+  /** Whether the tracking ids of the episodes are still loading. */
   isMapping: boolean;
   /** The season whose episodes are listed. */
   season: number;
@@ -39,7 +39,7 @@ export interface ShownTitle {
 
 export interface ResumeTarget {
   row: HistoryItem;
-  /** Absent for a film. */
+  /** Undefined for a film. */
   episode?: KeyedVideo | undefined;
 }
 
@@ -58,8 +58,8 @@ export function resumeTargetOf({ id, type, trackingId, episodes, history }: Show
 const seasonOf = ({ episodes, season }: ShownTitle) => episodes.seasons.get(season) ?? [];
 
 /**
- * In the season where the profile stands, the episode with which it goes on, whatever it left out before. None while
- * nothing of the season is out.
+ * Returns the episode of the listed season with which the profile continues, even after skipped ones. Undefined if
+ * nothing in the season has been released.
  */
 export function startEpisode(title: ShownTitle): TitleEpisode | undefined {
   const listed = seasonOf(title);
@@ -67,7 +67,7 @@ export function startEpisode(title: ShownTitle): TitleEpisode | undefined {
   return listed.find(({ video }) => video === entry && hasAired(video)) ?? startEpisodeOf(listed, title.progress);
 }
 
-/** The title, or one of its episodes, from its beginning. */
+/** Returns the route params to play a title or episode from the start. */
 export function freshLaunch({ id, type, meta, episodes }: ShownTitle, episode?: KeyedVideo): StreamsRouteParams {
   const { name: title, poster, background: backdrop, logo } = meta;
   return {
@@ -81,27 +81,27 @@ export function freshLaunch({ id, type, meta, episodes }: ShownTitle, episode?: 
   };
 }
 
-/** An episode from where it was left. */
+/** Returns the route params to play an episode from its saved position. */
 export function episodeLaunch(title: ShownTitle, episode: KeyedVideo): StreamsRouteParams {
   const episodeTitle = knownEpisodeTitle(episode.video);
   const resumeTime = resumeSecondsFor(title.progress.rowOf(episode));
   return { ...freshLaunch(title, episode), ...omitNullish({ episodeTitle, resumeTime }) };
 }
 
-/** The film from where it was left. */
+/** Returns the route params to play the film from its saved position. */
 function filmLaunch(title: ShownTitle): StreamsRouteParams {
   const { id, trackingId, history } = title;
   const row = history.find(({ imdbId, season }) => imdbId === (trackingId ?? id) && season == null);
   return { ...freshLaunch(title), ...omitNullish({ resumeTime: resumeSecondsFor(row) }) };
 }
 
-/** The first day of the season that is listed. */
+/** The first release date in the listed season. */
 export const premiereOf = (title: ShownTitle): string | undefined =>
   seasonOf(title)
     .map(({ video }) => video.released)
     .sort()[0];
 
-/** Where Play leads; null while there is nothing to play. */
+/** Returns the route params of the Play button, or null if there is nothing to play. */
 export function playLaunch(title: ShownTitle, target: ResumeTarget | null): StreamsRouteParams | null {
   const { type, meta, episodes } = title;
   if (usesChannelLayout(type, meta)) return freshLaunch(title);

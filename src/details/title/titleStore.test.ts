@@ -47,15 +47,15 @@ function openTitle(id: string, type: string, given: Partial<TitleStoreServices['
   return { state: store.getState, close: open(), retry, loadDetailsExtra, stored, tryLater, comeBack: reached.emit };
 }
 
-test('the page waits for facts that come soon, and shows them at its top', async () => {
+test('the page waits briefly for extra info, and shows it at its top', async () => {
   const { state } = openTitle(ID, 'movie', {}, after(1000, FACTS));
   await pass(999);
-  expect(state().phase.kind).toBe('waitingForFacts');
+  expect(state().phase.kind).toBe('waitingForExtra');
   await pass(1);
   expect(state().phase).toMatchObject({ kind: 'shown', topExtra: { status: 'Ended' } });
 });
 
-test('facts that come late do not hold the page up, nor change its top', async () => {
+test('late extra info neither delays the page nor changes its top', async () => {
   const { state } = openTitle(ID, 'movie', {}, after(5000, FACTS));
   await pass(1200);
   expect(state().phase.kind).toBe('shown');
@@ -63,7 +63,7 @@ test('facts that come late do not hold the page up, nor change its top', async (
   expect(state()).toMatchObject({ phase: { topExtra: null }, extra: { status: 'Ended' } });
 });
 
-test('facts that fail are asked for once more, unless the page has closed', async () => {
+test('extra info is retried once after a failure, unless the page has closed', async () => {
   const kept = openTitle(ID, 'movie', {}, after(0, FAILED));
   const closed = openTitle(ID, 'movie', {}, after(0, FAILED));
   await pass(10);
@@ -73,7 +73,7 @@ test('facts that fail are asked for once more, unless the page has closed', asyn
   expect([kept, closed].map(({ loadDetailsExtra }) => loadDetailsExtra.mock.calls.length)).toEqual([2, 1]);
 });
 
-test('a channel shows with its meta, and asks for neither an id nor facts', async () => {
+test('a channel shows with its meta, and requests neither a tracking id nor extra info', async () => {
   const resolveTrackingIdWithRetry = vi.fn();
   const { state, loadDetailsExtra } = openTitle('live:1', 'tv', { resolveTrackingIdWithRetry });
   await pass(0);
@@ -81,7 +81,7 @@ test('a channel shows with its meta, and asks for neither an id nor facts', asyn
   expect([resolveTrackingIdWithRetry.mock.calls, loadDetailsExtra.mock.calls]).toEqual([[], []]);
 });
 
-test("an anime's late id brings its facts and the show's name, and a failed episode map takes nothing along", async () => {
+test("an anime's tracking id loads its extra info and the show's name, even if the episode map fails", async () => {
   const { state, loadDetailsExtra } = openTitle('kitsu:7', 'series', {
     resolveTrackingIdWithRetry: after(3000, { status: 'answered', imdbId: ID } as const),
     getEpisodeMap: () => Promise.reject(new Error('away')),
@@ -93,7 +93,7 @@ test("an anime's late id brings its facts and the show's name, and a failed epis
   expect(loadDetailsExtra.mock.calls).toEqual([['series', ID]]);
 });
 
-test('a title that nobody has and a load that broke are told apart, and can be tried again', async () => {
+test('an unknown title and a failed load have different messages, and can be retried', async () => {
   const getMetadataOrThrow = vi.fn(async () => ({ id: ID, name: 'Name' }) as { id: string; name: string } | null);
   getMetadataOrThrow
     .mockResolvedValueOnce(null)
@@ -114,7 +114,7 @@ test('a title that nobody has and a load that broke are told apart, and can be t
   }
 });
 
-test('a title that could not be asked for loads by itself later, and the words stay until then', async () => {
+test('a title that failed to load is retried automatically, and its message stays until then', async () => {
   const getMetadataOrThrow = vi.fn(async () => ({ id: ID, name: 'Name' }));
   getMetadataOrThrow.mockRejectedValueOnce(new Error('away')).mockRejectedValueOnce(new Error('away'));
   const { state, tryLater, comeBack } = openTitle(ID, 'movie', { getMetadataOrThrow });
@@ -129,7 +129,7 @@ test('a title that could not be asked for loads by itself later, and the words s
   expect(state().phase.kind).toBe('shown');
 });
 
-test('an enrichment that comes after the page has closed is only kept for the next visit', async () => {
+test('an enrichment that arrives after the page has closed is only cached', async () => {
   const { state, close, stored } = openTitle(ID, 'movie', { enrichMetadata: after(500, { [ID]: { logo: 'l' } }) });
   close();
   await pass(500);

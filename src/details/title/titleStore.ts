@@ -17,10 +17,10 @@ import type { DetailsExtra, DetailsExtraOutcome } from '../about/detailsExtra';
 import { DETAILS_EXTRA_RETRY_MS } from '../about/loadDetailsExtra';
 import { trackingIdFor } from '../trackingId';
 
-/** How long a page that has its meta waits for the extra facts, so that its top does not change once it is seen. */
+/** How long a loaded page waits for the extra info, so that its top doesn't change after it is shown. */
 const DETAILS_REVEAL_GRACE_MS = 1200;
 
-/** The connection is to blame only where it may be the cause. A page in the answer's place may be a network's login. */
+/** Blames the connection only if it may be the cause. An HTML response may be a network's login page. */
 function loadFailure(error: unknown): string {
   const word = describeAddonFailure(error);
   if (word === 'timeout') return t('The addon did not answer in time. Try again later.');
@@ -31,8 +31,8 @@ function loadFailure(error: unknown): string {
 type TitlePhase =
   | { kind: 'loading' }
   | { kind: 'failed'; text: string }
-  | { kind: 'waitingForFacts'; meta: AddonMeta }
-  /** `topExtra` is what was known at that moment. Later facts reach only the About block. */
+  | { kind: 'waitingForExtra'; meta: AddonMeta }
+  /** `topExtra` is the info known at that time. Later info reaches only the About block. */
   | { kind: 'shown'; meta: AddonMeta; topExtra: DetailsExtra | null };
 
 export interface TitleState {
@@ -44,7 +44,7 @@ export interface TitleState {
   trackingId: string | null;
   lookupPending: boolean;
   extra: DetailsExtra | null;
-  /** Of an anime catalogue's entry: its episodes in IMDb's numbers, and the name of the whole show. */
+  /** For an anime catalogue's title: its episodes in IMDb's numbering, and the name of the whole show. */
   serverMap: ServerEpisodeMap | null;
   mapPending: boolean;
   showName: string | null;
@@ -67,8 +67,8 @@ export interface TitleStoreServices {
 }
 
 /**
- * All that one title's page loads. The meta, the enrichment, similar titles and the cast start side by side; the meta
- * leads to the tracking id, and that to the extra facts. Another title has another store.
+ * Loads the data of one title's page. Meta, enrichment, similar titles and cast load in parallel. The meta leads to the
+ * tracking id, and that to the extra info.
  */
 export function createTitleStore(id: string, type: string, services: TitleStoreServices) {
   const { catalog, loadDetailsExtra, storage, clock, reach } = services;
@@ -96,7 +96,7 @@ export function createTitleStore(id: string, type: string, services: TitleStoreS
 
   function reveal(): void {
     const { phase, extra } = store.getState();
-    if (phase.kind === 'waitingForFacts') set({ phase: { kind: 'shown', meta: phase.meta, topExtra: extra } });
+    if (phase.kind === 'waitingForExtra') set({ phase: { kind: 'shown', meta: phase.meta, topExtra: extra } });
   }
 
   async function loadEnrichment(): Promise<void> {
@@ -136,7 +136,7 @@ export function createTitleStore(id: string, type: string, services: TitleStoreS
   }
 
   async function loadShowName(imdbId: string): Promise<void> {
-    // Without it the catalogue's own name serves.
+    // If the request fails, the catalogue's name is used.
     const show = await catalog.getMetadataOrThrow(kind, imdbId).catch(() => null);
     if (show?.name) set({ showName: show.name });
   }
@@ -144,7 +144,7 @@ export function createTitleStore(id: string, type: string, services: TitleStoreS
   async function loadInfo(meta: AddonMeta): Promise<void> {
     const choice = trackingIdFor(id, meta.imdb_id);
     const lookupPending = choice.needsLookup && isMovieOrSeriesType(type);
-    set({ phase: { kind: 'waitingForFacts', meta }, trackingId: choice.imdbId, lookupPending });
+    set({ phase: { kind: 'waitingForExtra', meta }, trackingId: choice.imdbId, lookupPending });
     timers.push(clock.after(DETAILS_REVEAL_GRACE_MS, reveal));
     void loadEpisodeMap(meta);
 
@@ -169,7 +169,7 @@ export function createTitleStore(id: string, type: string, services: TitleStoreS
     }
   }
 
-  /** All of it each time: what kept the meta away has most likely kept the rest away too. */
+  /** Always loads everything, since the rest has probably failed together with the meta. */
   function load(): void {
     void loadMetadata();
     void loadEnrichment();
@@ -183,7 +183,7 @@ export function createTitleStore(id: string, type: string, services: TitleStoreS
       set({ phase: { kind: 'loading' } });
       load();
     },
-    /** Starts the loads. Its answer closes the page: what comes later is dropped. */
+    /** Starts loading. The returned function closes the page, after which results are ignored. */
     open(): Unsubscribe {
       isOpen = true;
       const stopFollowing = reach.subscribe(() => {

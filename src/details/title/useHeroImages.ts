@@ -13,7 +13,7 @@ export interface HeroImages {
   logo: string | undefined;
 }
 
-/** The picture and the logo of a title's hero. Each is chosen once: a better one that comes later would be a swap in plain sight. */
+/** Chooses the hero's image and logo only once, since users would see a later replacement. */
 export function useHeroImages(id: string, type: string, { phase, enrich, enrichPending }: TitleState): HeroImages {
   const { isTablet, pixelWidth } = useDetailsLayout();
   const art = useHeroArt(id, type, !isTablet, pixelWidth);

@@ -10,7 +10,7 @@ import { entrySeason, episodeProgress, openingSeason, titleEpisodes } from '../e
 import type { ShownTitle } from './titleLaunch';
 import type { TitleState } from './titleStore';
 
-/** An anime that was saved under the name of one of its seasons takes the show's name, once that is known. */
+/** Replaces the season name of an anime in the library with the show's name, once that is known. */
 function useLibraryTitleCorrection(id: string, name: string, { trackingId, showName }: TitleState): void {
   const library = useLibraryStore();
   const savedTitle = useLibrary((state) => state.library.find(({ imdbId }) => imdbId === trackingId)?.title);
@@ -20,7 +20,7 @@ function useLibraryTitleCorrection(id: string, name: string, { trackingId, showN
   }, [library, trackingId, corrected]);
 }
 
-/** What was loaded of a title, joined with what the profile has seen of it. */
+/** Combines a title's loaded data with the profile's progress. */
 export function useShownTitle(
   { id, type, season: askedSeason }: MetadataRouteParams,
   meta: AddonMeta,
@@ -32,14 +32,14 @@ export function useShownTitle(
   const progress = episodeProgress(history, useWatchedIndexSet(), isMarkedWatched);
   const episodes = titleEpisodes(meta.videos, { catalogId: id, titleImdbId: trackingId, serverMap });
   useLibraryTitleCorrection(id, meta.name, state);
-  // Whoever watches the film finds it in the Library with its year, which the history does not know.
+  // Keeps the film's year for the library, since the history doesn't have it.
   useEffect(() => {
     if (type === 'movie' && trackingId) keepTitleMeta(trackingId, meta);
   }, [type, trackingId, meta]);
 
   const [season, setSeason] = useState(() => openingSeason(episodes, askedSeason));
-  // The history or the episode map may come after the page, which moves to the profile's season until it has all of them.
-  // What is seen or marked later moves nobody.
+  // Until the history and the episode map have loaded, the page moves to the season in which the profile continues.
+  // Later changes don't move it.
   const [seeksEntry, setSeeksEntry] = useState(type === 'series' && askedSeason === undefined);
   const isHistoryComing = useLibrary(({ isLoading }) => seeksEntry && isLoading);
   const entry = seeksEntry ? entrySeason(episodes, history) : undefined;
@@ -49,7 +49,7 @@ export function useShownTitle(
   const historyTitle = historyTitleFor(id, meta.name, showName);
   const pickSeason = (picked: number) => {
     setSeeksEntry(false);
-    // A rating may be of a season that the add-on lacks.
+    // A rated season may be missing in the add-on.
     if (episodes.seasons.has(picked)) setSeason(picked);
   };
   return {

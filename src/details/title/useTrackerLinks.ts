@@ -12,7 +12,7 @@ function useLibraryOf(isActive: boolean | undefined, loadLibrary: TrackerState['
   }, [isActive, loadLibrary]);
 }
 
-/** The title's pages on the trackers that are in use and have it in their lists. */
+/** Returns links to the title's pages on the connected trackers that have it in their lists. */
 export function useTrackerLinks(catalogId: string, trackingImdbId: string | null) {
   const simkl = useSimkl();
   const pindle = usePindle();
@@ -20,7 +20,7 @@ export function useTrackerLinks(catalogId: string, trackingImdbId: string | null
   const hasPindle = pindle.status?.configured && pindle.status.connected && pindle.status.enabled;
   useLibraryOf(hasSimkl, simkl.loadLibrary);
   useLibraryOf(hasPindle, pindle.loadLibrary);
-  // Without the id there is no link, and nothing else is lost.
+  // A failed request only hides the link.
   const animeSimklId = useLoaded(hasSimkl && isAnimeCatalogId(catalogId) ? catalogId : null, (id) =>
     catalogService.getAnimeSimklId(id).catch(() => null),
   );

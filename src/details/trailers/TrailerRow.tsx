@@ -19,7 +19,7 @@ const ROW_HEIGHT = PICTURE.height + scaleForTablet(28);
 
 interface TrailerRowProps {
   trailers: readonly Trailer[];
-  /** Until then the row only keeps its place. */
+  /** If false, the row only keeps its height. */
   showPictures: boolean;
   onPress: (key: string) => void;
 }

@@ -16,7 +16,7 @@ interface TrailerSectionProps {
   style: StyleProp<ViewStyle>;
 }
 
-/** The trailers that this profile may see and this device can play. */
+/** Shows the trailers that the profile may see and the device can play. */
 export function TrailerSection({ trailers, scroller, style }: TrailerSectionProps) {
   const isKid = useProfiles((state) => state.activeProfile?.isKid ?? false);
   const [refused, setRefused] = useState<string[]>([]);

@@ -10,7 +10,7 @@ import { actionShapes } from './pageShapes';
 interface ActionPillProps {
   icon: Icon;
   text: string;
-  /** Spoken: what a press does. */
+  /** Describes the action for screen readers. */
   label: string;
   isOn?: boolean;
   disabled?: boolean;

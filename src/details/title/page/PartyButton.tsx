@@ -13,7 +13,7 @@ import { partyMediaFor } from '../partyMedia';
 import type { ShownTitle } from '../titleLaunch';
 import { ActionPill } from './ActionPill';
 
-/** Starts a watch party of this title, and leads to its lobby. */
+/** Creates a watch party for the title and opens its lobby. */
 export function PartyButton({ title }: { title: ShownTitle }) {
   const navigation = useRootNavigation();
   const party = useWatchPartyStore();
@@ -21,7 +21,7 @@ export function PartyButton({ title }: { title: ShownTitle }) {
   const isSignedIn = useAuth(({ user }) => user !== null);
   const [isOpen, setIsOpen] = useState(false);
   const [creating, setCreating] = useState(false);
-  /** Back closes the sheet also while the room is being made, and the user may be on another screen when it is there. */
+  /** False once the sheet is closed, which is possible while the room is being created. The lobby then doesn't open. */
   const isWanted = useRef(false);
 
   const show = (visible: boolean) => {

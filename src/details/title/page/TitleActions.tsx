@@ -20,11 +20,11 @@ import { PartyButton } from './PartyButton';
 import { actionShapes } from './pageShapes';
 import { TitleMenu } from './TitleMenu';
 
-/** A longer word for Play, or a narrower window, leaves the pills beside it no room for theirs. */
+/** With a longer Play label or in a narrower window, the pills don't fit beside the Play button. */
 const MOST_LETTERS_BESIDE_PILLS = 7;
 const LEAST_WIDTH_BESIDE_PILLS = 380;
 
-/** Play, and beside it all else that can be done with the whole title. */
+/** The Play button and the other actions for the whole title. */
 export function TitleActions({ title }: { title: ShownTitle }) {
   const { type, trackingId } = title;
   const styles = useThemedStyles(themedStyles);

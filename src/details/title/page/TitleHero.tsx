@@ -13,7 +13,7 @@ import type { HeroImages } from '../useHeroImages';
 import { pageShapes } from './pageShapes';
 
 const TOP_BAR = 60;
-/** Letters. The whole name stands nowhere else, so it is never cut. */
+/** A name with more letters is smaller. It is never cut, since the page shows it nowhere else. */
 const LONG_NAME = 45;
 
 interface TitleHeroProps {
@@ -23,7 +23,7 @@ interface TitleHeroProps {
   scroller: unknown;
 }
 
-/** The picture lags behind the page as it is scrolled, and the name on it fades. */
+/** The title's image, which scrolls more slowly than the page, and its name, which fades out. */
 export function TitleHero({ name, images: { picture, logo }, scroller }: TitleHeroProps) {
   const { darkBackground } = useThemeColors();
   const { heroHeight, logoWidth } = useDetailsLayout();
@@ -67,7 +67,7 @@ export function TitleHero({ name, images: { picture, logo }, scroller }: TitleHe
   );
 }
 
-/** Fills the place of the status bar and the back button as the hero leaves. */
+/** Background of the status bar and the back button, which fades in as the hero scrolls away. */
 export function TopEdge({ scroller }: { scroller: unknown }) {
   const { darkBackground } = useThemeColors();
   const { heroHeight } = useDetailsLayout();

@@ -19,13 +19,13 @@ import { useTrackerLinks } from '../useTrackerLinks';
 interface TitleMenuProps {
   title: ShownTitle;
   target: ResumeTarget | null;
-  /** The library's row of the title. */
+  /** The title's library entry. */
   saved: LibraryItem | undefined;
   visible: boolean;
   onClose: () => void;
 }
 
-/** Nothing depends on it: a window that does not open is left at that. */
+/** Nothing depends on whether the window opens. */
 const ignore = () => {};
 
 const share = (name: string) => shareLinkService.shareText(t('Check out {name} on Kinzo!', { name }), name);

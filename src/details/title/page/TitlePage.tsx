@@ -40,7 +40,7 @@ export function TitlePage({ route, meta, topExtra, state, images, transitionDone
   const [scroller, setScroller] = useState<unknown>(null);
   const [focused, setFocused] = useState<FocusedEpisode | null>(null);
   const [todayYmd] = useState(() => localDayKey(new Date()));
-  // The top is drawn first, also when the transition was over before the title came.
+  // Renders the top first, even if the title loads after the transition.
   const showsSections = useDeferredValue(transitionDone, false);
   const inColumn = [styles.section, { paddingHorizontal: edge }];
 

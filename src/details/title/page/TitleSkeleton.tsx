@@ -8,7 +8,7 @@ import { useThemeColors } from '#/ui/theme/useThemedStyles';
 import { LOGO_HEIGHT, useDetailsLayout } from '../../detailsLayout';
 import { actionShapes, pageShapes } from './pageShapes';
 
-/** The top of the page while it loads, in its own measures: nothing jumps when it comes. */
+/** Has the same sizes as the loaded page, so that nothing moves. */
 export function TitleSkeleton({ type }: { type: string }) {
   const { darkBackground } = useThemeColors();
   const { hasFreeLine, edge, heroHeight, logoWidth } = useDetailsLayout();

@@ -24,7 +24,7 @@ interface TitleSummaryProps {
   todayYmd: string;
 }
 
-/** What stands right under the hero: enough to decide, and the button to start. */
+/** The info and actions right below the hero. */
 export function TitleSummary({ title, state, topExtra, todayYmd }: TitleSummaryProps) {
   const { type, meta, trackingId, episodes } = title;
   const styles = useThemedStyles(themedStyles);
@@ -84,7 +84,7 @@ export function TitleSummary({ title, state, topExtra, todayYmd }: TitleSummaryP
 }
 
 const themedStyles = themed((colors) => ({
-  // The plates' own dark fill is made for pictures, and would be lost on the page.
+  // The default dark background is made for images, and would be invisible on the page.
   pill: { height: 24, maxWidth: '100%', backgroundColor: colors.buttonSlate },
   fact: { color: colors.text, fontSize: BADGE.fontSize, fontWeight: BADGE.fontWeight },
   description: { color: colors.iconStrong, fontSize: 15, lineHeight: 22 },

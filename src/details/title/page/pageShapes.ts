@@ -1,6 +1,6 @@
 import { StyleSheet } from 'react-native';
 
-// The places and sizes that a title's page shares with its loading view.
+// Positions and sizes that a title's page shares with its skeleton.
 
 const ACTION_HEIGHT = 46;
 
