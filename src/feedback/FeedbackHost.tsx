@@ -12,11 +12,11 @@ const loadOverlays = () => import('./FeedbackOverlays');
 function checkStatus(signedIn: boolean): void {
   import('./reports/feedbackService')
     .then(({ runStatusCheck }) => runStatusCheck({ appVersion: updateService.getCurrentVersion(), signedIn }))
-    // The next return to the app tries again.
+    // Retried when the user returns to the app.
     .catch(() => {});
 }
 
-/** Draws the feedback overlays, and asks for news of the user's reports after the start and after each return. */
+/** Renders the feedback overlays. Checks the status of the user's reports at startup and whenever the user returns. */
 export function FeedbackHost() {
   const { user, isGuest, isLoading } = useAuth();
   const signedIn = user !== null && !isGuest;
@@ -33,7 +33,7 @@ export function FeedbackHost() {
     setTimeout(() => check(), CHECK_DELAY_MS);
   }, [isLoading, onPlayer, returns]);
 
-  // Once needed they stay, and with them an unsent draft.
+  // Stays true, so that the overlays keep an unsent draft.
   const [isNeeded, setNeeded] = useState(false);
   if (!isNeeded && (form || reportsOpen || boardOpen || card.kind !== 'none')) setNeeded(true);
   const code = useLoaded(isNeeded && 'overlays', loadOverlays);

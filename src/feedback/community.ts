@@ -2,7 +2,7 @@ import { t } from '#/i18n/messages';
 import { launchSetting } from '#/platform/launch';
 import { openLink } from '#/platform/links';
 
-/** Where people who use Kinzo help one another, and its own site. A link without an address is not shown. */
+/** Links to the community and to Kinzo's website. A link without a URL is hidden. */
 export const COMMUNITY = {
   discord: launchSetting('COMMUNITY_DISCORD_URL'),
   reddit: launchSetting('COMMUNITY_REDDIT_URL'),
@@ -11,7 +11,7 @@ export const COMMUNITY = {
 
 export function openCommunityLink(place: keyof typeof COMMUNITY): void {
   const address = COMMUNITY[place];
-  // A blocked window is the browser's to tell about.
+  // The browser itself reports a blocked window.
   if (address) openLink(address).catch(() => {});
 }
 

@@ -1,4 +1,4 @@
-// The services' published marks, as drawn by Simple Icons (CC0).
+// The services' official logos, from Simple Icons (CC0).
 import { type IconProps, solidIcon } from '#/ui/icons/drawnIcon';
 
 const DiscordMark = solidIcon(

@@ -3,7 +3,7 @@ import { danger } from '#/ui/dialogs/ChoiceButton';
 import { radius, spacing } from '#/ui/theme/layoutTokens';
 import { themed } from '#/ui/theme/useThemedStyles';
 
-/** What the form, My reports and the board have in common. */
+/** Shared styles of the feedback form, My reports and the ideas board. */
 export const feedbackStyles = themed((colors) => ({
   column: { gap: spacing.md },
   tight: { gap: 6 },

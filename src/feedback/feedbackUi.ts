@@ -8,10 +8,10 @@ import type { FeedbackCard, FeedbackStatusItem } from './reports/statusRules';
 
 export interface FeedbackFormRequest {
   kind: FeedbackKind;
-  /** Where it was opened: "settings" or "player_error". */
+  /** Where the form was opened: "settings" or "player_error". */
   context: string;
   errorCode: string | null;
-  /** Tells a new request from one that the form has already taken in. */
+  /** Distinguishes a new request from one that the form has already handled. */
   seq: number;
 }
 
@@ -20,7 +20,7 @@ interface FeedbackUiState {
   reportsOpen: boolean;
   boardOpen: boolean;
   card: FeedbackCard;
-  /** Replies of the maker that the user has not seen. */
+  /** Number of unseen replies from Kinzo to the user's reports. */
   replyCount: number;
 }
 
@@ -40,11 +40,11 @@ function acknowledgeItems(items: readonly FeedbackStatusItem[], status: 'fixed' 
   feedbackReceipts.ack(all, status);
   const receipts = all.flatMap((id) => feedbackReceipts.receiptFor(id) ?? []);
   const ids = all.filter((id) => !feedbackReceipts.receiptFor(id));
-  // The device's own record is what keeps the card away, so a failure here changes nothing.
+  // Ignored, since the device's own record already keeps the card away.
   apiClient.post('/feedback/ack', { receipts, ids, status }).catch(() => {});
 }
 
-/** Which feedback overlay is open, and what news waits for the user. */
+/** State of the feedback overlays, and the news that the user hasn't seen. */
 export const feedbackUi = {
   get: store.getState,
   openForm({ kind = 'bug', context = 'settings', errorCode = null }: Partial<Omit<FeedbackFormRequest, 'seq'>> = {}) {
@@ -62,7 +62,7 @@ export const feedbackUi = {
     feedbackReceipts.markRepliesSeen(unseenReplyHashes(items));
     store.setState({ replyCount: countReplies() });
   },
-  /** What a status check found. A card that is waiting stays when it found nothing. */
+  /** Publishes the result of a status check. If it has no card, the waiting card stays. */
   publishCheck(card: FeedbackCard) {
     store.setState({ ...(card.kind !== 'none' && { card }), replyCount: countReplies() });
   },

@@ -1,7 +1,7 @@
 import { RequestFailure } from '#/core/requests/requestClient';
 
-/** The text without the white space around it; null for anything else and when nothing is left. */
+/** Returns the trimmed text, or null if nothing is left or the value is no text. */
 export const trimmedOrNull = (value: unknown): string | null => (typeof value === 'string' && value.trim()) || null;
 
-/** The answer with which a request was refused; nothing when none came. */
-export const refusalOf = (error: unknown) => (error instanceof RequestFailure ? error.response : undefined);
+/** Returns the response of a failed request, or undefined if there was none. */
+export const errorResponseOf = (error: unknown) => (error instanceof RequestFailure ? error.response : undefined);

@@ -4,7 +4,7 @@ const numbersOf = (version: string | null | undefined) =>
     ?.split('.')
     .map(Number);
 
-/** -1, 0 or 1, and null when either is no version. A suffix such as "-beta" does not count. */
+/** Returns -1, 0 or 1, or null if either is no version. Ignores a suffix such as "-beta". */
 export function compareVersions(a: string | null | undefined, b: string | null | undefined): number | null {
   const [first, second] = [numbersOf(a), numbersOf(b)];
   if (!first || !second) return null;

@@ -56,7 +56,7 @@ export function IdeasBoard({ visible, signedIn }: { visible: boolean; signedIn: 
         </Text>
       )}
       {opened && <BoardItemView item={opened} onVote={vote} />}
-      {/* Only hidden, so that the list is found as it was left. */}
+      {/* Hidden instead of unmounted, so that the list keeps its state. */}
       <View style={[styles.grow, opened && own.hidden]}>
         <View style={own.search}>
           <FormField

@@ -4,7 +4,7 @@ import { groupBoard, parseBoardItems } from './boardModel';
 import type { VoteResult } from './boardService';
 import { createBoardStore } from './boardStore';
 
-test('a board is read tolerantly, and remembered votes only fill gaps', () => {
+test('a board is parsed leniently, and remembered votes only fill gaps', () => {
   const entries = [
     { id: 'a', votes: '7', myVote: 0 },
     { id: 'b', votes: -3, status: 'not_planned' },
@@ -29,7 +29,7 @@ const FAILED: VoteResult = { ok: false, status: 500 };
 test.each<[VoteResult, object]>([
   [FAILED, { votes: 3, downvotes: 0, myVote: 0 }],
   [
-    { ok: true, answer: null },
+    { ok: true, response: null },
     { votes: 4, downvotes: 0, myVote: 1 },
   ],
 ])('when the second of two quick votes fails, the last confirmed counts show (%#)', async (first, counts) => {

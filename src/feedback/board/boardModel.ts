@@ -22,7 +22,7 @@ export interface BoardItem extends VoteResponse {
   kind: string;
   status: string;
   platforms: string[];
-  /** By platform, the version that carries the fix. */
+  /** Version that contains the fix, by platform. */
   fixedIn: Fields | null;
   ownerNote: string | null;
   createdAt: string;
@@ -50,13 +50,13 @@ export function boardPath(query: string): string {
 
 export const isVote = (value: unknown): value is Vote => value === 1 || value === -1 || value === 0;
 
-function countsOf({ votes, downvotes, myVote, voted }: Fields, whenUntold: Vote): VoteResponse {
+function countsOf({ votes, downvotes, myVote, voted }: Fields, defaultVote: Vote): VoteResponse {
   const count = (value: unknown) => Math.max(0, Math.floor(numberOf(value) ?? 0));
-  const olderForm = typeof voted === 'boolean' ? (Number(voted) as Vote) : whenUntold;
-  return { votes: count(votes), downvotes: count(downvotes), myVote: isVote(myVote) ? myVote : olderForm };
+  const legacyVote = typeof voted === 'boolean' ? (Number(voted) as Vote) : defaultVote;
+  return { votes: count(votes), downvotes: count(downvotes), myVote: isVote(myVote) ? myVote : legacyVote };
 }
 
-/** Null when the answer holds no list. Where the backend does not tell the user's vote, the remembered one stands. */
+/** Returns null if the response contains no list. `remembered` is used for entries without the user's vote. */
 export function parseBoardItems(
   response: unknown,
   remembered: ReadonlyMap<string, Vote> = new Map(),
@@ -87,10 +87,10 @@ export function parseVoteResponse(response: unknown): VoteResponse | null {
   return typeof payload.votes === 'number' ? countsOf(payload, 0) : null;
 }
 
-/** Pressing the vote that stands takes it back. */
+/** Pressing the current vote again removes it. */
 export const nextVote = (current: Vote, pressed: 1 | -1): Vote => (current === pressed ? 0 : pressed);
 
-/** The counts as they will be once the backend has the vote. */
+/** Returns the counts as they will be after the vote. */
 export function applyVote({ votes, downvotes, myVote }: VoteResponse, value: Vote): VoteResponse {
   const moved = (count: number, side: Vote) =>
     myVote === value ? count : Math.max(0, count - Number(myVote === side)) + Number(value === side);

@@ -1,7 +1,7 @@
 import { type ApiClient, apiClient } from '#/core/requests/apiClient';
 import { type KeyValueStorage, storage } from '#/core/storage';
 import { asRecord, textsIn } from '#/core/values/records';
-import { refusalOf } from '../outsideData';
+import { errorResponseOf } from '../outsideData';
 import {
   type BoardItem,
   boardPath,
@@ -12,12 +12,12 @@ import {
   type VoteResponse,
 } from './boardModel';
 
-/** A list of ids that were voted up. Only read. */
+/** Ids of upvoted entries, in the previous format. Read-only. */
 const OLDER_VOTES_KEY = 'board_votes_v1';
 const VOTES_KEY = 'board_votes_v2';
 const VOTES_KEPT = 500;
 
-export type VoteResult = { ok: true; answer: VoteResponse | null } | { ok: false; status: number | null };
+export type VoteResult = { ok: true; response: VoteResponse | null } | { ok: false; status: number | null };
 
 function createBoardService(api: Pick<ApiClient, 'get' | 'post' | 'delete'>, device: KeyValueStorage) {
   let probe: Promise<boolean> | undefined;
@@ -34,19 +34,19 @@ function createBoardService(api: Pick<ApiClient, 'get' | 'post' | 'delete'>, dev
   }
 
   return {
-    /** Null when loading failed. */
+    /** Returns null on failure. */
     fetchBoard: (query: string): Promise<BoardItem[] | null> =>
       api.get(boardPath(query), { timeout: 12_000 }).then(
         ({ data }) => parseBoardItems(data, localVotes()),
         () => null,
       ),
 
-    /** Asked once in a run; again only when no answer came. */
+    /** Requested once per session, and again only if there was no response. */
     boardAvailable(): Promise<boolean> {
       probe ??= api.get(boardPath(''), { timeout: 8000 }).then(
         ({ data }) => parseBoardItems(data) !== null,
         (error) => {
-          if (!refusalOf(error)) probe = undefined;
+          if (!errorResponseOf(error)) probe = undefined;
           return false;
         },
       );
@@ -59,12 +59,12 @@ function createBoardService(api: Pick<ApiClient, 'get' | 'post' | 'delete'>, dev
       try {
         response = parseVoteResponse((await (value === 0 ? api.delete(path) : api.post(path, { value }))).data);
       } catch (error) {
-        const status = refusalOf(error)?.status ?? null;
+        const status = errorResponseOf(error)?.status ?? null;
         const isAlreadySo = status === (value === 0 ? 404 : 409);
         if (!isAlreadySo) return { ok: false, status };
       }
       rememberVote(id, value);
-      return { ok: true, answer: response };
+      return { ok: true, response };
     },
   };
 }

@@ -6,18 +6,18 @@ import { applyVote, type BoardItem, nextVote, type VoteResponse } from './boardM
 import type { BoardService } from './boardService';
 
 interface BoardState {
-  /** Null before the first answer. */
+  /** Null until the first response. */
   items: BoardItem[] | null;
   failed: boolean;
   note: string | null;
   openId: string | null;
 }
 
-/** An entry with votes on their way to the backend. */
+/** An entry with pending vote requests. */
 interface Voting {
   counts: ConfirmedValue<VoteResponse>;
   confirmed: VoteResponse;
-  unanswered: number;
+  pendingCount: number;
 }
 
 const countsOf = ({ votes, downvotes, myVote }: VoteResponse): VoteResponse => ({ votes, downvotes, myVote });
@@ -26,7 +26,7 @@ export function createBoardStore(service: Pick<BoardService, 'fetchBoard' | 'set
   const store = createStore<BoardState>(() => ({ items: null, failed: false, note: null, openId: null }));
   const loads = createNewestRun();
   const votings = new Map<string, Voting>();
-  /** Counts that are newer than the list that is being loaded. */
+  /** Counts that are newer than the list that is loading. */
   const newerCounts = new Map<string, VoteResponse>();
 
   const withNewerCounts = (items: BoardItem[]) => items.map((item) => ({ ...item, ...newerCounts.get(item.id) }));
@@ -34,7 +34,7 @@ export function createBoardStore(service: Pick<BoardService, 'fetchBoard' | 'set
   function beginVoting(item: BoardItem): Voting {
     const voting: Voting = {
       confirmed: countsOf(item),
-      unanswered: 0,
+      pendingCount: 0,
       counts: createConfirmedValue(countsOf(item), (shown, confirmed) => {
         voting.confirmed = confirmed;
         newerCounts.set(item.id, shown);
@@ -60,23 +60,23 @@ export function createBoardStore(service: Pick<BoardService, 'fetchBoard' | 'set
       store.setState({ note: null, openId: null });
     },
 
-    /** Shows at once. When it fails, the entry goes back to what the backend last confirmed. */
+    /** Shows the vote at once. If the request fails, the counts last confirmed by the backend are shown again. */
     async vote(item: BoardItem, pressed: 1 | -1, signedIn: boolean): Promise<void> {
       store.setState({ note: signedIn ? null : t('Sign in to vote.') });
       if (!signedIn) return;
       const value = nextVote(item.myVote, pressed);
       const voting = votings.get(item.id) ?? beginVoting(item);
-      voting.unanswered += 1;
+      voting.pendingCount += 1;
       await voting.counts.move(applyVote(item, value), async () => {
         const result = await service.setVote(item.id, value);
-        if (result.ok) return result.answer ?? applyVote(voting.confirmed, value);
+        if (result.ok) return result.response ?? applyVote(voting.confirmed, value);
         store.setState({
           note: result.status === 401 ? t('Sign in to vote.') : t("Couldn't save your vote. Try again."),
         });
         return voting.confirmed;
       });
-      voting.unanswered -= 1;
-      if (voting.unanswered === 0) votings.delete(item.id);
+      voting.pendingCount -= 1;
+      if (voting.pendingCount === 0) votings.delete(item.id);
     },
   };
 }

@@ -18,7 +18,7 @@ function showReports(): void {
   feedbackUi.openReports();
 }
 
-/** News of the user's reports. However it is closed, it counts as seen. */
+/** Shows news about the user's reports. Closing it in any way marks them as seen. */
 export function FixedCardSheet({ card, visible }: { card: FeedbackCard; visible: boolean }) {
   const styles = useThemedStyles(feedbackStyles);
   const { primary } = useThemeColors();

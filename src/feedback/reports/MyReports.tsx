@@ -13,7 +13,7 @@ import { fetchFeedbackStatus } from './feedbackService';
 import { feedbackReceipts } from './receiptStore';
 import { type FeedbackStatusItem, itemTitle, statusLabel } from './statusRules';
 
-/** What became of the user's reports: at once from the device's receipts, then as the backend knows it. */
+/** Shows the status of the user's reports, at first from the device's receipts, then from the backend. */
 export function MyReports({ visible }: { visible: boolean }) {
   const styles = useThemedStyles(feedbackStyles);
   const { primary } = useThemeColors();

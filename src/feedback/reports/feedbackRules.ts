@@ -85,7 +85,7 @@ function platformsInvalid(list: readonly string[]): boolean {
 const isAddress = (contact: string) =>
   contact.length <= FEEDBACK_CONTACT_MAX && /^[^\s@]+@[^\s@]+\.[^\s@]+$/.test(contact);
 
-/** The first problem, in the order of the form. */
+/** Returns the first error, in the order of the form. */
 export function validateFeedback(input: CheckedFields): FeedbackError | null {
   const [title, text, contact] = [input.title.trim(), input.text.trim(), input.contact.trim()];
   if (title.length < FEEDBACK_TITLE_MIN) return 'title_short';
@@ -105,7 +105,7 @@ const PASSING: CheckedFields = {
   creditName: '',
 };
 
-/** A field's own problem, whatever is wrong with the others. */
+/** Returns a field's error regardless of the other fields. */
 export const fieldProblem = (form: FeedbackDraft, field: TextField) =>
   validateFeedback({ ...PASSING, [field]: form[field] });
 
@@ -138,11 +138,11 @@ export function togglePlatform(form: PlatformChoice, key: string): PlatformChoic
   return { platformMode: picked.length === 1 && picked[0] === FEEDBACK_PLATFORM ? 'this' : 'pick', picked };
 }
 
-const FACT_NAMES = ['os', 'osVersion', 'device', 'locale', 'screen', 'sessionId'] as const;
-type DeviceInfo = Partial<Record<(typeof FACT_NAMES)[number], string | undefined>> & { breadcrumbs: string[] };
+const INFO_NAMES = ['os', 'osVersion', 'device', 'locale', 'screen', 'sessionId'] as const;
+type DeviceInfo = Partial<Record<(typeof INFO_NAMES)[number], string | undefined>> & { breadcrumbs: string[] };
 
-/** All that leaves the device with a report. Facts about the device go only with diagnostics. */
-export function buildFeedbackBody(input: FeedbackInput, appVersion: string, facts: DeviceInfo) {
+/** Returns everything that is sent with a report. Device info is included only if `diagnostics` is true. */
+export function buildFeedbackBody(input: FeedbackInput, appVersion: string, info: DeviceInfo) {
   const { kind, platforms, diagnostics, context, errorCode, screenshot } = input;
   const [contact, creditName] = [input.contact.trim(), input.creditName.trim()];
   return {
@@ -158,9 +158,9 @@ export function buildFeedbackBody(input: FeedbackInput, appVersion: string, fact
     ...(creditName && { creditName }),
     ...(errorCode && { errorCode: errorCode.slice(0, 80) }),
     ...(screenshot && { screenshot: { mime: screenshot.mime, data: screenshot.data } }),
-    ...(diagnostics && Object.fromEntries(FACT_NAMES.filter((name) => facts[name]).map((name) => [name, facts[name]]))),
+    ...(diagnostics && Object.fromEntries(INFO_NAMES.filter((name) => info[name]).map((name) => [name, info[name]]))),
     ...(diagnostics &&
-      facts.breadcrumbs.length > 0 && { breadcrumbs: facts.breadcrumbs.slice(-FEEDBACK_BREADCRUMBS_MAX) }),
+      info.breadcrumbs.length > 0 && { breadcrumbs: info.breadcrumbs.slice(-FEEDBACK_BREADCRUMBS_MAX) }),
   };
 }
 

@@ -5,7 +5,7 @@ import { apiClient } from '#/core/requests/apiClient';
 import { asRecord } from '#/core/values/records';
 import { isoTime } from '#/core/values/times';
 import { feedbackUi } from '../feedbackUi';
-import { refusalOf, trimmedOrNull } from '../outsideData';
+import { errorResponseOf, trimmedOrNull } from '../outsideData';
 import { buildFeedbackBody, type FeedbackInput, localExcerpt } from './feedbackRules';
 import { type FeedbackReceipt, feedbackReceipts } from './receiptStore';
 import { unseenReplyHashes } from './replies';
@@ -19,18 +19,18 @@ import {
 
 const SEND_TIMEOUT_MS = 45_000;
 
-/** Without a status no answer came. */
+/** `status` is null without a response. */
 export type SendResult =
   | { ok: true; receipt: FeedbackReceipt }
   | { ok: false; code: string | null; status: number | null; message: string | null };
 
 function bodyOf(form: FeedbackInput) {
-  const facts = feedbackDiagnostics({ addonSummary: addonSummaryCrumb(addonService.getActiveAddons()) });
+  const info = feedbackDiagnostics({ addonSummary: addonSummaryCrumb(addonService.getActiveAddons()) });
   const { locale } = new Intl.DateTimeFormat().resolvedOptions();
-  return buildFeedbackBody(form, facts.appVersion ?? '0.0.0', { ...facts, locale });
+  return buildFeedbackBody(form, info.appVersion ?? '0.0.0', { ...info, locale });
 }
 
-/** Never fails. By its id the backend knows a form that has arrived before, when the answer was lost. */
+/** Never rejects. By `formId`, the backend recognises a form that it has already received, if its response was lost. */
 export async function sendFeedback(form: FeedbackInput, formId: string): Promise<SendResult> {
   try {
     const headers = { 'X-Kinzo-Request': formId };
@@ -52,7 +52,7 @@ export async function sendFeedback(form: FeedbackInput, formId: string): Promise
     feedbackReceipts.add(receipt);
     return { ok: true, receipt };
   } catch (failure) {
-    const refusal = refusalOf(failure);
+    const refusal = errorResponseOf(failure);
     const status = refusal?.status ?? null;
     if (status !== null && status >= 400 && status < 500) {
       reportOperationFailure('api', 'feedback_send', { type: 'http', code: String(status) });
@@ -62,7 +62,7 @@ export async function sendFeedback(form: FeedbackInput, formId: string): Promise
   }
 }
 
-/** Null when the backend gave no list. */
+/** Returns null on failure. */
 export function fetchFeedbackStatus(): Promise<FeedbackStatusItem[] | null> {
   return apiClient.post('/feedback/status', { receipts: feedbackReceipts.receipts(), caps: ['board'] }).then(
     ({ data }) => parseStatusItems(asRecord(asRecord(data).data).items),
@@ -72,7 +72,7 @@ export function fetchFeedbackStatus(): Promise<FeedbackStatusItem[] | null> {
 
 let isChecking = false;
 
-/** Asks for news about the user's reports, when that is due, and hands it to the overlays and the badge. */
+/** Checks the status of the user's reports if that is due, and passes the result to `feedbackUi`. */
 export async function runStatusCheck({
   now = Date.now(),
   appVersion,
@@ -86,7 +86,7 @@ export async function runStatusCheck({
   if (isChecking || !statusCheckDue(feedbackReceipts.lastCheck(), now, hasReceipts, signedIn)) return { kind: 'none' };
   isChecking = true;
   try {
-    // Before the request: one that fails waits out the interval too.
+    // Set before the request, so that a failed check waits for the interval too.
     feedbackReceipts.setLastCheck(now);
     const items = await fetchFeedbackStatus();
     const seen = feedbackReceipts.replySeen();

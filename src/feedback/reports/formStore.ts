@@ -10,7 +10,7 @@ interface FormState {
   id: string;
   draft: FeedbackDraft;
   screenshot: { mime: string; data: string; width: number; height: number; bytes: number } | null;
-  /** The fields that may show their error. */
+  /** Fields that may show their error. */
   touched: readonly TextField[];
   whatWeSendOpen: boolean;
   moreOpen: boolean;
@@ -37,11 +37,14 @@ function failureText({ status, message }: Extract<SendResult, { ok: false }>): s
   return message ?? t('Something went wrong. Your text is kept, please try again.');
 }
 
-/** The draft outlives closing the form and every failure. Only an opening after it was sent, or by another account, starts anew. */
+/**
+ * The draft is kept when the form closes or fails to send. It is reset when the form opens again after it was sent, or
+ * for another account.
+ */
 export const formStore = createStore(freshState);
 const { getState: get, setState: set } = formStore;
 let lastSeq = 0;
-/** Whose draft it is. A guest takes theirs along into an account. */
+/** User id of the draft's author. A guest's draft is kept when they sign in. */
 let writer: string | undefined;
 
 export const canPickImage = nativeModules.KinzoImagePicker !== undefined;

@@ -12,7 +12,7 @@ const PRUNED_ABOVE = 100;
 
 export interface FeedbackReceipt {
   id: string;
-  /** The backend's token, with which this device asks what became of the report. */
+  /** Token from the backend, with which the device requests the report's status. */
   receipt: string;
   kind: string;
   title: string;
@@ -27,7 +27,7 @@ function isReceipt(value: unknown): value is FeedbackReceipt {
   );
 }
 
-/** What the device remembers of its reports. It belongs to no account, so it outlives signing in and out. */
+/** Stores the reports sent from this device. Independent of accounts, so signing in or out changes nothing. */
 function createReceiptStore(device: KeyValueStorage) {
   function list(): FeedbackReceipt[] {
     const stored = device.getJSON(KEY_RECEIPTS);
@@ -39,7 +39,7 @@ function createReceiptStore(device: KeyValueStorage) {
     return Object.fromEntries(entries.filter((entry): entry is [string, string] => typeof entry[1] === 'string'));
   }
 
-  /** A map that has grown large keeps only the new entries and those of the device's own reports. */
+  /** Adds entries to a map. A large map keeps only these and the ones of the device's own reports. */
   function merge(key: string, added: Record<string, string>): void {
     if (Object.keys(added).length === 0) return;
     const entries = Object.entries({ ...readMap(key), ...added });

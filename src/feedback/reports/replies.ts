@@ -1,7 +1,7 @@
-/** By a report's id, the hash of the maker's reply to it. */
+/** Hashes of Kinzo's replies, by report id. */
 export type ReplyHashes = Record<string, string>;
 
-/** 32-bit FNV-1a over code units: a reply that was changed counts as new. */
+/** 32-bit FNV-1a over code units. An edited reply gets a new hash, and so counts as new. */
 export function noteHash(text: string): string {
   const note = text.trim();
   let hash = 2166136261;

@@ -65,7 +65,7 @@ test.each([
   expect(statusCheckDue(last, now, true, false)).toBe(isDue),
 );
 
-test('the newest 50 sound receipts are kept, and pruning spares their acknowledgements', () => {
+test('the newest 50 valid receipts are kept, and pruning keeps their acknowledgements', () => {
   const receipt = { receipt: 'a'.repeat(43), kind: 'bug', title: '', excerpt: '', createdAt: '' };
   const ids = Array.from({ length: 100 }, (_, index) => `r${index}`);
   for (const id of ids) feedbackReceipts.add({ ...receipt, id });
@@ -75,7 +75,7 @@ test('the newest 50 sound receipts are kept, and pruning spares their acknowledg
   expect(Object.keys(feedbackReceipts.acks())).toEqual([...ids.slice(50), 'other']);
 });
 
-test('keeps an unsent draft for whoever wrote it, and shows it to no other account', () => {
+test('an unsent draft is kept for its author, and never shown to another account', () => {
   let seq = 0;
   const titleFor = (userId?: string) => {
     takeRequest({ kind: 'bug', context: 'settings', errorCode: null, seq: ++seq }, userId);

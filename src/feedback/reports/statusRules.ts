@@ -7,11 +7,11 @@ import { type ReplyHashes, unseenReplyHashes } from './replies';
 
 export const STATUS_CHECK_INTERVAL_MS = 21_600_000;
 
-/** What the backend tells of a report. */
+/** A report's status from the backend. */
 export interface FeedbackStatusItem {
   id: string;
   status?: string;
-  /** By platform, the version that carries the fix. */
+  /** Version that contains the fix, by platform. */
   fixedIn?: Record<string, unknown>;
   ownerNote?: string | null;
   title?: string;
@@ -80,11 +80,11 @@ export function statusLabel(item: FeedbackStatusItem): string {
   }
 }
 
-/** A fix that ships in a later version waits until the user has that version. */
+/** A fix in a later version is announced only once the user has that version. */
 const isFixedForThisVersion = (item: FeedbackStatusItem, appVersion: string) =>
   item.status === 'fixed' && compareVersions(fixedVersion(item), appVersion) !== 1;
 
-/** Fixed reports come before those not planned, and both before a reply. Nothing is told twice. */
+/** Fixed reports come first, then those not planned, then a reply. Each is shown only once. */
 export function decideFeedbackCard(
   items: readonly FeedbackStatusItem[],
   appVersion: string,

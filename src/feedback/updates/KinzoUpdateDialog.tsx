@@ -27,7 +27,7 @@ interface KinzoUpdateDialogProps {
 
 const { ApkInstaller } = nativeModules;
 
-/** Shows a newer version, and installs it where the device can. Elsewhere it leads to the download page. */
+/** Shows a newer version and installs it. If the device can't do that, links to the download page. */
 export function KinzoUpdateDialog({ visible, info, onDismiss }: KinzoUpdateDialogProps) {
   const styles = useThemedStyles(themedStyles);
   const { primary } = useThemeColors();

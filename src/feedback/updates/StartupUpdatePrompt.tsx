@@ -11,7 +11,7 @@ import { type UpdateCheckResult, type UpdateInfo, updateService } from './update
 const OWNER = 'app-startup';
 const loadDialog = () => import('./KinzoUpdateDialog');
 
-/** Looks for a newer version at the start and after a long absence, and offers each one once, but not over a film. */
+/** Checks for a new version at startup and after a long absence. Offers each version once, but not over the player. */
 export function StartupUpdatePrompt() {
   const { user, isGuest } = useAuth();
   const hasProfile = useProfiles((state) => state.activeProfile !== null);

@@ -100,7 +100,7 @@ function Progress({ progress }: { progress: UpdateDownloadProgress | null }) {
   );
 }
 
-// The step stays on the screen, so the user can press again.
+// Ignores a failure, since the user can press again.
 const openPermissionSettings = () => void nativeModules.ApkInstaller?.openInstallPermissionSettings?.().catch(() => {});
 
 function PermissionStep() {

@@ -1,6 +1,6 @@
 import { t } from '#/i18n/messages';
 
-/** Neither its digest nor its signer vouches for a package. Fetching it again would not change that. */
+/** Neither the digest nor the signer of the package could be checked. Downloading it again would not help. */
 export class UnverifiedPackage extends Error {
   override name = 'UnverifiedPackage';
 }
@@ -10,7 +10,7 @@ export const messageOf = (error: unknown, fallback: string) => (error instanceof
 export const isPermissionFailure = (message: string) =>
   /Allow Kinzo|unknown app|REQUEST_INSTALL_PACKAGES/.test(message);
 
-/** For the status codes of the system's installer. */
+/** Texts for the status codes of Android's installer. */
 export function installResultText(code: number): string {
   switch (code) {
     case -7:
@@ -34,7 +34,7 @@ export function installResultText(code: number): string {
   }
 }
 
-/** Where a package came from, for a report, without its address. */
+/** Describes a package's source for an error report, without its URL. */
 export function updateSourceContext(address: string, updateHost: string | undefined): string {
   const url = URL.canParse(address) ? new URL(address) : null;
   if (!url?.hostname) return 'host=unknown';

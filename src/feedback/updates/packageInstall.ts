@@ -28,7 +28,7 @@ interface InstallServices {
   updateHost: string | undefined;
 }
 
-/** Downloads a package, has it verified and starts the system's installer with it. */
+/** Downloads a package, verifies it and starts the system's installer. */
 export function createPackageInstall({ native, open, clock, report, updateHost }: InstallServices): InstallPackage {
   const reported = new Set<string>();
 
@@ -53,7 +53,7 @@ export function createPackageInstall({ native, open, clock, report, updateHost }
     }
   }
 
-  /** A package passes when its digest matches or its signer is the app's own, and neither speaks against it. */
+  /** A package needs a matching digest or the app's own signer. It is rejected if either one differs. */
   async function verify(path: string, address: string, expectedSha256: string | null | undefined): Promise<void> {
     const digest = expectedSha256 ? await native.ApkInstaller?.sha256?.(path) : undefined;
     if (digest !== undefined && digest.toLowerCase() !== expectedSha256?.toLowerCase()) {
@@ -79,7 +79,8 @@ export function createPackageInstall({ native, open, clock, report, updateHost }
     const { ApkInstaller: installer, KinzoDocuments: files } = native;
     if (!installer?.install || !files) throw new Error(t('In-app installer is not available in this build.'));
     if ((await installer.canRequestPackageInstalls?.()) === false) {
-      // Stays English: the dialog knows this failure by its words, and shows its permission step instead.
+      // Not translated, since `isPermissionFailure` recognises this text, and the dialog then shows its permission
+      // step.
       throw new Error('Allow Kinzo to install unknown apps, then tap Update again.');
     }
     const path = `${files.folder}updates/Kinzo.apk`;

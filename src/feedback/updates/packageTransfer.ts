@@ -3,12 +3,12 @@ import type { NativeModules } from '#/platform/device/nativeModules';
 import { HttpFailure, type openHttp } from '#/platform/http';
 
 export const MAX_DOWNLOAD_RESUMES = 3;
-/** For the answer to begin, and between two of its pieces. */
+/** Longest wait for the response, and between two chunks. */
 const SILENCE_MS = 30_000;
 
 export interface UpdateDownloadProgress {
   bytesWritten: number;
-  /** 0 when the host does not say. */
+  /** 0 if unknown. */
   totalBytesExpectedToWrite: number;
   percent: number;
 }
@@ -33,7 +33,7 @@ interface TransferServices {
   clock: Clock;
 }
 
-/** One attempt: goes on after what the file already holds. Only 200, or 206 to such a resume, is the package. */
+/** Makes one download attempt, which resumes a partial file. Accepts only status 200, or 206 when resuming. */
 export async function transferPackage(
   { open, files, clock }: TransferServices,
   url: string,

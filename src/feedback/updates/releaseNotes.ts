@@ -1,6 +1,6 @@
 import { t } from '#/i18n/messages';
 
-/** In the order in which the sections are shown. */
+/** In display order. */
 const KINDS = [
   { kind: 'highlight', label: () => t('Highlights'), headings: ['highlights', 'highlight'] },
   { kind: 'new', label: () => t('New'), headings: ['new', 'added', 'feature', 'features'] },
@@ -37,7 +37,10 @@ function splitTag(text: string): { tag?: string; rest: string } {
   return tag && rest ? { tag: tag.trim().toLowerCase(), rest: rest.trim() } : { rest: text };
 }
 
-/** "[new][player] Faster start": the first tag may name the kind, the second is a category and is not shown. */
+/**
+ * Parses an entry such as "[new][player] Faster start". The first tag may be the kind. The second is a category, which
+ * is not shown.
+ */
 function readEntry(text: string, section: ReleaseKind): Entry {
   const { tag, rest } = splitTag(text);
   return { kind: KINDS.find(({ kind }) => kind === tag)?.kind ?? section, text: splitTag(rest).rest };

@@ -12,10 +12,10 @@ const START_AFTER_RETURN_MS = 600;
 export type UpdateStep =
   | { phase: 'idle' | 'installing' | 'needs-permission' }
   | { phase: 'downloading'; progress: UpdateDownloadProgress | null }
-  /** `byHand`: only the download page is left. */
+  /** `byHand`: the user can only install the update from the download page. */
   | { phase: 'error'; text: string; byHand?: boolean };
 
-/** Where an install that was started from the dialog stands. */
+/** State of an install that was started from the dialog. */
 export function createUpdateDialogStore(install: InstallPackage, clock: Clock) {
   const store = createStore<UpdateStep>(() => ({ phase: 'idle' }));
   const show = (step: UpdateStep) => store.setState(step, true);
@@ -45,7 +45,7 @@ export function createUpdateDialogStore(install: InstallPackage, clock: Clock) {
     }
   }
 
-  /** A download that runs goes on without the dialog. */
+  /** A running download continues without the dialog. */
   function reset(): void {
     runs.end();
     show({ phase: 'idle' });
@@ -55,12 +55,12 @@ export function createUpdateDialogStore(install: InstallPackage, clock: Clock) {
     store,
     start,
     reset,
-    /** The user is back in the app, perhaps with the permission. */
+    /** Called when the user returns to the app, perhaps with the permission granted. */
     returned(info: UpdateInfo): void {
       if (!isIn('needs-permission')) return;
       clock.after(START_AFTER_RETURN_MS, () => void (isIn('needs-permission') && start(info)));
     },
-    /** Code 0: the user called the install off. */
+    /** Code 0 means that the user cancelled. */
     installFailed(code: number | undefined): void {
       reset();
       if (code !== 0) show({ phase: 'error', text: installResultText(code ?? 0) });

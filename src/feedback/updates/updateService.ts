@@ -18,7 +18,7 @@ interface UpdateServices {
   http: HttpFunction;
   device: KeyValueStorage;
   installPackage: InstallPackage;
-  /** Where a new version is fetched by hand. */
+  /** Where users can download a new version manually. */
   downloadPage: string | undefined;
 }
 
@@ -33,7 +33,7 @@ export function createUpdateService({ http, device, installPackage, downloadPage
   const getCurrentVersion = () => deviceInfo.appVersion || '0.0.1';
   const isUpdatePromptBusy = (owner: string) => download !== undefined || (promptOwner ?? owner) !== owner;
 
-  /** Without the account's headers: the answer is the same for everyone. */
+  /** Sent without the account's headers, since the response is the same for everyone. */
   async function checkForUpdate(): Promise<UpdateInfo> {
     const currentVersion = getCurrentVersion();
     const url = `${API_BASE_URL}/updates/check?platform=android&version=${currentVersion}`;
@@ -64,7 +64,7 @@ export function createUpdateService({ http, device, installPackage, downloadPage
 
   return {
     getCurrentVersion,
-    /** All who ask while a check runs share it. Never fails. */
+    /** Parallel calls share one check. Never rejects. */
     checkShared(): Promise<UpdateCheckResult> {
       check ??= runCheck();
       return check;
@@ -72,7 +72,7 @@ export function createUpdateService({ http, device, installPackage, downloadPage
     getLastResult: () => lastResult,
     subscribeResults: results.add,
 
-    /** One prompt at a time, and none during a download. */
+    /** Allows one prompt at a time, and none during a download. */
     tryOpenUpdatePrompt(owner: string): boolean {
       if (isUpdatePromptBusy(owner)) return false;
       promptOwner = owner;
@@ -87,7 +87,7 @@ export function createUpdateService({ http, device, installPackage, downloadPage
       if (version) device.setItem(DISMISSED_KEY, version);
     },
 
-    /** Ends once the system's installer has been started. A second call joins the one that runs. */
+    /** Resolves once the system's installer has started. Parallel calls share one download. */
     downloadAndInstall(...request: Parameters<InstallPackage>): Promise<void> {
       download ??= installPackage(...request).finally(() => {
         download = undefined;
@@ -97,7 +97,7 @@ export function createUpdateService({ http, device, installPackage, downloadPage
 
     hasDownloadPage: page !== undefined,
     openDownloadPage(): void {
-      // A blocked window is the browser's to tell about.
+      // The browser itself reports a blocked window.
       if (page) openLink(page).catch(() => {});
     },
   };

@@ -8,13 +8,13 @@ import { decideUpdatePrompt, type UpdateInfo } from './updatePolicy';
 import { createUpdateService } from './updateService';
 
 interface Script {
-  /** A status and a body for each attempt. A body shorter than 4 that comes with 200 breaks off. */
-  answers: [number, string][];
+  /** Status and body of each attempt. A body shorter than 4 with status 200 breaks off. */
+  responses: [number, string][];
   digest?: string;
   verdict?: string;
 }
 
-/** Timers of a second or so run at once; the watch for a silent host never does. */
+/** Runs timers of about a second at once, but never the timeout for a silent host. */
 const clock = {
   now: () => 0,
   after(ms: number, run: () => void) {
@@ -23,14 +23,14 @@ const clock = {
   },
 };
 
-async function runInstall({ answers: results, digest, verdict }: Script) {
+async function runInstall({ responses, digest, verdict }: Script) {
   const seen = { file: '', installed: false, reports: [] as string[] };
   const install = createPackageInstall({
     clock,
     updateHost: undefined,
     report: ({ errorType }) => seen.reports.push(errorType.replace('update_', '')),
     async open({ url }) {
-      const [status, body] = results.shift()!;
+      const [status, body] = responses.shift()!;
       async function* chunks() {
         yield new TextEncoder().encode(body);
         if (status === 200 && body.length < 4) throw new HttpFailure('network', 'The answer broke off', 'reset');
@@ -66,16 +66,22 @@ const WHOLE: [number, string] = [200, 'abcd'];
 const HALF: [number, string] = [200, 'ab'];
 
 test.each<[string, Script, boolean, string, string[]]>([
-  ['a resume', { answers: [HALF, [206, 'cd']], digest: 'ABCD' }, true, 'abcd', []],
-  ['200 to a resume', { answers: [HALF, WHOLE], verdict: 'match' }, true, 'abcd', []],
-  ['four drops', { answers: [HALF, HALF, HALF, HALF, WHOLE], digest: 'abcd' }, false, 'ab', ['download_failed']],
-  ['an error page', { answers: [[404, 'gone']], verdict: 'match' }, false, '', ['download_failed']],
-  ['206 unasked', { answers: [[206, 'cd']], verdict: 'match' }, false, '', ['download_failed']],
-  ['a wrong digest', { answers: [WHOLE], digest: 'ffff', verdict: 'match' }, false, '', ['checksum_mismatch']],
-  ['another signer', { answers: [WHOLE], digest: 'abcd', verdict: 'mismatch x' }, false, '', ['signer_mismatch']],
-  ['a digest alone', { answers: [WHOLE], digest: 'abcd', verdict: 'unreadable' }, true, 'abcd', ['signer_unreadable']],
-  ['no proof', { answers: [WHOLE], verdict: 'unreadable' }, false, '', ['signer_unreadable', 'unverified']],
-  ['no check at all', { answers: [WHOLE] }, false, '', ['unverified']],
+  ['a resume', { responses: [HALF, [206, 'cd']], digest: 'ABCD' }, true, 'abcd', []],
+  ['200 to a resume', { responses: [HALF, WHOLE], verdict: 'match' }, true, 'abcd', []],
+  ['four drops', { responses: [HALF, HALF, HALF, HALF, WHOLE], digest: 'abcd' }, false, 'ab', ['download_failed']],
+  ['an error page', { responses: [[404, 'gone']], verdict: 'match' }, false, '', ['download_failed']],
+  ['206 unasked', { responses: [[206, 'cd']], verdict: 'match' }, false, '', ['download_failed']],
+  ['a wrong digest', { responses: [WHOLE], digest: 'ffff', verdict: 'match' }, false, '', ['checksum_mismatch']],
+  ['another signer', { responses: [WHOLE], digest: 'abcd', verdict: 'mismatch x' }, false, '', ['signer_mismatch']],
+  [
+    'a digest alone',
+    { responses: [WHOLE], digest: 'abcd', verdict: 'unreadable' },
+    true,
+    'abcd',
+    ['signer_unreadable'],
+  ],
+  ['no proof', { responses: [WHOLE], verdict: 'unreadable' }, false, '', ['signer_unreadable', 'unverified']],
+  ['no check at all', { responses: [WHOLE] }, false, '', ['unverified']],
 ])('installing with %s', async (_name, script, installed, file, reports) => {
   expect(await runInstall(script)).toEqual({ installed, file, reports });
 });
@@ -92,7 +98,7 @@ test('one check and one prompt at a time, and only a web address as download pag
   expect(service.tryOpenUpdatePrompt('settings')).toBe(false);
 });
 
-test('the download starts by itself once the user is back with the permission', async () => {
+test('the download starts automatically when the user returns with the permission', async () => {
   const install = vi.fn().mockRejectedValueOnce(new Error('needs REQUEST_INSTALL_PACKAGES'));
   const dialog = createUpdateDialogStore(install, clock);
   const info = { downloadUrl: 'https://host.example/a.apk' } as UpdateInfo;
