@@ -3,7 +3,7 @@ import { asRecord, type Fields, isRecord, recordsIn, textOrNull, textsIn } from 
 import { isoTime, timeOf } from '#/core/values/times';
 import { dateText } from '#/i18n/localNames';
 import { message, t } from '#/i18n/messages';
-import { trimmedOrNull } from '../outsideData';
+import { trimmedOrNull } from '../externalData';
 import { FEEDBACK_PLATFORM } from '../reports/feedbackRules';
 
 /** Up, down or none. */

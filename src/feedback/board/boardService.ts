@@ -1,7 +1,7 @@
 import { type ApiClient, apiClient } from '#/core/requests/apiClient';
 import { type KeyValueStorage, storage } from '#/core/storage';
 import { asRecord, textsIn } from '#/core/values/records';
-import { errorResponseOf } from '../outsideData';
+import { errorResponseOf } from '../externalData';
 import {
   type BoardItem,
   boardPath,

@@ -4,8 +4,8 @@ import { feedbackDiagnostics, reportOperationFailure } from '#/core/reports/tele
 import { apiClient } from '#/core/requests/apiClient';
 import { asRecord } from '#/core/values/records';
 import { isoTime } from '#/core/values/times';
+import { errorResponseOf, trimmedOrNull } from '../externalData';
 import { feedbackUi } from '../feedbackUi';
-import { errorResponseOf, trimmedOrNull } from '../outsideData';
 import { buildFeedbackBody, type FeedbackInput, localExcerpt } from './feedbackRules';
 import { type FeedbackReceipt, feedbackReceipts } from './receiptStore';
 import { unseenReplyHashes } from './replies';
@@ -52,12 +52,12 @@ export async function sendFeedback(form: FeedbackInput, formId: string): Promise
     feedbackReceipts.add(receipt);
     return { ok: true, receipt };
   } catch (failure) {
-    const refusal = errorResponseOf(failure);
-    const status = refusal?.status ?? null;
+    const errorResponse = errorResponseOf(failure);
+    const status = errorResponse?.status ?? null;
     if (status !== null && status >= 400 && status < 500) {
       reportOperationFailure('api', 'feedback_send', { type: 'http', code: String(status) });
     }
-    const { code, error } = asRecord(refusal?.data);
+    const { code, error } = asRecord(errorResponse?.data);
     return { ok: false, code: trimmedOrNull(code), status, message: trimmedOrNull(error) };
   }
 }

@@ -1,6 +1,6 @@
 import { asRecord, recordsIn, textOrNull, textsIn } from '#/core/values/records';
 import { message, t } from '#/i18n/messages';
-import { trimmedOrNull } from '../outsideData';
+import { trimmedOrNull } from '../externalData';
 import { compareVersions } from '../versions';
 import { FEEDBACK_PLATFORM, kindLabel } from './feedbackRules';
 import { type ReplyHashes, unseenReplyHashes } from './replies';

@@ -1,5 +1,5 @@
 import { asRecord, type Fields, isRecord } from '#/core/values/records';
-import { trimmedOrNull } from '#/feedback/outsideData';
+import { trimmedOrNull } from '#/feedback/externalData';
 import { t } from '#/i18n/messages';
 import { launchSetting } from '#/platform/launch';
 import { pageOrigin } from '#/platform/launchLink';
