@@ -36,7 +36,7 @@ for (const [size, viewport] of Object.entries(sizes)) {
   test.describe(`on a ${size}`, () => {
     test.use({ viewport, screen: viewport });
 
-    test('a new person creates an account, types the code and stands on Home', async ({ page, world }) => {
+    test('a new user creates an account, enters the code and gets to Home', async ({ page, world }) => {
       const email = `new-${size}@example.org`;
       await startNewAccount(page, email);
       await expect(heading(page, 'Enter your sign-in code')).toBeVisible();
@@ -54,7 +54,7 @@ for (const [size, viewport] of Object.entries(sizes)) {
   });
 }
 
-test('back leads from the code to the form that was sent, after a question, and from there to signing in', async ({
+test('back leads from the code to the filled form after a confirmation, and from there to sign-in', async ({
   page,
 }) => {
   await startNewAccount(page, 'mistyped@example.org');
@@ -73,14 +73,12 @@ test('back leads from the code to the form that was sent, after a question, and 
   await expect(field(page, 'Email')).toHaveValue('');
 });
 
-test('where the browser translates the page, the way between signing in and signing up is named right', async ({
-  page,
-}) => {
+test('links between sign-in and sign-up keep their names when the browser translates the page', async ({ page }) => {
   await page.goto('/');
   const names = ['No account? Sign up', 'Have an account? Sign in'];
   for (const name of [...names, names[0]!]) {
     await page.getByRole('button', { name, exact: true }).waitFor();
-    // Each text gives way to an element with another, which for this test says the same.
+    // Simulates a browser translation, which replaces text nodes. The replacement keeps the text.
     await page.evaluate(() => {
       const walker = document.createTreeWalker(document.getElementById('root')!, NodeFilter.SHOW_TEXT);
       const texts: Text[] = [];
@@ -95,7 +93,7 @@ test('where the browser translates the page, the way between signing in and sign
   }
 });
 
-test('the Tab key stops at the note of a field that is still empty, and else goes on to the next', async ({ page }) => {
+test('Tab focuses the error of an empty field, and otherwise moves to the next field', async ({ page }) => {
   await page.goto('/');
   await press(page, 'No account? Sign up');
   await field(page, 'Username').focus();
@@ -107,7 +105,7 @@ test('the Tab key stops at the note of a field that is still empty, and else goe
   await expect(field(page, 'Main profile name')).toBeFocused();
 });
 
-test('a guest who mistypes the address starts over with all they have, which an existing account does not get unasked', async ({
+test('a guest who mistypes the email address can start again with their data, which an existing account gets only after a confirmation', async ({
   page,
   world,
 }) => {
@@ -143,7 +141,7 @@ test('a guest who mistypes the address starts over with all they have, which an 
   await saved();
 });
 
-test('a guest whose new account can’t tell its profiles gets back to all they had', async ({ page, world }) => {
+test('a guest whose new account can’t load its profiles gets back to their data', async ({ page, world }) => {
   const backend = backendClient(world.backend);
   const email = 'stranded@example.org';
   await enterAsGuest(page);
@@ -163,7 +161,7 @@ test('a guest whose new account can’t tell its profiles gets back to all they 
   await openSettings(page, 'Account');
   await expect(settingsRow(page, 'Sign in or create an account')).toBeVisible();
 
-  // The account is theirs all the same, and takes over what they have when they come back to it.
+  // The account was created nevertheless. Signing in to it takes over the guest's data.
   await backend.reset();
   await settingsRow(page, 'Sign in or create an account').click();
   await fill(page, { Email: email, Password: 'Password1' });
@@ -172,7 +170,7 @@ test('a guest whose new account can’t tell its profiles gets back to all they 
   await expect(page.getByRole('button', { name: /^The Quiet Machine/ })).toBeVisible();
 });
 
-test('signing out first sends what waits, and says what would be lost when it can’t', async ({ page, world }) => {
+test('signing out first sends pending changes, and warns if they would be lost', async ({ page, world }) => {
   const backend = backendClient(world.backend);
   const account = await backend.createAccount();
   const saved = async () =>
@@ -197,7 +195,7 @@ test('signing out first sends what waits, and says what would be lost when it ca
   expect(settings?.autoPlay).toBe(true);
 });
 
-test('what is done after the session was ended elsewhere reaches the account with the next sign-in, and nobody else deletes it unasked', async ({
+test('changes made after the session was revoked reach the account at the next sign-in, and nobody else can delete them without a warning', async ({
   page,
   world,
 }) => {
@@ -220,7 +218,7 @@ test('what is done after the session was ended elsewhere reaches the account wit
   await expect.poll(saved).toBe(1);
 });
 
-test('a guest whose new account ends before it is confirmed is told so, and goes on as a guest', async ({
+test('a guest whose new account is deleted before its confirmation is told so, and continues as a guest', async ({
   page,
   world,
 }) => {
@@ -238,7 +236,7 @@ test('a guest whose new account ends before it is confirmed is told so, and goes
   await expect(home(page)).toBeVisible();
 });
 
-test('without an account one tap leads to Home, after a restart as well', async ({ page }) => {
+test('one tap leads to Home without an account, also after a restart', async ({ page }) => {
   await page.goto('/');
   await press(page, 'Continue without account');
   await expect(home(page)).toBeVisible();
@@ -246,7 +244,7 @@ test('without an account one tap leads to Home, after a restart as well', async 
   await expect(home(page)).toBeVisible();
 });
 
-test('a kid profile is left with the parental PIN alone', async ({ page, world }) => {
+test('leaving a kid’s profile requires the parental PIN', async ({ page, world }) => {
   const account = await backendClient(world.backend).createAccount({ profileName: 'Anna' });
   const type = (digits: string) => page.keyboard.type(digits);
   await signIn(page, account);
@@ -286,7 +284,7 @@ test('a kid profile is left with the parental PIN alone', async ({ page, world }
   await expect(page.getByRole('button', { name: 'Manage profiles', exact: true })).toBeVisible();
 });
 
-test('the PIN that opened the profiles does not open them for the kid who gets the device next', async ({
+test("a PIN entered earlier doesn't open the profiles for the kid who uses the device next", async ({
   page,
   world,
 }) => {
@@ -306,7 +304,7 @@ test('the PIN that opened the profiles does not open them for the kid who gets t
   await expect(page.getByRole('button', { name: 'Manage profiles' })).toHaveCount(0);
 });
 
-test('whose kid profile was deleted on another device gets to no other one without the PIN', async ({
+test('a kid whose profile was deleted on another device can’t open another one without the PIN', async ({
   page,
   world,
 }) => {
@@ -322,7 +320,7 @@ test('whose kid profile was deleted on another device gets to no other one witho
   await press(page, 'Use Anna');
   const question = page.getByRole('dialog', { name: 'Enter parental PIN' });
   await question.getByRole('button', { name: 'Close' }).click();
-  // What is typed into one that is still leaving is lost.
+  // Input during the dialog's exit animation would be lost.
   await expect(question).toHaveCount(0);
   await expect(home(page)).toHaveCount(0);
   await press(page, 'Use Anna');
@@ -331,7 +329,7 @@ test('whose kid profile was deleted on another device gets to no other one witho
   await expect(home(page)).toBeVisible();
 });
 
-test('when the account cannot tell its profiles the app says so and tries again by itself', async ({ page, world }) => {
+test("if the profiles can't be loaded the app says so and retries automatically", async ({ page, world }) => {
   const backend = backendClient(world.backend);
   const account = await backend.createAccount();
   await backend.planResponse({ path: '/profiles', status: 500, times: 1000 });
@@ -342,7 +340,7 @@ test('when the account cannot tell its profiles the app says so and tries again 
   await expect.poll(async () => (await account.ask('GET', '/profiles')).profiles).toHaveLength(1);
 });
 
-test('profiles are renamed and deleted, and back leads out of each step', async ({ page, world }) => {
+test('profiles can be renamed and deleted, and back leaves each step', async ({ page, world }) => {
   const backend = backendClient(world.backend);
   const account = await backend.createAccount({ profileName: 'Anna' });
   await account.ask('POST', '/profiles', { name: 'Ben' });
@@ -382,10 +380,7 @@ test('profiles are renamed and deleted, and back leads out of each step', async 
   await expect(heading(page, 'Account')).toBeVisible();
 });
 
-test('a deleted account is gone: the way leads to the sign-in screen, and the password is refused', async ({
-  page,
-  world,
-}) => {
+test('deleting the account leads to the sign-in screen, where its password is refused', async ({ page, world }) => {
   const account = await backendClient(world.backend).createAccount();
   await signIn(page, account);
   await expect(home(page)).toBeVisible();
@@ -403,7 +398,7 @@ test('a deleted account is gone: the way leads to the sign-in screen, and the pa
   await expect(page.getByRole('alert')).toHaveText('Invalid email or password');
 });
 
-test('a refused sign-in says why and keeps what was typed', async ({ page, world }) => {
+test('a refused sign-in says why and keeps the input', async ({ page, world }) => {
   const account = await backendClient(world.backend).createAccount();
   const says = (text: string) => expect(page.getByRole('alert')).toHaveText(text);
   await signIn(page, { email: account.email, password: 'Wrong1234' });
@@ -420,7 +415,7 @@ test('a refused sign-in says why and keeps what was typed', async ({ page, world
   await expect(field(page, 'Main profile name')).toHaveValue('Anna');
 });
 
-test('whoever forgot the password chooses a new one on a page of its own', async ({ page, world }) => {
+test('a forgotten password can be reset on its own page', async ({ page, world }) => {
   const backend = backendClient(world.backend);
   const { email } = await backend.createAccount();
   await page.goto('/');
@@ -437,7 +432,10 @@ test('whoever forgot the password chooses a new one on a page of its own', async
   await expect(home(page)).toBeVisible();
 });
 
-test('a wrong code, an old one and one asked for too soon', async ({ page, world }) => {
+test('rejects a wrong code and an expired one, and limits how often a code can be requested', async ({
+  page,
+  world,
+}) => {
   const backend = backendClient(world.backend);
   const email = 'codes@example.org';
   await startNewAccount(page, email);

@@ -28,7 +28,7 @@ async function save(account: AccountDevice, imdbId: string): Promise<void> {
   await account.ask('POST', '/sync/library', { profileId: account.profileId, library: [film] });
 }
 
-/** As from another window that has covered it. */
+/** Simulates the return from another window that covered the page. */
 async function comeBack(page: Page): Promise<void> {
   await page.evaluate(() => {
     for (const value of ['hidden', 'visible']) {
@@ -38,7 +38,7 @@ async function comeBack(page: Page): Promise<void> {
   });
 }
 
-test('with the backend down all of the account is there at once, and its news by themselves when it is back', async ({
+test("with the backend down the account's data is available, and changes arrive once it is back", async ({
   page,
   world,
 }) => {
@@ -66,11 +66,11 @@ test('with the backend down all of the account is there at once, and its news by
   await expect(library(page)).toHaveText([/tt0000002/, /tt0000001/]);
 });
 
-test('a start asks the account once for each thing', async ({ page, world }) => {
+test('a start sends each request to the backend only once', async ({ page, world }) => {
   const backend = backendClient(world.backend);
   await signIn(page, await backend.createAccount());
   const asked = async () => (await backend.requests()).map(({ method, path }) => `${method} ${path}`);
-  // The last thing that the library asks for.
+  // The library's last request.
   const last = 'GET /user/continue-watching/dismissals';
   await expect.poll(asked).toContain(last);
   await page.goto('about:blank');
@@ -82,10 +82,7 @@ test('a start asks the account once for each thing', async ({ page, world }) => 
   expect(all.filter((one, place) => one.startsWith('GET') && all.indexOf(one) !== place)).toEqual([]);
 });
 
-test('a film of a session that was ended elsewhere goes on, and whoever closes it is asked to sign in', async ({
-  page,
-  world,
-}) => {
+test('a film continues after its session was revoked, and closing it leads to sign-in', async ({ page, world }) => {
   const backend = backendClient(world.backend);
   const account = await backend.createAccount();
   await signInToHome(page, account);
@@ -101,7 +98,7 @@ test('a film of a session that was ended elsewhere goes on, and whoever closes i
   await expect(page.getByRole('alert')).toHaveText('Session ended, please sign in again');
 });
 
-test('a session that was ended elsewhere leaves nothing for whoever comes next', async ({ page, world }) => {
+test('a revoked session leaves no data for the next user', async ({ page, world }) => {
   const backend = backendClient(world.backend);
   const account = await backend.createAccount();
   await save(account, 'tt0000001');
@@ -109,13 +106,13 @@ test('a session that was ended elsewhere leaves nothing for whoever comes next',
   await backend.reset();
   await restartInLibrary(page);
   await expect(library(page)).toHaveCount(1);
-  // Asked later, it would end the session at once.
+  // This request would otherwise come later, and end the session at once.
   await expect.poll(backend.requests).toContainEqual(expect.objectContaining({ path: '/user/profile', status: 200 }));
   await backend.endSessions(account.email);
   await openTab(page, 'Home');
   await saveFromHome(page, 'The Quiet Machine');
   await expect.poll(backend.requests).toContainEqual(expect.objectContaining({ path: '/auth/refresh', status: 401 }));
-  // Whatever is on the screen goes on until somebody comes back to the page.
+  // The app stays usable until the user returns to the page.
   await openSettings(page);
   await expect(accountCard(page, account.user.username)).toBeVisible();
   await settingsRow(page, 'Account').click();
@@ -138,17 +135,14 @@ test('a session that was ended elsewhere leaves nothing for whoever comes next',
   const left = texts.filter((text) =>
     [account.profileId, account.email, 'tt0000001'].some((one) => text.includes(one)),
   );
-  // Only the colours of each profile wait for its next sign-in, and which profiles there were, for the films they saved.
+  // Each profile's theme is kept for its next sign-in, and the list of profiles for their downloads.
   expect(left.sort()).toEqual([
     expect.stringMatching(/^kinzo\.theme\./),
     expect.stringMatching(/^profileIdsByAccount: [^:]*:\["[^"]*"\]}$/),
   ]);
 });
 
-test('what a guest chose is there after a restart and goes along into the account they make', async ({
-  page,
-  world,
-}) => {
+test("a guest's settings survive a restart and are copied into a new account", async ({ page, world }) => {
   const backend = backendClient(world.backend);
   await enterAsGuest(page);
   await restartInSettings(page, 'Playback');
@@ -195,7 +189,7 @@ test('what a guest chose is there after a restart and goes along into the accoun
   await expect(autoPlay(page)).toBeChecked();
 });
 
-test('a setting changed on one device is changed on the other, without a touch', async ({ page, browser, world }) => {
+test('a setting changed on one device changes on the other automatically', async ({ page, browser, world }) => {
   const account = await backendClient(world.backend).createAccount();
   const other = await browser.newPage({ baseURL: world.app });
   await signIn(page, account);
@@ -207,7 +201,7 @@ test('a setting changed on one device is changed on the other, without a touch',
   await other.close();
 });
 
-test('with reports switched off nothing is told whatever fails, and with them on nothing about the user', async ({
+test('sends no error reports when they are off, and none with personal data when they are on', async ({
   page,
   world,
 }) => {
@@ -238,7 +232,7 @@ test('with reports switched off nothing is told whatever fails, and with them on
   await reports.click();
   await backend.reset();
   await failALot();
-  // In a run without failures: one that came late would rightly be told once reports are on.
+  // Restarts without failures, since a delayed one would be reported once reports are on.
   await refuse(0);
   await page.reload();
   await openSettings(page, 'Account');

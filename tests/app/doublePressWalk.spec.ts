@@ -13,7 +13,9 @@ declare global {
   var controlsInReach: () => { x: number; y: number }[];
 }
 
-/** Notes by the name that it had what takes a press: the document hears only of those that the app lets through. */
+/**
+ * Records the controls that receive presses, by name. The app blocks ignored presses before they reach the document.
+ */
 function watchPresses() {
   const controls = 'button, input, [role="radio"], [role="tab"], [role="combobox"], [role="slider"]';
   const nameOf = (control: Element) => control.getAttribute('aria-label') ?? control.textContent;
@@ -25,7 +27,7 @@ function watchPresses() {
     };
     document.addEventListener(type, note, { capture: true });
   }
-  // A row's arrows are for a mouse, and leave when a finger comes.
+  // A row's arrows are for the mouse, and disappear on touch.
   const isForMouse = (control: Element) => /^(Back in|More of) /.test(nameOf(control));
   globalThis.controlsInReach = () =>
     [...document.querySelectorAll(controls)].flatMap((control) => {
@@ -40,7 +42,7 @@ const drawn = (page: Page) =>
   page.evaluate(() => new Promise((resolve) => requestAnimationFrame(() => requestIdleCallback(resolve))));
 
 for (const seed of SEEDS) {
-  test(`wherever two quick taps go, only what took the first takes the second: walk ${seed}`, async ({
+  test(`only the control that received the first of two quick taps receives the second: walk ${seed}`, async ({
     page,
     world,
   }) => {

@@ -28,10 +28,10 @@ async function watchWithControls(page: Page): Promise<void> {
 }
 
 interface Uncovering {
-  /** Its own press takes it away, or something else to its place. */
+  /** A control that disappears when it is pressed, so that another one takes its place. */
   pressed: Locator;
   expectPressed: () => Promise<unknown>;
-  /** That one press was all. */
+  /** Expects that the second press had no effect. */
   expectNoMore: () => Promise<unknown>;
 }
 
@@ -97,7 +97,7 @@ const UNCOVERING: Record<string, (page: Page, world: World) => Promise<Uncoverin
 const createAccounts = (world: World, count: number) =>
   Promise.all(Array.from({ length: count }, () => backendClient(world.backend).createAccount()));
 
-/** Two wait for an answer, and a third one comes later. */
+/** Presses the first of two requests. A third one arrives later. */
 async function oneOfTwo(results: Locator, addThird: () => Promise<unknown>): Promise<Uncovering> {
   await expect(results).toHaveCount(2);
   return {
@@ -112,7 +112,7 @@ async function oneOfTwo(results: Locator, addThird: () => Promise<unknown>): Pro
 
 for (const [place, open] of Object.entries(UNCOVERING)) {
   for (const [press, pressTwice] of Object.entries({ tap: doubleTap, click: doubleClick })) {
-    test(`the second ${press} of two is not for ${place}`, async ({ page, world }) => {
+    test(`the second ${press} of two doesn't press ${place}`, async ({ page, world }) => {
       const { pressed, expectPressed, expectNoMore } = await open(page, world);
       await pressed.click({ trial: true });
       await pressTwice(page, await centreOf(pressed), expectPressed);
@@ -121,7 +121,7 @@ for (const [place, open] of Object.entries(UNCOVERING)) {
   }
 }
 
-test('a question takes no answer from a double tap', async ({ page, world }) => {
+test('a double tap that opens a dialog presses no button in it', async ({ page, world }) => {
   await signIn(page, await backendClient(world.backend).createAccount());
   await openSettings(page, 'Account');
   const clear = button(page, 'Clear watch history');
@@ -134,7 +134,7 @@ test('a question takes no answer from a double tap', async ({ page, world }) => 
   await expect(button(page, 'Watch history cleared')).toBeDisabled();
 });
 
-test('a double tap on an answer does not answer the question that follows it', async ({ page }) => {
+test("a double tap on a dialog's button doesn't press one in the next dialog", async ({ page }) => {
   await page.goto('/dev.html?page=gallery&topic=dialogs');
   await button(page, 'One after another').tap();
   const next = page.getByRole('dialog', { name: 'Where to go on?' });
@@ -145,7 +145,7 @@ test('a double tap on an answer does not answer the question that follows it', a
   await expect(page.getByText('Last chosen: From the beginning')).toBeVisible();
 });
 
-test('on a slow phone a tap that waited presses nothing on the page that has come meanwhile', async ({ page }) => {
+test('on a slow phone a delayed tap presses nothing on a page that opened meanwhile', async ({ page }) => {
   await enterAsGuest(page);
   const play = page.getByTestId('title-play-button');
   await button(page, new RegExp(`^${FILM}`))
@@ -160,7 +160,7 @@ test('on a slow phone a tap that waited presses nothing on the page that has com
   await expect(sourceRow(page, 'KITE')).toBeVisible();
 });
 
-test('two quick taps on a title’s Library button save it, and do not take it out again', async ({ page }) => {
+test('a double tap on a title’s Library button saves it without removing it again', async ({ page }) => {
   await enterAsGuest(page);
   await openTitle(page, FILM);
   const save = await centreOf(button(page, /Add to Library/));
@@ -170,7 +170,7 @@ test('two quick taps on a title’s Library button save it, and do not take it o
   await expect(button(page, new RegExp(`^${FILM}`))).toBeVisible();
 });
 
-test('a double tap on Download starts it once, and tells what became of it', async ({ page }) => {
+test('a double tap on Download starts it once, and shows its result', async ({ page }) => {
   await enterAsGuest(page);
   await pressPlay(page, FILM);
   await expect(sourceRow(page, 'KITE')).toBeVisible();
@@ -181,33 +181,33 @@ test('a double tap on Download starts it once, and tells what became of it', asy
   await expect(button(page, /Open Downloads$/)).toBeVisible();
 });
 
-test('a quick press on Pause after a tap on the picture pauses the film', async ({ page }) => {
+test('a quick tap on Pause after a tap on the video pauses the film', async ({ page }) => {
   await watchWithControls(page);
-  // Both at once: the controls hide after four seconds, which a busy machine may need for one.
+  // Measured in parallel, since the controls hide after four seconds, which is short on a busy machine.
   const boxes = [button(page, 'Pause'), seekTrack(page)].map((control) => control.boundingBox());
   const [box, track] = await Promise.all(boxes);
   expect(box!.y, 'a finger above it does not seek').toBeGreaterThan(track!.y + track!.height + 8);
   const pause = { x: box!.x + box!.width / 2, y: box!.y + box!.height / 2 };
   await expect(seekTrack(page)).toBeHidden();
-  // So far ahead that the controls are drawn by then, however busy the machine is.
+  // Dated ahead, so that the controls are rendered by then, even on a busy machine.
   const start = Date.now() + 2000;
   await tapAt(page, { x: 100, y: 150 }, start);
   await button(page, 'Pause').waitFor();
   for (const _frame of [1, 2, 3]) await page.evaluate(() => new Promise(requestAnimationFrame));
   await tapAt(page, pause, start + 250);
   await expect(button(page, 'Play')).toBeVisible();
-  // Whoever presses it twice sees it go back.
+  // A double tap pauses and resumes.
   await doubleTap(page, pause, () => button(page, 'Pause').waitFor());
   await expect(button(page, 'Play')).toBeVisible();
 });
 
-test('at the side of a film a double tap jumps, also where the controls come up', async ({ page }) => {
+test('a double tap at the side of a film seeks, also where the controls appear', async ({ page }) => {
   await watchWithControls(page);
   const { x, y, width, height } = (await seekTrack(page).boundingBox())!;
   const places = [{ x: x + width - 10, y: y + height / 2 }, await centreOf(button(page, 'Close player'))];
   await slowDown(page);
   for (const place of places) {
-    // Where this very machine is so busy that the second tap comes too late, it does nothing.
+    // Retried, since a busy machine may send the second tap too late for a double tap.
     await expect(async () => {
       await expect(seekTrack(page)).toBeHidden();
       const before = (await film(page)).time;

@@ -8,10 +8,10 @@ import { openTab, press } from '../pages/locators';
 import { openTitle } from '../pages/playerPage';
 import { openSettings } from '../pages/settingsPage';
 
-// So low that nearly everything scrolls.
+// Low enough for nearly everything to scroll.
 test.use({ viewport: { width: 915, height: 412 } });
 
-/** From any tab to a sheet, dialog, menu or screen that no other journey looks at. */
+/** Opens sheets, dialogs, menus and screens that no other journey checks, from any tab. */
 const OPENERS: Record<string, (page: Page) => Promise<void>> = {
   theme: (page) => openSettings(page, 'General', 'Theme'),
   'rows on Home': (page) => openSettings(page, 'General', 'Rows on Home'),
@@ -50,7 +50,7 @@ const OPENERS: Record<string, (page: Page) => Promise<void>> = {
   },
 };
 
-test('axe finds nothing on any sheet, dialog or menu', async ({ page, world }) => {
+test('axe reports no violations on any sheet, dialog or menu', async ({ page, world }) => {
   test.slow();
   const account = await backendClient(world.backend).createAccount();
   await saveTitles(account, await sampleTitles(world, 'The Quiet Machine'));

@@ -16,7 +16,7 @@ async function openFeedback(page: Page, row: RegExp) {
   await button(page, row).click();
 }
 
-test('a report keeps its text through a failure, and its fix is told once', async ({ page, world }) => {
+test('a report keeps its text after a failed submission, and its fix is announced once', async ({ page, world }) => {
   const backend = backendClient(world.backend);
   test.slow();
   await page.clock.install();
@@ -77,7 +77,7 @@ test('a report keeps its text through a failure, and its fix is told once', asyn
   await expect(page.getByRole('dialog')).toHaveCount(0);
 });
 
-test('a vote stays on the board, and a guest is asked to sign in', async ({ page, browser, world }) => {
+test('a vote is stored, and a guest is asked to sign in', async ({ page, browser, world }) => {
   test.slow();
   const account = await backendClient(world.backend).createAccount();
   await account.ask('POST', '/feedback', {
@@ -104,7 +104,7 @@ test('a vote stays on the board, and a guest is asked to sign in', async ({ page
   await guest.close();
 });
 
-test('replies are counted until they are read, and an idea is said to be public', async ({ page, world }) => {
+test('unread replies are counted, and the form says that ideas are public', async ({ page, world }) => {
   const backend = backendClient(world.backend);
   const account = await backend.createAccount();
   for (const title of ['Subtitles drift', 'Sound is late']) {
@@ -112,12 +112,12 @@ test('replies are counted until they are read, and an idea is said to be public'
   }
   await page.clock.install();
   await signIn(page, account);
-  // Away meanwhile, or the check after this start could take the news with it.
+  // Leaves the page, since the check after its start could already get the replies.
   await page.goto('about:blank');
   for (const { id } of await backend.feedback()) await backend.answerFeedback(id, { ownerNote: 'We are on it.' });
   await page.clock.fastForward('07:00:00');
   await page.goto('/');
-  // The card tells of one reply; the other one waits.
+  // The card shows one reply, so the other one stays unread.
   await button(page, 'OK').click();
   const tab = page.getByRole('tab', { name: /^Settings/ });
   await expect(tab).toContainText('1');
@@ -132,7 +132,7 @@ test('replies are counted until they are read, and an idea is said to be public'
 
 const NOTES = '## New\n- [new][player] Faster start\n## Fixed\n- Subtitles stay in place';
 
-test('a browser offers an update once, and never an install', async ({ page, world }) => {
+test('a browser offers an update once, without an install button', async ({ page, world }) => {
   await backendClient(world.backend).setFacts({
     update: { hasUpdate: true, latestVersion: '9.0.0', notes: NOTES, downloadUrl: `${world.samples}/Kinzo.apk` },
   });
@@ -147,10 +147,10 @@ test('a browser offers an update once, and never an install', async ({ page, wor
   await expect(page.getByRole('dialog', { name: 'Update Available' })).toHaveCount(1);
 });
 
-test('an update waits until nothing else is open', async ({ page, world }) => {
+test('an update dialog waits until no other one is open', async ({ page, world }) => {
   const backend = backendClient(world.backend);
   await backend.setFacts({ update: { hasUpdate: true, latestVersion: '9.0.0' } });
-  // The check gives up after this long, which a busy machine may need on the way.
+  // Disables the update check's timeout, which a busy machine could exceed.
   await holdTimers(page, 10_000);
   let respond = () => {};
   const asked = new Promise<void>((resolve) => {
@@ -171,7 +171,7 @@ test('an update waits until nothing else is open', async ({ page, world }) => {
   await expect(page.getByRole('dialog', { name: 'Update Available' })).toBeVisible();
 });
 
-/** An installer and its files, as a shell around the page would bring them. */
+/** Simulates the installer and file system that a native app provides. */
 function scriptInstaller() {
   let pieces: Uint8Array<ArrayBuffer>[] = [];
   const file = () => new Blob(pieces);
@@ -196,7 +196,7 @@ function scriptInstaller() {
   Object.assign(globalThis, { kinzoNativeModules });
 }
 
-test('with an installer, a damaged package is refused and a dropped download goes on', async ({ page, world }) => {
+test('the installer rejects a damaged package and resumes an interrupted download', async ({ page, world }) => {
   const content = Buffer.alloc(2_000_000, 'kinzo-1');
   const ranges: (string | undefined)[] = [];
   let dropLine = () => {};

@@ -16,7 +16,7 @@ const cardsOf = (page: Page, name: string) =>
     .locator('../..')
     .getByRole('button', { description: /^rated/ });
 
-test('keys scroll a new screen, a row and the tab bar are one stop each', async ({ page }) => {
+test('keys scroll a new screen, and a row and the tab bar have one tab stop each', async ({ page }) => {
   await enterAsGuest(page);
   const first = heading(page, 'Popular Movies');
   await expect(first).toBeVisible();
@@ -61,7 +61,7 @@ test('keys scroll a new screen, a row and the tab bar are one stop each', async 
   await expect(cards.nth(2), 'the row remembers its card').toBeFocused();
 });
 
-/** With Tab alone, past nothing that has the focus unseen. */
+/** Presses Tab until `target` has the focus. Every control on the way must be visible and show its focus. */
 async function tabTo(page: Page, target: Locator): Promise<void> {
   await expect(target).toBeVisible();
   const isThere = () => target.evaluate((node) => node === document.activeElement);
@@ -69,13 +69,13 @@ async function tabTo(page: Page, target: Locator): Promise<void> {
     await page.keyboard.press('Tab');
     await expect(page.locator(':focus')).toBeInViewport();
     const control = page.locator(':focus:not(input)');
-    // A text field has its caret.
+    // Text fields show a caret instead.
     if (await control.count()) await expect(control).toHaveCSS('outline-style', /^(auto|solid)$/);
   }
   await expect(target).toBeFocused();
 }
 
-test('the keyboard alone leads from the first page to a film and back', async ({ page, world }) => {
+test('a film can be opened and closed with the keyboard alone', async ({ page, world }) => {
   await offerSources(world, { Release: '/films/test-card/card.mp4' });
   await page.goto('/');
   for (const next of [
@@ -106,7 +106,7 @@ test('the keyboard alone leads from the first page to a film and back', async ({
   await expect.poll(endOfCard).toBeLessThan((await page.getByRole('tablist').boundingBox())!.y);
 });
 
-test('a right click and the Menu key open what a long press opens', async ({ page, world }) => {
+test('a right click and the Menu key work like a long press', async ({ page, world }) => {
   const account = await backendClient(world.backend).createAccount();
   const watched = { imdbId: 'tt9910001', mediaType: 'movie', title: 'Begun', durationSeconds: 6000 };
   await account.ask('POST', '/user/history', { ...watched, progressSeconds: 3000 });
@@ -123,9 +123,7 @@ test('a right click and the Menu key open what a long press opens', async ({ pag
   await expectAccessible(page);
 });
 
-test('every control shows that it has the focus, and a menu or message that opens takes the keys at once', async ({
-  page,
-}) => {
+test('every control shows its focus, and an opened menu or message gets the focus at once', async ({ page }) => {
   await enterAsGuest(page);
   await tab(page, 'Settings').click();
   const row = page.getByRole('button', { name: /^General/ });
@@ -147,7 +145,7 @@ test('every control shows that it has the focus, and a menu or message that open
   await expect(page.getByRole('combobox', { name: 'Series' })).toBeFocused();
 });
 
-test('a page within a page of Settings has the focus, and its row has it back', async ({ page }) => {
+test('a nested Settings page gets the focus, and returns it to its row', async ({ page }) => {
   await enterAsGuest(page);
   await openSettings(page, 'Connections');
   const row = button(page, /^Simkl/);
@@ -159,7 +157,7 @@ test('a page within a page of Settings has the focus, and its row has it back', 
   await expect(row).toBeFocused();
 });
 
-test('what Shift and Tab reach in the look of subtitles is not behind the preview', async ({ page }) => {
+test("the subtitle preview doesn't cover controls focused with Shift+Tab", async ({ page }) => {
   await page.setViewportSize({ width: 915, height: 412 });
   await enterAsGuest(page);
   await openSettings(page, 'Subtitles', 'Subtitle appearance');
@@ -174,7 +172,7 @@ test('what Shift and Tab reach in the look of subtitles is not behind the previe
   }
 });
 
-test('in a dialog Tab goes on from a button that its own press has switched off', async ({ page }) => {
+test('Tab continues from a button that its own press has disabled', async ({ page }) => {
   await enterAsGuest(page);
   await openSettings(page, 'General', 'Rows on Home');
   const up = button(page, 'Move Popular Movies up');
@@ -184,7 +182,7 @@ test('in a dialog Tab goes on from a button that its own press has switched off'
   await expect(button(page, 'Move Popular Movies down')).toBeFocused();
 });
 
-test('a dragged mouse selects only what was made to be copied', async ({ page }) => {
+test('dragging the mouse selects only copyable text', async ({ page }) => {
   await enterAsGuest(page);
   const drag = async (from: Locator) => {
     const box = (await from.boundingBox())!;
@@ -200,12 +198,12 @@ test('a dragged mouse selects only what was made to be copied', async ({ page })
   await cardsOf(page, 'Popular Movies').first().click();
   const description = page.getByText('Under the desert lies a machine').last();
   await expect(description).toBeVisible();
-  // The page may still be moving into place.
+  // Retried, since the page may still be animating.
   await expect.poll(() => drag(description)).toContain('desert');
 });
 
-test('a row that comes up beneath a resting mouse has its arrows', async ({ page }) => {
-  // The button lies where the row will be.
+test('a row that appears beneath a resting mouse shows its arrows', async ({ page }) => {
+  // The pressed button is where the row will appear.
   await enterAsGuest(page);
   await cardsOf(page, 'Popular Movies').first().hover();
   await expect(page.getByRole('button', { name: 'More of Popular Movies' })).toBeVisible();

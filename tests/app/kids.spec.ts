@@ -12,30 +12,30 @@ import { openSettings } from '../pages/settingsPage';
 import { planSample } from '../samples';
 
 const FOR_KIDS = 'Pip and the Cloud Whale';
-/** It is like the film above, and one actor plays in both. */
+/** Similar to the film above, with an actor in common. */
 const GROWN_UP = 'Beneath the Glass Sea';
 
 const row = (page: Page, name: string) => page.getByRole('heading', { name }).locator('../..');
 const cardIn = (page: Page, rowName: string, name: string) => row(page, rowName).getByRole('button', { name });
 
-test('a kid is offered no grown-up title to go on with, among similar ones or on a person’s page', async ({
+test('a kid sees no grown-up title in Continue Watching, among similar titles or on a person’s page', async ({
   page,
   world,
 }) => {
   const account = await backendClient(world.backend).createAccount();
   account.profileId = (await account.ask('POST', '/profiles', { name: 'Tim', isKid: true })).profile.id;
-  // From an add-on that the family has no more.
+  // From an add-on that was removed.
   const unknown = { imdbId: 'tt9999999', type: 'movie', title: 'Nobody Knows' };
   for (const title of [...(await sampleTitles(world, 'Mochi and the Moon Rabbits', 'Static Bloom')), unknown]) {
     await watchPartOf(account, title);
   }
-  // On a new device, what can't be looked up at first is looked up again.
+  // Lookups that fail on a new device are retried.
   await planSample(world, { path: '/cinemeta/meta/', status: 503, times: 8 });
   await signIn(page, account, 'Tim');
   await expect(cardIn(page, 'Continue Watching', 'Mochi')).toBeVisible();
   await expect(cardIn(page, 'Continue Watching', 'Static Bloom')).toHaveCount(0);
 
-  // Wide enough for whole rows to be drawn.
+  // Wide enough to render entire rows.
   await page.setViewportSize({ width: 2400, height: 1000 });
   await openTitle(page, FOR_KIDS);
   await row(page, 'More Like This').scrollIntoViewIfNeeded();
@@ -53,7 +53,7 @@ test('a kid is offered no grown-up title to go on with, among similar ones or on
   await expect(cardIn(page, 'Continue Watching', unknown.title)).toHaveCount(0);
 });
 
-test('a kid sees nothing of lists that tell too little, or tell it in another language, unless it is known to be for kids', async ({
+test('a kid sees no title without genres, or with foreign ones, unless it is known to be for kids', async ({
   page,
   world,
 }) => {
@@ -89,13 +89,13 @@ test('a kid sees nothing of lists that tell too little, or tell it in another la
   await expect(page.getByRole('radio', { name: 'Cine' })).toHaveCount(0);
   await page.keyboard.press('Escape');
   await button(page, /^Search movies/).click();
-  // Both add-ons find all that they have, whatever is looked for.
+  // Both add-ons return all their titles for any search.
   await page.keyboard.type('zebra');
   await expectOnlyForKids(page.locator('body'));
   host.stop();
 });
 
-test('an invitation to a grown-up film does not hide an earlier one to a film for kids', async ({ page, world }) => {
+test("an invitation to a grown-up film doesn't replace an earlier one to a film for kids", async ({ page, world }) => {
   const backend = backendClient(world.backend);
   const account = await backend.createAccount();
   await account.ask('POST', '/profiles', { name: 'Tim', isKid: true });
@@ -116,7 +116,7 @@ test('an invitation to a grown-up film does not hide an earlier one to a film fo
   await expect(card).not.toContainText(GROWN_UP);
 });
 
-/** On the kid's profile of a family that has a parental PIN. */
+/** Opens a kid's profile of an account with a parental PIN. */
 async function enterAsKidWithPin(page: Page, world: World) {
   const account = await backendClient(world.backend).createAccount();
   await account.ask('POST', '/profiles/pin', { pin: '1234' });
@@ -125,10 +125,7 @@ async function enterAsKidWithPin(page: Page, world: World) {
   return account;
 }
 
-test('signing out of a kid’s profile takes the parental PIN, and a reload does not answer for it', async ({
-  page,
-  world,
-}) => {
+test('signing out of a kid’s profile requires the parental PIN, also after a reload', async ({ page, world }) => {
   await enterAsKidWithPin(page, world);
   const question = page.getByRole('dialog', { name: 'Enter parental PIN' });
   const signOut = async (label: string) => {
@@ -144,7 +141,7 @@ test('signing out of a kid’s profile takes the parental PIN, and a reload does
   await question.getByRole('button', { name: 'Close' }).click();
   await signOut('Sign out');
 
-  // A child who holds a key must not use up the guesses.
+  // Holding a key must not use up the attempts.
   const digits = question.getByRole('progressbar', { name: 'Enter your 4-digit PIN' });
   await button(question, '9').focus();
   for (const [place, key] of ['Enter', '9'].entries()) {
@@ -156,10 +153,7 @@ test('signing out of a kid’s profile takes the parental PIN, and a reload does
   await expect(button(page, 'Continue without account')).toBeVisible();
 });
 
-test('a session that was ended elsewhere lets a kid neither on as a grown-up guest nor into the account', async ({
-  page,
-  world,
-}) => {
+test("after its session was revoked, a kid can't continue as a guest or sign in", async ({ page, world }) => {
   const account = await enterAsKidWithPin(page, world);
   await backendClient(world.backend).endSessions(account.email);
   await page.reload();
@@ -179,7 +173,7 @@ test('a session that was ended elsewhere lets a kid neither on as a grown-up gue
   await expect(popular).toContainText('The Quiet Machine');
 });
 
-test('a password that the browser has saved neither resets the PIN for a kid nor deletes the account', async ({
+test("a kid can't use a password saved by the browser to reset the PIN or delete the account", async ({
   page,
   world,
 }) => {
@@ -191,7 +185,7 @@ test('a password that the browser has saved neither resets the PIN for a kid nor
 
   await button(question, /^Forgot PIN\?/).click();
   const password = field(page, 'Account password');
-  // Browsers offer saved passwords in every field of that type, whatever it asks for.
+  // Browsers offer saved passwords in every password field, so this is a text field with masked characters.
   await expect(password).toHaveJSProperty('type', 'text');
   await expect(password).toHaveCSS('-webkit-text-security', 'disc');
   await password.fill(account.password);
@@ -200,11 +194,7 @@ test('a password that the browser has saved neither resets the PIN for a kid nor
   await expect(field(page, 'Enter your password to confirm')).toBeVisible();
 });
 
-test('a disk that fills up in the middle of a film neither ends it nor lets a kid out', async ({
-  context,
-  page,
-  world,
-}) => {
+test('a full disk neither stops a film nor lets a kid leave the profile', async ({ context, page, world }) => {
   await useSmallDisk(context);
   await enterAsKidWithPin(page, world);
   await offerSources(world, { 'Test card': '/films/test-card/card.mp4' });

@@ -10,7 +10,7 @@ import { test as base, expect } from '../kinzo';
 import { enterAsGuest } from '../pages/enter';
 import { openSettings, settingsRow } from '../pages/settingsPage';
 
-/** The page of the other journeys offers no choice of language, so this one builds and serves its own. */
+/** Builds its own page, since the other journeys' page is English only. */
 const test = base.extend({
   baseURL: [
     async ({ world }, use) => {
@@ -30,10 +30,7 @@ const test = base.extend({
   ],
 });
 
-test('Arabic turns the page, is there at the next start, and no other language is fetched', async ({
-  page,
-  baseURL,
-}) => {
+test('Arabic mirrors the page, survives a restart, and loads no other language', async ({ page, baseURL }) => {
   const languages = (await readdir('src/i18n/catalogs')).map((file) => basename(file, '.json'));
   const files = await builtFiles(baseURL);
   const catalogs = new Map(['en-XA', 'ar-XB', ...languages].map((language) => [files.get(language), language]));
@@ -55,13 +52,13 @@ test('Arabic turns the page, is there at the next start, and no other language i
 
   await page.goto('/');
   await expectArabic();
-  // A name in Latin letters stands at the start of its line too.
+  // A Latin title is aligned to the right, too.
   const name = page.getByRole('button', { name: /^The Quiet Machine / }).getByText('The Quiet Machine');
   await expect(name.first()).toHaveCSS('text-align', 'right');
-  // The two test languages are those of the probe that such a build runs at its start.
+  // The two test languages are loaded by a check that such a build runs when it starts.
   expect([...fetched].filter(Boolean).sort()).toEqual(['ar', 'ar-XB', 'en-XA']);
 
-  await test.step('in Greek, labels that shrink to share a row settle', async () => {
+  await test.step('in Greek, labels that shrink to fit a row stop changing', async () => {
     await page.getByRole('tab').last().click();
     await page.getByRole('button', { name: /^عام/ }).click();
     await page.getByRole('button', { name: /^اللغة/ }).click();

@@ -12,9 +12,9 @@ import { test } from '../twoPeople';
 const ADDED = 'Pip and the Cloud Whale';
 const REMOVED = 'Mochi and the Moon Rabbits';
 const KEPT = 'The Snow Globe Thief';
-/** Begins as no page does. */
+/** Starts with zero bytes, so that it isn't taken for an HTML page. */
 const FILM = Buffer.concat([Buffer.alloc(8), randomBytes(3 * 1024 ** 2)]);
-/** A download that met the page several times waits longer each time. */
+/** The download waits longer after each attempt that got the login page. */
 const TIMEOUT = { timeout: 60_000 };
 
 async function switchTo(page: Page, profile: string): Promise<void> {
@@ -22,7 +22,7 @@ async function switchTo(page: Page, profile: string): Promise<void> {
   await press(page, new RegExp(`^Use ${profile}`));
 }
 
-test('while a login page answers everything a child stays in and nothing is lost, and then all of it arrives', async ({
+test('while a login page replaces all responses, a kid’s profile stays locked and changes are kept, and later all are sent', async ({
   people,
   world,
 }) => {
@@ -69,7 +69,7 @@ test('while a login page answers everything a child stays in and nothing is lost
   await switchTo(page, 'Main');
   await expect(page.getByText("Couldn't check the parental PIN.")).toBeVisible();
   await press(page, 'OK');
-  // All of it has been tried, and the page has answered.
+  // Waits until each of these requests got the login page.
   for (const request of ['POST /sync/library', 'DELETE /user/library/', 'GET /sync/settings', 'GET /file/']) {
     await expect.poll(() => line.intercepted.some((one) => one.startsWith(request)), TIMEOUT).toBe(true);
   }
@@ -92,7 +92,7 @@ test('while a login page answers everything a child stays in and nothing is lost
     .toEqual([[ADDED, KEPT], isOn]);
   await openSettings(page, 'Downloads', 'Manage downloads');
   await expect(page.getByRole('group', { name: ADDED })).toContainText('3 MB', TIMEOUT);
-  // It went on from where it was.
+  // The download resumed.
   expect(host.starts.map((start) => start > 0)).toEqual([false, true]);
   await press(page, 'Go back');
   await switchTo(page, 'Main');

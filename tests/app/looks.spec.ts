@@ -22,7 +22,7 @@ async function switchProfile(page: Page, name: string): Promise<void> {
   await press(page, new RegExp(`^Use ${name}`));
 }
 
-test('a theme belongs to its profile and is there before the backend answers', async ({ page, world }) => {
+test('a theme belongs to its profile, and applies before the backend responds', async ({ page, world }) => {
   const backend = backendClient(world.backend);
   const account = await backend.createAccount();
   await account.ask('POST', '/profiles', { name: 'Second' });
@@ -45,7 +45,7 @@ test('a theme belongs to its profile and is there before the backend answers', a
   await expect(accent(page)).toHaveCSS('color', EMBER);
 });
 
-test('the edge of a list hides what scrolls beneath it, and snow falls in front of it', async ({ page }) => {
+test('the edge of a list covers what scrolls beneath it, and snow falls in front of it', async ({ page }) => {
   await page.goto('/dev.html?page=gallery&topic=winter');
   const list = page.getByLabel('Snowy list');
   await list.evaluate((element) => {
@@ -60,7 +60,10 @@ test('the edge of a list hides what scrolls beneath it, and snow falls in front 
   expect(snowfall).toBeGreaterThanOrEqual(fade ?? 0);
 });
 
-test('a season paints the app and lets it snow, says so once, and goes by choice', async ({ page, world }) => {
+test('a seasonal theme changes the colours and adds snow, is announced once, and can be turned off', async ({
+  page,
+  world,
+}) => {
   const backend = backendClient(world.backend);
   const account = await backend.createAccount();
   const today = new Date().toISOString().slice(0, 10);
@@ -93,7 +96,7 @@ test('a season paints the app and lets it snow, says so once, and goes by choice
   await expect(page.getByRole('alert')).toHaveCount(0);
 });
 
-test('a contrast theme reaches the icons and the ground of the tab bar, and shows what is chosen', async ({ page }) => {
+test("forced colours apply to the tab bar's icons and background, and mark selected controls", async ({ page }) => {
   await page.emulateMedia({ forcedColors: 'active', colorScheme: 'light' });
   await enterAsGuest(page);
   const colors = await page.getByRole('tab', { name: 'Discover' }).evaluate((tab) => {

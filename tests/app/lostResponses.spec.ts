@@ -8,7 +8,7 @@ import { button, field, heading, openTab, press } from '../pages/locators';
 import { openTitle } from '../pages/playerPage';
 import { openSettings } from '../pages/settingsPage';
 
-/** Presses, hears nothing of it, and presses again once the line is mended. */
+/** Performs an action whose response is lost, and repeats it when the network is back. */
 async function pressTwice(page: Page, request: string, doIt: () => Promise<unknown>): Promise<void> {
   const [method = '', path = ''] = request.split(' ');
   const line = await loseNextResponse(page, method, path, { isCutOff: true });
@@ -23,7 +23,7 @@ async function pressTwice(page: Page, request: string, doIt: () => Promise<unkno
   await doIt();
 }
 
-test('whoever does not hear of a profile, a PIN or the end of their account presses again, and it is as if they had heard', async ({
+test('creating a profile, setting a PIN and deleting an account can be repeated after a lost response', async ({
   page,
   world,
 }) => {
@@ -65,11 +65,11 @@ test('whoever does not hear of a profile, a PIN or the end of their account pres
   await press(page, 'Delete My Account');
   await expect(page.getByRole('alert')).toContainText("Couldn't reach Kinzo");
   line.mend();
-  // It finds out by itself.
+  // The app notices that the account is gone.
   await expect(heading(page, 'Welcome back')).toBeVisible();
 });
 
-test('and so it is with friends and a party', async ({ page, world }) => {
+test('so can actions with friends and a party', async ({ page, world }) => {
   const backend = backendClient(world.backend);
   const person = (name: string) => backend.createAccount({ username: `${name}-lost` });
   const account = await person('anna');
@@ -124,7 +124,7 @@ test('and so it is with friends and a party', async ({ page, world }) => {
   await expect(page.getByTestId('room-code')).toBeVisible();
 });
 
-test('a guest whose sign-up is not heard of signs up again, with all they have; what they report arrives once', async ({
+test('a guest can repeat a sign-up whose response was lost, and keeps their data; a repeated report is stored once', async ({
   page,
   world,
 }) => {

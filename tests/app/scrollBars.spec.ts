@@ -2,8 +2,8 @@ import { expect, test } from '../kinzo';
 import { enterAsGuest } from '../pages/enter';
 import { openTab } from '../pages/locators';
 
-test('no scroll bar takes room beside Home and Discover', async ({ playwright, launchOptions, baseURL }) => {
-  // The journeys' own browser hides them, and a user's does not.
+test('no scroll bar takes up space on Home and Discover', async ({ playwright, launchOptions, baseURL }) => {
+  // Playwright hides scroll bars by default, unlike a user's browser.
   const browser = await playwright.chromium.launch({ ...launchOptions, ignoreDefaultArgs: ['--hide-scrollbars'] });
   const page = await browser.newPage({ baseURL, viewport: { width: 1280, height: 800 } });
   await enterAsGuest(page);

@@ -30,7 +30,7 @@ for (const [device, viewport] of Object.entries({
   phone: { width: 412, height: 915 },
   tablet: { width: 1280, height: 800 },
 })) {
-  test(`on a ${device} every page opens, and back leaves it one level at a time`, async ({ page, world }) => {
+  test(`on a ${device} every page opens, and back returns one level at a time`, async ({ page, world }) => {
     test.slow();
     await page.setViewportSize(viewport);
     await signIn(page, await backendClient(world.backend).createAccount());
@@ -70,9 +70,9 @@ for (const [device, viewport] of Object.entries({
   });
 }
 
-test('Home follows the row editor and the theme, after a restart too', async ({ page, world }) => {
+test("Home uses the row editor's and theme's settings, also after a restart", async ({ page, world }) => {
   const account = await backendClient(world.backend).createAccount();
-  // Hidden by an older version, under the id that the row had then.
+  // Hidden by an older version, which used another id for the row.
   await account.ask('POST', '/sync/settings', {
     profileId: account.profileId,
     settings: { hiddenHomeRows: ['popularSeries'] },
@@ -98,7 +98,7 @@ test('Home follows the row editor and the theme, after a restart too', async ({ 
   await toggle(page, series).click();
   await toggle(page, movies).click();
   await press(page, `Move ${third} up`);
-  // The row stays under the finger, which would else move the one that took its place.
+  // The moved row stays under the finger, so that a second tap doesn't move another one.
   const names = () => switches.evaluateAll((all) => all.map(({ ariaLabel }) => ariaLabel));
   const before = await names();
   await button(page, `Move ${before[0]} down`).dblclick();
@@ -128,7 +128,7 @@ test('Home follows the row editor and the theme, after a restart too', async ({ 
   await expect(button(page, 'App icon, Ember')).toBeVisible();
 });
 
-/** Page, label, where it starts, and the key under which the account keeps it; none for the device's own. */
+/** Page, label, default, and the setting's key on the account. Settings of the device have no key. */
 const SWITCHES: [string, string, boolean, string?][] = [
   ['General', 'Friends button on Home', true, 'showFriendsOnHome'],
   ['General', 'Show ratings on posters', true, 'showRatingsOnPosters'],
@@ -144,7 +144,7 @@ const SWITCHES: [string, string, boolean, string?][] = [
   ['Downloads', 'Download on Wi-Fi only', true, 'downloadWifiOnly'],
   ['Downloads', 'Offline downloads', true, 'downloadsEnabled'],
 ];
-/** Page, label, the option to pick, and what the account keeps of it. */
+/** Page, label, option to pick, and the resulting settings on the account. */
 const CHOICES: [string, string, string, object?][] = [
   ['General', 'Continue watching layout', 'Poster and info', { continueWatchingLayout: 'horizontal-poster' }],
   ['Playback', 'Source ordering', 'Addon order', { streamSorting: 'addon' }],
@@ -159,7 +159,7 @@ const CHOICES: [string, string, string, object?][] = [
 
 const on = <Line extends [string, ...unknown[]]>(name: string, lines: Line[]) => lines.filter(([at]) => at === name);
 
-/** All of them changed, unless they are another device's own. */
+/** Expects all changed settings, except on another device those that belong to the first one. */
 async function expectChoices(device: Page, isSameDevice: boolean): Promise<void> {
   for (const name of PAGES.slice(0, 5)) {
     await openSettings(device, name);
@@ -172,7 +172,7 @@ async function expectChoices(device: Page, isSameDevice: boolean): Promise<void>
   }
 }
 
-test("every choice is there after a restart, and on a second device unless it is the device's own", async ({
+test('every setting survives a restart, and is synced to a second device unless it belongs to the device', async ({
   page,
   browser,
   world,
@@ -197,7 +197,7 @@ test("every choice is there after a restart, and on a second device unless it is
   await other.close();
 });
 
-test('what two devices change in turns on slow lines stands on both', async ({ people }) => {
+test('alternating changes of two devices on slow connections reach both', async ({ people }) => {
   test.setTimeout(240_000);
   const { page: phone, account } = await people.arrive('phone', { delayMs: 1000 });
   const { page: tablet } = await people.arrive('tablet', { delayMs: 1000, account });
@@ -245,7 +245,7 @@ test('what two devices change in turns on slow lines stands on both', async ({ p
   }
 });
 
-test('a privacy switch that the backend refuses goes back, and one that it takes stays', async ({ page, world }) => {
+test('a privacy switch reverts if the backend refuses it, and otherwise stays', async ({ page, world }) => {
   const backend = backendClient(world.backend);
   const account = await backend.createAccount();
   const path = '/friends/activity-visibility';
@@ -275,7 +275,7 @@ test('a privacy switch that the backend refuses goes back, and one that it takes
   await expect.poll(async () => (await account.call('GET', path)).body.data).toEqual({ activityVisible: false });
 });
 
-test('what could not be read of the account comes by itself once the connection is back', async ({ people }) => {
+test('account data that failed to load appears once the connection is back', async ({ people }) => {
   const { page, line } = await people.arrive('mia');
   line.wantLogin();
   await openSettings(page, 'Social');
@@ -288,7 +288,7 @@ test('what could not be read of the account comes by itself once the connection 
   await expect(row(page, 'Friend code')).toBeVisible();
 });
 
-test('a guest has no rows of an account, and finds the way back to sign-in', async ({ page }) => {
+test('a guest sees no account settings, and can get to sign-in', async ({ page }) => {
   await enterAsGuest(page);
   await openSettings(page, 'Social');
   await expect(page.getByText('Not set')).toBeVisible();
@@ -305,7 +305,10 @@ test('a guest has no rows of an account, and finds the way back to sign-in', asy
   await expect(page.getByRole('textbox', { name: 'Email', exact: true })).toBeVisible();
 });
 
-test('history is cleared for one profile, and a kid changes nothing that is for grown-ups', async ({ page, world }) => {
+test("clearing the history affects one profile, and a kid can't change settings for grown-ups", async ({
+  page,
+  world,
+}) => {
   const backend = backendClient(world.backend);
   const account = await backend.createAccount();
   await account.ask('POST', '/profiles', { name: 'Mia', isKid: true });
@@ -338,7 +341,7 @@ test('history is cleared for one profile, and a kid changes nothing that is for 
   await expect(page.getByText('Main profile only.')).toBeVisible();
 });
 
-test('a PIN guards the choice of who Kinzo opens as', async ({ page, world }) => {
+test('choosing the profile that Kinzo starts with requires the PIN', async ({ page, world }) => {
   const account = await backendClient(world.backend).createAccount();
   await account.ask('POST', '/profiles/pin', { pin: '1234' });
   await signIn(page, account);
@@ -351,7 +354,7 @@ test('a PIN guards the choice of who Kinzo opens as', async ({ page, world }) =>
   await expect(page.getByRole('radio')).toHaveCount(2);
 });
 
-test('a failed update check is tried again by a tap, and what it finds is offered', async ({ page, world }) => {
+test('a failed update check can be retried, and offers the update it finds', async ({ page, world }) => {
   const backend = backendClient(world.backend);
   await backend.planResponse({ path: '/updates/check', status: 500, times: 100 });
   await enterAsGuest(page);
@@ -367,7 +370,7 @@ test('a failed update check is tried again by a tap, and what it finds is offere
   await expect(page.getByRole('dialog')).toContainText('99.0.0');
 });
 
-test('signing out everywhere says so when the backend did not confirm it', async ({ page, world }) => {
+test("signing out everywhere reports if the backend didn't confirm it", async ({ page, world }) => {
   const backend = backendClient(world.backend);
   await signIn(page, await backend.createAccount());
   await backend.planResponse({ path: '/auth/logout-all', status: 500, times: 5 });

@@ -20,7 +20,7 @@ const FILM = 'The Last Lamplighter';
 const flip = (page: Page, name: string) => page.getByRole('switch', { name, exact: true }).click();
 const openHome = (page: Page) => page.getByRole('tab', { name: 'Home' }).click();
 
-test('Home and the title page follow the General page', async ({ page, world }) => {
+test('Home and the title page apply the General settings', async ({ page, world }) => {
   const friends = button(page, /^Friends/);
   const ratings = described(page, /^rated \d/).getByText(/^\d\.\d$/);
   const blurred = button(page, /^S1 · E2 /).locator('[style*="blur("]');
@@ -44,7 +44,7 @@ test('Home and the title page follow the General page', async ({ page, world }) 
   await expect(blurred).toHaveCount(0);
 });
 
-test('the sources and the player follow the Playback and Downloads pages', async ({ page, world }) => {
+test('the sources and the player apply the Playback and Downloads settings', async ({ page, world }) => {
   test.slow();
   const source = (name: string, gigabytes: number) => ({
     name,
@@ -92,7 +92,7 @@ test('the sources and the player follow the Playback and Downloads pages', async
   await expectPlaying(page);
 });
 
-test('the player follows the Audio and Subtitles pages', async ({ page, world }) => {
+test('the player applies the Audio and Subtitles settings', async ({ page, world }) => {
   test.slow();
   await offerSources(world, { Release: '/films/tt9910025/film.mkv' });
   await enterAsGuest(page);
@@ -116,7 +116,7 @@ test('the player follows the Audio and Subtitles pages', async ({ page, world })
   await expect(page.getByRole('radio', { name: /^French/ })).toBeChecked();
 });
 
-test('an episode skips its intro and stays without subtitles when the pages say so', async ({ page }) => {
+test('an episode skips its intro and has no subtitles if the settings say so', async ({ page }) => {
   test.slow();
   await enterAsGuest(page);
   await openSettings(page, 'Playback');
@@ -128,7 +128,7 @@ test('an episode skips its intro and stays without subtitles when the pages say 
   await button(page, /^S1 · E1 /).click();
   await expectPlaying(page);
   const seen = await page.locator('video').elementHandle();
-  // The intro ends at 9 s, and what was played has a gap before that.
+  // The intro ends at 9 s, and skipping it leaves a gap in the played ranges.
   await expect
     .poll(() => seen?.evaluate(({ played }: HTMLVideoElement) => Math.floor(played.start(played.length - 1))))
     .toBe(9);
@@ -140,10 +140,7 @@ test('an episode skips its intro and stays without subtitles when the pages say 
   await expect(button(page, 'Play Now')).toBeVisible();
 });
 
-test('pasted badges show on the sources, and mobile data saves nothing until it is allowed', async ({
-  page,
-  world,
-}) => {
+test('pasted badges show on the sources, and downloads need permission on mobile data', async ({ page, world }) => {
   await page.addInitScript(() => Object.defineProperty(navigator, 'connection', { value: { type: 'cellular' } }));
   await offerSources(world, { 'Card 2160p': '/films/test-card/card.mp4' });
   await enterAsGuest(page);

@@ -5,14 +5,14 @@ import { enterAsGuest } from '../pages/enter';
 
 const MEDIA = { mediaImdbId: 'tt0000001', mediaType: 'movie', mediaTitle: 'Neon Harbor' };
 
-/** Does not wait for Home, which a question may cover at once. */
+/** Doesn't wait for Home, since a dialog may cover it at once. */
 async function submitSignIn(page: Page, friend: AccountDevice) {
   await page.getByRole('textbox', { name: 'Email', exact: true }).fill(friend.email);
   await page.getByRole('textbox', { name: 'Password', exact: true }).fill(friend.password);
   await page.getByRole('button', { name: 'Sign In', exact: true }).click();
 }
 
-test('a party link waits for sign-in, and also arrives from a second tab', async ({ page, context, world }) => {
+test('a party link opens after sign-in, and also from a second tab', async ({ page, context, world }) => {
   const backend = backendClient(world.backend);
   const [host, friend] = await Promise.all([backend.createAccount(), backend.createAccount()]);
   const { roomCode } = (await host.ask('POST', '/watchparty/rooms', MEDIA)).data;
@@ -28,7 +28,7 @@ test('a party link waits for sign-in, and also arrives from a second tab', async
   await expect(second.getByText(question)).toBeVisible();
 });
 
-test('a guest with a link is asked to sign in', async ({ page }) => {
+test('a guest who opens a link is asked to sign in', async ({ page }) => {
   await enterAsGuest(page);
   await page.goto('/add/ABCD-2345');
   await expect(page.getByText('Friends need a Kinzo account.')).toBeVisible();
@@ -36,7 +36,11 @@ test('a guest with a link is asked to sign in', async ({ page }) => {
   await expect(page.getByRole('textbox', { name: 'Email', exact: true })).toBeVisible();
 });
 
-test('the first Home offers a copied friend link where the clipboard may be read', async ({ page, context, world }) => {
+test('Home offers a copied friend link on the first start if the clipboard may be read', async ({
+  page,
+  context,
+  world,
+}) => {
   const backend = backendClient(world.backend);
   const [sender, friend] = await Promise.all([backend.createAccount(), backend.createAccount()]);
   const { friendCode } = (await sender.ask('GET', '/friends/code')).data;

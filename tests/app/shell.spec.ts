@@ -10,10 +10,10 @@ const tab = (page: Page, name: string) => page.getByRole('tab', { name });
 const codeOf = async (app: string, screen: string): Promise<string> => (await builtFiles(app)).get(screen)!;
 const isShown = (page: Page, name: string) => expect(tab(page, name)).toHaveAttribute('aria-selected', 'true');
 
-/** The app looks after its session and profiles again when the network is back. */
+/** The app checks its session and profiles again when the network is back. */
 async function loseNetworkBriefly(page: Page): Promise<void> {
   await page.evaluate(() => {
-    // Told alone: a network that is truly gone would also keep back the code of the screen that the app is led to.
+    // Only simulates the events: without a network, the code of the next screen couldn't load either.
     for (const isOnline of [false, true]) {
       Object.defineProperty(navigator, 'onLine', { configurable: true, get: () => isOnline });
       dispatchEvent(new Event(isOnline ? 'online' : 'offline'));
@@ -25,7 +25,7 @@ for (const [size, viewport] of Object.entries(sizes)) {
   test.describe(`on a ${size}`, () => {
     test.use({ viewport, screen: viewport });
 
-    test('a guest finds Home again after a restart, and five tabs at the foot of it', async ({ page }) => {
+    test('a guest returns to Home after a restart, with five tabs at the bottom', async ({ page }) => {
       await enterAsGuest(page);
       await isShown(page, 'Home');
       await page.reload();
@@ -46,10 +46,10 @@ for (const [size, viewport] of Object.entries(sizes)) {
   });
 }
 
-test.describe('with a tablet’s larger texts', () => {
+test.describe('with a tablet’s larger text', () => {
   test.use({ viewport: sizes.tablet, screen: sizes.tablet });
 
-  test('typeface, scale and language are settled before the app itself is loaded', async ({ page }) => {
+  test("font, scale and language are set before the app's code loads", async ({ page }) => {
     await page.addInitScript(() => {
       const readRules = () => {
         const sheet = document.querySelector<HTMLStyleElement>('#react-native-stylesheet')?.sheet;
@@ -78,21 +78,21 @@ test.describe('with a tablet’s larger texts', () => {
       };
       return [rulesAtChoiceOfLanguage, readRules()];
     });
-    // The splash makes this rule of its own while its module loads.
+    // The splash screen's module creates this rule when it loads.
     expect(before).toContain('{');
     expect(before).not.toContain('z-index: 999;');
     expect(now).toContain('z-index: 999;');
   });
 });
 
-test('back leads over Home, asks once and then leaves the app', async ({ page }) => {
+test('back leads to Home, asks once and then leaves the app', async ({ page }) => {
   await page.clock.install();
   await enterAsGuest(page);
   await tab(page, 'Library').click();
   await isShown(page, 'Library');
   await page.goBack();
   await isShown(page, 'Home');
-  // The question stands for two seconds, which a busy machine must not use up.
+  // The message shows for two seconds. The paused clock keeps it visible on a busy machine.
   await page.clock.pauseAt(Date.now() + 60_000);
   await page.goBack();
   await expect(page.getByRole('status')).toHaveText('Press back again to exit');
@@ -101,9 +101,7 @@ test('back leads over Home, asks once and then leaves the app', async ({ page })
   await expect(page).toHaveURL('about:blank');
 });
 
-test('Escape closes what is open and leaves no tab, and a guest comes back from the way to an account', async ({
-  page,
-}) => {
+test('Escape closes dialogs but leaves no tab, and a guest can return from the sign-in screen', async ({ page }) => {
   await enterAsGuest(page);
   await tab(page, 'Settings').click();
   for (const leave of [() => page.keyboard.press('Escape'), () => page.goBack()]) {
@@ -117,7 +115,7 @@ test('Escape closes what is open and leaves no tab, and a guest comes back from 
   await expect(page.getByRole('heading', { name: 'Welcome back' })).toBeVisible();
 });
 
-test('the brand covers the start until the first screen can be drawn', async ({ page, baseURL }) => {
+test('the splash screen shows until the first screen can render', async ({ page, baseURL }) => {
   await enterAsGuest(page);
   await isShown(page, 'Home');
   let release = () => {};
@@ -133,7 +131,7 @@ test('the brand covers the start until the first screen can be drawn', async ({ 
   await expect(splash(page)).toHaveCount(0);
 });
 
-test('a reload comes back to the same tab, and a new visit begins on Home', async ({ page }) => {
+test('a reload keeps the tab, and a new visit starts on Home', async ({ page }) => {
   await enterAsGuest(page);
   await tab(page, 'Library').click();
   await isShown(page, 'Library');
@@ -148,7 +146,7 @@ test('a reload comes back to the same tab, and a new visit begins on Home', asyn
   await isShown(page, 'Home');
 });
 
-test('back counts from the very moment in which a screen is seen', async ({ page }) => {
+test('back works as soon as a screen is visible', async ({ page }) => {
   await enterAsGuest(page);
   await tab(page, 'Library').click();
   await isShown(page, 'Library');
@@ -166,7 +164,7 @@ test('back counts from the very moment in which a screen is seen', async ({ page
   await isShown(page, 'Home');
 });
 
-test('whoever is signed in stands on Home before the account has answered', async ({ page, world }) => {
+test('a signed-in user sees Home before the backend responds', async ({ page, world }) => {
   const backend = backendClient(world.backend);
   await signIn(page, await backend.createAccount());
   await isShown(page, 'Home');
@@ -175,7 +173,7 @@ test('whoever is signed in stands on Home before the account has answered', asyn
   await isShown(page, 'Home');
 });
 
-test('a profile deleted on another device leads to the choice of who is watching', async ({ page, world }) => {
+test('deleting a profile on another device leads to the profile picker', async ({ page, world }) => {
   const account = await backendClient(world.backend).createAccount();
   const add = async (name: string) => (await account.ask('POST', '/profiles', { name })).profile.id;
   const [second] = [await add('Second'), await add('Third')];
@@ -191,7 +189,7 @@ test('a profile deleted on another device leads to the choice of who is watching
   await expect(page.getByRole('heading', { name: "Who's watching?" })).toBeVisible();
 });
 
-test('so does one that is found deleted in the very moment in which Home is first drawn', async ({
+test('so does a profile that turns out to be deleted while Home renders for the first time', async ({
   page,
   world,
   baseURL,
@@ -207,7 +205,7 @@ test('so does one that is found deleted in the very moment in which Home is firs
       const look = () => document.querySelector('[role=tablist]') && resolve();
       new MutationObserver(look).observe(document, { childList: true, subtree: true });
     });
-    // What the account says to this profile is read ahead, and handed over whole before anything else can run.
+    // Reads the profile's responses in advance, so that they resolve without a delay between them.
     const ask = window.fetch;
     window.fetch = async (address, init) => {
       const response = await ask(address, init);
@@ -231,7 +229,7 @@ test('so does one that is found deleted in the very moment in which Home is firs
   await expect(page.getByRole('heading', { name: "Who's watching?" })).toBeVisible();
 });
 
-test('a session that was ended elsewhere leads to the sign-in screen and nowhere back', async ({ page, world }) => {
+test('a revoked session leads to the sign-in screen, without a way back', async ({ page, world }) => {
   const backend = backendClient(world.backend);
   const account = await backend.createAccount();
   await signIn(page, account);
@@ -244,13 +242,13 @@ test('a session that was ended elsewhere leads to the sign-in screen and nowhere
   await expect(page.getByRole('button', { name: 'Continue without account' })).toBeVisible();
 });
 
-test('a screen whose code cannot be had says so, and comes when the app is started anew', async ({ page, baseURL }) => {
+test('a screen whose code fails to load says so, and opens after a restart', async ({ page, baseURL }) => {
   const code = await codeOf(baseURL, 'AuthScreen');
   await page.route(code, (route) => route.abort());
   await page.goto('/');
   await expect(page.getByRole('alert')).toContainText('Something went wrong');
   const tryAgain = page.getByRole('button', { name: 'Try again' });
-  // As when Kinzo has ended: a reload would leave the browser's own error page.
+  // As if Kinzo had stopped: a reload would show the browser's own error page.
   await page.context().setOffline(true);
   await tryAgain.click();
   await expect(page.getByRole('alert')).toContainText("Kinzo isn't running on this computer");
@@ -260,7 +258,7 @@ test('a screen whose code cannot be had says so, and comes when the app is start
   await expect(page.getByRole('button', { name: 'Continue without account' })).toBeVisible();
 });
 
-test('whoever opened a screen whose code cannot be had gets back from it', async ({ page, baseURL }) => {
+test('back leaves a screen whose code fails to load', async ({ page, baseURL }) => {
   await enterAsGuest(page);
   await page.route(await codeOf(baseURL, 'LicensesScreen'), (route) => route.abort());
   await tab(page, 'Settings').click();
@@ -270,7 +268,7 @@ test('whoever opened a screen whose code cannot be had gets back from it', async
   await isShown(page, 'Settings');
 });
 
-test('a covered screen is not laid out when a title is opened, nor when a font comes in', async ({ page }) => {
+test('a covered screen has no layout work when a title opens or a font loads', async ({ page }) => {
   await enterAsGuest(page);
   await tab(page, 'Settings').click();
   await expect(page.getByRole('button', { name: /^General/ })).toBeVisible();
@@ -300,7 +298,7 @@ test('a covered screen is not laid out when a title is opened, nor when a font c
   expect(measuredUnseen).toBe(0);
 });
 
-test('a title that is not for kids closes again on a kid’s profile', async ({ page, world }) => {
+test("a title that isn't for kids closes on a kid’s profile", async ({ page, world }) => {
   const account = await backendClient(world.backend).createAccount();
   await account.ask('POST', '/profiles', { name: 'Kid', isKid: true });
   await signIn(page, account, 'Kid');
@@ -329,7 +327,7 @@ test.describe('the stack of screens', () => {
     await page.goto('/dev.html?page=screens');
   });
 
-  test('a covered screen is out of reach, and is found again as it was left', async ({ page }) => {
+  test("a covered screen can't be used, and keeps its state", async ({ page }) => {
     const opener = page.getByRole('button', { name: 'Title 30', exact: true });
     await opener.focus();
     await page.keyboard.press('Enter');
@@ -345,7 +343,7 @@ test.describe('the stack of screens', () => {
     await expect(opener).toBeFocused();
   });
 
-  test('in a tab out of sight, where no fade ends, a screen that is replaced goes at once', async ({ page }) => {
+  test("in a hidden tab, where animations don't end, a replaced screen is removed at once", async ({ page }) => {
     await press(page, 'Title 1');
     await expect(page.getByRole('list')).toBeHidden();
     await page.evaluate(() => {
@@ -368,7 +366,9 @@ test.describe('the stack of screens', () => {
     await expect(left('Title 1 instead')).toHaveCount(0);
   });
 
-  test('it tells who has come and who is covered, and nothing when its middle is taken out', async ({ page }) => {
+  test('it emits events for shown and covered screens, but none when a screen in the middle is removed', async ({
+    page,
+  }) => {
     await page.emulateMedia({ reducedMotion: 'reduce' });
     await press(page, 'Title 1');
     await press(page, 'More like this');

@@ -7,11 +7,11 @@ import { expectPlaying, film, offerSources, pauseAt, pressControl, pressPlay, so
 import { type People, test as withPeople } from '../twoPeople';
 
 const ROWS = 7;
-/** Twice as long as all of it takes. */
+/** Twice the time that loading everything takes. */
 const TIMEOUT = { timeout: 120_000 };
 
 const test = withPeople.extend<{ addon: Awaited<ReturnType<typeof startHeavyAddon>> }>({
-  // biome-ignore lint/correctness/noEmptyPattern: the test runner reads the wanted fixtures from this pattern
+  // biome-ignore lint/correctness/noEmptyPattern: Playwright reads the required fixtures from this pattern
   addon: async ({}, use) => {
     const addon = await startHeavyAddon(ROWS);
     await use(addon);
@@ -27,7 +27,7 @@ async function arriveWith(people: People, { port }: { port: number }) {
   return person;
 }
 
-test('on a slow line every row of Home comes, and so does a long series', async ({ people, addon }) => {
+test('on a slow connection all rows of Home and a long series load', async ({ people, addon }) => {
   test.slow();
   const { page, line } = await arriveWith(people, addon);
   line.slowDown({ kbitsPerS: 600, delayMs: 250 });
@@ -45,7 +45,7 @@ test('on a slow line every row of Home comes, and so does a long series', async 
   await expect(page.getByText('Episode 2', { exact: true })).toBeVisible(TIMEOUT);
 });
 
-test('pictures that have not come are given up behind another screen, and asked for again on the way back', async ({
+test('images that are still loading are cancelled behind another screen, and requested again on return', async ({
   people,
   addon,
 }) => {
@@ -57,7 +57,7 @@ test('pictures that have not come are given up behind another screen, and asked 
   await expect.poll(() => addon.posters.open).toBeGreaterThan(3);
 });
 
-test('whoever goes on before a slow line has renewed the session does so where the phone has left off', async ({
+test("a film resumes at another device's position, even if the session is still being refreshed on a slow connection", async ({
   people,
   world,
 }) => {

@@ -8,7 +8,7 @@ import { startServices } from '../../scripts/services.mjs';
 import { type OwnCompanion, startCompanion } from '../hosts/ownCompanion';
 import { expect, test } from '../kinzo';
 
-test('the first screen greets in the app font, and a shared link leaves the address', async ({ page, baseURL }) => {
+test("the first screen uses the app's font, and a shared link is removed from the URL", async ({ page, baseURL }) => {
   await page.goto('/party/ABC123');
   await expect(page.getByRole('button', { name: 'Continue without account' })).toBeVisible();
   await expect(page.getByRole('img', { name: 'Kinzo' }).first()).toBeVisible();
@@ -17,7 +17,7 @@ test('the first screen greets in the app font, and a shared link leaves the addr
   await expect(page).toHaveURL(`${baseURL}/`);
 });
 
-test('npm start takes the next free port, and Ctrl-C ends all that it started', async ({ baseURL }) => {
+test('npm start uses the next free port, and Ctrl-C stops all its processes', async ({ baseURL }) => {
   const home = await mkdtemp(join(tmpdir(), 'kinzo-start-'));
   const taken = new URL(baseURL).port;
   const starter = spawn(process.execPath, ['scripts/start.mjs'], {
@@ -39,7 +39,7 @@ test('npm start takes the next free port, and Ctrl-C ends all that it started', 
   await rm(home, { recursive: true, force: true });
 });
 
-test('the default add-ons follow the addresses of each start', async ({ page, world }) => {
+test('the default add-ons use the addresses set at each start', async ({ page, world }) => {
   test.slow(true, 'four starts');
   const env = { KINZO_HOME: await mkdtemp(join(tmpdir(), 'kinzo-start-')), KINZO_TEST: '1' };
   const other = await startServices({ anyPort: true, env });
@@ -51,7 +51,7 @@ test('the default add-ons follow the addresses of each start', async ({ page, wo
   });
   let companion: OwnCompanion | undefined;
   const stop = () => companion?.child.kill() && once(companion.child, 'exit');
-  // Always on the same port, so that the page keeps its data.
+  // Keeps the port, so that the page keeps its data.
   async function startWith(settings: Record<string, string>): Promise<void> {
     await page.goto('about:blank');
     await stop();

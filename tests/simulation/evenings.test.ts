@@ -10,7 +10,7 @@ const RUNS = Number(process.env.KINZO_EVENINGS ?? 30);
 const FIRST_SEED = Number(process.env.KINZO_SEED ?? 1);
 const FILM = 'tt0000001';
 
-/** A device with a player. Its timers stand still while it sleeps. */
+/** A device with a player. Its timers don't fire while it sleeps. */
 function addScreen(world: SimulatedWorld, name: string) {
   const device = world.addDevice(name, 'anna');
   let player: ReturnType<typeof scriptedPlayback> | null = null;
@@ -32,14 +32,13 @@ function addScreen(world: SimulatedWorld, name: string) {
       device.goOnline(false);
     },
     disconnect: () => device.goOnline(false),
-    /** The network is back a little later. */
     wake(onlineAfterMs: number): void {
       const due = dueInSleep ?? [];
       dueInSleep = null;
       for (const run of due) run();
       world.clock.after(onlineAfterMs, () => device.goOnline(true));
     },
-    /** Goes on with an open player, or opens one at the place in the history unless `input` says otherwise. */
+    /** Resumes an open player, or opens one at the position in the history unless `input` has another. */
     play(input: Parameters<typeof scriptedPlayback>[0] = {}) {
       const library = device.library();
       const lastTime = library.getProgress(FILM);
@@ -63,8 +62,8 @@ function addScreen(world: SimulatedWorld, name: string) {
 }
 
 /**
- * Somebody watches a film on two devices, with short looks at other scenes and parties between. Returns where they are, and
- * what the account has.
+ * Watches a film on two devices in turn, with a few seeks and parties. Returns the final position, and the account's
+ * history entry.
  */
 async function spendEvening(seed: number) {
   const random = createRandom(seed);
@@ -114,11 +113,11 @@ async function spendEvening(seed: number) {
   return { place, row: history.find(({ imdbId }) => imdbId === FILM) };
 }
 
-test('whatever is looked at on two devices, the account knows where the viewer is', async () => {
+test('the account has the position of a film watched on two devices', async () => {
   for (const log of ['log', 'warn'] as const) vi.spyOn(console, log).mockImplementation(() => {});
   for (let seed = FIRST_SEED; seed < FIRST_SEED + RUNS; seed++) {
     const { place, row } = await spendEvening(seed);
-    // The last minute may be missing.
+    // Up to a minute of progress may be unsaved.
     const isKnown = Math.abs((row?.currentTime ?? 0) - place) < 75 && (row?.progress === 100) === (place === FILM_S);
     expect({ seed, isKnown }).toEqual({ seed, isKnown: true });
   }

@@ -18,8 +18,8 @@ const isWatched = (row: Row) => Number(row.progressSeconds) / Number(row.duratio
 const hasMarks = (row: Row) => row.isFavorite === true || row.watched === true;
 
 /**
- * An account as the app has to get on with: it takes whole titles, deletes whatever there is when it is told to, knows
- * nothing of when that was done, and keeps times in whole seconds.
+ * A simple backend that the app must also support: it stores titles as a whole, applies every deletion regardless of
+ * its date, and rounds times to seconds.
  */
 export function createPlainAccount(clock: Clock): SimulatedAccount {
   const tables = new Map<string, Map<string, Row>>();
@@ -149,7 +149,7 @@ export function createPlainAccount(clock: Clock): SimulatedAccount {
   };
 
   const account = {
-    answer(_deviceId: string, { method, path, body, options }: SimulatedRequest) {
+    respond(_deviceId: string, { method, path, body, options }: SimulatedRequest) {
       const [, family = '', id = '', rest = ''] = /^(\/user\/\w+\/)(tt\d+)\/?(\w*)$/.exec(path) ?? [];
       const call = calls[`${method} ${id ? family + rest : path}`];
       if (!call) throw new Error(`The plain account has no ${method} ${path}`);

@@ -6,10 +6,10 @@ const RUNS = Number(process.env.KINZO_SCENARIOS ?? 700);
 const FIRST_SEED = Number(process.env.KINZO_SEED ?? 1);
 
 test.each([
-  ['devices and account agree in the end, and what someone did last to anything stands', RUNS, undefined],
-  ['an account that knows no dates keeps it too', Math.ceil(RUNS / 7), createPlainAccount],
+  ['devices and account end up with the same data, which includes the last change of everything', RUNS, undefined],
+  ['so does an account without dates', Math.ceil(RUNS / 7), createPlainAccount],
 ])(
-  'whatever happens, %s',
+  'after random changes, %s',
   async (_, runs, createAccount) => {
     vi.spyOn(console, 'warn').mockImplementation(() => {});
     for (let seed = FIRST_SEED; seed < FIRST_SEED + runs; seed++)

@@ -12,11 +12,14 @@ import { createRandom } from './simulatedTime';
 import { createSimulatedWorld, RELIABLE, type SimulatedDevice, type SimulatedWorld } from './simulatedWorld';
 
 const MINUTE = 60_000;
-/** How far devices' clocks are off. What two of them do to the same within twice that time may change places. */
+/**
+ * How far a device's clock may be off. Edits of the same item on two devices within twice that time may be applied in
+ * either order.
+ */
 const CLOCK_ERRORS_MS = [0, 0, 0, 30_000, 10 * MINUTE, 3000 * MINUTE];
-/** Less than there may be rows, but enough for all that can be gone on with. */
+/** Shorter than the full history, but long enough for all titles in progress. */
 const SHORT_HISTORY = 12;
-/** What an account has had for long. */
+/** The add-ons of an existing account. */
 const FIRST_ADDONS = DEFAULT_ADDON_SEEDS.map(({ id, manifestUrl }, sortOrder) => ({
   id,
   manifestUrl,
@@ -40,8 +43,8 @@ const rowsOf = (rows: readonly unknown[]) =>
     .sort();
 
 /**
- * What the device and the account each say about the profile that the device shows. One with a short history may lack rows
- * that are watched and done with.
+ * The device's and the account's state of the current profile, to be compared. With a short history, the device may
+ * lack entries of watched titles.
  */
 function statesOf(device: SimulatedDevice, { account }: SimulatedWorld, hasShortHistory: boolean, isPlain: boolean) {
   const profileId = device.profileId();
@@ -54,9 +57,9 @@ function statesOf(device: SimulatedDevice, { account }: SimulatedWorld, hasShort
   const isHeld = (row: HistoryItem) => !hasShortHistory || held.has(historyItemKey(row)) || !isDoneWith(row);
   const accountLists = {
     ...listsOfAccount(account, profileId),
-    // What tells of rows that are no longer held knows no more than the last one.
+    // The index of watched titles and the last seen episodes can't cover entries that the device dropped.
     ...(hasShortHistory && { history: accountRows.filter(isHeld), watchedIndex, lastSeen: lists.lastSeen }),
-    // Some accounts do not keep when a title was marked, nor why one is off the list.
+    // A plain account doesn't store when a title was marked, or why it was dismissed.
     ...(isPlain && { library, cwDismissals: lists.cwDismissals }),
   };
   return {
@@ -65,7 +68,7 @@ function statesOf(device: SimulatedDevice, { account }: SimulatedWorld, hasShort
       history: rowsOf(history),
       watched: [...watchedIndex],
       onList: continueWatching(lists),
-      // As Home's banner, Downloads and a server's lists ask for them.
+      // Resume positions, as used by Home's banner, Downloads and server lists.
       places: FILMS.map((id) => resumeSecondsFor(lists.getProgress(id))),
       settings: SETTING_NAMES.map((name) => settings[name]),
       addons: device.addons().addons.map(({ id, enabled }) => `${id} ${enabled}`),
@@ -90,8 +93,8 @@ function statesOf(device: SimulatedDevice, { account }: SimulatedWorld, hasShort
 }
 
 /**
- * A few people with two profiles on two or three devices. Answers all that came out wrong, after the log of how. With an
- * account that knows no dates there is one device with the right time, on a line that brings each request once.
+ * Simulates a few people with two profiles on two or three devices. Returns the log and all problems found, or an empty
+ * list. With `createAccount`, there is one device with a correct clock and a reliable network.
  */
 export async function runScenario(seed: number, createAccount?: typeof createSimulatedAccount): Promise<string[]> {
   const random = createRandom(seed);
@@ -124,7 +127,7 @@ export async function runScenario(seed: number, createAccount?: typeof createSim
     await world.pass(5000);
   } else {
     const request = { method: 'PUT', path: '/sync/addons', body: { addons: FIRST_ADDONS }, options: {} };
-    world.account.answer('', request);
+    world.account.respond('', request);
   }
   devices.push(...names.map((name) => addDevice(name)));
   world.setNetwork({
@@ -157,21 +160,21 @@ export async function runScenario(seed: number, createAccount?: typeof createSim
 
   world.setNetwork(RELIABLE);
   for (const device of devices) device.goOnline(true);
-  // A save whose sending was put off waits for this.
+  // Sends saves that are delayed until the app is in the background.
   for (const device of devices) device.appState('background');
   const problems: string[] = [];
   const compare = (when: string, leftOut: object = {}) => {
     for (const device of devices) {
-      const said = statesOf(device, world, hasShortHistory, !!createAccount);
-      const [own, accounts] = [said.device, said.account].map((state) => JSON.stringify({ ...state, ...leftOut }));
+      const states = statesOf(device, world, hasShortHistory, !!createAccount);
+      const [own, accounts] = [states.device, states.account].map((state) => JSON.stringify({ ...state, ...leftOut }));
       if (own !== accounts) problems.push(`${when}, ${device.id} as ${device.profileId()} has\n${own}\n${accounts}`);
     }
   };
-  // First as they stand: a change of profile takes a snapshot, which mends what the numbered changes got wrong.
+  // Compares before changing profiles, since that loads a snapshot, which would hide errors in incremental changes.
   await world.pass(3 * MINUTE);
-  // Dismissals are not among those changes: one that the socket missed comes with the next pull.
+  // Dismissals aren't incremental changes: one that the socket missed arrives with the next pull.
   compare('left alone', { onList: undefined });
-  // Once for each device to send what waits, once for all to hear of it.
+  // The first round sends each device's pending edits, the second one receives those of the others.
   for (const round of [1, 2]) {
     for (const profileId of PROFILES) {
       for (const device of devices) device.show(profileId);

@@ -19,15 +19,15 @@ import { createSyncReads } from '../../backend/sync/syncReads';
 interface Call {
   writer: Writer;
   profileId: string;
-  /** The part of the path that names a title. */
+  /** The title's id from the path. */
   id: string;
   query: Record<string, string>;
   body: Record<string, unknown>;
 }
 
-/** What the app asks, and what there is on the account then. */
+/** Handles the app's requests, and gives tests access to the stored data. */
 export interface SimulatedAccount {
-  answer(deviceId: string, request: SimulatedRequest): SimulatedResponse;
+  respond(deviceId: string, request: SimulatedRequest): SimulatedResponse;
   library: Pick<Library, 'list' | 'get'>;
   history: Pick<History, 'list' | 'get'>;
   dismissals: Pick<Dismissals, 'list'>;
@@ -35,10 +35,10 @@ export interface SimulatedAccount {
   addons: Pick<Addons, 'list' | 'get'>;
 }
 
-/** Small, so that news often comes on several pages. */
+/** Small, so that changes often take several pages. */
 const PAGE_SIZE = 4;
 
-/** The account backend's own library and history, without a server around them. */
+/** The real backend's library and history, without a server. */
 export function createSimulatedAccount(clock: Clock, emit: LiveSockets['send']): SimulatedAccount {
   const store = createStore();
   const changes = createChanges(store, clock, { send: emit } as LiveSockets);
@@ -98,7 +98,7 @@ export function createSimulatedAccount(clock: Clock, emit: LiveSockets['send']):
     }),
   };
 
-  /** Answers at once. Refusals are thrown. */
+  /** Throws if the request is refused. */
   function respond(deviceId: string, { method, path, body, options }: SimulatedRequest): SimulatedResponse {
     const [, family = '', id = '', rest = ''] = /^(\/user\/\w+\/)(tt\d+)\/?(\w*)$/.exec(path) ?? [];
     const call = calls[`${method} ${id ? family + rest : path}`];
@@ -110,7 +110,7 @@ export function createSimulatedAccount(clock: Clock, emit: LiveSockets['send']):
     return { date: new Date(clock.now()).toUTCString(), data: { success: true, ...(result as object) } };
   }
 
-  return { answer: respond, library, history, dismissals, settings, addons };
+  return { respond, library, history, dismissals, settings, addons };
 }
 
 export interface SimulatedRequest {
@@ -125,7 +125,7 @@ export interface SimulatedResponse {
   data: ApiEnvelope;
 }
 
-/** A client as the app has it, over whatever carries its requests. */
+/** The app's `ApiClient`, with a simulated transport. */
 export function createSimulatedClient(send: (request: SimulatedRequest) => Promise<SimulatedResponse>): ApiClient {
   const ask = async (method: string, path: string, body: unknown, options: ApiRequestOptions = {}) => {
     const { date, data } = await send({ method, path, body, options });

@@ -26,10 +26,10 @@ interface Surroundings {
   monotonicClock: Clock;
   guest: GuestSession;
   isOnline(): boolean;
-  /** Takes as long as the network does. */
+  /** Resolves after the simulated network delay. */
   send(request: SimulatedRequest): Promise<SimulatedResponse>;
-  /** Whether the account can be had for a live line, after a while. */
-  connect(onAnswer: (isThere: boolean) => void): void;
+  /** Reports after a delay whether a socket can be opened. */
+  connect(onResult: (isReachable: boolean) => void): void;
   historyLimit?: number | undefined;
 }
 
@@ -49,7 +49,7 @@ function createBus<Event>() {
   };
 }
 
-/** One run of the app, as far as it has to do with the account. The waits of its clock end with it. */
+/** One run of the app, limited to what concerns the account. `end` cancels its timers. */
 export function startSimulatedApp(surroundings: Surroundings, firstProfileId: string) {
   const { storage, clock, monotonicClock, guest, isOnline, historyLimit } = surroundings;
   let isSignedIn = isOnline() && !guest.isGuest();
@@ -95,9 +95,9 @@ export function startSimulatedApp(surroundings: Surroundings, firstProfileId: st
       },
     };
     socket = opened;
-    surroundings.connect((isThere) => {
+    surroundings.connect((isReachable) => {
       if (socket !== opened) return;
-      if (!isThere) return opened.drop();
+      if (!isReachable) return opened.drop();
       opened.isConnected = true;
       listeners.connect?.(undefined);
     });
@@ -187,7 +187,7 @@ export function startSimulatedApp(surroundings: Surroundings, firstProfileId: st
         noteConnected: reach.noteSocketConnected,
         openSocket,
       }),
-    // Those that were shown here; nobody else's changes wait.
+    // Profiles that were open on this device. Only these can have unsent changes.
     profileIds: () => storage.getAllKeys().flatMap((key) => /^watched_index_(.+)/.exec(key)?.[1] ?? []),
     isSignedIn: () => isSignedIn,
     subscribeAccessToken: tokens.listen,
@@ -217,7 +217,7 @@ export function startSimulatedApp(surroundings: Surroundings, firstProfileId: st
     addons: addons.store,
     sentToSimkl,
     show,
-    hear(event: string, payload: unknown): void {
+    receive(event: string, payload: unknown): void {
       if (socket?.isConnected) socket.listeners[event]?.(payload);
     },
     appState: (state: AppStateValue) => void appStates.emit(state),
@@ -226,7 +226,7 @@ export function startSimulatedApp(surroundings: Surroundings, firstProfileId: st
       if (!isOnline()) socket?.drop();
       if (!guest.isGuest()) signIn();
     },
-    /** A guest makes the account, whose main profile takes over what they gathered. */
+    /** Creates an account as a guest. Its main profile takes over the guest's data. */
     async signUp(profileId: string, mainId: string): Promise<void> {
       await session.store.getState().register({ email: '', password: '', username: '' });
       show(null);

@@ -23,24 +23,27 @@ const STEP_MS = 10;
 const REPORT_MS = 250;
 const DURATION = 5400;
 
-/** Everybody's one add-on, with a key in its link. */
+/** The add-on that everyone has, with a private key in its URL. */
 export const ADDON_WITH_KEY = 'https://addon.test/a-key-of-my-own';
 
 export interface Device {
   engine?: EngineName;
-  /** Each way, and up to `jitterMs` more. */
+  /** Network delay in each direction, to which up to `jitterMs` is added. */
   delayMs?: number;
   jitterMs?: number;
   clockAheadMs?: number;
   startMs?: number;
   seekMs?: number;
-  /** How fast its film runs when asked for 1. */
+  /** The actual playback speed at a rate of 1. */
   pace?: number;
-  /** Of its film, in seconds. */
+  /** The film's duration in seconds. */
   duration?: number;
 }
 
-/** The real backend's rooms, service, store and synchronisation, between simulated networks and engines. */
+/**
+ * The backend's real rooms and the app's real party service, store and synchronisation, with simulated networks and
+ * engines.
+ */
 export function createSimulatedParty(seed = 1) {
   const { clock, pass, sleep } = createSimulatedTime(1_800_000_000_000);
   const random = createRandom(seed);
@@ -59,7 +62,9 @@ export function createSimulatedParty(seed = 1) {
   const drops = new Set<() => void>();
   const friendRequests = new Map<string, string[]>();
 
-  /** Keeps the order of what it carries, loses what is on its way when it drops, and queues while it is down. */
+  /**
+   * Delivers messages in order, loses those in transit when it disconnects, and queues new ones until it reconnects.
+   */
   function createSocket(
     handlers: SocketHandlers,
     { delayMs = 30, jitterMs = 0 }: Device,
@@ -116,7 +121,7 @@ export function createSimulatedParty(seed = 1) {
     return { socket, drop };
   }
 
-  /** Late to start and to seek, and known to the app only by a report every 250 ms. */
+  /** An engine that starts and seeks with a delay, and reports its state every 250 ms. */
   function createEngine(device: Device, position: number) {
     const { engine = 'exo', startMs = 60, seekMs = 300, pace = 1, duration = DURATION } = device;
     const opening = { activeEngine: engine, paused: false, syncRate: 1, buffering: true, duration: 0, loaded: false };
@@ -166,7 +171,7 @@ export function createSimulatedParty(seed = 1) {
     return { playback, film };
   }
 
-  /** A second time with one id: another device of that account. */
+  /** Adds a device. Calling it again with the same `userId` adds another device of that account. */
   function arrive(userId: string, device: Device = {}) {
     const sessionId = `session-${userIds.push(userId)}`;
     const network = { up: true };
@@ -187,7 +192,7 @@ export function createSimulatedParty(seed = 1) {
     const get = async (path: string) => {
       const requests = (friendRequests.get(token) ?? []).map((fromUsername) => ({ fromUsername }));
       const friends = userIds.map((id) => ({ userId: id, activities: backend.presence.activitiesOf(id) }));
-      // As it was when it was asked for.
+      // A copy, since the data may change during the delay.
       const data = structuredClone(path === '/friends/requests' ? requests : friends);
       await new Promise<void>((resolve) => clock.after(2 * (device.delayMs ?? 30), resolve));
       return { data: { data } };
@@ -236,7 +241,7 @@ export function createSimulatedParty(seed = 1) {
       shown,
       reports,
       signIn,
-      /** What comes of the question when the account is in another party. */
+      /** The user's choice if the account is already in another party. */
       choose(choice: SeatChoice) {
         seatChoice = choice;
       },
@@ -262,7 +267,7 @@ export function createSimulatedParty(seed = 1) {
     };
   }
 
-  /** Lets a second pass for what is asked. */
+  /** Advances the clock by a second, then returns the result. */
   async function answered<Result>(asked: Promise<Result>): Promise<Result> {
     asked.catch(() => {});
     await pass(1000);
@@ -274,7 +279,6 @@ export function createSimulatedParty(seed = 1) {
     sleep,
     arrive,
     answered,
-    /** A host and a guest in one lobby. */
     async lobby(devices: [Device?, Device?] = [], rules: Partial<PartySettings> = {}) {
       const [host, guest] = [arrive('anna', devices[0]), arrive('ben', devices[1])];
       await pass(3000);
@@ -288,7 +292,7 @@ export function createSimulatedParty(seed = 1) {
       friendRequests.set(userId, [...(friendRequests.get(userId) ?? []), fromUsername]);
       backend.presence.to(userId)('friend:request_received', { fromUsername });
     },
-    /** On another device of theirs. */
+    /** Answers a friend request on another device of the user. */
     answerFriend(userId: string, fromUsername: string) {
       friendRequests.set(
         userId,

@@ -12,7 +12,7 @@ import type { SimulatedDevice, SimulatedWorld } from './simulatedWorld';
 
 export const PROFILES = ['anna', 'ben'];
 const EPISODES = [1, 2, 3];
-/** Only ever marked, and all at once. */
+/** Only marked as watched, always with all episodes at once. */
 const LONG_SERIES = 'tt7';
 const LONG_SERIES_EPISODES = Array.from({ length: 20 }, (_, at) => at + 1);
 const SETTINGS = {
@@ -22,24 +22,24 @@ const SETTINGS = {
 } as const;
 export const SETTING_NAMES = Object.keys(SETTINGS) as (keyof typeof SETTINGS)[];
 const ADDONS = ['one', 'two', 'three'];
-/** Whose the add-ons are. */
+/** The owner of add-ons, which belong to the account rather than a profile. */
 export const ACCOUNT = 'account';
 const DURATION = 6000;
 const NOWHERE = 'nowhere';
-/** What people say of a title itself. */
+/** The editable properties of a title. */
 const TITLE_SUBJECTS = ['saved', 'watchlist', 'favourite', 'watched'];
 /**
- * Nobody can tell which of two devices was first. Episodes that are marked at once are dated a moment after each other, and
- * what is done to them right then a second later.
+ * Edits within this time count as simultaneous. Episodes that are marked together get slightly different dates, and an
+ * edit right after them may be dated a second later.
  */
 const SAME_MOMENT_MS = 1050;
 
-/** Not every account keeps more. */
+/** Some backends round times to seconds. */
 const isSameSecond = (a: string, b: string) => a.slice(0, 19) === b.slice(0, 19);
 
 const rowKeysOf = (id: string) => (SERIES.includes(id) ? EPISODES.map((episode) => `${id}:1:${episode}`) : [`${id}::`]);
 
-/** What someone did, and what must be left of it unless something later was done to the same. */
+/** An action, and the check that must hold at the end unless a later action changed the same subject. */
 interface Action {
   at: number;
   deviceId: string;
@@ -47,47 +47,47 @@ interface Action {
   holds(): boolean;
 }
 
-/** What someone did to titles, as far as it concerns "continue watching". */
-interface Deed {
-  /** It came to nothing, or is not done yet. */
+/** An edit that affects titles in "continue watching". */
+interface TitleEdit {
+  /** Whether the edit was refused or is still pending. */
   isVoid?(): boolean;
-  /** For what is easily pressed by mistake. */
-  takeBack?(): Deed;
+  /** Reverts the edit. Only set for buttons that are easily pressed by mistake. */
+  undo?(): TitleEdit;
 }
 
-interface UndoableDeed extends Deed {
+interface UndoableEdit extends TitleEdit {
   profileId: string;
   imdbId: string;
-  /** Where the title stood before, if everybody knew the same of it. */
+  /** The title's entry in "continue watching" before the edit, if all devices agreed on it. */
   place: string | undefined;
-  /** How many deeds there have been to it. */
-  deeds: number;
+  /** The number of edits of the title so far. */
+  editCount: number;
 }
 
-/** They do something at random, and know what must come of it. */
+/** Performs random actions, and records what must result from them. */
 export function createPeople(
   world: SimulatedWorld,
   devices: readonly SimulatedDevice[],
   random: Random,
   clockErrorMs: number,
-  /** Whether the account does, and tells why a title is off the list. */
+  /** Whether the account stores dates, and why a title was dismissed. */
   knowsTimes: boolean,
 ) {
   const actions = new Map<string, Action[]>();
-  /** What may have been undone by another device's change that was on its way. */
+  /** Subjects that a concurrent change of another device may have overwritten. */
   const races = new Set<string>();
   const log: string[] = [];
-  /** What somebody saw go the moment they did something that must not cost it. */
+  /** Entries that disappeared from the device at once, though the edit shouldn't have removed them. */
   const lostAtOnce: string[] = [];
-  /** What was just done on a device, and how to take it back. */
-  const undoable = new Map<SimulatedDevice, UndoableDeed>();
-  /** The titles that the present deed is about. */
+  /** The last edit on each device that can be undone. */
+  const undoable = new Map<SimulatedDevice, UndoableEdit>();
+  /** The titles affected by the current edit. */
   let concerned = new Set<string>();
-  /** The profiles whose history is about to be cleared. */
+  /** Profiles whose history is being cleared. */
   const clearing: string[] = [];
   const { clock, account } = world;
 
-  /** What a guest does belongs to the account's first profile in the end. */
+  /** A guest's data ends up in the account's first profile. */
   const ownerOf = (device: SimulatedDevice) =>
     device.profileId() === GUEST_PROFILE_ID ? PROFILES[0]! : device.profileId();
   const titleOf = (profileId: string, id: string) => account.library.get(profileId, id);
@@ -108,7 +108,10 @@ export function createPeople(
     log.push(`${isoTime(clock.now()).slice(11, 23)} ${text}`);
   }
 
-  /** For what comes along with a deed: it may change places with what others do to the same, but undoes nothing. */
+  /**
+   * Records a side effect of an edit. It counts as concurrent with other edits of the subject, but doesn't replace
+   * them.
+   */
   function touch(device: SimulatedDevice, subjects: readonly string[]): void {
     for (const subject of subjects) {
       const key = `${ownerOf(device)} ${subject}`;
@@ -130,7 +133,7 @@ export function createPeople(
       progress: isEnd ? 100 : (currentTime / DURATION) * 100,
       watchedAt: isoTime(device.now()),
     };
-    // As the player does it at the end of a film.
+    // The player does the same at the end of a film.
     if (isEnd && !episode) device.library().removeFromHistory(imdbId);
     device.library().updateProgress(row, random.happens(0.3), random.pick(['autosave', 'pause', 'exit']));
     const key = historyItemKey(row);
@@ -139,15 +142,15 @@ export function createPeople(
     note(device, `off ${imdbId}`, `puts ${imdbId} back on the list`, () => true);
     note(device, key, `${isEnd ? 'ends' : 'plays'} ${key} at ${currentTime}`, () => {
       const kept = rowOf(profileId, key);
-      // Of what a guest's short history has dropped the account only hears that it was watched.
+      // For entries that a guest's short history dropped, the account only gets that they were watched.
       if (wasGuest && isEnd) return isWatchedRow(kept as HistoryItem | undefined);
-      // A short history may have dropped it at once.
+      // `savedAt` is missing if a short history dropped the entry at once.
       const isSame = kept?.currentTime === currentTime && (!savedAt || isSameSecond(kept.watchedAt, savedAt));
       return isSame && (!isEnd || isWatchedRow(kept));
     });
   }
 
-  function addTitle(device: SimulatedDevice, item: LibraryItem, watchlist = false): Deed {
+  function addTitle(device: SimulatedDevice, item: LibraryItem, watchlist = false): TitleEdit {
     const { imdbId: id } = item;
     const title = () => titleOf(profileId, id);
     const profileId = ownerOf(device);
@@ -157,7 +160,7 @@ export function createPeople(
     return {};
   }
 
-  function setWatched(device: SimulatedDevice, item: LibraryItem, watched: boolean): Deed {
+  function setWatched(device: SimulatedDevice, item: LibraryItem, watched: boolean): TitleEdit {
     const { imdbId: id } = item;
     const profileId = ownerOf(device);
     const type = item.type === 'movie' ? 'movie' : 'series';
@@ -171,7 +174,7 @@ export function createPeople(
     return {};
   }
 
-  function editTitle(device: SimulatedDevice): Deed | undefined {
+  function editTitle(device: SimulatedDevice): TitleEdit | undefined {
     const profileId = ownerOf(device);
     const id = random.pick([...FILMS, ...SERIES]);
     const type = FILMS.includes(id) ? 'movie' : 'series';
@@ -186,7 +189,7 @@ export function createPeople(
       if (device.profileId() === GUEST_PROFILE_ID) touch(device, rowKeysOf(id));
       note(device, `${id} saved`, `removes ${id}`, () => !title() || title()?.isInLibrary === false);
       note(device, `${id} watchlist`, `drops ${id}`, () => !title()?.watchlist);
-      return { takeBack: () => addTitle(device, item) };
+      return { undo: () => addTitle(device, item) };
     }
     if (act <= 5) {
       return addTitle(device, item, random.happens(0.3));
@@ -204,14 +207,14 @@ export function createPeople(
     }
     const wasSeen = library.watchedIndex.includes(id);
     setWatched(device, item, !heldRow?.watched);
-    return heldRow?.watched || wasSeen ? undefined : { takeBack: () => setWatched(device, item, false) };
+    return heldRow?.watched || wasSeen ? undefined : { undo: () => setWatched(device, item, false) };
   }
 
   function takeOff(device: SimulatedDevice, id: string): void {
     const profileId = ownerOf(device);
     const at = device.now();
     device.library().removeFromContinueWatching(id);
-    // The account hears of it as of a removal from the library.
+    // The account gets it as a removal from the library.
     if (device.profileId() === GUEST_PROFILE_ID)
       touch(
         device,
@@ -225,22 +228,27 @@ export function createPeople(
     for (const key of rowKeysOf(id)) note(device, key, `takes ${id} off the list`, () => true);
   }
 
-  function mark(device: SimulatedDevice): Deed {
+  function mark(device: SimulatedDevice): TitleEdit {
     const isLong = random.happens(0.2);
     const imdbId = isLong ? LONG_SERIES : random.pick(SERIES);
     const watched = random.happens(0.6);
-    // Only what is not so yet can be marked.
+    // Only episodes in the other state can be marked.
     const isOffered = (episode: number, asWatched: boolean) =>
       device.library().watchedIndex.includes(`${imdbId}:1:${episode}`) !== asWatched;
     const episodes = (isLong ? LONG_SERIES_EPISODES : EPISODES.filter(() => random.happens(0.6))).filter((episode) =>
       isOffered(episode, watched),
     );
-    const deed = markEpisodes(device, imdbId, episodes, watched);
+    const edit = markEpisodes(device, imdbId, episodes, watched);
     const marked = () => episodes.filter((episode) => isOffered(episode, false));
-    return watched ? { ...deed, takeBack: () => markEpisodes(device, imdbId, marked(), false) } : deed;
+    return watched ? { ...edit, undo: () => markEpisodes(device, imdbId, marked(), false) } : edit;
   }
 
-  function markEpisodes(device: SimulatedDevice, imdbId: string, numbers: readonly number[], watched: boolean): Deed {
+  function markEpisodes(
+    device: SimulatedDevice,
+    imdbId: string,
+    numbers: readonly number[],
+    watched: boolean,
+  ): TitleEdit {
     const profileId = ownerOf(device);
     const library = device.library();
     const episodes = numbers.map((episode) => ({ season: 1, episode }));
@@ -254,7 +262,7 @@ export function createPeople(
       const key = `${imdbId}:1:${episode}`;
       const isMarked = () => {
         const row = rowOf(profileId, key) as HistoryItem | undefined;
-        // What was really seen on another device meanwhile says more than a mark that is taken back.
+        // An episode that was played on another device meanwhile stays watched when the mark is removed.
         return isRefused || isWatchedRow(row) === watched || (wasMark.has(episode) && !row?.isMark);
       };
       note(device, key, `marks ${key} ${watched}`, isMarked);
@@ -270,7 +278,7 @@ export function createPeople(
     note(device, key, `forgets ${key}`, () => !rowOf(profileId, key));
   }
 
-  function clear(device: SimulatedDevice): Deed {
+  function clear(device: SimulatedDevice): TitleEdit {
     const profileId = ownerOf(device);
     const episodes = [...SERIES.flatMap((id) => EPISODES.map((e) => `${id}:1:${e}`))];
     const longSeries = LONG_SERIES_EPISODES.map((e) => `${LONG_SERIES}:1:${e}`);
@@ -291,7 +299,7 @@ export function createPeople(
     return { isVoid: () => true };
   }
 
-  /** What the account takes as a whole: two that change it at the same time may undo each other's. */
+  /** For data that is sent as a whole: concurrent changes of two devices may overwrite each other. */
   function noteShared(
     device: SimulatedDevice,
     subject: string,
@@ -314,7 +322,7 @@ export function createPeople(
     const key = `setting ${name}`;
     const isChangedOn = ({ storage }: SimulatedDevice) =>
       textsIn(storage.getJSON(`settings_unsent_${profileId}`)).includes(name);
-    // A guest's default is sent with the first real choice.
+    // A guest's default value is sent with the first changed setting.
     const isHeld = () => (account.settings.get(profileId) ?? DEFAULT_SETTINGS)[name] === value;
     noteShared(device, key, { key, isChangedOn }, `sets ${name} to ${value}`, isHeld);
   }
@@ -337,7 +345,7 @@ export function createPeople(
       removeAddon(id);
       noteAddon('uninstalls', () => row() === null);
     } else {
-      // Somebody may have removed it elsewhere.
+      // It may have been removed on another device.
       const isInstalled = row() !== null || device.storage.getItem('addonsListUnsent')?.includes(installed.manifestUrl);
       toggleAddon(id, !installed.enabled);
       noteAddon(`switches ${!installed.enabled}`, () => !isInstalled || row()?.enabled === !installed.enabled);
@@ -346,9 +354,9 @@ export function createPeople(
 
   const placeIn = (lists: ProfileLists, imdbId: string) =>
     continueWatching(lists).find((entry) => entry.startsWith(`${imdbId}:`)) ?? NOWHERE;
-  const deedsTo = (profileId: string, imdbId: string) => actions.get(`${profileId} place ${imdbId}`)?.length ?? 0;
+  const editCountOf = (profileId: string, imdbId: string) => actions.get(`${profileId} place ${imdbId}`)?.length ?? 0;
 
-  /** Whether everybody knows the same of a title, and nobody is about to say something else. */
+  /** Whether all devices and the account agree on a title, and no change of it is pending. */
   function isAgreed(device: SimulatedDevice, imdbId: string): boolean {
     const profileId = device.profileId();
     if (profileId === GUEST_PROFILE_ID) return true;
@@ -361,39 +369,40 @@ export function createPeople(
     );
   }
 
-  /** Where someone sees a title on "continue watching" after a deed, everybody sees it in the end. */
-  function withPlaces(device: SimulatedDevice, deed: () => Deed | undefined): void {
+  /** Runs an edit. All devices must end up with the "continue watching" entry that the device shows right after it. */
+  function withPlaces(device: SimulatedDevice, edit: () => TitleEdit | undefined): void {
     const profileId = ownerOf(device);
     const titles = [...FILMS, ...SERIES, LONG_SERIES];
     const before = new Map(
       titles.filter((id) => isAgreed(device, id)).map((id) => [id, placeIn(device.library(), id)]),
     );
     concerned = new Set();
-    const { isVoid = () => false, takeBack } = deed() ?? {};
+    const { isVoid = () => false, undo } = edit() ?? {};
     for (const imdbId of concerned) {
       const place = placeIn(device.library(), imdbId);
       const isSeen = () => isVoid() || placeIn(listsOfAccount(account, profileId), imdbId) === place;
       const holds = before.has(imdbId) && knowsTimes ? isSeen : () => true;
       note(device, `place ${imdbId}`, `sees ${imdbId} ${place}`, holds, profileId);
-      if (takeBack) {
-        const deeds = deedsTo(profileId, imdbId);
-        undoable.set(device, { profileId, imdbId, place: before.get(imdbId), deeds, takeBack, isVoid });
+      if (undo) {
+        const editCount = editCountOf(profileId, imdbId);
+        undoable.set(device, { profileId, imdbId, place: before.get(imdbId), editCount, undo, isVoid });
       }
     }
   }
 
-  function takeBack(device: SimulatedDevice, { profileId, imdbId, place, deeds, ...deed }: UndoableDeed): void {
-    // Where an account does not tell why a title is off the list, only what was left half-way is known to have gone with it,
-    // and a film that is watched again is not told from one that was taken off.
+  function undo(device: SimulatedDevice, { profileId, imdbId, place, editCount, ...edit }: UndoableEdit): void {
+    // A plain account doesn't store why a title was dismissed. Then only an unfinished title can be expected to return,
+    // and not a film that is watched again, which looks like a dismissed one.
     const isWatchedAgain = isWatchedRow(device.library().getProgress(imdbId));
     const isKept = knowsTimes ? place !== NOWHERE : place?.includes(' at ') && !isWatchedAgain;
-    const isExpected = place !== undefined && isKept && deeds === deedsTo(profileId, imdbId) && !deed.isVoid?.();
-    withPlaces(device, deed.takeBack!);
+    const isExpected =
+      place !== undefined && isKept && editCount === editCountOf(profileId, imdbId) && !edit.isVoid?.();
+    withPlaces(device, edit.undo!);
     const found = placeIn(device.library(), imdbId);
     if (isExpected && found !== place) lostAtOnce.push(`${device.id} had ${imdbId} ${place}, and has it ${found}`);
   }
 
-  /** Whether one of several devices that changed the title's marks has sent those of the others too, as it knew them. */
+  /** Whether the edit may have been overwritten by an older app, which sends a title's properties as a whole. */
   function isOverwritten(subject: string): boolean {
     const [title = '', name = ''] = subject.split(/(?<= tt\d+ )/);
     if (!TITLE_SUBJECTS.includes(name)) return false;
@@ -402,7 +411,7 @@ export function createPeople(
     return ids.size > 1 && devices.some((device) => device.sendsWholeTitles && ids.has(device.id));
   }
 
-  function act(device: SimulatedDevice): Deed | undefined {
+  function act(device: SimulatedDevice): TitleEdit | undefined {
     const id = random.pick([...FILMS, ...SERIES]);
     const kind = random.between(1, 112);
     if (kind <= 40) save(device, id, SERIES.includes(id) ? random.pick(EPISODES) : undefined, random.happens(0.25));
@@ -422,10 +431,10 @@ export function createPeople(
     act(device: SimulatedDevice): void {
       const last = undoable.get(device);
       undoable.delete(device);
-      if (last?.profileId === ownerOf(device) && random.happens(0.4)) takeBack(device, last);
+      if (last?.profileId === ownerOf(device) && random.happens(0.4)) undo(device, last);
       else withPlaces(device, () => act(device));
     },
-    /** What was done last to a title or an episode and did not last. */
+    /** The last action on each subject whose result was lost. */
     losses(): string[] {
       const lost = [...lostAtOnce];
       for (const [subject, all] of actions) {

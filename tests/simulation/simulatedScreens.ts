@@ -12,11 +12,11 @@ import type { SimulatedAccount } from './simulatedAccount';
 export const FILMS = ['tt1', 'tt2', 'tt3', 'tt4'];
 export const SERIES = ['tt5', 'tt6'];
 
-/** Of every series one more episode is out, which nobody has seen. */
+/** Every series has another episode that is out, but unwatched. */
 const nextEpisode = { season: 2, episode: 1, releaseDate: new Date(0) };
 const SUMMARIES = Object.fromEntries([...SERIES, 'tt7'].map((id) => [id, { nextEpisode }])) as never;
 
-/** The account's copy of a profile as a device would hold it. */
+/** A profile's data on the account, in the format of a device. */
 export const listsOfAccount = (
   { history, library, dismissals }: Pick<SimulatedAccount, 'history' | 'library' | 'dismissals'>,
   profileId: string,
@@ -28,7 +28,7 @@ export const listsOfAccount = (
   lastSeen: [],
 });
 
-/** "Continue Watching" as Home and the Library show it: what each entry opens, and where. */
+/** "Continue Watching" as shown on Home and in the Library: the episode that each entry opens, and its position. */
 export function continueWatching(lists: ProfileLists): string[] {
   const history = withMarkedFilms(historyOfAllTitles(lists), lists.library);
   return buildContinueWatchingList(history, SUMMARIES, lists.cwDismissals, lists.library)
@@ -39,11 +39,11 @@ export function continueWatching(lists: ProfileLists): string[] {
     .sort();
 }
 
-/** Where a film's own page goes on. */
+/** The positions from which the films' pages resume. */
 export const filmPlaces = ({ history, library }: ProfileLists): (number | undefined)[] =>
   FILMS.map((id) => resumeSecondsFor(withMarkedFilms(history, library).find((row) => row.imdbId === id)));
 
-/** All that decides where a title stands. */
+/** All data that determines a title's entry in "continue watching". */
 export const titleAsKnown = ({ history, library, cwDismissals }: ProfileLists, imdbId: string): string =>
   JSON.stringify([
     library

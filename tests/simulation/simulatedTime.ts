@@ -1,6 +1,6 @@
 import type { Clock } from '#/core/clock';
 
-/** Numbers from 0 to 1 that are the same for the same seed. */
+/** A seeded random number generator. */
 export function createRandom(seed: number) {
   let state = seed;
   const next = () => {
@@ -22,15 +22,15 @@ export type Random = ReturnType<typeof createRandom>;
 interface Due {
   at: number;
   order: number;
-  /** Null once it was cancelled. */
+  /** Null if cancelled. */
   run: (() => void) | null;
 }
 
-/** Lets hours pass in no time: whatever is due next happens at once, and all that follows from it, before the next. */
+/** A simulated clock that runs timers in order without waiting, each together with the promises that depend on it. */
 export function createSimulatedTime(start: number) {
   let now = start;
   let order = 0;
-  /** A heap by time: the next one due is first. */
+  /** A heap ordered by time. */
   const due: Due[] = [];
   const isBefore = (a: Due, b: Due) => a.at < b.at || (a.at === b.at && a.order < b.order);
 
@@ -76,7 +76,7 @@ export function createSimulatedTime(start: number) {
     async pass(ms: number): Promise<void> {
       const until = now + ms;
       for (;;) {
-        // What was waited for runs on before anything else happens. No chain of promises here is longer.
+        // Runs pending promise callbacks before the next timer. No promise chain here is longer.
         for (let link = 0; link < 20; link++) await null;
         if (!due[0] || due[0].at > until) break;
         const { at, run } = takeFirst();
@@ -85,7 +85,7 @@ export function createSimulatedTime(start: number) {
       }
       now = until;
     },
-    /** The whole computer: what was due meanwhile happens once it wakes. */
+    /** Simulates a sleeping computer: timers that became due fire after it wakes. */
     sleep(ms: number): void {
       now += ms;
     },

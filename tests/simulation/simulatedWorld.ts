@@ -10,13 +10,13 @@ import { startSimulatedApp } from './simulatedApp';
 import { createSimulatedTime, type Random } from './simulatedTime';
 
 interface NetworkConditions {
-  /** How likely a message gets lost on each of its ways, arrives twice, or takes up to half a minute. */
+  /** Probability that a message is lost in either direction, arrives twice, or takes up to 25 seconds. */
   lost: number;
   repeated: number;
   slow: number;
-  /** How likely something in between answers with a page of its own. */
+  /** Probability that a proxy responds with its own page. */
   intercepted: number;
-  /** How likely the account has no time for a request. */
+  /** Probability that the backend refuses a request as overloaded. */
   refused: number;
 }
 
@@ -25,7 +25,7 @@ export const RELIABLE: NetworkConditions = { lost: 0, repeated: 0, slow: 0, inte
 interface DeviceOptions {
   isOnline?: boolean;
   historyLimit?: number;
-  /** An older app does not say which marks of a title it changed. */
+  /** An older app sends all marks of a title, not only the changed ones. */
   sendsWholeTitles?: boolean;
 }
 
@@ -38,15 +38,14 @@ function withWholeTitles(request: SimulatedRequest): SimulatedRequest {
 export type SimulatedWorld = ReturnType<typeof createSimulatedWorld>;
 export type SimulatedDevice = ReturnType<SimulatedWorld['addDevice']>;
 
-/** One account, its devices and the network between them. */
 export function createSimulatedWorld(random: Random, createAccount = createSimulatedAccount) {
   const time = createSimulatedTime(Date.parse('2026-03-01T12:00:00.000Z'));
   const { clock } = time;
   let network = RELIABLE;
   const requests: SimulatedRequest[] = [];
-  /** The status with which a request is refused; nothing to let the account answer. */
+  /** Returns the status of a refused request, or undefined to process it. */
   let refuse: (request: SimulatedRequest) => number | undefined = () => undefined;
-  const devices: { hear(event: string, payload: unknown): void; id: string }[] = [];
+  const devices: { receive(event: string, payload: unknown): void; id: string }[] = [];
 
   const delay = () => (random.happens(network.slow) ? random.between(500, 25_000) : random.between(5, 80));
   const arrives = () => !random.happens(network.lost);
@@ -55,12 +54,14 @@ export function createSimulatedWorld(random: Random, createAccount = createSimul
     for (const device of devices) {
       if (device.id === options?.except) continue;
       for (let copies = random.happens(network.repeated) ? 2 : 1; copies > 0; copies--) {
-        if (arrives()) clock.after(delay(), () => device.hear(event, payload));
+        if (arrives()) clock.after(delay(), () => device.receive(event, payload));
       }
     }
   });
 
-  /** Its clock may run ahead of the account's, or behind. Whoever starts with the guest profile has no account yet. */
+  /**
+   * The clock is `firstAheadMs` ahead of the account's. A device that starts with the guest profile has no account yet.
+   */
   function addDevice(name: string, firstProfileId: string, firstAheadMs = 0, options: DeviceOptions = {}) {
     let aheadMs = firstAheadMs;
     const now = () => clock.now() + aheadMs;
@@ -71,7 +72,7 @@ export function createSimulatedWorld(random: Random, createAccount = createSimul
     let isOnline = options.isOnline ?? true;
     let profileId = firstProfileId;
 
-    /** `after` is the app's, which waits for nothing once it has ended. */
+    /** `after` belongs to the app, so that nothing is delivered once it has ended. */
     const send = (request: SimulatedRequest, after: Clock['after']) =>
       new Promise<SimulatedResponse>((resolve, reject) => {
         const back = (settle: () => void, ms = delay()) => void after(ms, settle);
@@ -83,7 +84,7 @@ export function createSimulatedWorld(random: Random, createAccount = createSimul
           try {
             const status = random.happens(network.refused) ? 503 : refuse(request);
             if (status) throw new Refusal(status as 500, {});
-            const response = account.answer(name, request);
+            const response = account.respond(name, request);
             if (isOnline && arrives()) back(() => resolve(response));
             else back(() => reject('lost'), 30_000);
           } catch (error) {
@@ -91,7 +92,8 @@ export function createSimulatedWorld(random: Random, createAccount = createSimul
             back(() => reject(error));
           }
         };
-        // Settings carry no time by which the account could tell an old record from a new one.
+        // Settings have no date by which the account could recognise an older copy. So they never arrive twice, or
+        // after the app has ended.
         if (request.path === '/sync/settings') return void after(delay(), process);
         clock.after(delay(), process);
         if (random.happens(network.repeated)) clock.after(delay(), process);
@@ -107,7 +109,8 @@ export function createSimulatedWorld(random: Random, createAccount = createSimul
         monotonicClock: { now: clock.now, after },
         isOnline: () => isOnline,
         send: (request: SimulatedRequest) => send(options.sendsWholeTitles ? withWholeTitles(request) : request, after),
-        connect: (onAnswer: (isThere: boolean) => void) => void after(delay(), () => onAnswer(isOnline && arrives())),
+        connect: (onResult: (isReachable: boolean) => void) =>
+          void after(delay(), () => onResult(isOnline && arrives())),
         historyLimit: options.historyLimit,
       };
       const end = () => {
@@ -115,7 +118,7 @@ export function createSimulatedWorld(random: Random, createAccount = createSimul
       };
       return { ...startSimulatedApp(surroundings, profileId), end };
     }
-    /** The app's present run on this device. */
+    /** The current run of the app. */
     let app = startApp();
 
     const device = {
@@ -127,20 +130,20 @@ export function createSimulatedWorld(random: Random, createAccount = createSimul
       library: () => app.library.getState(),
       settings: () => app.settings.getState(),
       addons: () => app.addons.getState(),
-      /** By the app's present run. */
+      /** Since the app's last start. */
       sentToSimkl: () => app.sentToSimkl,
       isOnline: () => isOnline,
       setClock(next: number): void {
         aheadMs = next;
       },
-      hear: (event: string, payload: unknown) => app.hear(event, payload),
+      receive: (event: string, payload: unknown) => app.receive(event, payload),
       appState: (state: AppStateValue) => app.appState(state),
       goOnline(next: boolean): void {
         if (next === isOnline) return;
         isOnline = next;
         app.networkChanged();
       },
-      /** As when the battery ends: nothing gets saved on the way. */
+      /** Ends the app without saving, as if the battery had died, and starts it again. */
       restart(): void {
         app.end();
         app = startApp();

@@ -24,7 +24,7 @@ const test = base.extend<{ host: Awaited<ReturnType<typeof startChannelHost>> }>
 });
 test.use({ viewport: { width: 915, height: 412 } });
 
-/** What is in store plays out first. */
+/** Long enough for the buffer to run empty. */
 const AFTER_THE_BUFFER = { timeout: 90_000 };
 
 async function watchChannel(page: Page, world: World, engine?: string): Promise<void> {
@@ -34,7 +34,7 @@ async function watchChannel(page: Page, world: World, engine?: string): Promise<
   await account.ask('PUT', '/sync/addons', { addons: [{ id: manifest.id, manifestUrl, manifest }] });
   await signIn(page, account);
   if (engine) await chooseEngine(page, engine, account.profileId);
-  // The channels are the last row.
+  // Scrolls to the last row, which has the channels.
   await expect(async () => {
     await page.keyboard.press('End');
     await expect(button(page, /^Test Card/)).toBeInViewport({ timeout: 500 });
@@ -46,7 +46,7 @@ async function watchChannel(page: Page, world: World, engine?: string): Promise<
   await expectPlaying(page);
 }
 
-test('a live channel has no position, and a way back to now after a pause', async ({ page, world }) => {
+test('a live channel has no seek bar, and a button back to live after a pause', async ({ page, world }) => {
   await watchChannel(page, world);
   await pressControl(page, 'Pause');
   await expect(page.getByRole('img', { name: 'Live', exact: true })).toBeVisible();
@@ -56,7 +56,7 @@ test('a live channel has no position, and a way back to now after a pause', asyn
   await expect(button(page, 'Go live')).toBeHidden();
 });
 
-test('a channel goes on under its new address once the old one has run out', async ({ page, world, host }) => {
+test('a channel continues with a new URL once the old one has expired', async ({ page, world, host }) => {
   await host.offer('index.m3u8');
   await watchChannel(page, world);
   host.renewTicket();
@@ -67,7 +67,7 @@ test('a channel goes on under its new address once the old one has run out', asy
 });
 
 for (const [engine, badge] of Object.entries({ exo: 'Exo', mpv: 'MPV' })) {
-  test(`${engine} asks for a channel again whose host has ended the connection`, async ({ page, world, host }) => {
+  test(`${engine} reconnects to a channel whose host has closed the connection`, async ({ page, world, host }) => {
     await host.offer('channel.ts');
     await watchChannel(page, world, engine);
     host.requests.length = 0;
@@ -79,7 +79,7 @@ for (const [engine, badge] of Object.entries({ exo: 'Exo', mpv: 'MPV' })) {
   });
 }
 
-test('a channel whose host was silent for a while goes on', async ({ page, world, host }) => {
+test('a channel continues after its host stopped sending for a while', async ({ page, world, host }) => {
   await host.offer('index.m3u8');
   await watchChannel(page, world);
   host.setSilent(true);
@@ -88,7 +88,7 @@ test('a channel whose host was silent for a while goes on', async ({ page, world
   await expectPlaying(page);
 });
 
-test('"Play again" takes a channel that was over to what it sends now', async ({ page, world, host }) => {
+test('"Play again" restarts a channel that had ended at its live position', async ({ page, world, host }) => {
   await host.offer('index.m3u8');
   await watchChannel(page, world);
   host.setOver(true);

@@ -28,18 +28,18 @@ declare const device: Device;
 const FILM = { id: 'tt9910001', title: 'The Last Lamplighter' };
 const SERIES = { id: 'tt9920001', title: 'Harbour Lights' };
 const episode = (number: number) => `${SERIES.id}:1:${number}`;
-/** Begins as no page does. */
+/** Starts with zero bytes, so that it isn't taken for an HTML page. */
 const BYTES = Buffer.concat([Buffer.alloc(8), randomBytes(3 * 1024 ** 2)]);
 
-/** A companion with a disk of its own, to look into and to kill. */
+/** A companion with its own data folder, which can be restarted. */
 interface Computer {
   address: string;
   home: string;
-  /** What a profile has saved, or the posters in "art". */
+  /** The files of a profile's downloads, or the posters in "art". */
   folder(name?: string): Promise<string>;
-  /** Kills the companion and starts it again. With `isCutOff`, nobody answers at any outside service's address. */
+  /** Kills and restarts the companion. With `isCutOff`, no external service responds. */
   restart(isCutOff?: boolean): Promise<void>;
-  /** Enters, as a guest if nothing else is said, and adds an add-on that offers this file for every title. */
+  /** Opens the app, as a guest by default, and adds an add-on that offers this file for every title. */
   enterWith(file: Buffer, ending?: string, enter?: (page: Page) => Promise<void>): Promise<DownloadHost>;
 }
 
@@ -91,7 +91,7 @@ async function saveSource(page: Page, result = 'Saving offline'): Promise<void> 
   await press(page, 'OK');
 }
 
-/** From Home to the series' page, to its sources and on to the next without a new start of the app. */
+/** Downloads episodes from Home, one after another, without reloading the app. */
 async function saveEpisodes(page: Page, results: (string | undefined)[]): Promise<void> {
   await openTitle(page, SERIES.title);
   for (const [place, result] of results.entries()) {
@@ -106,7 +106,7 @@ const openDownloads = (page: Page) =>
     .getByRole('button', { name: /Open Downloads$/ })
     .click();
 
-test('a third download waits its turn, one is paused and resumed, and a broken one is saved from a fresh link', async ({
+test('a third download is queued, one is paused and resumed, and a failed one is retried with a new link', async ({
   page,
   computer,
 }) => {
@@ -144,13 +144,13 @@ test('a third download waits its turn, one is paused and resumed, and a broken o
   expect([await readdir(folder), await readdir(await computer.folder('art'))]).toEqual([[], []]);
 });
 
-/** The companion notes every few seconds how much is safely on the disk, and goes on from there. */
+/** The download's size as last recorded by the companion, which resumes there after a restart. */
 async function bytesWrittenDown({ home }: Computer): Promise<number> {
   const note = (await readdir(home, { recursive: true })).find((name) => /transfers\/\w+\.json$/.test(name));
   return JSON.parse(await readFile(join(home, note!), 'utf8')).received;
 }
 
-test('a download outlives its page and the companion, and its file is missed when deleted by hand', async ({
+test('a download survives a restart of the page and the companion, and reports a file deleted by hand', async ({
   page,
   computer,
 }) => {
@@ -181,7 +181,7 @@ test('a download outlives its page and the companion, and its file is missed whe
   await expect(page.getByText('This download is no longer on your device.')).toBeVisible();
   await press(page, 'OK');
   await expect(row).toContainText('File no longer on this device.');
-  // With its source gone, the user is asked to choose another.
+  // The source is gone, so the user has to choose another.
   host.stop();
   await press(page, `Retry ${FILM.title}`);
   await expect(page.getByTestId('source-row').first()).toBeVisible();
@@ -189,7 +189,7 @@ test('a download outlives its page and the companion, and its file is missed whe
   await expect(row).toContainText('Source no longer available. Pick another one.');
 });
 
-test('"Play offline" says that the file is gone', async ({ page, computer }) => {
+test('"Play offline" reports a missing file', async ({ page, computer }) => {
   await computer.enterWith(BYTES);
   await pressPlay(page, FILM.title);
   await saveSource(page);
@@ -218,7 +218,7 @@ const ways: Record<string, (page: Page, account: AccountDevice, profileId: strin
   },
 };
 for (const [what, remove] of Object.entries(ways)) {
-  test(`${what} takes what it saved off the disk`, async ({ page, computer, world }) => {
+  test(`${what} deletes its downloaded files`, async ({ page, computer, world }) => {
     const account = await backendClient(world.backend).createAccount();
     const { profile } = await account.ask('POST', '/profiles', { name: 'Ben' });
     await computer.enterWith(BYTES, 'mp4', () => signIn(page, account, 'Ben'));
@@ -233,7 +233,7 @@ for (const [what, remove] of Object.entries(ways)) {
   });
 }
 
-test('a guest who signs in reads that their downloads stay, and finds them as a guest again', async ({
+test('a guest is told at sign-in that their downloads stay, and finds them as a guest again', async ({
   page,
   computer,
   world,
@@ -261,7 +261,7 @@ test('a guest who signs in reads that their downloads stay, and finds them as a 
   await expect(page.getByRole('status')).toHaveText(/^1 file saved/);
 });
 
-test('a profile whose deletion is not heard of goes alone, and what the others saved stays', async ({
+test('a profile whose deletion response is lost is deleted alone, and other profiles keep their downloads', async ({
   page,
   computer,
   world,
@@ -293,7 +293,7 @@ test('a profile whose deletion is not heard of goes alone, and what the others s
   expect(await readdir(await computer.folder(ben.id.replaceAll('-', '_')))).toEqual([`${FILM.id}__.mp4`]);
 });
 
-test('a profile that becomes a kid’s keeps what is for kids of its downloads, also where no title can be looked up', async ({
+test('a profile that becomes a kid’s keeps its downloads for kids, even if no title can be looked up', async ({
   page,
   computer,
   films,
@@ -330,7 +330,7 @@ test('a profile that becomes a kid’s keeps what is for kids of its downloads, 
   await expect(rowOf(page, grownUp)).toHaveCount(0);
 });
 
-test('a full disk and a page in place of the film each say so, and leave no file', async ({ page, computer }) => {
+test('a full disk and an HTML page instead of the film are reported, and leave no file', async ({ page, computer }) => {
   const host = await computer.enterWith(BYTES);
   host.responses.set(episode(1), 'larger than the disk').set(episode(2), 'page').set(episode(3), 'page');
   host.responses.set(episode(4), 'held');
@@ -356,18 +356,18 @@ test('a full disk and a page in place of the film each say so, and leave no file
   await expect(page.getByRole('heading', { name: 'Not enough space' })).toBeVisible();
 });
 
-/** Nobody answers any more. Ends on the downloads. */
+/** Restarts offline. Ends on the Downloads screen. */
 async function startOffline(page: Page, computer: Computer): Promise<void> {
   await computer.restart(true);
   await page.addInitScript(() => Object.defineProperty(navigator, 'onLine', { value: false }));
   await page.goto('/');
-  // On its icon, which stays when the words have gone.
+  // Clicks the icon, which stays when the text is hidden.
   await button(page, 'You’re offline. Tap for downloads').click({ position: { x: 17, y: 17 } });
 }
 
 const LOOPS = 15;
 
-/** Moves the controls into sight, and answers the second that they show. */
+/** Shows the controls and returns their position in seconds. */
 async function position(page: Page): Promise<number> {
   await page.mouse.move(100 + Math.random() * 50, 300);
   return Number(
@@ -378,7 +378,7 @@ async function position(page: Page): Promise<number> {
   );
 }
 
-/** The film plays on from about there, and its picture agrees with the controls. */
+/** Expects playback to continue from about that second, with frame and controls in agreement. */
 async function expectPlayingFrom(page: Page, second: number): Promise<void> {
   await expect(async () => {
     const [shown, drawn] = [await position(page), await pictureTime(page)];
@@ -388,7 +388,7 @@ async function expectPlayingFrom(page: Page, second: number): Promise<void> {
   }).toPass();
 }
 
-/** Long enough for an episode to have a next one offered. */
+/** A film long enough for the next episode to be offered. */
 async function longFilm(computer: Computer, folder: string, ending: string): Promise<Buffer> {
   const long = join(computer.home, `long.${ending}`);
   const looped = ['-stream_loop', String(LOOPS - 1), '-i', join(folder, `film.${ending}`)];
@@ -396,7 +396,7 @@ async function longFilm(computer: Computer, folder: string, ending: string): Pro
   return readFile(long);
 }
 
-test('with their host gone the next saved episode follows the one before, also after a start without a network', async ({
+test('offline, the next downloaded episode follows, also after a start without a network', async ({
   page,
   computer,
   films,
@@ -424,11 +424,7 @@ for (const [engine, ending] of [
   ['exo', 'mp4'],
   ['mpv', 'mkv'],
 ] as const) {
-  test(`with every host gone a saved ${ending} plays, seeks and resumes on ${engine}`, async ({
-    page,
-    computer,
-    films,
-  }) => {
+  test(`offline, a downloaded ${ending} plays, seeks and resumes on ${engine}`, async ({ page, computer, films }) => {
     const host = await computer.enterWith(await longFilm(computer, films.folder, ending), ending);
     await pressPlay(page, FILM.title);
     await saveSource(page);

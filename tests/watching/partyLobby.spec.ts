@@ -37,7 +37,7 @@ async function hostParty(page: Page, rules: string[] = [], title = FILM): Promis
   return page.getByTestId('room-code').innerText();
 }
 
-test('two become friends by code, find each other’s party, and watch the very file that the host picked', async ({
+test('two people become friends by code, find each other’s party, and watch the file that the host picked', async ({
   people,
   world,
 }) => {
@@ -52,7 +52,7 @@ test('two become friends by code, find each other’s party, and watch the very 
     { name: 'Test', title: 'Second 720p', url: `${card}?second`, infoHash: 'b'.repeat(40), fileIdx: 0 },
   ];
   await planStreams(world, 'cinemeta', { body: { streams }, times: 100 });
-  // A sample film is made when it is first asked for, which may take longer than a probe waits.
+  // Requests the sample film, since making it may take longer than a source probe's timeout.
   await anna.request.head(card);
 
   for (const page of [anna, ben]) await button(page, 'Friends').click();
@@ -70,7 +70,7 @@ test('two become friends by code, find each other’s party, and watch the very 
 
   await button(anna, 'Go back').click();
   await hostParty(anna);
-  // By itself the lobby passes by what cannot be reached.
+  // The lobby skips unreachable sources when it selects one itself.
   await expect(sourceRow(anna, 'First')).toContainText('Ready', TIMEOUT);
   await sourceRow(anna, 'Gone').click();
   await expect(shown(anna, 'That source could not be reached.')).toBeVisible(TIMEOUT);
@@ -85,7 +85,7 @@ test('two become friends by code, find each other’s party, and watch the very 
     await expect(sourceRow(page, 'First')).toContainText('Different file');
   }
   await expectAccessible(ben);
-  // Two quick presses are one.
+  // A double click counts as one press.
   await button(ben, 'Ready').dblclick();
   await expect(shown(anna, 'Everyone is ready.')).toBeVisible();
   await expect(button(ben, 'Not ready')).toBeVisible();
@@ -94,7 +94,7 @@ test('two become friends by code, find each other’s party, and watch the very 
   await Promise.all(asked);
   await Promise.all([anna, ben].map((page) => expectPlaying(page)));
 
-  // The film ends in the lobby, and beneath that lies what lay there before.
+  // After the film the lobby returns, and beneath it the previous screen.
   await pauseAt(anna, 116);
   await pressControl(anna, 'Play');
   await expect(button(anna, 'Start party')).toBeVisible(TIMEOUT);
@@ -103,7 +103,7 @@ test('two become friends by code, find each other’s party, and watch the very 
   await button(ben, 'Leave the party').click();
   await expect(ben.getByRole('heading', { name: 'Friends', level: 1 })).toBeVisible();
 
-  // What happens while the line is down is told to nobody.
+  // Nobody is notified of what happens while the network is down.
   line.cut();
   await button(anna, 'End the party').click();
   await button(anna, 'End party').click();
@@ -116,7 +116,7 @@ test('two become friends by code, find each other’s party, and watch the very 
   expect([...errors, ...bensErrors]).toEqual([]);
 });
 
-test('a guest knocks, is admitted and chats; an invite reaches them in a film; the host removes them and ends the party', async ({
+test('a guest asks to join, is admitted and chats; an invite is shown over a film; the host removes them and ends the party', async ({
   people,
   world,
 }) => {
@@ -128,7 +128,7 @@ test('a guest knocks, is admitted and chats; an invite reaches them in a film; t
   await ben.goto(`/party/${code}`);
   await dialog(ben, /Join/).getByRole('button', { name: /^Join/ }).click(TIMEOUT);
   await expect(shown(ben, 'Waiting for the host to let you in...')).toBeVisible();
-  // Back withdraws the request, as the screen's own arrow does, also while the dialog is still leaving.
+  // Back withdraws the request, like the screen's back button, even during the dialog's exit animation.
   await ben.goBack();
   await expect(ben.getByRole('textbox', { name: 'Room code' })).toHaveValue(code);
   await expect(dialog(ben, /Join/)).toHaveCount(0);
@@ -152,7 +152,7 @@ test('a guest knocks, is admitted and chats; an invite reaches them in a film; t
   await anna.getByRole('tab', { name: 'Chat', description: /\d new/ }).click();
   await expect(anna.getByRole('log')).toContainText(/ben Popcorn is ready.*ben 😂/);
 
-  // Beneath the lobby lies the room, and behind that the way in.
+  // Back leads from the lobby to the room, and from there to the screen before.
   await ben.goBack();
   await expect(button(ben, `Copy room code ${code}`)).toBeVisible();
   await ben.getByRole('textbox', { name: 'Type a message...' }).fill('Still here');
@@ -205,14 +205,14 @@ test('a guest knocks, is admitted and chats; an invite reaches them in a film; t
   await button(anna, 'End the party').click();
   await button(anna, 'End party').click();
   await expect(dialog(ben, 'Watch party ended')).toBeVisible();
-  // The rules are the last ones, so that the guest knocks again, at a party that ends before an answer.
+  // The new party keeps the last rules, so the guest must ask to join again. This one ends before the host responds.
   await button(anna, 'Start a Watch Party').click();
   await button(anna, 'Start party').click();
   const nextCode = await anna.getByTestId('room-code').innerText();
   await expect(dialog(anna, 'Host a Watch Party')).toHaveCount(0);
   await button(anna, 'Start party').click(TIMEOUT);
   await expectPlaying(anna);
-  // Whoever comes late is answered over the film.
+  // A late request to join is shown over the film.
   await ben.goto(`/party/${nextCode}`);
   await dialog(ben, /Join/).getByRole('button', { name: /^Join/ }).click(TIMEOUT);
   const request = anna.getByRole('alert').filter({ hasText: 'ben wants to join your party' });
@@ -228,7 +228,7 @@ test('a guest knocks, is admitted and chats; an invite reaches them in a film; t
   expect([...host.errors, ...guest.errors]).toEqual([]);
 });
 
-test('a host who comes back from another tab is led into the room, also a full one, but not into one that has ended', async ({
+test('a host who returns from another tab rejoins the room, even if it is full, but not after the party has ended', async ({
   page,
   world,
 }) => {
@@ -248,7 +248,7 @@ test('a host who comes back from another tab is led into the room, also a full o
   await expect(tab(page, 'Room (10)')).toBeVisible();
   await button(other, 'Go on here').click();
   await expect(other.getByRole('tab', { name: 'Home' })).toBeVisible();
-  // Which loads the page anew.
+  // This reloads the page.
   await button(page, 'Go on here').click();
   await dialog(page, `Join party ${code}?`).getByRole('button', { name: 'Join' }).click(TIMEOUT);
   await button(page, 'End the party').click();
@@ -261,7 +261,7 @@ test('a host who comes back from another tab is led into the room, also a full o
   await button(page, 'Start a Watch Party').click();
 });
 
-test('a lobby without sources asks again, and says why a film from the own server is not among them', async ({
+test("a lobby without sources retries, and says why a film from a media server isn't offered", async ({
   page,
   world,
 }) => {
@@ -277,7 +277,7 @@ test('a lobby without sources asks again, and says why a film from the own serve
   await expect(sourceRow(page, 'Test card')).toContainText('Ready', TIMEOUT);
 });
 
-test('a party’s code can be typed with an input method, or pasted with the message around it', async ({
+test('a party’s code can be entered with an input method, or pasted with the surrounding message', async ({
   page,
   world,
 }) => {
@@ -300,7 +300,7 @@ test('a party’s code can be typed with an input method, or pasted with the mes
   }
 });
 
-test('a kid’s profile is turned away from the party of a grown-up title', async ({ page, browser, world }) => {
+test("a kid’s profile can't join a party with a grown-up title", async ({ page, browser, world }) => {
   const backend = backendClient(world.backend);
   const [host, family] = await Promise.all([backend.createAccount(), backend.createAccount()]);
   await family.ask('POST', '/profiles', { name: 'Tim', isKid: true });
@@ -322,7 +322,7 @@ test('a kid’s profile is turned away from the party of a grown-up title', asyn
   await expect(dialog(page, `Join party ${code}?`)).toContainText('Join this Watch Party?');
 });
 
-test('a kid sees nothing of what a friend watches from an add-on that only the friend has', async ({ page, world }) => {
+test("a kid doesn't see what a friend watches from an add-on that only the friend has", async ({ page, world }) => {
   const backend = backendClient(world.backend);
   const [friend, family] = await Promise.all([backend.createAccount(), backend.createAccount()]);
   await friend.ask('POST', '/friends/request', { username: family.user.username });
@@ -337,13 +337,13 @@ test('a kid sees nothing of what a friend watches from an add-on that only the f
   const lookUps = async () => (await fetch(`${world.samples}/test/requests`)).text();
   await expect.poll(lookUps).toContain('only-there');
   devices[1]!.emit('activity:update', { ...forKids, mediaType: 'movie' });
-  // A friend's card opens with the first title that may be seen.
+  // The friend's card shows the first title that is allowed for kids.
   await expect(page.getByTestId('friend-card')).toContainText('Pip and the Cloud Whale');
   await expect(page.getByText('Midnight Club')).toHaveCount(0);
   for (const device of devices) device.close();
 });
 
-test('a child can’t end the party on another device of the family, and a grown-up is asked first', async ({
+test('a kid can’t end the party on another device of the account, and a grown-up has to confirm', async ({
   page,
   browser,
   world,

@@ -43,18 +43,18 @@ async function pickEpisode({ page }: Person, episode: number): Promise<void> {
   await sourceRow(page, 'Test card').click();
 }
 
-/** Keeps a person's film from arriving until the answer is called. */
+/** Delays a person's film until the returned function is called. */
 async function holdFilm({ page }: Person): Promise<() => Promise<void>> {
   const held: Route[] = [];
   await page.route(/card\.mp4/, (route) => void held.push(route));
   return async () => {
     await page.unroute(/card\.mp4/);
-    // The player may have given one of them up.
+    // The player may have cancelled some of the requests.
     await Promise.all(held.map((route) => route.continue().catch(() => {})));
   };
 }
 
-test('two people on different engines start, pause, seek and chat together, and go on to another episode', async ({
+test('two people with different engines start, pause, seek and chat together, and continue with another episode', async ({
   people,
   world,
 }) => {
@@ -84,7 +84,7 @@ test('two people on different engines start, pause, seek and chat together, and 
   await bothPlay(anna, ben);
   await expectInStep(anna, ben);
 
-  // Of this one each finds another release.
+  // For this episode each person gets a different release.
   await resetSamples(world);
   for (const [hash, times] of [
     ['a', 1],
@@ -101,20 +101,20 @@ test('two people on different engines start, pause, seek and chat together, and 
   await pressControl(ben.page, 'Pause');
   await expect(ben.page.getByText(/E2\b/).filter({ visible: true })).toBeVisible();
 
-  // Only the host takes the room on to the next one.
+  // Only the host can start the next episode.
   await pauseAt(anna.page, 100);
   for (const { page } of [anna, ben]) await expect(page.getByText('Up Next')).toBeVisible(TIMEOUT);
   await expect(button(anna.page, 'Play Now')).toBeVisible();
   await expect(button(ben.page, 'Play Now')).toHaveCount(0);
 
-  // A guest who picks another one watches it alone.
+  // A guest who picks another episode watches it alone.
   await pickEpisode(ben, 3);
   await bothPlay(ben);
   expect((await film(anna.page)).paused).toBe(true);
   expect([...anna.errors, ...ben.errors]).toEqual([]);
 });
 
-test('a guest who has gone back to Home is told of the start, and joins in step when they like', async ({
+test('a guest who returned to Home is told that the film starts, and can join in sync later', async ({
   people,
   world,
 }) => {
@@ -125,7 +125,7 @@ test('a guest who has gone back to Home is told of the start, and joins in step 
   await expect(ben.page.getByRole('tab', { name: 'Home' })).toBeVisible();
   await expect(anna.page.getByText('away')).toBeVisible(TIMEOUT);
   await expect(anna.page.getByText('1 of 2 ready')).toBeVisible();
-  // What ben has open is not taken from them.
+  // Ben's open screen stays when the party starts.
   await openTitle(ben.page, 'Static Bloom');
   await button(ben.page, 'More title actions').click();
   await button(anna.page, 'Start party').click();
@@ -146,7 +146,7 @@ test('a guest who has gone back to Home is told of the start, and joins in step 
   expect([...anna.errors, ...ben.errors]).toEqual([]);
 });
 
-test('a host who slips out of the sources is asked, and a guest’s own film outlives the party', async ({
+test('leaving the source list asks the host to confirm, and a guest’s own film continues after the party', async ({
   people,
   world,
 }) => {
@@ -165,7 +165,7 @@ test('a host who slips out of the sources is asked, and a guest’s own film out
   await expect(anna.page.getByRole('progressbar', { name: 'Resuming' })).toBeVisible(TIMEOUT);
   await anna.page.goBack();
   await question.getByRole('button', { name: 'Keep it open' }).click(TIMEOUT);
-  // In the lobby they pick anew, and start when they like.
+  // Back in the lobby, the host can choose a source again and start.
   await button(anna.page, 'Start party').click(TIMEOUT);
   await bothPlay(anna);
   await anna.page.goBack();
@@ -179,7 +179,7 @@ test('a host who slips out of the sources is asked, and a guest’s own film out
   expect([...anna.errors, ...ben.errors]).toEqual([]);
 });
 
-test('a party goes on where its host was, with the files that are chosen for it, and a short one leaves that place', async ({
+test('a party resumes at the host’s position with the files chosen for it, and a short file keeps that position', async ({
   people,
   world,
 }) => {
@@ -227,7 +227,7 @@ test('a party goes on where its host was, with the files that are chosen for it,
   expect([...anna.errors, ...ben.errors]).toEqual([]);
 });
 
-test('a guest who was away for 20 s is back in step, and a restart of the backend is told to both', async ({
+test('a guest is in sync again after 20 s offline, and both are told when the backend restarts', async ({
   people,
   world,
 }) => {
@@ -239,12 +239,12 @@ test('a guest who was away for 20 s is back in step, and a restart of the backen
   await expect.poll(async () => (await film(ben.page)).time, TIMEOUT).toBeGreaterThan(time + 20);
   expect(await distanceMs(anna, ben)).toBeGreaterThan(1000);
   ben.line.mend();
-  // As a computer does when its network is back.
+  // Browsers send this event when the network returns.
   await ben.page.evaluate(() => dispatchEvent(new Event('online')));
   await expect(ben.page.getByText('Connection lost. Reconnecting...')).toBeHidden();
   await expectInStep(anna, ben);
 
-  // The question goes with the party.
+  // The dialog closes when the party ends.
   await ben.page.keyboard.press('Escape');
   await expect(ben.page.getByRole('dialog', { name: /^Leave the watch party/ })).toBeVisible();
   await people.restartBackend();
@@ -256,14 +256,14 @@ test('a guest who was away for 20 s is back in step, and a restart of the backen
   await button(ben.page, 'Back to home').click();
   await expect(ben.page.getByRole('tab', { name: 'Home', selected: true })).toBeVisible();
   await expect(ben.page.locator('video')).toHaveCount(0);
-  // Whoever closes the film instead has read the notice, too.
+  // Closing the film also dismisses the notice.
   await anna.page.keyboard.press('Escape');
   await expect(anna.page.locator('video')).toHaveCount(0);
   await expect(anna.page.getByText('Watch party ended')).toHaveCount(0);
   expect([...anna.errors, ...ben.errors]).toEqual([]);
 });
 
-test('the start and the next episode wait for a slow guest, and take along whoever comes meanwhile', async ({
+test('the start and the next episode wait for a slow guest, and include guests who join meanwhile', async ({
   people,
   world,
 }) => {
@@ -295,7 +295,7 @@ test('the start and the next episode wait for a slow guest, and take along whoev
   expect([...anna.errors, ...ben.errors, ...cleo.errors]).toEqual([]);
 });
 
-test('guests whose film has failed go along when the host starts anew, or picks another episode', async ({
+test('guests whose film failed rejoin when the host restarts it or picks another episode', async ({
   people,
   world,
 }) => {

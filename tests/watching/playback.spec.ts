@@ -19,7 +19,7 @@ const test = base.extend<{ host: FilmHost }>({
   },
 });
 
-/** An account whose only sources are the host's. */
+/** Creates an account whose only sources are the film host's. */
 async function createViewer(world: World, host: FilmHost, settings?: object): Promise<AccountDevice> {
   const account = await backendClient(world.backend).createAccount();
   await account.ask('PUT', '/sync/addons', { addons: [host.addon], clientUpdatedAt: new Date().toISOString() });
@@ -53,7 +53,7 @@ async function pressPlayOnTitlePage(page: Page): Promise<void> {
 
 const position = (page: Page) => page.evaluate(() => document.querySelector('video')?.currentTime ?? 0);
 
-/** Pictures and sound have moved on from that second, and not from anywhere else. */
+/** Expects video and audio to play from that second, and from no other position before. */
 async function expectPlayingFrom(page: Page, second: number): Promise<void> {
   await expect.poll(() => position(page)).toBeGreaterThan(second + 1);
   const { played, soundBytes } = await page.locator('video').evaluate((video: HTMLVideoElement) => ({
@@ -65,7 +65,7 @@ async function expectPlayingFrom(page: Page, second: number): Promise<void> {
   await expect(page.getByRole('progressbar')).toBeHidden();
 }
 
-/** Gives the second at which it was left. */
+/** Pauses and closes the film. Returns its position in seconds. */
 async function leavePlayer(page: Page): Promise<number> {
   await page.keyboard.press('Space');
   await expect(page.getByRole('button', { name: 'Play', exact: true })).toBeVisible();
@@ -75,12 +75,12 @@ async function leavePlayer(page: Page): Promise<number> {
   return second;
 }
 
-/** From now on, whatever the page says of a failure is noted, however briefly it stands. */
+/** Collects the page's error texts from now on, however briefly they are shown. */
 const watchForErrorTexts = (page: Page) =>
   page.evaluateHandle(() => {
     const seen = new Set<string>();
     new MutationObserver(() => {
-      // biome-ignore lint/performance/useDomNodeTextContent: only what is shown counts, line by line
+      // biome-ignore lint/performance/useDomNodeTextContent: needs only visible text, with its line breaks
       const text = /.*(?:another source|could not|no longer works).*/i.exec(document.body.innerText)?.[0];
       if (text) seen.add(text);
     }).observe(document.body, { subtree: true, childList: true, characterData: true });
@@ -92,7 +92,7 @@ const playbackReports = async (world: World) =>
     kind === 'playback-error' ? [body] : [],
   );
 
-test('a film left at ten minutes goes on there without asking the add-on, and with a new link once the old one is dead', async ({
+test('a film resumes at ten minutes without a request to the add-on, or with a new link if the old one has expired', async ({
   page,
   world,
   host,
@@ -118,7 +118,7 @@ test('a film left at ten minutes goes on there without asking the add-on, and wi
   await expectPlayingFrom(page, leftAt);
   leftAt = await leavePlayer(page);
 
-  // The title page starts from the link cache, which knows the add-on: the player asks it without leaving.
+  // The title page plays the cached link. When it fails, the player requests a new one from the add-on without closing.
   host.state.ticket += 1;
   await pressPlayOnTitlePage(page);
   await expectPlayingFrom(page, leftAt);
@@ -128,7 +128,7 @@ test('a film left at ten minutes goes on there without asking the add-on, and wi
   expect(await errorTexts.evaluate((seen) => [...seen])).toEqual([]);
 });
 
-test('a film left at ten minutes goes on there from a source that is chosen anew', async ({ page, world, host }) => {
+test('a film resumes at ten minutes from a newly chosen source', async ({ page, world, host }) => {
   host.state.files = [MP4];
   const account = await createViewer(world, host);
   await leaveElsewhereAt(account, 600);
@@ -147,7 +147,7 @@ const THREE = [
 ];
 const BY_ITSELF = { autoPlay: true, autoSwitchSource: true };
 
-test('when the first two sources are gone, the third one plays by itself', async ({ page, world, host }) => {
+test('if the first two sources fail, the third one plays automatically', async ({ page, world, host }) => {
   Object.assign(host.state, { files: THREE, gone: THREE.slice(0, 2) });
   await signIn(page, await createViewer(world, host, BY_ITSELF));
   await pressPlayOnTitlePage(page);
@@ -158,7 +158,7 @@ test('when the first two sources are gone, the third one plays by itself', async
     .toEqual(['source_gone', 'source_gone', 'recovered']);
 });
 
-test('when all three are gone, the list says so', async ({ page, world, host }) => {
+test('if all three sources fail, the list says so', async ({ page, world, host }) => {
   Object.assign(host.state, { files: THREE, gone: THREE });
   await signIn(page, await createViewer(world, host, BY_ITSELF));
   await pressPlayOnTitlePage(page);
@@ -167,12 +167,12 @@ test('when all three are gone, the list says so', async ({ page, world, host }) 
   expect([...new Set(host.state.fileRequests)]).toEqual(THREE);
 });
 
-test('a host that falls silent for a minute shows a spinner, and the film goes on from the same place', async ({
+test('a film shows a spinner while its host stops sending for a minute, and continues at the same position', async ({
   page,
   world,
   host,
 }) => {
-  // The file's index and its first seconds.
+  // Enough for the file's index and the first seconds.
   Object.assign(host.state, { files: [MP4], silentFrom: 0.02 });
   await page.clock.install();
   await signIn(page, await createViewer(world, host));
@@ -197,12 +197,12 @@ test('a host that falls silent for a minute shows a spinner, and the film goes o
   expect(await errorTexts.evaluate((seen) => [...seen])).toEqual([]);
 });
 
-test('a film whose host is gone says what it waits for, and goes on by itself once the host is back', async ({
+test('a film whose host is down says so, and continues automatically once the host is back', async ({
   page,
   world,
   host,
 }) => {
-  // The rest would be there before the host is gone.
+  // Otherwise the whole file would be buffered before the host stops.
   Object.assign(host.state, { files: [MP4], silentFrom: 0.02 });
   await signIn(page, await createViewer(world, host));
   await pressPlayOnTitlePage(page);
@@ -213,7 +213,7 @@ test('a film whose host is gone says what it waits for, and goes on by itself on
   const tryNow = page.getByRole('button', { name: 'Try now' });
   await expect(page.getByText('Waiting for the source to answer')).toBeVisible();
   await tryNow.click();
-  // It may have gone for good.
+  // The user can choose another source if the host doesn't return.
   await page.getByRole('status').getByRole('button', { name: 'Change source' }).click();
   await expect(page.getByRole('dialog', { name: 'Change source' })).toBeVisible();
   await page.keyboard.press('Escape');
@@ -223,7 +223,7 @@ test('a film whose host is gone says what it waits for, and goes on by itself on
   await expect(tryNow).toBeHidden();
 });
 
-test('a film waits while a login page answers in its place, and then goes on', async ({ page, world, host }) => {
+test('a film waits while a login page replaces it, and then continues', async ({ page, world, host }) => {
   Object.assign(host.state, { files: [MP4], silentFrom: 0.02 });
   await signIn(page, await createViewer(world, host));
   await pressPlayOnTitlePage(page);
@@ -231,18 +231,14 @@ test('a film waits while a login page answers in its place, and then goes on', a
   await expect.poll(() => position(page)).toBeGreaterThan(1);
   host.state.wantsLogin = true;
   host.closeConnections();
-  // Without an error from the browser, a film that stands still is given 20 seconds before it is opened again.
+  // If the browser reports no error, the player reopens a stalled film after 20 seconds.
   await expect(page.getByText('Waiting for the source to answer')).toBeVisible({ timeout: 60_000 });
   const stoppedAt = await position(page);
   Object.assign(host.state, { wantsLogin: false, silentFrom: Number.POSITIVE_INFINITY });
   await expectPlayingFrom(page, stoppedAt);
 });
 
-test('a film waits for a companion that has ended, and opens no other source', async ({
-  browser,
-  world,
-  host,
-}, info) => {
+test('a film waits for a stopped companion, and opens no other source', async ({ browser, world, host }, info) => {
   Object.assign(host.state, { files: THREE, silentFrom: 0 });
   const env = { KINZO_HOME: info.outputPath('home'), KINZO_STAND_INS: world.standIns };
   const first = await startCompanion({ ...env, KINZO_PORT: '0' });
@@ -261,7 +257,7 @@ test('a film waits for a companion that has ended, and opens no other source', a
   second.child.kill();
 });
 
-test('the second engine takes over a Matroska film with AC-3 by itself, at the same position', async ({
+test('the second engine takes over a Matroska film with AC-3 audio at the same position', async ({
   page,
   world,
   host,
@@ -279,7 +275,7 @@ test('the second engine takes over a Matroska film with AC-3 by itself, at the s
     .toMatchObject([{ errorType: 'recovered', engine: 'mpv', message: 'codec', codec: 'ac3' }]);
 });
 
-test('a favourite that is watched to its end is marked on the account, with its finished row', async ({
+test('a favourite that is played to its end is marked as watched on the account, with its history entry', async ({
   page,
   world,
   host,
@@ -305,11 +301,7 @@ test('a favourite that is watched to its end is marked on the account, with its 
   expect((await backend.requests()).filter(({ path }) => path.includes('watchlist'))).toEqual([]);
 });
 
-test('when the tab is closed, the account still hears of the position and the time watched', async ({
-  page,
-  world,
-  host,
-}) => {
+test('closing the tab still sends the position and the watched time to the account', async ({ page, world, host }) => {
   host.state.files = [MP4];
   await signIn(page, await createViewer(world, host));
   await pressPlayOnTitlePage(page);

@@ -23,7 +23,7 @@ import { planSample, resetSamples } from '../samples';
 test.use({ viewport: { width: 915, height: 412 } });
 
 declare global {
-  /** No script presses a real one. */
+  /** Handlers of the media keys, which a test can't press. */
   var mediaKeys: Record<string, MediaSessionActionHandler | null>;
 }
 
@@ -50,18 +50,18 @@ async function signInWith(page: Page, world: World, settings: object) {
   return account;
 }
 
-/** An episode of the series' first season, on another device. */
+/** Stores the position of an episode in season 1, as another device would. */
 const leaveAt = (account: AccountDevice, episode: number, second: number) =>
   account.ask('POST', '/user/history', {
     ...{ imdbId: 'tt9920013', mediaType: 'series', title: SERIES, season: 1, episode },
     ...{ currentTime: second, progressSeconds: second, durationSeconds: 180 },
   });
 
-test('a guest plays a film from Home, and finds it in Continue Watching at its minute', async ({ page, world }) => {
+test('a guest plays a film from Home, and can resume it from Continue Watching', async ({ page, world }) => {
   await page.setViewportSize({ width: 412, height: 915 });
   await enterAsGuest(page);
   await pressPlay(page, FILM);
-  // While a film opens there is a way out, and nothing to press beneath the cover.
+  // While a film loads, it can be cancelled, and the controls beneath the cover are disabled.
   const opening = page.getByRole('progressbar', { name: 'Opening stream' });
   await planSample(world, { path: '/films/', delayMs: 60_000, times: 100 });
   await sourceRow(page, 'KITE').click();
@@ -108,7 +108,7 @@ test('a guest plays a film from Home, and finds it in Continue Watching at its m
   await expectPlaying(page);
   expect((await film(page)).time).toBeGreaterThan(69);
 
-  // A slip on the seek bar leaves the film at its end, with a way back to the place.
+  // An accidental seek to the end keeps the player open, with a button to undo it.
   const slipToEnd = async () => {
     await showControls(page);
     const track = (await seekTrack(page).boundingBox())!;
@@ -120,7 +120,7 @@ test('a guest plays a film from Home, and finds it in Continue Watching at its m
   await page.touchscreen.tap(place.x, place.y);
   await pressControl(page, 'Close player');
 
-  // Whoever closes it there has finished, and there is nothing left to continue.
+  // Closing the player there marks the film as watched, so it leaves Continue Watching.
   await continueCard(page).click();
   await expectPlaying(page);
   await slipToEnd();
@@ -128,7 +128,7 @@ test('a guest plays a film from Home, and finds it in Continue Watching at its m
   await expect(page.getByRole('tab', { name: 'Home' })).toBeVisible();
   await expect(continueCard(page)).toBeHidden();
 
-  // Where it runs to its end, the player closes by itself.
+  // If the film plays to its end, the player closes automatically.
   await pressPlay(page, FILM);
   await sourceRow(page, 'KITE').click();
   await expectPlaying(page);
@@ -137,7 +137,10 @@ test('a guest plays a film from Home, and finds it in Continue Watching at its m
   await expect(sourceRow(page, 'KITE')).toBeVisible({ timeout: 40_000 });
 });
 
-test('the controls wait for a film that opens slowly, and for whoever is slow at the keys', async ({ page, world }) => {
+test('the controls stay visible while a film loads slowly, and while they have the keyboard focus', async ({
+  page,
+  world,
+}) => {
   await offerSources(world, { 'Test card': CARD });
   await enterAsGuest(page);
   await pressPlay(page, FILM);
@@ -153,7 +156,7 @@ test('the controls wait for a film that opens slowly, and for whoever is slow at
   await expect(page.locator(':focus')).toBeVisible();
 });
 
-test('a finger drags the position, jumps by double taps and holds for double speed', async ({ page, world }) => {
+test('touch seeks by dragging, jumps by double taps and holds for double speed', async ({ page, world }) => {
   await playCard(page, world);
   await pauseAt(page, 5);
   const finger = await page.context().newCDPSession(page);
@@ -162,7 +165,7 @@ test('a finger drags the position, jumps by double taps and holds for double spe
     ...touchPoints: { x: number; y: number }[]
   ) => finger.send('Input.dispatchTouchEvent', { type, touchPoints });
 
-  // Of so long a way a browser would make its own gesture that leads back.
+  // The browser would turn such a long swipe into its own back gesture.
   for (const [end, position] of [
     ['touchCancel', 5],
     ['touchEnd', 100],
@@ -192,7 +195,7 @@ test('a finger drags the position, jumps by double taps and holds for double spe
   await expect.poll(async () => (await film(page)).rate).toBe(1);
   await expect(seekTrack(page)).toBeHidden();
 
-  // With the page's clock standing, two taps are close together however busy the machine is.
+  // The paused clock keeps two taps close together, even on a busy machine.
   await pauseAt(page, 40);
   await page.clock.install();
   await page.clock.pauseAt(Date.now() + 60_000);
@@ -206,7 +209,7 @@ test('a finger drags the position, jumps by double taps and holds for double spe
 test.describe('at a computer', () => {
   test.use({ viewport: { width: 1280, height: 800 }, hasTouch: false });
 
-  test('mouse and keyboard do what a finger does, and a reload keeps the place', async ({ page, world }) => {
+  test('mouse and keyboard control the player like touch, and a reload keeps the position', async ({ page, world }) => {
     await page.addInitScript(() => {
       globalThis.mediaKeys = {};
       navigator.mediaSession.setActionHandler = (name, handler) => {
@@ -220,7 +223,7 @@ test.describe('at a computer', () => {
     await expect(seekTrack(page)).toBeVisible();
     await expect(picture).not.toHaveCSS('cursor', 'none');
 
-    // Space is not for the button that was clicked last.
+    // Space pauses the film instead of pressing the last clicked button.
     await pressControl(page, /^Video size: Fit/);
     await page.keyboard.press('Space');
     await expect(button(page, 'Play')).toBeVisible();
@@ -249,7 +252,7 @@ test.describe('at a computer', () => {
     await page.keyboard.press('Escape');
     await expect(panel(page, 'Subtitles')).toBeHidden();
 
-    // A headset's button, and a browser that stops the film by itself, are as good as the Pause button.
+    // Pausing from outside, by a headset or the browser, works like the Pause button.
     await page.locator('video').evaluate((video: HTMLVideoElement) => video.pause());
     await expect(button(page, 'Play')).toBeVisible();
     for (const [key, paused] of [
@@ -261,7 +264,7 @@ test.describe('at a computer', () => {
     }
     await expect(button(page, 'Play')).toBeVisible();
 
-    // Nothing is saved in the seconds after a seek, unless the page goes.
+    // Saving is delayed after a seek, but not when the page closes.
     await pauseAt(page, 70);
     await page.keyboard.press('Space');
     await page.waitForFunction(() => document.querySelector('video')!.currentTime > 73);
@@ -274,11 +277,7 @@ test.describe('at a computer', () => {
   });
 });
 
-test('a film that the browser does not let start waits with its Play button', async ({
-  playwright,
-  launchOptions,
-  world,
-}) => {
+test('a film whose autoplay is blocked waits with its Play button', async ({ playwright, launchOptions, world }) => {
   const args = launchOptions.args!.filter((arg) => !arg.startsWith('--autoplay-policy'));
   const browser = await playwright.chromium.launch({
     ...launchOptions,
@@ -294,7 +293,8 @@ test('a film that the browser does not let start waits with its Play button', as
     await expect(continueCard(before)).toBeVisible();
     await before.close();
 
-    // All that the test runner does in a page counts as a press, so this one is steered without it.
+    // Playwright's scripts count as user activation, which would allow autoplay. So this page is controlled by CDP
+    // alone.
     const page = await context.newPage();
     const session = await context.newCDPSession(page);
     const run = async (expression: string) => (await session.send('Runtime.evaluate', { expression })).result.value;
@@ -318,9 +318,9 @@ test('a film that the browser does not let start waits with its Play button', as
   }
 });
 
-test('another source takes over at the same minute, and is the one marked as playing', async ({ page, world }) => {
+test('another source continues at the same position, and is marked as playing', async ({ page, world }) => {
   await offerSources(world, { 'Test card 1080p': CARD, 'Other card 720p': '/films/test-card/index.m3u8' });
-  // The new source shows its start for a moment, where an intro waits to be skipped.
+  // The new source briefly shows its start, where there is an intro to skip.
   const intro = { path: '/introdb/', body: { intro: { start_sec: 0, end_sec: 9 } } };
   await planSample(world, intro);
   const account = await signInWith(page, world, { skipIntro: true });
@@ -343,7 +343,7 @@ test('another source takes over at the same minute, and is the one marked as pla
   expect(asked).toContain('/films/test-card/index.m3u8');
   expect(asked.filter((path) => path.includes('/stream/'))).toEqual([]);
 
-  // Paused over night: the links of the list have expired, and its add-on gives new ones.
+  // As if paused overnight: the listed links have expired, and the add-on returns new ones.
   await page.keyboard.press('Escape');
   await expect(panel(page, 'Change source')).toBeHidden();
   const moved = '/films/tt9910025/film.mkv';
@@ -376,7 +376,7 @@ test('another source takes over at the same minute, and is the one marked as pla
   await expect.poll(requests).toContain(moved);
 });
 
-test('a dead link leads back to the list, and one that fails otherwise says why', async ({ page, world }) => {
+test('an expired link returns to the list, and other failures give their reason', async ({ page, world }) => {
   await offerSources(world, {
     'Gone one': `${GONE}1.mp4`,
     'Gone two': `${GONE}2.mp4`,
@@ -398,7 +398,7 @@ test('a dead link leads back to the list, and one that fails otherwise says why'
   await expect(sourceRow(page, 'Broken one')).toBeVisible();
 });
 
-test("after the app's own pick has failed the next source plays without a touch", async ({ page, world }) => {
+test('if the automatically chosen source fails, the next one plays', async ({ page, world }) => {
   await offerSources(world, { 'Gone 1080p': `${GONE}1.mp4`, 'Card 720p': CARD });
   await signInWith(page, world, { autoPlay: true, autoSwitchSource: true });
   await pressPlay(page, FILM);
@@ -412,19 +412,19 @@ test("after the app's own pick has failed the next source plays without a touch"
     .toContainEqual(expect.objectContaining({ method: 'POST', path: '/insights/sessions', status: 200 }));
 });
 
-test('an episode: Skip lands after the intro, and the next follows from the same release group', async ({
+test('Skip seeks to the end of the intro, and the next episode uses the same release group', async ({
   page,
   world,
 }) => {
   test.slow();
   const account = await signInWith(page, world, { autoPlay: true });
-  // The next one was left in its credits.
+  // The next episode was left in its credits.
   await leaveAt(account, 2, 150);
   await page.reload();
   await openTitle(page, SERIES);
   await button(page, /^S1 · E1 /).click();
   await expectPlaying(page);
-  // Not the group that ranks first.
+  // Picks a release group that isn't the highest ranked.
   await pressControl(page, 'Change source');
   await panel(page, 'Change source').getByTestId('source-row').filter({ hasText: 'Adaptive' }).click();
   await expectPlaying(page);
@@ -459,7 +459,7 @@ test('an episode: Skip lands after the intro, and the next follows from the same
   await expect(button(page, /^S1 · E2 · Now Playing/)).toBeVisible();
   await expectAccessible(page);
 
-  // Back from a chosen episode does not lead through those before it.
+  // Back leaves the player instead of returning to earlier episodes.
   await panel(page, 'Episodes')
     .getByRole('button', { name: /S1 · E1 / })
     .click();

@@ -21,7 +21,7 @@ import { openSettings } from '../pages/settingsPage';
 
 test.use({ viewport: { width: 1280, height: 800 }, hasTouch: false });
 
-// Each links a server and plays more than once.
+// Each test links a server and plays several times.
 test.slow();
 
 const FILM = 'The Quiet Machine';
@@ -46,7 +46,7 @@ async function enterLinked(page: Page, world: World, server: SampleServer): Prom
 const expectPast = (page: Page, second: number) =>
   expect.poll(async () => (await film(page)).time).toBeGreaterThan(second);
 
-/** The bodies of the reports whose path ends so. */
+/** Bodies of the successful requests whose path has this ending. */
 const reports = async (server: SampleServer, ending: string) =>
   (await server.log()).filter(({ path, status }) => path.endsWith(ending) && status === 204).map(({ body }) => body);
 
@@ -57,7 +57,7 @@ async function playFromServer(page: Page, name: string): Promise<void> {
   await expectPlaying(page);
 }
 
-/** Drags to a second without letting go, and waits for its picture. */
+/** Drags the seek bar to a second without releasing, and waits for the thumbnail. */
 async function expectThumbnail(page: Page, second: number): Promise<void> {
   const from = await placeOnTrack(page, 10);
   const to = await placeOnTrack(page, second);
@@ -69,7 +69,7 @@ async function expectThumbnail(page: Page, second: number): Promise<void> {
   await page.mouse.up();
 }
 
-/** Collects the server's token as the page sends it, and all that the page tells the backend or the console. */
+/** Collects the server tokens that the page uses, and everything it sends to the backend or logs. */
 function watchForLeaks(page: Page, world: World) {
   const tokens = new Set<string>();
   const sent: string[] = [];
@@ -101,7 +101,7 @@ function watchForLeaks(page: Page, world: World) {
   };
 }
 
-test('Jellyfin: a film goes on from Home where the server left it, is reported, and is played at its end', async ({
+test("Jellyfin: a film resumes from Home at the server's position, is reported, and is marked as watched at its end", async ({
   page,
   world,
 }) => {
@@ -129,7 +129,7 @@ test('Jellyfin: a film goes on from Home where the server left it, is reported, 
   await expect(page.getByText('Continue watching on your servers')).toBeHidden();
 });
 
-test('a server that restarts while its film plays keeps its titles on Home', async ({ page, world }) => {
+test('a server that restarts during a film keeps its titles on Home', async ({ page, world }) => {
   const server = await cardServer(world, 'jellyfin');
   await server.watch(FILM, 40);
   await server.watch('Small Hours 1x2', 40);
@@ -144,7 +144,7 @@ test('a server that restarts while its film plays keeps its titles on Home', asy
   await expect(described(page, /left$/, 'Small Hours')).toBeVisible();
 });
 
-test('a silent server holds up no source of an add-on, and "none" is not said before it had its time', async ({
+test('a silent server delays no source of an add-on, and "none" only shows after its timeout', async ({
   page,
   world,
 }) => {
@@ -170,7 +170,7 @@ test('a silent server holds up no source of an add-on, and "none" is not said be
   await expect(sourceRow(page, 'Direct play')).toBeVisible();
 });
 
-test('Emby over a learned address: direct and converted, with thumbnails, and a stop when the page goes', async ({
+test('Emby at its reported address: direct play and conversion, with thumbnails, and a stop report when the page closes', async ({
   page,
   world,
 }) => {
@@ -199,7 +199,7 @@ test('Emby over a learned address: direct and converted, with thumbnails, and a 
     .toMatchObject([{ PlayMethod: 'DirectPlay' }, { PlayMethod: 'Transcode' }]);
 });
 
-test('a file that fails is converted by itself at the same position, and takes another voice from the panel', async ({
+test('a file that fails is converted at the same position, and the panel changes its audio track', async ({
   page,
   world,
 }) => {
@@ -207,7 +207,7 @@ test('a file that fails is converted by itself at the same position, and takes a
   const server = await sampleServer(world, 'jellyfin');
   await server.watch(TWO_VOICES, 40);
   const { id } = await server.item(TWO_VOICES);
-  // On a busy machine the sample takes longer to make its conversion than the player waits for one.
+  // Starts the conversion early, since it may take longer than the player's timeout on a busy machine.
   await fetch(`${server.address}/videos/${id}/main.m3u8?ApiKey=${(await server.signIn('test')).token}`);
   await server.next({ path: `/Videos/${id}/stream`, status: 200, body: 'no film', times: 100 });
   await enterLinked(page, world, server);
@@ -238,7 +238,10 @@ test('a file that fails is converted by itself at the same position, and takes a
   await expectNoLeak(server);
 });
 
-test("another source ends the server's play, and a conversion that fails says so", async ({ page, world }) => {
+test('switching the source stops playback on the server, and a failed conversion is reported', async ({
+  page,
+  world,
+}) => {
   const server = await cardServer(world, 'jellyfin');
   await offerSources(world, { 'Test card': '/films/test-card/card.mp4' });
   await enterLinked(page, world, server);
@@ -266,7 +269,7 @@ test("another source ends the server's play, and a conversion that fails says so
   expect(Math.floor((await server.item(FILM)).positionTicks! / SECOND)).toBe(30);
 });
 
-test('a mark made while the server is off reaches it when it is back, and new films stand on Home', async ({
+test('a title marked while the server is off is synced when it is back, and new films show on Home', async ({
   page,
   world,
 }) => {
@@ -292,7 +295,7 @@ test('a mark made while the server is off reaches it when it is back, and new fi
 });
 
 for (const flavor of ['jellyfin', 'emby'] as const) {
-  test(`${flavor}: a second device is signed in by the first, and the backend sees no token`, async ({
+  test(`${flavor}: the first device signs in a second one, and the backend sees no token`, async ({
     page,
     browser,
     world,
@@ -321,7 +324,7 @@ for (const flavor of ['jellyfin', 'emby'] as const) {
       await button(page, 'Deny').click();
       await expect(second.getByText('Not approved.')).toBeVisible();
       await ask();
-      // A question that was closed still stands on the server's page.
+      // A dismissed request is still listed on the server's page.
       await page.keyboard.press('Escape');
       await openTab(page, 'Settings');
       await expect(prompt).toBeHidden();

@@ -21,17 +21,17 @@ async function fill(page: Page, typed: Record<string, string>): Promise<void> {
   for (const [name, text] of Object.entries(typed)) await field(page, name).fill(text);
 }
 
-/** Computers on which Kinzo was started, and a backend behind a proxy that they share. */
+/** Several computers with their own Kinzo, which share a backend behind a proxy. */
 async function gatherComputers(browser: Browser, world: World) {
   const folder = await mkdtemp(join(tmpdir(), 'kinzo-shared-'));
   const { API_BASE_URL: _, ...samples } = JSON.parse(world.standIns);
   let port = 0;
   const proxy = await startPublicProxy(() => port);
   const ends: (() => unknown)[] = [proxy.end, () => rm(folder, { recursive: true, force: true })];
-  /** Where the pages of each computer ask for their accounts. */
+  /** The backend address that each computer's pages use. */
   const askedAt: Record<string, string> = {};
   return {
-    /** Answers what opens it in a browser that was never there. */
+    /** Returns a function that opens this Kinzo in a new browser context. */
     async start(name: string, isSharing: boolean) {
       const kinzo = await startServices({
         env: { ...samples, KINZO_HOME: join(folder, name), KINZO_TEST: '' },
@@ -49,14 +49,14 @@ async function gatherComputers(browser: Browser, world: World) {
         return page;
       };
     },
-    /** On the computer of this name. */
+    /** Starts the shared backend on this computer. */
     async share(name: string) {
       const own = { KINZO_HOME: join(folder, name), KINZO_PORT: String(port), KINZO_PUBLIC_URL: proxy.address };
       const { ready, stop } = startProcess('backend', { env: { ...own, KINZO_TEST: '1' }, flags: ['--keep'] });
       ends.unshift(stop);
       const { address } = await ready;
       port = Number(new URL(address).port);
-      // The computer's own Kinzo takes two seconds to pass on to it, and answers nobody meanwhile.
+      // The computer's own Kinzo needs two seconds to switch to the shared backend, and doesn't respond meanwhile.
       await expect(async () => fetch(`${askedAt[name]}/config/season`)).toPass();
       return { stop, client: backendClient(address) };
     },
@@ -66,14 +66,14 @@ async function gatherComputers(browser: Browser, world: World) {
   };
 }
 
-test('a friend makes an account at the host’s backend, forgets the password, and watches with the host after a restart', async ({
+test('a friend creates an account at the host’s backend, resets the password, and watches with the host after a restart', async ({
   browser,
   world,
 }) => {
   await offerSources(world, { 'Test card': '/films/test-card/card.mp4' });
   const computers = await gatherComputers(browser, world);
   try {
-    // The host's own Kinzo was there first, and keeps the accounts whenever the shared backend is away.
+    // The host's own Kinzo started first, and keeps the accounts while the shared backend is off.
     const openHosts = await computers.start('host', false);
     const { client, stop } = await computers.share('host');
     const openFriends = await computers.start('friend', true);
@@ -114,14 +114,14 @@ test('a friend makes an account at the host’s backend, forgets the password, a
   }
 });
 
-test('each backend has its own account and films, whichever Kinzo was started with before', async ({ page, world }) => {
+test('each backend has its own account and films, whichever one Kinzo used before', async ({ page, world }) => {
   const folder = await mkdtemp(join(tmpdir(), 'kinzo-other-'));
   const env = { KINZO_HOME: folder, KINZO_TEST: '1', KINZO_PORT: '0' };
   const other = startProcess('backend', { env });
   const { address } = await other.ready;
   let companion: OwnCompanion | undefined;
   const stop = async () => companion?.child.kill() && (await once(companion.child, 'exit'));
-  /** Always on the same port, so that the page keeps its data. */
+  /** Keeps the port, so that the page keeps its data. */
   async function startWith(accounts: string): Promise<void> {
     await stop();
     const KINZO_PORT = companion ? new URL(companion.address).port : '0';

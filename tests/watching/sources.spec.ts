@@ -23,24 +23,27 @@ import { planSample, resetSamples } from '../samples';
 const FILM = 'The Last Lamplighter';
 const CARD = '/films/test-card/card.mp4';
 const NO_STREAMS = { status: 404, times: 100 };
-/** A sample film is made when it is first asked for. */
+/** Sample films are made on first request. */
 const TIMEOUT = { timeout: 40_000 };
 
 const rows = (page: Page) => page.getByTestId('source-row').filter({ visible: true });
 const dialog = (page: Page, words: string) => page.getByRole('dialog', { name: words });
 
-/** The list keeps its views in any order. */
+/** Sorted by position, since the DOM order of the list's views is arbitrary. */
 const topRow = (page: Page) =>
   rows(page).evaluateAll(
     (all) => all.sort((a, b) => a.getBoundingClientRect().y - b.getBoundingClientRect().y)[0]?.textContent,
   );
 
-test('the add-ons count up, 4K stands first, and what is played is in Continue Watching', async ({ page, world }) => {
+test("the add-ons' source counts update, 4K comes first, and a played film is in Continue Watching", async ({
+  page,
+  world,
+}) => {
   await enterWith(page, world, ['cinemeta', 'reel', 'attic']);
   await pressPlay(page, FILM);
   await expect(described(page, 'The Attic, still checking')).toBeDisabled();
   await expect.poll(() => topRow(page)).toMatch(/^4K10 MB.*REMUX/);
-  // Its third is a link that Reel has given already.
+  // Its third source has the same link as one of Reel's.
   await expect(described(page, 'The Attic, 2 sources')).toBeEnabled();
   await expectAccessible(page);
 
@@ -52,19 +55,16 @@ test('the add-ons count up, 4K stands first, and what is played is in Continue W
   await expectPlaying(page);
   await pauseAt(page, 60);
   await pressControl(page, 'Close player');
-  // One player was opened, so the list is next.
+  // Only one player was opened, so back leads to the list.
   await expect(rows(page)).toHaveCount(2);
   await button(page, 'Back').click();
   await button(page, 'Go back').click();
-  // Home stands where it was left, and the row has come in above.
+  // Home kept its scroll position, and the new row was added above.
   await page.mouse.wheel(0, -10_000);
   await expect(described(page, /left$/, FILM)).toBeAttached();
 });
 
-test('a tap opens nothing while a late answer has only just moved the rows under the finger', async ({
-  page,
-  world,
-}) => {
+test('a tap is ignored if a late response has just moved the rows', async ({ page, world }) => {
   const respond = (name: string) => ({ body: { streams: [{ name, url: `${world.samples}${CARD}?${name}` }] } });
   await enterWith(page, world, ['cinemeta', 'attic']);
   await planStreams(world, 'cinemeta', respond('Early 720p'));
@@ -79,7 +79,7 @@ test('a tap opens nothing while a late answer has only just moved the rows under
   await expect(page.locator('video')).toHaveCount(0);
 });
 
-test('with automatic play the film starts without a tap, and going back shows the list', async ({ page, world }) => {
+test('with automatic play the film starts without a tap, and back shows the list', async ({ page, world }) => {
   const streams = [{ name: 'Card 1080p', url: world.samples + CARD }];
   await planStreams(world, 'cinemeta', { body: { streams } });
   await enterWith(page, world, ['cinemeta', 'attic'], { autoPlay: true });
@@ -93,7 +93,7 @@ test('with automatic play the film starts without a tap, and going back shows th
   await expect(page.locator('video')).toHaveCount(0);
 });
 
-test('a link that is gone leads back to the list, with its row marked', async ({ page, world }) => {
+test('an expired link returns to the list, with its row marked', async ({ page, world }) => {
   await enterWith(page, world, ['cinemeta', 'mishaps']);
   await pressPlay(page, FILM);
   await sourceRow(page, 'A link that is gone').click();
@@ -101,13 +101,13 @@ test('a link that is gone leads back to the list, with its row marked', async ({
   await expect(sourceRow(page, 'Link no longer works')).toContainText('A link that is gone');
 });
 
-test('a link that failed with the whole network is no dead one', async ({ page, world }) => {
+test("a link that failed because the network was down isn't marked as expired", async ({ page, world }) => {
   const streams = [{ name: 'Card 1080p', url: world.samples + CARD }];
   const offer = () => planStreams(world, 'cinemeta', { body: { streams } });
   await offer();
   await enterWith(page, world, ['cinemeta']);
   await pressPlay(page, FILM);
-  // What is known of a film from before says nothing of the page that stands in its place.
+  // The source has played before, which must not matter for the login page that replaces it now.
   await sourceRow(page, 'Card 1080p').click();
   await expectPlaying(page);
   await pressControl(page, 'Close player');
@@ -125,13 +125,13 @@ test('a link that failed with the whole network is no dead one', async ({ page, 
   await expect(page.getByText('This link no longer works. Pick another source.')).toHaveCount(0);
 });
 
-test('offline the screen says so, and fills by itself when the connection is back', async ({ page, world }) => {
+test('offline, the screen says so, and loads the sources when the connection is back', async ({ page, world }) => {
   await enterWith(page, world, ['cinemeta']);
   const server = await sampleServer(world, 'jellyfin');
   await linkServer(page, server);
   await server.set({ condition: 'off' });
   await openTitle(page, FILM);
-  // The companion stays in reach, as it does on a computer without a network.
+  // The companion stays reachable, as on a computer without a network.
   const setOnline = (isOnline: boolean) =>
     page.evaluate((value) => {
       Object.defineProperty(navigator, 'onLine', { value, configurable: true });
@@ -147,7 +147,10 @@ test('offline the screen says so, and fills by itself when the connection is bac
   await expect(rows(page)).toHaveCount(4);
 });
 
-test('a torrent asks for consent, plays from the list, and goes on to the next episode', async ({ page, world }) => {
+test('a torrent asks for consent, plays from the list, and continues with the next episode', async ({
+  page,
+  world,
+}) => {
   await planStreams(world, 'cinemeta', NO_STREAMS);
   await enterWith(page, world, ['cinemeta', 'hive'], { autoPlay: true });
   await pressPlay(page, 'Static Bloom');
@@ -174,7 +177,7 @@ test('a torrent asks for consent, plays from the list, and goes on to the next e
   await expectPlaying(page);
 });
 
-test('without an engine torrents play through a streaming server, and without that nothing does', async ({
+test('without an engine torrents play through a streaming server, and without that not at all', async ({
   page,
   world,
 }) => {
@@ -198,7 +201,7 @@ test('without an engine torrents play through a streaming server, and without th
   await expect(rows(page)).toHaveCount(0);
 });
 
-test("the user's badges take the place of the built-in ones until they are switched off", async ({ page, world }) => {
+test("the user's badges replace the built-in ones until they are switched off", async ({ page, world }) => {
   const runaway = { name: 'Runaway', pattern: '^(.*)*(.*)*!$' };
   const badgeRuleset = parseBadgeRuleset([runaway, ...BADGE_RULES.filters]);
   const account = await enterWith(page, world, ['cinemeta', 'reel'], { badgeRuleset });
@@ -210,7 +213,7 @@ test("the user's badges take the place of the built-in ones until they are switc
   await expect(sourceRow(page, 'GRAIN')).toContainText('RemuxHDR10HEVCTrueHD7.164');
 });
 
-test('bad streams leave the good ones standing, and open nothing', async ({ page, context, world }) => {
+test("invalid streams don't affect valid ones, and open nothing", async ({ page, context, world }) => {
   const bad = [
     { name: 'No address 2160p' },
     { name: 'Script 2160p', url: 'javascript:document.title="run"' },

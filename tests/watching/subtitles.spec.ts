@@ -48,12 +48,12 @@ async function reopen(page: Page): Promise<void> {
   await expectPlaying(page);
 }
 
-/** The panel lists the language in use; another one is chosen in its menu first. */
+/** Picks a subtitle. The panel lists the current language only, so another one is selected in its menu first. */
 async function pick(page: Page, row: string, language?: string): Promise<void> {
   await pressControl(page, 'Subtitles');
   if (language) {
     await button(page, /^Language: /).click();
-    // Back closes the list alone.
+    // Back closes only the menu.
     await page.goBack();
     await expect(radio(page, new RegExp(`^${language} \\d`))).toBeHidden();
     await button(page, /^Language: /).click();
@@ -63,7 +63,7 @@ async function pick(page: Page, row: string, language?: string): Promise<void> {
   await expect(page.getByRole('dialog')).toBeHidden();
 }
 
-test('while the timing is set, the film and its line stay in sight', async ({ page, world }) => {
+test('the film and its subtitle stay visible while the timing is adjusted', async ({ page, world }) => {
   await enterAsGuest(page);
   await play(page, world, WITHOUT_TEXT);
   await pauseAt(page, 18);
@@ -76,7 +76,7 @@ test('while the timing is set, the film and its line stay in sight', async ({ pa
     const panel = page.getByRole('dialog', { name: 'Subtitles' });
     await radio(page, 'Timing').click();
     await expect(bottomText(page)).toBeInViewport();
-    // A browser that translates the page leaves it alone.
+    // The subtitle is excluded from the browser's translation.
     await expect(bottomText(page)).toHaveJSProperty('translate', false);
     await expect(async () => {
       const [line, cover] = await Promise.all([bottomText(page).boundingBox(), panel.boundingBox()]);
@@ -89,7 +89,7 @@ test('while the timing is set, the film and its line stay in sight', async ({ pa
   }
 });
 
-test('a picture subtitle is shown by the engine that can draw it, from the same place', async ({ page, world }) => {
+test('a bitmap subtitle switches to the engine that can render it, at the same position', async ({ page, world }) => {
   await hostFilms(await makeFilms(), async ({ address }) => {
     await enterAsGuest(page);
     const streams = [{ name: 'Test', title: 'Release', url: `${address}/films/rareKeyFrames.mkv` }];
@@ -107,7 +107,7 @@ test('a picture subtitle is shown by the engine that can draw it, from the same 
   });
 });
 
-test('no subtitles and the German sound stay so with another source, and with an episode that goes on where it was left', async ({
+test('"no subtitles" and German audio are kept for another source, and for a resumed episode', async ({
   page,
   world,
 }) => {
@@ -171,7 +171,7 @@ test('no subtitles and the German sound stay so with another source, and with an
 });
 
 for (const [engine, badge] of Object.entries(ENGINES)) {
-  test(`${engine}: an add-on's subtitle comes by itself; another one and its shift are back next time`, async ({
+  test(`${engine}: an add-on's subtitle is selected automatically; another one and its offset are restored next time`, async ({
     page,
     world,
   }) => {
@@ -199,10 +199,7 @@ for (const [engine, badge] of Object.entries(ENGINES)) {
     await expect(bottomText(page)).toBeHidden();
   });
 
-  test(`${engine}: a late subtitle is brought into step with the film's own, and Undo puts it back`, async ({
-    page,
-    world,
-  }) => {
+  test(`${engine}: a late subtitle is aligned with the film's own, and Undo reverts it`, async ({ page, world }) => {
     test.slow();
     await enterAsGuest(page);
     await chooseEngine(page, engine);
@@ -218,7 +215,7 @@ for (const [engine, badge] of Object.entries(ENGINES)) {
     await expect(bottomText(page)).toHaveText('There is always one more hill.');
   });
 
-  test(`${engine}: bigger and yellow subtitles show in the preview and the player, and reach the account`, async ({
+  test(`${engine}: larger yellow subtitles show in the preview and the player, and are saved to the account`, async ({
     page,
     world,
   }) => {
@@ -265,7 +262,7 @@ for (const [engine, badge] of Object.entries(ENGINES)) {
     await expect(page.getByText(line)).toHaveCSS('color', yellow);
     expect(await fontPx(line)).toBeCloseTo(0.0533 * 412 * 1.3, 1);
 
-    // In the player a drag on the picture raises them, here by a tenth of its height.
+    // In the player, dragging the subtitle up moves it, here by a tenth of the video's height.
     await pressControl(page, 'Subtitles');
     await radio(page, 'Style').click();
     const height = page.getByRole('slider', { name: 'Height above bottom' });
@@ -281,7 +278,7 @@ for (const [engine, badge] of Object.entries(ENGINES)) {
   });
 }
 
-test('a zip bomb leaves the film playing, markup in a cue stays text, and a long cue is seen from its first line', async ({
+test("a zip bomb doesn't stop the film, markup in a cue shows as text, and a long cue is fully visible", async ({
   page,
   world,
 }) => {
@@ -302,11 +299,11 @@ test('a zip bomb leaves the film playing, markup in a cue stays text, and a long
     await play(page, world, WITHOUT_TEXT);
     await bombAsked;
     await expectPlaying(page);
-    // The next file takes the place of the one that can't be read.
+    // The next subtitle file replaces the unreadable one.
     await expect(bottomText(page)).toContainText('Bold <img src=x>');
     await expect(bottomText(page).locator('img, b')).toHaveCount(0);
     await expect(page.getByTestId('subtitle-top').getByText('هل المفتاح معك؟')).toHaveCSS('direction', 'rtl');
-    // In an upright window the picture leaves room above and below it.
+    // In portrait, there is space above and below the video.
     await page.setViewportSize({ width: 412, height: 915 });
     await expect(bottomText(page).getByText('Bold').last()).toBeInViewport({ ratio: 1 });
     expect(errors).toEqual([]);

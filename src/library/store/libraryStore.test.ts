@@ -574,7 +574,7 @@ test('a removed title is not restored by a response, while its removal is queued
   world.refuseWhen(({ method }) => (method === 'DELETE' ? 500 : undefined));
   phone.library().removeFromLibrary('tt2');
   await world.pass(1000);
-  phone.hear('sync:event', { ...snapshot, at: isoTime(askedAt), askedAt });
+  phone.receive('sync:event', { ...snapshot, at: isoTime(askedAt), askedAt });
   expect(phone.library().library).toEqual([]);
 });
 
