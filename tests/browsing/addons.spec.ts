@@ -18,7 +18,7 @@ const FILM = 'The Last Lamplighter';
 const namesOf = (page: Page) =>
   addonCards(page).evaluateAll((all) => all.map(({ ariaDescription }) => ariaDescription?.replace(/, position.*/, '')));
 
-/** The add-ons, once the app has started: on a busy machine that takes longer than anything it does after. */
+/** Opens the Addons page and waits for the app to start, which takes longest on a busy machine. */
 async function openAddons(page: Page): Promise<void> {
   await page.goto('/');
   await openSettings(page, 'Addons');
@@ -52,7 +52,7 @@ async function search(page: Page, words: string): Promise<void> {
   await page.getByRole('searchbox').fill(words);
 }
 
-/** A long list draws only what is near the window. */
+/** Scrolls until a card is visible, since long lists render only what is near the viewport. */
 const scrollDownTo = (page: Page, wanted: Locator) =>
   expect(async () => {
     await page.mouse.move(200, 500);
@@ -60,39 +60,39 @@ const scrollDownTo = (page: Page, wanted: Locator) =>
     await expect(wanted).toBeVisible({ timeout: 500 });
   }).toPass({ intervals: [0] });
 
-test('with half of twenty add-ons dead, the rows and hits of the others are there at once', async ({ page, world }) => {
+test("if half of twenty add-ons don't respond, the others' rows and search results show at once", async ({
+  page,
+  world,
+}) => {
   const account = await accountWithAddons(world.backend, host.manifestUrls);
   const answered = (pattern: RegExp) => new Set(host.answered.filter((url) => pattern.test(url))).size;
-  // The first ones, so that all the others wait behind them.
+  // Silences the first ten, so that the others are queued behind them.
   host.silence((addon) => addon < 10);
   await signIn(page, account);
   await expect.poll(() => answered(/\/catalog\//)).toBe(40);
   await scrollDownTo(page, card(page, 'Film 19.3.0'));
   await search(page, 'film');
   await expect.poll(() => answered(/search=film/)).toBe(40);
-  // The last of four hundred.
+  // The last of 400 results.
   await scrollDownTo(page, card(page, 'Film 19.3.9'));
 });
 
-test('a search lists the film that was meant first and once, while one add-on keeps silent', async ({
-  page,
-  world,
-}) => {
+test("a search lists the best match first and once, while one add-on doesn't respond", async ({ page, world }) => {
   await signIn(page, await accountWithAddons(world.backend, host.manifestUrls.slice(0, 3)));
   host.silence((addon) => addon === 0);
   await search(page, 'lighthouse');
   await expect(button(page, /Lighthouse/)).toHaveText([/The Lighthouse/, /Lighthouse Keepers/, /Lighthouse Keepers/]);
 });
 
-test('an add-on from a pasted link has its rows on Home, and its sources until they are switched off', async ({
+test('an add-on from a pasted link adds rows to Home, and sources until they are switched off', async ({
   page,
   world,
 }) => {
-  // The default add-on has none, so that the list holds those of the new one alone.
+  // The default add-on has no sources, so the list contains only the new add-on's.
   await planStreams(world, 'cinemeta', { body: { streams: [] }, times: 100 });
   await enterAsGuest(page);
   await openAddons(page);
-  // Twice, as a hasty finger pastes it.
+  // As if the link had been pasted twice by accident.
   await add(page, `${host.manifestUrls[0]};\n${host.manifestUrls[0]}`);
   await expect(addonCards(page)).toHaveCount(3);
   await expect(page.getByRole('textbox', { name: 'Addon link' })).toHaveValue('');
@@ -107,16 +107,16 @@ test('an add-on from a pasted link has its rows on Home, and its sources until t
   await addonCards(page).last().click();
   await page.getByRole('switch', { name: 'Use this addon for sources' }).click();
   await expectAccessible(page);
-  // The list can't scroll after the row, but the finger goes on where it is.
+  // The list can't scroll along with the row, but the finger stays at the same position.
   const place = await centreOf(button(page, /Move Addon 0 up$/));
   const start = Date.now();
-  // Once it is on top, further presses are not for the one that stands under the finger now.
+  // Once the row is on top, further taps must not move the row that is now under the finger.
   for (const [presses, position] of [2, 1, 1, 1].entries()) {
     await tapAt(page, place, start + 900 * presses);
     await expect(described(page, new RegExp(`^Addon 0, position ${position}`))).toBeVisible();
   }
   await expect(addonCards(page).first()).toHaveAccessibleDescription(/^Addon 0, position 1/);
-  // The row stays under the finger, which would else switch off a part of it.
+  // The row stays under the finger, so that the second click doesn't press a switch in another row.
   await button(page, /Move Addon 0 down$/).dblclick();
   await expect(addonCards(page).nth(2)).toHaveAccessibleDescription('Addon 0, position 3. Catalog. Hides the options');
   await page.goto('/');
@@ -125,13 +125,13 @@ test('an add-on from a pasted link has its rows on Home, and its sources until t
   await expect(page.getByTestId('source-row')).toHaveCount(0);
 });
 
-test('a guest who has added nothing finds sources for the films on Home', async ({ page }) => {
+test('a guest without own add-ons finds sources for the films on Home', async ({ page }) => {
   await enterAsGuest(page);
   await pressPlay(page, FILM);
   await expect(sourceRow(page, 'Sample').first()).toHaveAccessibleName(/Cinemeta$/);
 });
 
-test('bad links are refused in words that fit, and stay in the field', async ({ page, world }) => {
+test('invalid links are refused with a fitting message, and stay in the field', async ({ page, world }) => {
   const link = `${world.samples}/lantern/manifest.json`;
   await enterAsGuest(page);
   await openAddons(page);
@@ -156,7 +156,7 @@ test('bad links are refused in words that fit, and stay in the field', async ({ 
   await expect(addonCards(page)).toHaveCount(2);
 });
 
-test('an add-on that has to be set up leads to its settings page, and the link from there takes its place', async ({
+test('an add-on that needs configuration opens its settings page, and the configured link replaces it', async ({
   page,
   world,
 }) => {
@@ -180,7 +180,11 @@ test('an add-on that has to be set up leads to its settings page, and the link f
   await expect(addonCards(page)).toHaveCount(3);
 });
 
-test('a list goes from one account to another by its export, in the same order', async ({ page, browser, world }) => {
+test('an exported add-on list can be imported into another account, in the same order', async ({
+  page,
+  browser,
+  world,
+}) => {
   test.slow(true, 'two apps at once');
   const backend = backendClient(world.backend);
   await page.context().grantPermissions(['clipboard-read', 'clipboard-write']);
@@ -208,7 +212,7 @@ test('a list goes from one account to another by its export, in the same order',
   await other.close();
 });
 
-test('the account’s devices have the same add-ons, and one that cannot reach it says so', async ({
+test("the account’s devices have the same add-ons, and a device that can't reach the account says so", async ({
   page,
   browser,
   world,
@@ -245,10 +249,7 @@ test('the account’s devices have the same add-ons, and one that cannot reach i
   await Promise.all([other.close(), newest.close()]);
 });
 
-test('a guest after an account has the default add-ons, and is told when none is switched on', async ({
-  page,
-  world,
-}) => {
+test('after signing out a guest has the default add-ons, and is told if none is enabled', async ({ page, world }) => {
   await signIn(page, await backendClient(world.backend).createAccount());
   await openSettings(page, 'Account');
   await press(page, 'Sign out');
@@ -267,7 +268,7 @@ test('a guest after an account has the default add-ons, and is told when none is
   await expect(page.getByRole('switch', { name: 'Turn Cinemeta on' })).toBeVisible();
 });
 
-test('on a kid’s profile Home shows what is for kids', async ({ page, world }) => {
+test('Home on a kid’s profile shows only titles for kids', async ({ page, world }) => {
   const account = await backendClient(world.backend).createAccount({ profileName: 'Anna' });
   await account.ask('POST', '/profiles', { name: 'Tim', isKid: true });
   await signIn(page, account, 'Tim');

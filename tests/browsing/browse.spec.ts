@@ -41,7 +41,7 @@ for (const [device, viewport] of Object.entries({
   test.describe(`on a ${device}`, () => {
     test.use({ viewport });
 
-    test('hits show before the slow catalogue answers, "Movies" narrows them, and back leads to the grid as it was', async ({
+    test('results show before the slow catalogue responds, "Movies" filters them, and back restores the grid', async ({
       page,
       world,
     }) => {
@@ -68,7 +68,7 @@ for (const [device, viewport] of Object.entries({
       await expect(card(page, 'Bramble and Moss')).toBeVisible();
     });
 
-    test('a catalogue pages on while it is scrolled, and a genre replaces its titles', async ({ page, world }) => {
+    test('a catalogue loads more pages on scroll, and a genre replaces its titles', async ({ page, world }) => {
       await enterAsGuest(page);
       const metas = Array.from({ length: 60 }, (_, at) => ({ id: `more:${at}`, type: 'movie', name: `More ${at}` }));
       const path = '/cinemeta/catalog/movie/top/skip=';
@@ -86,7 +86,7 @@ for (const [device, viewport] of Object.entries({
       await expect(card(page, 'The Quiet Machine')).toBeHidden();
     });
 
-    test('a title that is saved on its page stands in the Library, is exported, and takes its row along when it goes', async ({
+    test('a title saved on its page is in the Library and its export, and its row disappears when it is removed', async ({
       page,
       world,
     }) => {
@@ -111,7 +111,7 @@ for (const [device, viewport] of Object.entries({
       await expect(button(page, 'Export library')).toBeVisible();
     });
 
-    test('a tracker whose lists fail says so and syncs; "View all" sorts a row; only web addresses are opened', async ({
+    test('a tracker whose lists fail says so and still syncs; "View all" sorts a row; only web links open', async ({
       page,
       world,
     }) => {
@@ -159,14 +159,14 @@ for (const [device, viewport] of Object.entries({
     });
 
     test.describe(() => {
-      // Half a minute before the midnight that ends a day of 23 hours, on either side of UTC.
+      // 30 seconds before the end of a day with 23 hours, in a time zone west and one east of UTC.
       const [timezoneId, eve, aired, next] =
         device === 'phone'
           ? ['America/New_York', '2026-03-09T03:59:30Z', '2026-03-09T01:00:00Z', '2026-03-12']
           : ['Pacific/Auckland', '2026-09-27T10:59:30Z', '2026-09-26T20:00:00Z', '2026-09-30'];
       test.use({ timezoneId });
 
-      test('an episode stands under its local day, moves on at midnight, shows in the month and opens its season', async ({
+      test('an episode is listed under its local day, moves on at midnight, shows in the month view and opens its season', async ({
         page,
         world,
       }) => {
@@ -201,7 +201,7 @@ for (const [device, viewport] of Object.entries({
   });
 }
 
-test('the recap counts the time that was really watched, for the month and the year', async ({ page, world }) => {
+test('the recap counts the watched time of the month and the year', async ({ page, world }) => {
   test.slow();
   const account = await backendClient(world.backend).createAccount();
   await page.clock.install();
@@ -209,7 +209,7 @@ test('the recap counts the time that was really watched, for the month and the y
   await pressPlay(page, 'The Quiet Machine');
   await sourceRow(page, 'KITE').click();
   await expectPlaying(page);
-  // The player counts by the clock, for as long as the film runs.
+  // The player measures the watched time with the page's clock.
   for (let turn = 0; turn < 3; turn++) {
     await page.clock.fastForward(60_000);
     await expectPlaying(page);
@@ -222,7 +222,7 @@ test('the recap counts the time that was really watched, for the month and the y
     .poll(async () => (await account.ask('GET', '/insights')).data.totalActiveSeconds)
     .toBeGreaterThanOrEqual(180);
   const minutes = Math.round((await account.ask('GET', '/insights')).data.totalActiveSeconds / 60);
-  // A busy machine adds its own seconds.
+  // The test's own duration adds some seconds.
   expect(minutes).toBeLessThanOrEqual(4);
   await page.goto('/');
   await openSettings(page, 'Analytics');
@@ -234,7 +234,7 @@ test('the recap counts the time that was really watched, for the month and the y
   await expect(summary).toContainText(`This year you watched${minutes}m`);
 });
 
-test("a kid's profile sees no grown-up title in its library, calendar or search, whoever put it there", async ({
+test("a kid's profile shows no grown-up title in its library, calendar or search, whoever added it", async ({
   page,
   world,
 }) => {
@@ -259,7 +259,7 @@ test("a kid's profile sees no grown-up title in its library, calendar or search,
   await expect(button(page, /^Search movies/)).toBeFocused();
 });
 
-test("a kid's library and calendar are not called empty while their titles are checked", async ({ page, world }) => {
+test("a kid's library and calendar don't look empty while their titles are checked", async ({ page, world }) => {
   const account = await backendClient(world.backend).createAccount();
   account.profileId = (await account.ask('POST', '/profiles', { name: 'Tim', isKid: true })).profile.id;
   await saveTitles(account, await sampleTitles(world, 'Mochi and the Moon Rabbits'));
@@ -272,7 +272,7 @@ test("a kid's library and calendar are not called empty while their titles are c
   await expect(heading(page, 'No items here')).toBeHidden();
 });
 
-test('a tab is seen again after one that stands behind it was open', async ({ page }) => {
+test('a tab is visible again after another one was open', async ({ page }) => {
   await enterAsGuest(page);
   await openTab(page, 'Library');
   const picture = () => heading(page, 'No items here').screenshot({ animations: 'disabled' });
@@ -280,11 +280,11 @@ test('a tab is seen again after one that stands behind it was open', async ({ pa
   await openTab(page, 'Releases');
   await expect(heading(page, 'Calendar')).toBeVisible();
   await openTab(page, 'Library');
-  // An empty picture is a fraction of one with words.
+  // A screenshot without text is much smaller.
   await expect.poll(async () => (await picture()).length).toBeGreaterThan(before.length / 2);
 });
 
-test("on a new device that can't get its list of add-ons, Discover says so and comes back", async ({ page, world }) => {
+test("on a new device that can't load its add-on list, Discover says so and recovers", async ({ page, world }) => {
   const backend = backendClient(world.backend);
   await backend.planResponse({ path: '/sync/addons', status: 503, times: 100 });
   await signIn(page, await backend.createAccount());
@@ -294,7 +294,7 @@ test("on a new device that can't get its list of add-ons, Discover says so and c
   await page.keyboard.type('embers');
   await expect(heading(page, "Couldn't reach your addons")).toHaveCount(1);
   await backend.planResponse({ path: '/sync/addons', times: 0 });
-  // It asks again by itself too, and may have its answer before the press.
+  // The app also retries automatically, so the button may already be gone.
   await button(page, 'Try again')
     .click({ timeout: 5000 })
     .catch(() => {});

@@ -8,7 +8,7 @@ const openCards = (page: Page) => page.goto('/dev.html?page=gallery&topic=cards'
 const row = (page: Page, title: string) =>
   page.getByRole('heading', { name: title, exact: true }).locator('xpath=../..');
 
-/** The addresses of the pictures that can be seen. */
+/** URLs of the visible images. */
 const picturesIn = (place: Locator) =>
   place
     .locator('img')
@@ -18,14 +18,14 @@ const picturesIn = (place: Locator) =>
         .map((picture) => picture.src),
     );
 
-test('a missing picture gives way to the second one, then to the title, and comes when the server is back', async ({
+test('a missing image is replaced by the fallback, then by the title, and loads when the server is back', async ({
   page,
   request,
   world,
 }) => {
   await openCards(page);
   const figure = page.getByRole('figure', { name: 'Second address' });
-  // The rows above may come first and push it far from the window, where no picture is asked for.
+  // Scrolls again, since rows that load above may push the figure out of reach, where images don't load.
   await expect
     .poll(() => figure.scrollIntoViewIfNeeded().then(() => picturesIn(figure)))
     .toEqual([expect.stringContaining('tt9910001')]);
@@ -37,7 +37,7 @@ test('a missing picture gives way to the second one, then to the title, and come
   const other = await fresh.newPage();
   await other.goto(`${world.app}/dev.html?page=gallery&topic=cards`);
   const card = row(other, 'Popular films').getByRole('button', { name: /^The Quiet Machine/ });
-  // The label in the picture's place, and the name below it.
+  // The label that replaces the image, and the name below it.
   await expect(card.getByText('The Quiet Machine')).toHaveCount(2);
   await setPictures(true);
   const offline = await other.evaluateHandle(() => ({
@@ -51,10 +51,10 @@ test('a missing picture gives way to the second one, then to the title, and come
   await fresh.close();
 });
 
-test('in a heading that is too long the source gives way before the title', async ({ page }) => {
+test('in a heading that is too long the source is cut off before the title', async ({ page }) => {
   await page.setViewportSize({ width: 280, height: 915 });
   await openCards(page);
-  // By fractions of a pixel: these are enough for an ellipsis.
+  // Includes fractions of a pixel, which are enough for an ellipsis.
   const isCut = (text: string) =>
     row(page, 'Popular films')
       .getByText(text)
@@ -66,13 +66,13 @@ test('in a heading that is too long the source gives way before the title', asyn
   await expect.poll(() => Promise.all(['Popular films', '· Cinemeta'].map(isCut))).toEqual([false, true]);
 });
 
-/** Below the picture stand the title and the year. */
+/** The title and the year below the image. */
 const titleOf = async (card: Locator) => (await card.innerText()).split('\n').slice(-2).join(' ');
 
-test.describe('at a desk', () => {
+test.describe('on a desktop', () => {
   test.use({ viewport: { width: 1280, height: 800 }, hasTouch: false });
 
-  test('arrows and keys reach the end of a row that only draws what is near', async ({ page }) => {
+  test('arrows and keys reach the end of a row that renders only nearby cards', async ({ page }) => {
     await openCards(page);
     const films = row(page, 'Popular films');
     const cards = films.getByRole('button', { description: /^rated/ });
@@ -92,7 +92,7 @@ test.describe('at a desk', () => {
     await cards.first().focus();
     await page.keyboard.press('ArrowRight');
     await expect(cards.nth(1)).toBeFocused();
-    // Keys pressed faster than the page is painted: each card must find the next one there already.
+    // Simulates keys pressed faster than the page renders: the next card must already exist.
     const cutOff = await cards.first().evaluate(async (first) => {
       const names: (string | null)[] = [];
       for (let card = first.nextElementSibling; card instanceof HTMLElement; card = card.nextElementSibling) {

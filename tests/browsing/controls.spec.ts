@@ -5,7 +5,7 @@ import { expect, test } from '../kinzo';
 const openTopic = async (page: Page, topic: string) => {
   await page.goto(`/dev.html?page=gallery&topic=${topic}`);
   await expect(page.getByRole('heading').first()).toBeVisible();
-  // Everything moves a little when the font comes, and these journeys measure.
+  // Waits for the font, since loading it changes the layout that these tests measure.
   await page.evaluate(() => document.fonts.load('1em Figtree').then(() => {}));
 };
 const SLIDE_MS = 260;
@@ -15,7 +15,7 @@ const adopted = (group: Locator) => group.locator('xpath=following-sibling::*[1]
 test.describe('segmented pills', () => {
   test.beforeEach(({ page }) => openTopic(page, 'controls'));
 
-  test('the owner hears of a choice when the indicator has arrived, and only of the last one', async ({ page }) => {
+  test('a selection is reported when the indicator has arrived, and only the last one', async ({ page }) => {
     const group = pills(page, 'None');
     const received = await group.evaluateHandle((element) => {
       const texts: string[] = [];
@@ -35,7 +35,7 @@ test.describe('segmented pills', () => {
     expect(await received.jsonValue()).toEqual(['Adopted: Outline']);
   });
 
-  test('a choice that needs no waiting, or whose slide is cut short, is told at once', async ({ page }) => {
+  test('a selection is reported at once if it has no animation, or if that is interrupted', async ({ page }) => {
     await holdTimers(page, SLIDE_MS);
     await openTopic(page, 'controls');
     const early = pills(page, 'Kinzo');
@@ -55,10 +55,10 @@ test.describe('segmented pills', () => {
     await expect(adopted(cutShort)).toHaveText('Adopted: Recent');
   });
 
-  test('the indicator lies under the chosen pill, also after the window changed', async ({ page }) => {
+  test('the indicator is under the selected pill, also after a resize', async ({ page }) => {
     const group = pills(page, 'None');
     const chosen = group.getByRole('radio', { name: 'Outline' });
-    // A finger may land a little beside the pill.
+    // Taps slightly outside the pill, which must still count.
     await chosen.scrollIntoViewIfNeeded();
     const place = await chosen.boundingBox();
     await page.mouse.click((place?.x ?? 0) + 20, (place?.y ?? 0) - 5);
@@ -80,7 +80,7 @@ test.describe('segmented pills', () => {
     await expect(chosen).toBeChecked();
   });
 
-  test('pills that do not fit scroll, and show the chosen one in the middle', async ({ page }) => {
+  test("pills that don't fit can scroll, with the selected one centred", async ({ page }) => {
     const group = pills(page, 'My library');
     await group.getByRole('radio', { name: 'AniList' }).click();
     const offCentre = () =>
@@ -92,7 +92,7 @@ test.describe('segmented pills', () => {
     await expect.poll(offCentre).toBeLessThan(2);
   });
 
-  test('the keyboard reaches the pills once and goes through them with the arrows', async ({ page }) => {
+  test('the pills are one tab stop, with arrow keys between them', async ({ page }) => {
     const group = pills(page, 'Upcoming');
     await group.getByRole('radio', { name: 'Upcoming' }).focus();
     await page.keyboard.press('ArrowRight');
@@ -105,7 +105,7 @@ test.describe('segmented pills', () => {
   });
 });
 
-test('a busy button says so and takes no press', async ({ page }) => {
+test("a busy button says so and can't be pressed", async ({ page }) => {
   await openTopic(page, 'controls');
   const busy = page.getByRole('button', { name: 'Busy' }).first();
   await expect(busy).toBeDisabled();
@@ -114,7 +114,7 @@ test('a busy button says so and takes no press', async ({ page }) => {
 });
 
 for (const reducedMotion of ['no-preference', 'reduce'] as const) {
-  test(`a pressed button is felt, and gives way unless motion is reduced: ${reducedMotion}`, async ({ page }) => {
+  test(`a pressed button vibrates, and shrinks unless motion is reduced: ${reducedMotion}`, async ({ page }) => {
     await page.emulateMedia({ reducedMotion });
     await page.addInitScript(() => {
       navigator.vibrate = (pattern) =>
@@ -133,17 +133,17 @@ for (const reducedMotion of ['no-preference', 'reduce'] as const) {
   });
 }
 
-test.describe('loading and arriving', () => {
+test.describe('loading and entrance animations', () => {
   const runningSweeps = (page: Page) =>
     page.evaluate(() =>
       document
         .getAnimations()
         .filter((one) => one.effect?.getTiming().iterations === Number.POSITIVE_INFINITY)
-        // The browser's own reckoning differs in the last digits.
+        // Rounded, since the browser's start times differ in the last digits.
         .map((one) => Math.round(Number(one.startTime))),
     );
 
-  test('skeletons sweep in step while they are seen', async ({ page }) => {
+  test('visible skeletons animate in sync', async ({ page }) => {
     await openTopic(page, 'motion');
     await expect.poll(() => runningSweeps(page)).toHaveLength(1);
     await page.getByRole('progressbar').first().scrollIntoViewIfNeeded();
@@ -153,7 +153,7 @@ test.describe('loading and arriving', () => {
     await expect.poll(() => runningSweeps(page)).toEqual([]);
   });
 
-  test('replaced content arrives anew without being built anew', async ({ page }) => {
+  test('replaced content is animated without being mounted again', async ({ page }) => {
     await openTopic(page, 'motion');
     const pane = page.getByText(/^Pane/);
     const movements = () => pane.evaluate((text) => text.parentElement?.getAnimations().length);
@@ -170,7 +170,7 @@ test.describe('loading and arriving', () => {
     expect(await pane.evaluate((now, then) => now === then, before)).toBe(true);
   });
 
-  test('nothing moves for people who asked for less motion', async ({ page }) => {
+  test('nothing is animated with reduced motion', async ({ page }) => {
     await page.emulateMedia({ reducedMotion: 'reduce' });
     await openTopic(page, 'motion');
     await expect(page.getByRole('progressbar').first()).toBeVisible();
@@ -180,7 +180,7 @@ test.describe('loading and arriving', () => {
   });
 });
 
-test('labels keep their words whole by a smaller font', async ({ page }) => {
+test('labels shrink their font rather than break words', async ({ page }) => {
   await openTopic(page, 'text');
   const size = (label: string) =>
     page.getByText(label, { exact: true }).evaluate((element) => Number.parseFloat(getComputedStyle(element).fontSize));
@@ -191,7 +191,7 @@ test('labels keep their words whole by a smaller font', async ({ page }) => {
   await expect.poll(() => size('Bildschirmorientierung')).toBeGreaterThan(11);
 });
 
-test('a screen knows how much of it the keyboard covers, and keeps its size', async ({ page }) => {
+test('a screen knows how much of it the on-screen keyboard covers, and keeps its size', async ({ page }) => {
   await page.setViewportSize({ width: 1280, height: 800 });
   await openTopic(page, 'text');
   const field = await page.getByRole('textbox', { name: 'Field' }).boundingBox();

@@ -21,7 +21,7 @@ const episodeRows = (page: Page) => button(page, /^S\d+ · E\d+ /);
 const sections = (page: Page) => page.getByRole('heading', { level: 2 });
 const openSeason = (page: Page) => page.getByRole('tablist', { name: 'Episodes' }).getByRole('tab', { selected: true });
 
-/** Home's first row holds these, and no others. */
+/** Fills the first row of Home with only these titles. */
 const listOnHome = (world: World, ...metas: Title[]) =>
   planSample(world, { path: '/cinemeta/catalog/movie/top', body: { metas }, times: 100 });
 
@@ -45,7 +45,7 @@ for (const [device, viewport] of Object.entries({
   test.describe(`on a ${device}`, () => {
     test.use({ viewport });
 
-    test('a film shows its facts, credits and cast, and Play leads to its sources', async ({ page, world }) => {
+    test('a film shows its details, credits and cast, and Play opens its sources', async ({ page, world }) => {
       await listOnHome(world, FILM);
       await enterAsGuest(page);
       await open(page, FILM);
@@ -61,7 +61,7 @@ for (const [device, viewport] of Object.entries({
       await expect(page.getByRole('heading', { name: FILM.name })).toBeVisible();
     });
 
-    test('a series opens on the episode that was left, and goes on at that position', async ({ page, world }) => {
+    test('a series opens at the last watched episode, and resumes at its position', async ({ page, world }) => {
       const account = await backendClient(world.backend).createAccount();
       await account.ask('POST', '/user/history', {
         imdbId: SERIES.id,
@@ -92,7 +92,7 @@ for (const [device, viewport] of Object.entries({
       await expect.poll(position).toBeGreaterThanOrEqual(71);
     });
 
-    test('a season marked as watched has ticks on all that has aired, also after a restart', async ({
+    test('a season marked as watched has ticks on all aired episodes, also after a restart', async ({
       page,
       world,
     }) => {
@@ -100,7 +100,7 @@ for (const [device, viewport] of Object.entries({
       await enterAsGuest(page);
       await open(page, SERIES);
       const runningSeason = page.getByRole('tab', { name: /^Season \d/ }).last();
-      // With the mouse, an arrow may come up over it while the tabs still move.
+      // By keyboard, since an arrow may cover the tab for the mouse while the tabs scroll.
       const pickSeason = () => runningSeason.press('Enter');
       const expectTicks = async () => {
         await expect(runningSeason).toHaveAccessibleName(/, Watched$/);
@@ -111,7 +111,7 @@ for (const [device, viewport] of Object.entries({
         await expect(described(page, /^Watched\./)).toHaveCount((await episodeRows(page).count()) - toCome);
       };
       await pickSeason();
-      // An episode that is still to come can't be played, but it can be held.
+      // An upcoming episode can't be played, but supports a long press.
       await episodeRows(page).last().scrollIntoViewIfNeeded();
       await expect(episodeRows(page).last()).toBeDisabled();
       await episodeRows(page).last().hover();
@@ -129,7 +129,7 @@ for (const [device, viewport] of Object.entries({
   });
 }
 
-test('library, favourite and watched reach the account, and a mark that it refuses is taken back', async ({
+test('library, favourite and watched marks are saved to the account, and revert if it refuses them', async ({
   page,
   world,
 }) => {
@@ -160,7 +160,7 @@ test('library, favourite and watched reach the account, and a mark that it refus
   await expect(episodeRows(page).first()).not.toHaveAccessibleDescription(/^Watched\./);
 });
 
-test("the menu leads to a tracker's page, and a party that can't be made leaves its sheet open", async ({
+test("the menu opens a tracker's page, and a party that can't be created keeps its sheet open", async ({
   page,
   world,
 }) => {
@@ -191,7 +191,7 @@ test("the menu leads to a tracker's page, and a party that can't be made leaves 
   await expect(create).toBeEnabled();
 });
 
-test('whoever backs out while a party is being made stays on the page, and the party ends', async ({ page, world }) => {
+test('going back while a party is created stays on the page, and ends the party', async ({ page, world }) => {
   const sent: string[] = [];
   page.on('websocket', (socket) => socket.on('framesent', ({ payload }) => sent.push(String(payload))));
   let letThrough = () => {};
@@ -218,7 +218,10 @@ test('whoever backs out while a party is being made stays on the page, and the p
   await expect(button(page, 'Start a Watch Party')).toBeVisible();
 });
 
-test('from a film to its cast, their titles and back; a trailer opens on the video site', async ({ page, world }) => {
+test('leads from a film to its cast, their titles and back; a trailer opens on the video site', async ({
+  page,
+  world,
+}) => {
   await listOnHome(world, FILM);
   await enterAsGuest(page);
   await open(page, FILM);
@@ -251,7 +254,7 @@ test('from a film to its cast, their titles and back; a trailer opens on the vid
   await expect(page.getByText('We could not find this person.')).toBeVisible();
 });
 
-test('titles that the backend knows nothing of have a whole page without empty sections', async ({ page, world }) => {
+test('titles unknown to the backend have a complete page without empty sections', async ({ page, world }) => {
   const withImdbId = { id: 'tt0000011', type: 'movie', name: 'Far Shore' };
   const bare = { id: 'other:1', type: 'series', name: 'Only a Name' };
   const clips = { id: 'other:2', type: 'series', name: 'Clips' };
@@ -286,17 +289,14 @@ test('titles that the backend knows nothing of have a whole page without empty s
   await button(page, 'Cancel').click();
   await button(page, 'Go back').click();
 
-  // Nothing could mark it as seen, so its picture would stay blurred for good.
+  // Without an IMDb id the episode can't be marked as watched, so its image must not be blurred.
   await open(page, clips);
   const picture = button(page, /First Clip/).locator('img');
   await expect(picture).toBeVisible();
   await expect(picture).toHaveCSS('filter', 'none');
 });
 
-test('when no add-on answers the page says so, and shows the title by itself once they are back', async ({
-  page,
-  world,
-}) => {
+test('if no add-on responds the page says so, and shows the title once they are back', async ({ page, world }) => {
   const title = { ...FILM, id: 'tt9910002' };
   await listOnHome(world, title);
   await planSample(world, { path: '/cinemeta/meta', status: 500, times: 100 });
@@ -307,7 +307,7 @@ test('when no add-on answers the page says so, and shows the title by itself onc
   await expect(playButton(page)).toBeVisible();
 });
 
-test('the season that someone looks at stays while another device marks episodes', async ({ page, world }) => {
+test('the open season stays while another device marks episodes', async ({ page, world }) => {
   const account = await backendClient(world.backend).createAccount();
   const videos = [1, 2].flatMap((season) =>
     [1, 2, 3].map((episode) => ({ id: `${season}:${episode}`, season, episode, released: '2020-01-01T00:00:00Z' })),
@@ -323,7 +323,7 @@ test('the season that someone looks at stays while another device marks episodes
   await expect(openSeason(page)).toHaveText('Season 1');
 });
 
-test('a long season grows as it is scrolled, and a rating leads to its episode', async ({ page, world }) => {
+test('a long season loads more on scroll, and a rating opens its episode', async ({ page, world }) => {
   const long = { id: 'tt0000012', type: 'series', name: 'Long Road' };
   const numbers = Array.from({ length: 335 }, (_, index) => index + 1);
   const later = Array.from({ length: 12 }, (_, index) => ({ id: `s${index}`, season: index + 2, episode: 1 }));
@@ -344,7 +344,7 @@ test('a long season grows as it is scrolled, and a rating leads to its episode',
     body,
   });
   await listOnHome(world, long);
-  // Low enough for the ratings to fill the window.
+  // Low enough for the ratings to fill the screen.
   await page.setViewportSize({ width: 412, height: 500 });
   await enterAsGuest(page);
   await open(page, long);
@@ -352,7 +352,8 @@ test('a long season grows as it is scrolled, and a rating leads to its episode',
   await expect(episodeRows(page)).toHaveCount(40);
   await episodeRows(page).last().scrollIntoViewIfNeeded();
   await expect(episodeRows(page)).toHaveCount(80);
-  // Rows that are added above what is being read move the page. That is no scroll, and adds no more.
+  // Rows added above the viewport change the scroll offset. This must not count as scrolling, which would add more
+  // rows.
   const showAll = button(page, 'Show all 335 episodes');
   await showAll.evaluate((view) => view.scrollIntoView());
   await expect(episodeRows(page)).toHaveCount(120);
@@ -370,7 +371,7 @@ test('a long season grows as it is scrolled, and a rating leads to its episode',
   await expect.poll(async () => (await openSeason(page).boundingBox())?.x).toBeGreaterThan(0);
 });
 
-test("an anime catalogue's episode is kept under IMDb's numbers", async ({ page, world }) => {
+test("an anime catalogue's episode is stored under IMDb's numbers", async ({ page, world }) => {
   const anime = { id: 'kitsu:990007', type: 'series', name: 'Skybound Academy' };
   const videos = Array.from({ length: 2 }, (_, index) => ({
     id: `${anime.id}:${index + 1}`,
@@ -395,7 +396,7 @@ test("an anime catalogue's episode is kept under IMDb's numbers", async ({ page,
     .toMatchObject([{ imdbId: 'tt9920007', season: 2, episode: 3 }]);
 });
 
-// At this moment it is the 9th of March west of UTC, and the 11th far east of it.
+// The tests' time falls on 9 March west of UTC, and on 11 March far east of it.
 for (const [timezoneId, status, next] of [
   ['Pacific/Pago_Pago', 'New episodes · next on Tue 10 Mar', / Tue 10 Mar (?!2026)/],
   ['Pacific/Kiritimati', 'Returning series', / Wed 11 Mar (?!2026)/],
@@ -403,7 +404,7 @@ for (const [timezoneId, status, next] of [
   test.describe(`in ${timezoneId}`, () => {
     test.use({ timezoneId });
 
-    test('days stay as they are written, times and "today" are local', async ({ page, world }) => {
+    test('dates stay as given, while times and "today" are local', async ({ page, world }) => {
       const title = { id: 'tt0000013', type: 'series', name: 'Date Line' };
       const days = ['2026-01-01T00:00:00.000Z', '2026-03-10T23:30:00.000Z'];
       await giveMeta(world, {
@@ -433,10 +434,7 @@ for (const [timezoneId, status, next] of [
   });
 }
 
-test('what was pressed by mistake and is taken back leaves a film and an episode where they were left', async ({
-  page,
-  world,
-}) => {
+test('undoing an accidental mark keeps the position of a film and an episode', async ({ page, world }) => {
   const account = await backendClient(world.backend).createAccount();
   const left = { currentTime: 100, progressSeconds: 100, durationSeconds: 180, profileId: account.profileId };
   for (const [{ id: imdbId, type: mediaType, name: title }, episode] of [

@@ -5,7 +5,7 @@ import { signIn } from '../pages/enter';
 import { button, field, openTab } from '../pages/locators';
 import { openTitle } from '../pages/playerPage';
 
-// A laptop's window at 400 and at 300 %.
+// A laptop's viewport at 400 % and 300 % zoom.
 for (const viewport of [
   { width: 320, height: 256 },
   { width: 455, height: 216 },
@@ -13,10 +13,10 @@ for (const viewport of [
   test.describe(`in a window of ${viewport.width} x ${viewport.height}`, () => {
     test.use({ viewport, hasTouch: false });
 
-    /** Once it is scrolled there, nothing lies over it. */
+    /** Expects that the control can be scrolled into view, with nothing covering it. */
     const expectReachable = (control: Locator) => control.click({ trial: true, timeout: 20_000 });
 
-    test('a banner’s title, what is found and a party’s lobby can be reached', async ({ page, world }) => {
+    test('a banner’s title, search results and a party’s lobby can be reached', async ({ page, world }) => {
       await signIn(page, await backendClient(world.backend).createAccount());
       const name = (await page.getByRole('heading', { level: 1 }).boundingBox())!;
       const friends = (await button(page, 'Friends').boundingBox())!;
@@ -43,7 +43,7 @@ for (const viewport of [
       await expectReachable(field(page, 'Type a message…'));
       await expectReachable(button(page, 'Start party'));
 
-      // Wide enough for the tabs to stand beside it, as on a phone held sideways.
+      // Wide enough for the tabs at the side, as on a phone in landscape.
       await page.setViewportSize({ width: 600, height: 260 });
       await expectReachable(page.getByText('Anyone can pause'));
     });

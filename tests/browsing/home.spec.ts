@@ -12,7 +12,7 @@ const rows = (page: Page) => page.getByRole('heading', { level: 2 });
 
 const fail = (world: World, path: string) => planSample(world, { path, status: 500, times: 100 });
 
-/** Ends on Home, with a series and a film begun on another device. */
+/** Signs in with a series and a film started on another device. Ends on Home. */
 async function enterHavingWatched(page: Page, world: World): Promise<AccountDevice> {
   const account = await backendClient(world.backend).createAccount();
   for (const title of await sampleTitles(world, 'Neon Harbor', 'Harbour Lights')) await watchPartOf(account, title);
@@ -20,7 +20,7 @@ async function enterHavingWatched(page: Page, world: World): Promise<AccountDevi
   return account;
 }
 
-test('Home has a film in the hero, what was being watched, and rows in the chosen order', async ({ page, world }) => {
+test('Home shows a film in the hero, Continue Watching, and rows in the chosen order', async ({ page, world }) => {
   const account = await enterHavingWatched(page, world);
   await expect(page.getByRole('heading', { level: 1 })).toBeVisible();
   await expect(rows(page).first()).toHaveText('Continue Watching');
@@ -34,7 +34,7 @@ test('Home has a film in the hero, what was being watched, and rows in the chose
   await expect(rows(page).nth(1)).toHaveText('Continue Watching');
 
   await watched.scrollIntoViewIfNeeded();
-  // A list that tells of its scrolling after the finger has come down takes the press away.
+  // Waits until the list stops scrolling, since a scroll event after the touch would cancel the long press.
   await (await watched.elementHandle())!.waitForElementState('stable');
   const { x, y } = (await watched.boundingBox())!;
   const finger = await page.context().newCDPSession(page);
@@ -49,13 +49,13 @@ test('Home has a film in the hero, what was being watched, and rows in the chose
   await expect(row(page, 'Continue Watching')).toBeVisible();
 });
 
-test('what was just watched is in sight, however far its row was scrolled', async ({ page, world }) => {
+test('the title just watched is visible, however far its row was scrolled', async ({ page, world }) => {
   const account = await backendClient(world.backend).createAccount();
   const names = ['Neon Harbor', 'Kingdom of Embers', 'Static Bloom', 'The Quiet Machine', 'Harbour Lights'];
   const titles = await sampleTitles(world, ...names);
   for (const title of titles) await watchPartOf(account, title);
   await signIn(page, account);
-  // The first one watched stands last.
+  // The title watched first is the last one in the row.
   const card = page.getByRole('button', { name: names[0]!, exact: true });
   const row = page.getByRole('button', { description: /left$/ });
   await row.first().focus();
@@ -67,7 +67,7 @@ test('what was just watched is in sight, however far its row was scrolled', asyn
   await expect(card).toBeInViewport({ ratio: 0.9 });
 });
 
-test('on a wide window Play goes on with the first film where it was left', async ({ page, world }) => {
+test('in a wide window Play resumes the first film', async ({ page, world }) => {
   await page.setViewportSize({ width: 1280, height: 800 });
   await offerSources(world, { 'Test card': '/films/test-card/card.mp4' });
   const account = await backendClient(world.backend).createAccount();
@@ -79,7 +79,7 @@ test('on a wide window Play goes on with the first film where it was left', asyn
   expect((await film(page)).time).toBeGreaterThan(69);
 });
 
-test('every row takes the width of a window that was turned', async ({ page, world }) => {
+test('every row adapts to the width after a rotation', async ({ page, world }) => {
   await enterHavingWatched(page, world);
   await expect(row(page, 'Popular Movies')).toBeVisible();
   await expect(row(page, 'Continue Watching')).toBeVisible();
@@ -89,13 +89,13 @@ test('every row takes the width of a window that was turned', async ({ page, wor
   }
 });
 
-test('a description with room for one line only begins and ends on the screen', async ({ page }) => {
+test('a description with space for only one line fits on the screen', async ({ page }) => {
   await page.setViewportSize({ width: 360, height: 500 });
   await enterAsGuest(page);
   await expect(page.getByText(/^Under the desert lies a machine/)).toBeInViewport({ ratio: 1 });
 });
 
-test('the row of an add-on that fails is absent, and the others are there', async ({ page, world }) => {
+test('an add-on that fails has no row, and the others have theirs', async ({ page, world }) => {
   await fail(world, '/cinemeta/catalog/series/top');
   await enterAsGuest(page);
   await expect(row(page, 'Popular Movies')).toBeVisible();
@@ -103,10 +103,7 @@ test('the row of an add-on that fails is absent, and the others are there', asyn
   await expect(row(page, 'Popular TV Shows')).toHaveCount(0);
 });
 
-test('with all add-ons out of reach Home says so, and shows its rows by itself once they are back', async ({
-  page,
-  world,
-}) => {
+test('if no add-on can be reached Home says so, and shows its rows once they are back', async ({ page, world }) => {
   for (const addon of ['cinemeta', 'lantern']) await fail(world, `/${addon}/catalog`);
   await enterAsGuest(page);
   await expect(page.getByRole('heading', { name: "Couldn't reach your addons" })).toBeVisible();
@@ -114,10 +111,7 @@ test('with all add-ons out of reach Home says so, and shows its rows by itself o
   await expect(row(page, 'Popular Movies')).toBeVisible();
 });
 
-test('what was being watched stands while no add-on can be reached, beside the words that say so', async ({
-  page,
-  world,
-}) => {
+test('Continue Watching stays next to the error while no add-on can be reached', async ({ page, world }) => {
   for (const addon of ['cinemeta', 'lantern']) await fail(world, `/${addon}/catalog`);
   await enterHavingWatched(page, world);
   await expect(row(page, 'Continue Watching')).toBeVisible();
@@ -130,7 +124,7 @@ test('what was being watched stands while no add-on can be reached, beside the w
   await expect(notice).toHaveCount(0);
 });
 
-test('a row that comes in late moves nothing that somebody further down looks at', async ({ page, world }) => {
+test("a row that loads late doesn't move what is visible further down", async ({ page, world }) => {
   await fail(world, '/cinemeta/catalog/movie/top');
   await enterAsGuest(page);
   await row(page, 'Featured TV Shows').waitFor();
@@ -149,16 +143,16 @@ test('a row that comes in late moves nothing that somebody further down looks at
   await page.context().setOffline(true);
   await page.context().setOffline(false);
   await row(page, 'Popular Movies').waitFor();
-  // A wheel's scrolling ends slowly.
+  // Retried, since wheel scrolling is animated.
   await expect.poll(async () => Math.abs((await top()) - before)).toBeLessThan(3);
 });
 
-test('a series whose next episode comes out while Home stays open is back in Continue Watching', async ({
+test('a series returns to Continue Watching when its next episode is released while Home is open', async ({
   page,
   world,
 }) => {
   const read = async (path: string) => (await fetch(world.samples + path)).json();
-  // One of this week's.
+  // A series with an episode this week.
   const { id, name } = (await read('/lantern/catalog/series/next.json')).metas[0];
   const { videos } = (await read(`/cinemeta/meta/series/${id}.json`)).meta;
   const { season, episode } = videos.findLast(

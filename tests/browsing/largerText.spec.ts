@@ -6,7 +6,7 @@ import { pressPlay, sourceRow } from '../pages/playerPage';
 
 test.use({ viewport: { width: 360, height: 640 }, isMobile: true });
 
-/** By how much a text reaches over the edge of what cuts it off. */
+/** How many pixels of a text its clipping container cuts off. */
 const cutOff = (text: Locator) =>
   text.evaluate((element) => {
     let frame = element.parentElement!;
@@ -14,7 +14,7 @@ const cutOff = (text: Locator) =>
     return element.getBoundingClientRect().bottom - frame.getBoundingClientRect().bottom;
   });
 
-test('texts that the browser enlarges are not cut below posters and in the list of sources', async ({ page }) => {
+test("text enlarged by the browser isn't cut off below posters or in the source list", async ({ page }) => {
   await enterAsGuest(page);
   const card = button(page, /^The Last Lamplighter/).first();
   const year = card.getByText(/^\d{4}$/);

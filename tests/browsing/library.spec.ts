@@ -18,13 +18,13 @@ import { expectPlaying, pauseAt, pressPlay, sourceRow } from '../pages/playerPag
 import { accountCard, openSettings } from '../pages/settingsPage';
 import { planSample } from '../samples';
 
-/** A device asks for news at most every ten seconds, and a title is sent two seconds after its edit. */
+/** These tests take a while: a device pulls changes at most every ten seconds, and sends an edit after two. */
 
 const SAVED = 'Kingdom of Embers';
 const BEGUN = 'The Quiet Machine';
 const emptyLibrary = (page: Page) => page.getByRole('heading', { name: 'No items here' });
 
-test('what is saved and watched on one device is on the other in seconds, and what is taken off without a network stays away', async ({
+test('saved and watched titles reach the other device in seconds, and titles removed offline stay removed', async ({
   page: phone,
   browser,
   baseURL,
@@ -56,10 +56,7 @@ test('what is saved and watched on one device is on the other in seconds, and wh
   await tablet.context().close();
 });
 
-test('while the account still sends the titles, the Library loads, and does not say that there are none', async ({
-  page,
-  world,
-}) => {
+test('the Library shows a spinner while its titles load, and not that it is empty', async ({ page, world }) => {
   const backend = backendClient(world.backend);
   const account = await backend.createAccount();
   await saveTitles(account, await sampleTitles(world, 'Neon Harbor'));
@@ -76,10 +73,7 @@ test('while the account still sends the titles, the Library loads, and does not 
   expect(await Promise.race([seen(titles), seen(emptyLibrary(page))])).toBe(titles);
 });
 
-test('whoever makes an account takes along what they gathered as a guest, for this profile alone', async ({
-  page,
-  world,
-}) => {
+test("a new account takes over the guest's data, for this profile only", async ({ page, world }) => {
   test.slow();
   const backend = backendClient(world.backend);
   await enterAsGuest(page);
@@ -128,7 +122,7 @@ test('whoever makes an account takes along what they gathered as a guest, for th
   }
 });
 
-test('once an episode is finished, wherever that was, the next one is ready on Home', async ({ page, world }) => {
+test('when an episode is finished on any device, Home offers the next one', async ({ page, world }) => {
   test.slow();
   const tablet = await backendClient(world.backend).createAccount();
   const { metas } = await (await fetch(`${world.samples}/cinemeta/catalog/series/top.json`)).json();
@@ -155,7 +149,7 @@ test('once an episode is finished, wherever that was, the next one is ready on H
   await expect(card).toHaveAccessibleDescription(/S1 E2 · Ready to watch/);
 });
 
-test('a series that nobody knows yet goes on, and stands in the calendar, once an add-on that knows it has come', async ({
+test('an unknown series gets its next episode and calendar entry once an add-on provides it', async ({
   page,
   world,
 }) => {
@@ -181,7 +175,7 @@ test('a series that nobody knows yet goes on, and stands in the calendar, once a
   await expect(described(page, /S1 E2 · Ready to watch/, title)).toBeVisible();
 });
 
-test('of more titles than a history holds, each stands in the Library, and a series in the calendar and where it was left', async ({
+test('with more titles than the history holds, all are in the Library, and series keep their position and calendar entry', async ({
   page,
   world,
 }) => {

@@ -5,7 +5,7 @@ const openGallery = (page: Page, topic: string) => page.goto(`/dev.html?page=gal
 const focusIsIn = (page: Page, name: string) =>
   page.getByRole('dialog', { name }).evaluate((dialog) => dialog.contains(document.activeElement));
 
-test('a dialog over a sheet: back closes the newest first, and the focus finds its way home', async ({ page }) => {
+test('a dialog over a sheet: back closes the newest first, and the focus returns', async ({ page }) => {
   await openGallery(page, 'overlays');
   const opener = page.getByRole('button', { name: 'Sheet', exact: true });
   await opener.focus();
@@ -48,14 +48,14 @@ for (const [distance, stays] of [
     const top = await atRest();
 
     const touches = await page.context().newCDPSession(page);
-    // The finger keeps its own slow time: a machine that is quick must not make a fling of it.
+    // Uses its own slow timestamps, so that a fast machine doesn't turn the drag into a fling.
     let timestamp = Date.now() / 1000;
     const touch = (type: 'touchStart' | 'touchMove' | 'touchEnd', y?: number) => {
       timestamp += 0.05;
       const touchPoints = y === undefined ? [] : [{ x: 200, y }];
       return touches.send('Input.dispatchTouchEvent', { type, touchPoints, timestamp });
     };
-    // Sent together: a finger that rests while the machine is busy would be a long press.
+    // Sent together, since a pause between them on a busy machine would be a long press.
     await Promise.all([touch('touchStart', top), touch('touchMove', top + 20)]);
     for (let way = 25; way <= distance; way += 5) await touch('touchMove', top + way);
     await expect.poll(atRest).toBe(top + distance);
@@ -66,7 +66,7 @@ for (const [distance, stays] of [
   });
 }
 
-test('a mouse that pulls a sheet down by a button does not press it, but one that slips does', async ({ page }) => {
+test("dragging a sheet down by a button doesn't press it, but a small slip does", async ({ page }) => {
   await openGallery(page, 'dialogs');
   const sheet = page.getByRole('dialog');
   for (const [distance, chosen] of [
@@ -75,7 +75,7 @@ test('a mouse that pulls a sheet down by a button does not press it, but one tha
   ] as const) {
     await page.getByRole('button', { name: 'Actions' }).click();
     const share = sheet.getByRole('button', { name: 'Share' });
-    // Waits until the sheet takes presses, which is later than it is seen.
+    // Waits until the sheet accepts input, which is later than it is visible.
     await share.hover({ position: { x: 20, y: 20 } });
     const { x, y } = (await share.boundingBox())!;
     await page.mouse.down();
@@ -86,12 +86,12 @@ test('a mouse that pulls a sheet down by a button does not press it, but one tha
   }
 });
 
-test('what a surface showed last stays until it has left, and takes no touches meanwhile', async ({ page }) => {
+test('a closing dialog keeps its content and accepts no input', async ({ page }) => {
   await openGallery(page, 'overlays');
   await page.getByRole('button', { name: 'Dialog', exact: true }).click();
   const dialog = page.getByRole('dialog', { name: 'Dialog' });
   await expect(dialog).toHaveCSS('opacity', /^0\.99/);
-  // Told by the page's changes and not by its frames, of which a busy machine may paint none in so short a time.
+  // Observes DOM changes rather than frames, since a busy machine may skip frames in such a short time.
   const leaving = await dialog.evaluate(async (surface) => {
     const texts = new Set<string | null | undefined>();
     const moved = new Set<string>();
@@ -105,7 +105,7 @@ test('what a surface showed last stays until it has left, and takes no touches m
         for (const movement of surface.getAnimations()) moved.add((movement as CSSTransition).transitionProperty);
       }).observe(document.body, { subtree: true, childList: true, attributes: true, characterData: true });
     });
-    // The way in has ended, so whatever moves from here on is the way out.
+    // The entrance animation has ended, so all later ones belong to the exit.
     await Promise.all(surface.getAnimations().map((movement) => movement.finished));
     moved.clear();
     [...surface.querySelectorAll('button')].find((button) => button.textContent === 'Done')?.click();
@@ -123,7 +123,7 @@ for (const [direction, side] of [
   ['ltr', 1],
   ['rtl', -1],
 ] as const) {
-  test(`a panel comes in from the edge at which it lies: ${direction}`, async ({ page }) => {
+  test(`a panel enters from the edge where it is placed: ${direction}`, async ({ page }) => {
     await openGallery(page, 'overlays');
     const start = await page.getByRole('button', { name: 'Panel' }).evaluate(async (button, dir) => {
       document.documentElement.dir = dir;
@@ -136,7 +136,7 @@ for (const [direction, side] of [
   });
 }
 
-test('without a scrim to press, touches reach what lies beside the surface', async ({ page }) => {
+test('without a scrim, touches reach the content beside the surface', async ({ page }) => {
   await openGallery(page, 'overlays');
   await page.getByRole('button', { name: 'Touches pass beside it' }).click();
   await page.getByRole('button', { name: 'Pressed 0 times' }).click();
@@ -144,7 +144,7 @@ test('without a scrim to press, touches reach what lies beside the surface', asy
   await expect(page.getByRole('dialog')).toBeVisible();
 });
 
-test('with reduced motion a surface is there and gone at once', async ({ page }) => {
+test('with reduced motion a surface appears and disappears at once', async ({ page }) => {
   await page.emulateMedia({ reducedMotion: 'reduce' });
   await openGallery(page, 'overlays');
   const count = await page.getByRole('button', { name: 'Menu' }).evaluate(async (button) => {
@@ -162,7 +162,7 @@ test('with reduced motion a surface is there and gone at once', async ({ page })
   expect(count).toEqual({ open: [expect.stringMatching(/^0\.99/)], after: [] });
 });
 
-test('a dropdown is chosen from with the keyboard, and closes when the window turns', async ({ page }) => {
+test('a dropdown supports the keyboard, and closes when the screen rotates', async ({ page }) => {
   await openGallery(page, 'dialogs');
   const pill = page.getByRole('combobox').first();
   await pill.focus();

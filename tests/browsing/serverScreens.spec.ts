@@ -31,14 +31,14 @@ async function search(page: Page, words: string): Promise<void> {
   await page.keyboard.insertText(words);
 }
 
-// Each links a server first, and one waits out a server that never answers.
+// Each test links a server, and one waits for a request to time out.
 test.describe.configure({ timeout: 120_000 });
 
 test.beforeEach(({ page }) => {
   page.on('pageerror', (error) => expect.soft(error).toBeUndefined());
 });
 
-test('a found Jellyfin is linked by password, signed in again by Quick Connect, and unlinked', async ({
+test('a discovered Jellyfin server can be linked by password, signed in again by Quick Connect, and unlinked', async ({
   page,
   world,
 }) => {
@@ -50,7 +50,7 @@ test('a found Jellyfin is linked by password, signed in again by Quick Connect, 
   await expectAlert(page, 'This is an Emby server. Use Connect an Emby server.');
   await expectAccessible(page);
   await button(page, /^Living Room Jellyfin/).click();
-  // What keeps a browser from filling in the password of the Kinzo account.
+  // Keeps the browser from filling in the password of the Kinzo account.
   await expect(field(page, 'Password')).toHaveAttribute('autocomplete', 'new-password');
   await field(page, 'User name').fill('ada');
   await field(page, 'Password').fill('wrong');
@@ -87,7 +87,7 @@ test('a found Jellyfin is linked by password, signed in again by Quick Connect, 
 });
 
 for (const flavor of ['jellyfin', 'emby'] as const) {
-  test(`one device of an account signs another in to its ${flavor} server`, async ({ page, world, browser }) => {
+  test(`one device of an account signs another one in to its ${flavor} server`, async ({ page, world, browser }) => {
     const server = await sampleServer(world, flavor);
     const account = await backendClient(world.backend).createAccount();
     await signIn(page, account);
@@ -107,7 +107,7 @@ for (const flavor of ['jellyfin', 'emby'] as const) {
   });
 }
 
-test('an address that leads to no usable server says why', async ({ page, world }) => {
+test('an address without a supported server says why', async ({ page, world }) => {
   const server = await sampleServer(world, 'jellyfin');
   const request = 'req -x509 -newkey ec -pkeyopt ec_paramgen_curve:P-256 -nodes -keyout - -subj /CN=stranger';
   const pem = execFileSync('openssl', request.split(' '), { stdio: 'pipe' });
@@ -135,7 +135,10 @@ test('an address that leads to no usable server says why', async ({ page, world 
   }
 });
 
-test("the Library tab shows a server's rows, pages, goes offline and comes back", async ({ page, world }) => {
+test("the Library tab shows a server's rows, loads more pages, and handles the server going offline", async ({
+  page,
+  world,
+}) => {
   const server = await sampleServer(world, 'jellyfin');
   await server.set({ extraFilms: 120, playsTestCard: true });
   await server.watch('Holiday at the Lake', 40);
@@ -172,14 +175,14 @@ test("the Library tab shows a server's rows, pages, goes offline and comes back"
   await page.getByRole('switch', { name: 'Collections' }).click();
   await openTab(page, 'Library');
   await expect(row(page, 'Collections')).toHaveCount(0);
-  // Watched on elsewhere since the row was loaded.
+  // The title was watched on another device after the row loaded.
   await server.watch('Small Hours 1x2', 80);
   await card(page, 'In progress', 'Small Hours').click();
   await expectPlaying(page);
   expect((await film(page)).time).toBeGreaterThanOrEqual(79);
 });
 
-test('a server is reached at its away address, and the chosen version of a film plays to its end', async ({
+test('a server is reached at its remote address, and the selected version of a film plays to its end', async ({
   page,
   world,
 }) => {
@@ -214,7 +217,7 @@ test('a server is reached at its away address, and the chosen version of a film 
   await expect(row(page, 'In progress')).toHaveCount(0);
 });
 
-test('Search shows a row for each server, and a series that no catalogue knows plays', async ({ page, world }) => {
+test('Search shows a row for each server, and a series missing in all catalogues plays', async ({ page, world }) => {
   const [emby, jellyfin] = await Promise.all([sampleServer(world, 'emby'), sampleServer(world, 'jellyfin')]);
   await enterAsGuest(page);
   await openSettings(page, 'Connections');
@@ -238,12 +241,12 @@ test('Search shows a row for each server, and a series that no catalogue knows p
   const { id } = await emby.item('Garden Diaries 2x2');
   const playing = async () => (await emby.log()).find(({ path }) => path.endsWith('/Sessions/Playing'))?.body;
   await expect.poll(playing).toMatchObject({ ItemId: id, PlayMethod: 'Transcode' });
-  // The server would burn one in by itself, and nobody could switch that off.
+  // By default, the server would burn subtitles into the video, where they couldn't be switched off.
   const conversion = (await emby.log()).find(({ path }) => path.endsWith('/master.m3u8'));
   expect(conversion?.query).not.toHaveProperty('SubtitleStreamIndex');
 });
 
-test("a kid's profile reaches no grown-up title of a server", async ({ page, world }) => {
+test("a kid's profile shows no grown-up title of a server", async ({ page, world }) => {
   const server = await sampleServer(world, 'emby');
   for (const name of ['Neon Harbor', 'Harbour Lights 1x2', 'Holiday at the Lake', 'Pip and the Cloud Whale']) {
     await server.watch(name, 40);

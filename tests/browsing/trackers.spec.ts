@@ -4,7 +4,7 @@ import { expect, test } from '../kinzo';
 import { signIn } from '../pages/enter';
 import { openSettings } from '../pages/settingsPage';
 
-/** The history follows the account at most every ten seconds. */
+/** These tests take a while, since the history syncs at most every ten seconds. */
 
 const button = (page: Page, name: string | RegExp) => page.getByRole('button', { name });
 const titleRows = (page: Page) => page.getByRole('group');
@@ -19,13 +19,13 @@ async function openTrackers(page: Page, account: AccountDevice): Promise<void> {
   await openSettings(page, 'Connections');
 }
 
-/** Presses what opens a page of the tracker's site, and answers with that page. */
+/** Clicks a button that opens the tracker's site, and returns the new page. */
 async function follow(page: Page, name: string | RegExp): Promise<Page> {
   const [site] = await Promise.all([page.waitForEvent('popup'), button(page, name).click()]);
   return site;
 }
 
-test('Simkl is linked by a code, offers once to take what is only here, and leaves nothing behind when it goes', async ({
+test('Simkl is linked by a code, offers once to import local titles, and leaves no data when unlinked', async ({
   page,
   world,
 }) => {
@@ -72,7 +72,7 @@ test('Simkl is linked by a code, offers once to take what is only here, and leav
   await expect(watchedElsewhere).toBeHidden();
 });
 
-test('Pindle is linked on its own page, says when it has to be linked anew, and can be paused', async ({
+test('Pindle is linked on its own page, says when it must be linked again, and can be paused', async ({
   page,
   world,
 }) => {

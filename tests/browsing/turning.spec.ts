@@ -6,7 +6,7 @@ import { planSample } from '../samples';
 
 test.use({ viewport: { width: 834, height: 1112 }, isMobile: true });
 
-test('a tablet that is turned and turned back with a sheet open keeps its layout', async ({ page }) => {
+test('a tablet keeps its layout when it is rotated and back with a sheet open', async ({ page }) => {
   await enterAsGuest(page);
   await button(page, 'More info').click();
   const cast = page.getByRole('heading', { name: 'Cast' });
@@ -27,7 +27,7 @@ test('a tablet that is turned and turned back with a sheet open keeps its layout
   await expect.poll(edge).toBe(upright);
 });
 
-test('a catalogue stays at its place while the window changes size', async ({ page, world }) => {
+test('a catalogue keeps its scroll position when the window is resized', async ({ page, world }) => {
   await enterAsGuest(page);
   const path = '/cinemeta/catalog/movie/top/skip=';
   const first = await (await fetch(`${world.samples}${path}0.json`)).json();

@@ -5,7 +5,7 @@ import { expect, test } from '../kinzo';
 declare const device: Device;
 declare const asked: string[];
 
-/** Listeners in the order of their coming; each says whether it deals with a press. */
+/** Adds back listeners in this order. Each returns whether it handles the press. */
 async function listen(page: Page, listeners: [string, boolean][]): Promise<void> {
   await expect(page.getByRole('heading', { name: 'Device' })).toBeVisible();
   await page.evaluate((wanted) => {
@@ -42,7 +42,7 @@ for (const [name, press] of Object.entries(presses)) {
   });
 }
 
-test('two presses while the page is busy are two presses', async ({ page }) => {
+test('two presses while the page is busy count as two', async ({ page }) => {
   await page.goto('/dev.html?page=device');
   await listen(page, [['screen', true]]);
   await page.evaluate(() => history.go(-2));
@@ -51,7 +51,7 @@ test('two presses while the page is busy are two presses', async ({ page }) => {
   await expect.poll(() => page.evaluate(() => asked.length)).toBe(3);
 });
 
-test('a press that nobody wants leaves the page, except by Escape', async ({ page }) => {
+test('an unhandled press leaves the page, except with Escape', async ({ page }) => {
   await page.goto('/no-such-picture.png');
   await page.goto('/dev.html?page=device');
   await page.reload();

@@ -15,7 +15,7 @@ async function startHost(respond: RequestListener): Promise<{ server: Server; ad
   return { server, address: `http://127.0.0.1:${(server.address() as AddressInfo).port}` };
 }
 
-test('a foreign page in the same browser gets nothing from the companion', async ({ page, world }) => {
+test("another site in the same browser can't access the companion", async ({ page, world }) => {
   const { server, address } = await startHost((_request, response) => {
     response.setHeader('content-type', 'text/html').end('<iframe name="inner"></iframe><form method="post"></form>');
   });
@@ -45,7 +45,7 @@ test('a foreign page in the same browser gets nothing from the companion', async
     });
     return { read, sent, image: await load('img', '/'), script: await load('script', '/'), socket: await socket };
   }, world.app);
-  // An opaque answer can't be read, and the companion has refused it besides.
+  // An opaque response can't be read, and the companion refused the request anyway.
   expect(seen).toEqual({ read: 'refused', sent: 'opaque', image: 'refused', script: 'refused', socket: 'refused' });
 
   const posted = page.waitForResponse((response) => response.url().startsWith(world.app));
@@ -58,7 +58,7 @@ test('a foreign page in the same browser gets nothing from the companion', async
   server.close();
 });
 
-test('a link that names a host in its path does not lead the app there', async ({ page, world }) => {
+test("a link with a host name in its path doesn't lead the app there", async ({ page, world }) => {
   const path = '//127.0.0.1:9/page';
   await page.route(/\/device\//, (route) => route.abort());
   const asksAnew = page.waitForRequest((request) => request.url().endsWith(path) && !request.isNavigationRequest());
@@ -66,7 +66,7 @@ test('a link that names a host in its path does not lead the app there', async (
   expect((await asksAnew).url()).toBe(world.app + path);
 });
 
-test('many slow hosts hold nothing else up', async ({ page }) => {
+test("many slow hosts don't delay other requests", async ({ page }) => {
   const { server, address } = await startHost((request, response) => {
     if (request.url === '/quick') response.end('quick');
   });
@@ -79,7 +79,7 @@ test('many slow hosts hold nothing else up', async ({ page }) => {
   server.close();
 });
 
-test('a page that may reach its own address alone goes on with that', async ({ page, world }) => {
+test('a page that can only reach its own address still works', async ({ page, world }) => {
   const { server, address } = await startHost((_request, response) => response.end('there'));
   await page.route(
     ({ hostname }) => hostname === '127.0.0.1',
@@ -94,7 +94,7 @@ test('a page that may reach its own address alone goes on with that', async ({ p
   server.close();
 });
 
-test('a page that outlives a restart of the companion goes on', async ({ page }, info) => {
+test('a page keeps working after a restart of the companion', async ({ page }, info) => {
   const home = info.outputPath('home');
   const { server, address } = await startHost((_request, response) => response.end('there'));
   const first = await startCompanion({ KINZO_HOME: home, KINZO_PORT: '0' });
@@ -114,9 +114,7 @@ test('a page that outlives a restart of the companion goes on', async ({ page },
   server.close();
 });
 
-test('a page loads anew when the companion comes back with other addresses or in another version', async ({
-  page,
-}, info) => {
+test('a page reloads when the companion returns with other addresses or another version', async ({ page }, info) => {
   const env = { KINZO_HOME: info.outputPath('home'), KINZO_PORT: '0' };
   let companion = await startCompanion(env);
   await page.clock.install();
@@ -138,7 +136,7 @@ test('a page loads anew when the companion comes back with other addresses or in
   const heading = page.getByRole('heading', { name: 'Device' });
   await heading.waitFor();
   const newer = info.outputPath('newer');
-  // An update leaves the files of the version before.
+  // As after an update, the files of the previous version remain.
   await cp(process.env.KINZO_DIST!, newer, { recursive: true });
   await writeFile(join(newer, 'dev.html'), '<title>Newer</title><div id="root"></div>');
   const holds: [hold: () => void, release: () => void][] = [
@@ -151,7 +149,7 @@ test('a page loads anew when the companion comes back with other addresses or in
       () => {
         document.body.appendChild(document.createElement('div')).ariaModal = 'true';
       },
-      // Nobody can close the dialog for a required update.
+      // The dialog for a required update can't be closed.
       () => device.setUpdateRequired(true),
     ],
   ];

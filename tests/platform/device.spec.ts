@@ -11,7 +11,7 @@ test.beforeEach(async ({ page }) => {
   await expect(page.getByRole('heading', { name: 'Device' })).toBeVisible();
 });
 
-/** A picture of noise, which hardly compresses. */
+/** An image of noise, which hardly compresses. */
 async function makePicture(page: Page, side: number): Promise<Buffer> {
   const address = await page.evaluate((size) => {
     const canvas = document.createElement('canvas');
@@ -27,7 +27,7 @@ async function makePicture(page: Page, side: number): Promise<Buffer> {
   return Buffer.from(address.slice(address.indexOf(',')), 'base64');
 }
 
-test('a picked picture fits what a report may hold, and one that is none is refused', async ({ page }) => {
+test('a picked image is scaled to the size limit of a report, and other files are refused', async ({ page }) => {
   const pick = async (name: string, buffer: Buffer) => {
     const choosing = page.waitForEvent('filechooser');
     const picked = page.evaluate(() => device.nativeModules.KinzoImagePicker?.pickImage());
@@ -42,7 +42,7 @@ test('a picked picture fits what a report may hold, and one that is none is refu
   await expect(pick('broken.png', Buffer.from('no picture'))).rejects.toThrow();
 });
 
-test('a file is saved where there is no share sheet', async ({ page }) => {
+test('a file is downloaded if there is no share sheet', async ({ page }) => {
   const saving = page.waitForEvent('download');
   const result = page.evaluate(() =>
     device.shareFile({ name: 'library.csv', mime: 'text/csv', content: 'title\nAmélie' }, 'Export'),
@@ -56,16 +56,14 @@ test('a file is saved where there is no share sheet', async ({ page }) => {
 const fullScreenOf = (page: Page) => ({
   isFull: () => page.evaluate(() => document.fullscreenElement !== null),
   play: (on: boolean) => page.evaluate((wanted) => device.nativeModules.KinzoSystemUi?.setPlayerImmersive(wanted), on),
-  /** Long enough for what it may lead to. */
+  /** Clicks, and waits long enough for any effect. */
   async click() {
     await page.mouse.click(200, 200);
     await page.waitForFunction(() => new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(drawn))));
   },
 });
 
-test('the full screen that was left during a film comes back with the next press, and not after it', async ({
-  page,
-}) => {
+test('full screen left during a film is restored by the next press, but not after the film', async ({ page }) => {
   const { isFull, play, click } = fullScreenOf(page);
   await click();
   await play(true);
@@ -75,7 +73,7 @@ test('the full screen that was left during a film comes back with the next press
   await click();
   await expect.poll(isFull).toBe(true);
 
-  // By its key it is left for good.
+  // If left with the shortcut, full screen isn't restored.
   const toggle = () => page.evaluate(() => device.nativeModules.KinzoSystemUi?.toggleFullScreen?.());
   await toggle();
   await expect.poll(isFull).toBe(false);
@@ -92,20 +90,20 @@ test('the full screen that was left during a film comes back with the next press
 test.describe('with a mouse', () => {
   test.use({ hasTouch: false });
 
-  test('the full screen that was left by Escape stays left until the player closes', async ({ page }) => {
+  test("full screen left with Escape isn't restored until the player closes", async ({ page }) => {
     const { isFull, play, click } = fullScreenOf(page);
     await click();
     await play(true);
     await expect.poll(isFull).toBe(true);
-    // The end of a film is not the viewer's wish.
+    // Full screen that ended with the film is restored for the next one.
     await play(false);
     await expect.poll(isFull).toBe(false);
     await click();
     await play(true);
     await expect.poll(isFull).toBe(true);
-    // Neither is a look at another tab, for which a browser leaves it too.
+    // So is full screen that the browser left because the user switched tabs.
     await page.evaluate(async () => {
-      // The page is told of each change with the next frame.
+      // The page receives each change with the next frame.
       const sent = () => new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(drawn)));
       await sent();
       const { hasFocus } = document;
@@ -121,16 +119,14 @@ test.describe('with a mouse', () => {
     await expect.poll(isFull).toBe(false);
     await click();
     expect(await isFull()).toBe(false);
-    // The next film begins as the first one did.
+    // The next film starts in full screen again.
     await play(false);
     await play(true);
     await expect.poll(isFull).toBe(true);
   });
 });
 
-test('media servers learn what this browser decodes, and a redirect tells where a server has gone', async ({
-  page,
-}) => {
+test("reports the browser's decoders, and the target of a media server's redirect", async ({ page }) => {
   const location = 'https://elsewhere.example/System/Info/Public';
   const server = createServer((request, response) => {
     response.writeHead(request.url === '/moved' ? 302 : 200, { location }).end();

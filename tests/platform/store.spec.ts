@@ -20,7 +20,7 @@ async function openDevicePage(context: BrowserContext): Promise<Page> {
 
 const read = (page: Page, key: string) => page.evaluate((name) => device.keyValueStore.getString(name), key);
 
-test('what is written in the last moment of a page is there after it', async ({ context }) => {
+test('data written just before a page closes is saved', async ({ context }) => {
   const page = await openDevicePage(context);
   const reloaded = page.waitForEvent('domcontentloaded');
   await page.evaluate(() => {
@@ -64,7 +64,7 @@ for (const [reason, result] of [
   });
 }
 
-test('50 MB fit, and a small write beside them stays quick', async ({ context }) => {
+test('stores 50 MB, and a small write stays fast', async ({ context }) => {
   const page = await openDevicePage(context);
   await page.evaluate(() => {
     for (let n = 0; n < 50; n++) device.keyValueStore.set(`cache${n}`, `${n}`.padEnd(1_000_000, 'x'));
@@ -87,11 +87,11 @@ test('50 MB fit, and a small write beside them stays quick', async ({ context })
     JSON.stringify(Array.from({ length: 50 }, (_, n) => device.keyValueStore.getString(`cache${n}`)));
     return [times.sort((a, b) => a - b)[10], performance.now() - began];
   });
-  // Far less than any way to write all of it would take.
+  // Much faster than rewriting all data.
   expect(median).toBeLessThan(ofAll / 5);
 });
 
-test('the tab opened last has the store, and the other one can take it back', async ({ context }) => {
+test('the newest tab owns the store, and the other one can take it back', async ({ context }) => {
   const first = await openDevicePage(context);
   await first.evaluate(() => {
     device.keyValueStore.set('list', 'from the first tab');
@@ -109,7 +109,7 @@ test('the tab opened last has the store, and the other one can take it back', as
   await expect(second.getByText('Kinzo has moved to another tab.')).toBeVisible();
 });
 
-test('tabs that the browser loads by itself leave the app where it is', async ({ context }) => {
+test("tabs that the browser reloads in the background don't take over the store", async ({ context }) => {
   const resting = await openDevicePage(context);
   const inUse = await openDevicePage(context);
   const notice = 'Kinzo has moved to another tab.';
@@ -134,16 +134,16 @@ test('tabs that the browser loads by itself leave the app where it is', async ({
   expect(events).toEqual(['looked at', 'rests']);
 });
 
-test('a tab that does not let go of the store is named, and closing it is enough', async ({ context }) => {
+test("a tab that doesn't release the store is reported, and closing it is enough", async ({ context }) => {
   const hanging = await openDevicePage(context);
   await hanging.evaluate(() => device.keyValueStore.set('list', 'kept'));
-  // Stands for a page that is too busy to hear that another one asks.
+  // Simulates a page that is too busy to release its lock.
   await hanging.goto('/no-such-picture.png');
   await hanging.evaluate(() => void navigator.locks.request('kinzo-store', () => new Promise(() => {})));
   const page = await context.newPage();
   await page.goto('/dev.html?page=device');
   await expect(page.getByText('Kinzo is open in another tab that does not answer.')).toBeVisible();
-  // Nor may it answer any more once it is told to end its watch party.
+  // It may also stop responding after it was asked to end its watch party.
   await hanging.evaluate(() => new BroadcastChannel('kinzo-store').postMessage('hosting'));
   await expect(page.getByText('does not answer')).toBeHidden();
   await page.getByRole('button', { name: 'Go on here' }).click();
@@ -158,7 +158,7 @@ for (const [state, notice] of [
   ['full', 'The disk is full.'],
   ['refusing', 'The browser does not save'],
 ] as const) {
-  test(`what a ${state} disk did not take is saved once there is room`, async ({ context }) => {
+  test(`data that a ${state} disk refused is saved once there is space`, async ({ context }) => {
     await useSmallDisk(context);
     const page = await openDevicePage(context);
     await page.evaluate(async () => {
@@ -173,7 +173,7 @@ for (const [state, notice] of [
     await expect(page.getByText(notice)).toBeVisible();
     expect(await page.evaluate(() => device.secureStore.get('token'))).toBe('fresh');
     expect(await page.evaluate(() => device.secureStore.get('session'))).toBe('kept');
-    // The next page starts when this one has saved all that it held back.
+    // The next page waits until this one has saved all pending writes.
     const next = await context.newPage();
     await next.goto('/dev.html?page=device');
     await expect(next.getByText('Keep that tab open')).toBeVisible();
@@ -184,18 +184,18 @@ for (const [state, notice] of [
   });
 }
 
-test('what the user clears in the browser does not come back with the next write', async ({ context, baseURL }) => {
+test("data that the user clears in the browser isn't restored by the next write", async ({ context, baseURL }) => {
   const page = await openDevicePage(context);
   await page.evaluate(() => device.keyValueStore.set('list', 'private'));
   const browser = await context.newCDPSession(page);
   await browser.send('Storage.clearDataForOrigin', { origin: baseURL, storageTypes: 'all' });
   await page.evaluate(() => device.keyValueStore.set('place', 'private'));
-  // The page starts anew by itself, and meanwhile has no answer.
+  // The page reloads automatically, and can't respond meanwhile.
   const keys = () => page.evaluate(() => device.keyValueStore.keys()).catch(() => undefined);
   await expect.poll(async () => (await keys())?.includes('list')).toBe(false);
 });
 
-test('a database that can not be read is set aside, and the next one is kept', async ({ context }) => {
+test('an unreadable database is set aside, and the new one is kept', async ({ context }) => {
   const before = await openDevicePage(context);
   await before.evaluate(() => device.keyValueStore.set('list', 'unreadable'));
   await before.close();
@@ -218,7 +218,7 @@ test('a database that can not be read is set aside, and the next one is kept', a
   expect(await read(page, 'list')).toBe('new');
 });
 
-test('the app starts after its files were damaged on the disk', async ({ playwright, launchOptions, baseURL }) => {
+test('the app starts after its files on the disk were damaged', async ({ playwright, launchOptions, baseURL }) => {
   const folder = await mkdtemp(join(tmpdir(), 'kinzo-browser-'));
   const start = async () => {
     const context = await playwright.chromium.launchPersistentContext(folder, { ...launchOptions, baseURL });
@@ -240,7 +240,7 @@ test('the app starts after its files were damaged on the disk', async ({ playwri
   await rm(folder, { recursive: true });
 });
 
-test('where the browser lets nothing be kept, a session still outlasts its first hour', async ({
+test('without any browser storage, a session still lasts longer than an hour', async ({
   playwright,
   launchOptions,
   baseURL,
@@ -264,7 +264,7 @@ test('where the browser lets nothing be kept, a session still outlasts its first
   await rm(folder, { recursive: true });
 });
 
-test('a secret outlives the page and lies nowhere in the clear', async ({ context }) => {
+test('a secret survives a reload and is never stored unencrypted', async ({ context }) => {
   const page = await openDevicePage(context);
   await page.evaluate(async () => {
     await Promise.all([device.secureStore.set('token', 'old'), device.secureStore.set('token', 'open-sesame')]);

@@ -10,7 +10,7 @@ import { open, seek } from '../pages/videoPage';
 
 declare const device: Device;
 
-test('a torrent plays while it loads, from wherever one seeks, and ends with its page', async ({
+test('a torrent plays while it downloads, from any position, and ends with its page', async ({
   page,
   browser,
   baseURL,
@@ -21,7 +21,7 @@ test('a torrent plays while it loads, from wherever one seeks, and ends with its
   const { infoHash, bitfield, pieces } = await new Promise<Torrent>((resolve) =>
     sharer.seed(film, { announce: [] }, resolve),
   );
-  // Nobody shares the film's eighth second: it is never complete, and its end is only reached by fetching from there.
+  // No peer has the film's eighth second. So the torrent never completes, and its end must be requested directly.
   bitfield.set(Math.floor(pieces.length * 0.38), false);
   const tracker = createServer((_request, response) => {
     const peer = Buffer.from([127, 0, 0, 1, sharer.torrentPort >> 8, sharer.torrentPort & 255]);
@@ -46,7 +46,7 @@ test('a torrent plays while it loads, from wherever one seeks, and ends with its
     { info_hash: infoHash, file_idx: 0, file_name: null, trackers },
   );
 
-  // Another browser's page: in one browser, Kinzo answers in a single tab.
+  // A separate browser context, since Kinzo runs in only one tab of a browser.
   const player = await browser.newPage({ baseURL });
   await teachClock(player);
   await open(player, films, 'exo', '', { source: { uri: url } });

@@ -8,7 +8,7 @@ import { expectPitch, hasPictureSubtitle, leave, open, plays, reported, seek, se
 
 test.afterAll(({ player }) => leave(player));
 
-/** As the log writes its two lines. */
+/** The cue's two lines as the log shows them. */
 const LINES = String.raw`Twelve\nor so`;
 
 for (const [engine, path, cue] of [
@@ -22,7 +22,7 @@ for (const [engine, path, cue] of [
   ['mpv', 'films/film.mpd', LINES],
   ['mpv', 'films/ttml.mpd', null],
 ] as const) {
-  test(`${engine} plays ${path}, in both languages and from any moment`, async ({ player, films }) => {
+  test(`${engine} plays ${path} in both languages and from any position`, async ({ player, films }) => {
     const props = await open(player, films, engine, path, { selectedAudioTrack: { type: 'language', value: 'en' } });
     expect((await reported(player, 'onLoad')).payload.duration).toBeCloseTo(20, 1);
     await plays(player, 0.2);
@@ -35,7 +35,7 @@ for (const [engine, path, cue] of [
     await setProps(player, props, tracks);
     await expectPitch(player, PITCH.ger);
 
-    // Standing still, so that a moment stays until a busy machine has looked at it.
+    // Paused, so that a busy machine has time to check the frame.
     await setProps(player, props, { ...tracks, paused: true });
     for (const [time, picture, words] of [
       [12.4, 12.25, cue],
@@ -52,7 +52,7 @@ for (const [engine, path, cue] of [
   });
 }
 
-/** The drawn time runs on with the position, from a moment at which the view was told something new. */
+/** Expects frames to keep in step with the position after a change at `from`. */
 async function expectFollowing(page: Page, from: number): Promise<void> {
   const followedAt = await page.evaluate(async (from) => {
     const video = document.querySelector('video')!;
@@ -67,7 +67,7 @@ async function expectFollowing(page: Page, from: number): Promise<void> {
 const playedTime = (page: Page) => page.evaluate(() => document.querySelector('video')!.currentTime);
 
 for (const engine of ['exo', 'mpv']) {
-  test(`${engine} shows the picture on after a change of sound, though the next key frame is far`, async ({
+  test(`${engine} continues the video after a change of the audio track, even if the next key frame is far away`, async ({
     player,
     films,
   }) => {
@@ -81,7 +81,7 @@ for (const engine of ['exo', 'mpv']) {
   });
 }
 
-test('a picture subtitle is drawn, and the picture runs on without it', async ({ player, films }) => {
+test('a bitmap subtitle is rendered, and the video continues without it', async ({ player, films }) => {
   const subtitle = { selectedTextTrack: { type: 'index', value: 0 } };
   const props = await open(player, films, 'mpv', 'films/rareKeyFrames.mkv', subtitle);
   await plays(player, 2);
@@ -92,7 +92,7 @@ test('a picture subtitle is drawn, and the picture runs on without it', async ({
   expect(await hasPictureSubtitle(player)).toBe(false);
 });
 
-test('a film ends with its picture, though a picture subtitle goes on', async ({ player, films }) => {
+test('a film ends with its last frame, even if a bitmap subtitle lasts longer', async ({ player, films }) => {
   await open(player, films, 'mpv', 'films/rareKeyFrames.mkv', { selectedTextTrack: { type: 'index', value: 0 } });
   expect((await reported(player, 'onLoad')).payload.duration).toBeCloseTo(20, 1);
   await plays(player);
@@ -105,7 +105,7 @@ for (const [engine, path] of [
   ['exo', 'films/master.m3u8'],
   ['mpv', 'films/film.mkv'],
 ] as const) {
-  test(`${engine} tells of the end of ${path}, also after a seek to it, and goes on from elsewhere`, async ({
+  test(`${engine} reports the end of ${path}, also after a seek to it, and can play again from elsewhere`, async ({
     player,
     films,
   }) => {
@@ -115,16 +115,13 @@ for (const [engine, path] of [
     await reported(player, 'onEnd');
     await expect.poll(() => pictureTime(player)).toBeGreaterThanOrEqual(19.5);
     await seek(player, 5);
-    // Until then the end still stands there, picture and position in step.
+    // Until then, frame and position still show the end.
     await reported(player, 'onSeek', '{"seekTime":5}');
     await expectFollowing(player, 5);
   });
 }
 
-test("a file's tracks, chapters, styled cues and the times of its cues are reported as they are", async ({
-  player,
-  films,
-}) => {
+test("reports a file's tracks, chapters, styled cues and cue times", async ({ player, films }) => {
   const source = { startPositionSeconds: 4 };
   await open(player, films, 'mpv', 'films/film.mkv', {
     source,
@@ -151,14 +148,14 @@ test("a file's tracks, chapters, styled cues and the times of its cues are repor
   ]);
 });
 
-test('whoever begins within a subtitle sees it, though the film is read from a later key frame', async ({
+test('a subtitle shows when playback starts in the middle of it, even if reading starts at a later key frame', async ({
   player,
   films,
   world,
 }) => {
   for (const [address, path, startPositionSeconds, words] of [
     [films.address, 'films/film.mkv', 14.2, 'Twelve'],
-    // Here it even stands in the file before that key frame.
+    // In this file the cue is stored before that key frame.
     [world.samples, 'films/tt9910025/film.mkv', 70.4, 'The light here'],
   ] as const) {
     await open(player, { ...films, address }, 'mpv', path, {
@@ -170,23 +167,20 @@ test('whoever begins within a subtitle sees it, though the film is read from a l
   }
 });
 
-test('many seeks in a row end at the last one', async ({ player, films }) => {
+test('many seeks in a row end at the last position', async ({ player, films }) => {
   await open(player, films, 'mpv', 'films/film.mkv');
   await plays(player);
   await seek(player, ...Array.from({ length: 30 }, (_, index) => (index * 7) % 18), 8.5);
   await reported(player, 'onSeek', '{"seekTime":8.5}');
-  // The picture of an earlier seek may stand for a while, but at a whole second or just before it.
+  // The frame of an earlier seek may show for a while, but is at a whole second or just before.
   await player.waitForFunction(() => drawnTime() > 8.5 && drawnTime() < 12 && [0.25, 0.5].includes(drawnTime() % 1));
   await reported(player, 'onSeek', '{"seekTime":8.5}');
 });
 
 for (const engine of ['exo', 'mpv']) {
-  test(`a film that runs on past its stated length has not reached its end there on ${engine}`, async ({
-    player,
-    films,
-  }, info) => {
+  test(`a film longer than its stated duration doesn't end there on ${engine}`, async ({ player, films }, info) => {
     const film = await readFile(join(films.folder, 'film.webm'));
-    // The length in the header, in milliseconds.
+    // Sets the duration in the header, in milliseconds.
     film.writeDoubleBE(12_000, film.indexOf(Buffer.from([0x44, 0x89, 0x88])) + 3);
     await mkdir(info.outputDir, { recursive: true });
     await writeFile(info.outputPath('film.webm'), film);
@@ -195,14 +189,14 @@ for (const engine of ['exo', 'mpv']) {
       expect((await reported(player, 'onLoad')).payload.duration).toBe(12);
       await plays(player, 14);
       const { currentTime, seekableDuration } = (await reported(player, 'onProgress')).payload;
-      // The player closes a film that has less than this left.
+      // With less time left, the player would close the film.
       expect(seekableDuration - currentTime).toBeGreaterThan(1.5);
       await reported(player, 'onEnd');
     });
   });
 }
 
-test('a film that has ended stays at its end when it is sent there again', async ({ player, films }) => {
+test('a film that has ended stays there after another seek to its end', async ({ player, films }) => {
   await open(player, films, 'exo', 'films/film.mp4');
   await plays(player);
   await seek(player, 25);
@@ -217,9 +211,9 @@ test('a film that has ended stays at its end when it is sent there again', async
   expect(isStill).toBe(true);
 });
 
-test('a film that opens in a tab out of sight is told to have its picture', async ({ browser, world, films }) => {
+test('a film that opens in a hidden tab reports its first frame', async ({ browser, world, films }) => {
   const page = await browser.newPage({ baseURL: world.app });
-  // As in a real one, which the browser of the journeys never has.
+  // Simulates a hidden tab, since Playwright's pages are always visible.
   await page.addInitScript(() => {
     Object.defineProperty(document, 'hidden', { value: true });
     HTMLVideoElement.prototype.requestVideoFrameCallback = () => 0;
@@ -229,9 +223,9 @@ test('a film that opens in a tab out of sight is told to have its picture', asyn
   await page.close();
 });
 
-test('a film plays on where the browser takes its beginning for the whole', async ({ browser, world, films }) => {
+test('a film continues if the browser mistakes its beginning for the whole film', async ({ browser, world, films }) => {
   const page = await browser.newPage({ baseURL: world.app });
-  // As WebKitGTK does at times with a file, but never with what is fed to it.
+  // WebKitGTK sometimes reports this for a file, but never for a media source.
   await page.addInitScript(() => {
     for (const [name, most] of Object.entries({ duration: 1, readyState: HTMLMediaElement.HAVE_CURRENT_DATA })) {
       const { get } = Object.getOwnPropertyDescriptor(HTMLMediaElement.prototype, name)!;
@@ -248,12 +242,12 @@ test('a film plays on where the browser takes its beginning for the whole', asyn
   await page.close();
 });
 
-test('night mode goes on without loudspeakers', async ({ browser, world, films }) => {
+test('night mode works without an audio output', async ({ browser, world, films }) => {
   const page = await browser.newPage({ baseURL: world.app });
   const errors: string[] = [];
   page.on('pageerror', ({ message }) => errors.push(message));
   await teachClock(page);
-  // As in Firefox.
+  // Firefox reports these values without audio output.
   await page.addInitScript(() =>
     Object.defineProperties(AudioDestinationNode.prototype, {
       maxChannelCount: { value: 0 },
@@ -270,14 +264,14 @@ test('night mode goes on without loudspeakers', async ({ browser, world, films }
   await page.close();
 });
 
-test('in night mode a film whose headset is gone stands paused, and Play wakes its sound', async ({
+test('in night mode a film pauses when its headset disconnects, and Play resumes the audio', async ({
   browser,
   world,
   films,
 }) => {
   const page = await browser.newPage({ baseURL: world.app });
   await teachClock(page);
-  // The browser suspends the sound by itself then.
+  // The browser then suspends the audio context.
   await page.addInitScript(() => {
     const { createMediaElementSource } = AudioContext.prototype;
     AudioContext.prototype.createMediaElementSource = function (element) {
@@ -296,11 +290,11 @@ test('in night mode a film whose headset is gone stands paused, and Play wakes i
   await page.close();
 });
 
-test('without night mode it does so too, and plays on by itself where there is another output', async ({
+test('it also pauses without night mode, but continues automatically if there is another output', async ({
   player,
   films,
 }) => {
-  /** The browser gives the film up when its output goes, whatever others there are. */
+  /** When its output disappears, the browser stops the film with an error, even if there are other outputs. */
   const loseOutput = (others: string[]) =>
     player.evaluate((kinds) => {
       const video = document.querySelector('video')!;

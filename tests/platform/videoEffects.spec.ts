@@ -3,7 +3,7 @@ import { expect, test } from '../kinzo';
 
 type Clip = { x: number; y: number; width: number; height: number };
 
-/** The red part of every pixel down the middle of a part of the screen. */
+/** The red channel of each pixel in the clip's middle column. */
 async function redsDown(page: Page, clip: Clip): Promise<number[]> {
   const picture = (await page.screenshot({ clip })).toString('base64');
   return page.evaluate(async (data) => {
@@ -19,7 +19,7 @@ async function redsDown(page: Page, clip: Clip): Promise<number[]> {
 
 const contrast = (reds: number[]) => Math.max(...reds) - Math.min(...reds);
 
-test('a layer that is faded itself still blurs what lies beneath, inside its own edges alone', async ({ page }) => {
+test('a semi-transparent layer blurs what is beneath it, but only inside its edges', async ({ page }) => {
   await page.goto('/dev.html?page=effects');
   await page.getByRole('button', { name: 'Open' }).click();
   const box = (await page.getByRole('dialog').boundingBox())!;
@@ -31,12 +31,12 @@ test('a layer that is faded itself still blurs what lies beneath, inside its own
   await expect(async () => expect(contrast(await redsDown(page, inside))).toBe(255)).toPass();
 });
 
-test('the eraser leaves the top and takes the rest away little by little', async ({ page }) => {
+test('the fading mask keeps the top, and fades out the rest gradually', async ({ page }) => {
   await page.goto('/dev.html?page=effects');
   const art = page.getByLabel('Fading');
   const box = (await art.boundingBox())!;
   await expect(art).toBeVisible();
-  // Between two stripes the page behind is black, so what is left of the red shows by itself.
+  // The background is black between two stripes, so only the image's own red remains there.
   const reds = await redsDown(page, { ...box, x: box.x + 10, width: 20 });
   const dark = reds.filter((_, row) => Math.floor((row + 20) / 8) % 2 === 1);
   expect(dark[0]).toBe(255);

@@ -8,7 +8,7 @@ import { leave, open, plays, reported, seek } from '../pages/videoPage';
 
 test.afterAll(({ player }) => leave(player));
 
-test('a film behind a header plays with it, and its refusal without it is told', async ({ player, films }) => {
+test('a film that requires a header plays with it, and reports an error without it', async ({ player, films }) => {
   await open(player, films, 'exo', 'locked/film.mp4', { source: { headers: { 'X-Key': 'open' } } });
   await plays(player);
   await open(player, films, 'exo', 'locked/film.mp4');
@@ -20,7 +20,7 @@ for (const [engine, status] of [
   ['exo', 429],
   ['mpv', 403],
 ] as const) {
-  test(`${engine} tells a ${status} with what the host said`, async ({ player, films }) => {
+  test(`${engine} reports a ${status} with the host's message`, async ({ player, films }) => {
     await open(player, films, engine, `status/${status}`);
     const { error } = (await reported(player, 'onError')).payload;
     expect(error).toMatchObject({
@@ -40,7 +40,7 @@ for (const [path, format] of [
   ['hevc.mp4', 'video/hevc'],
   ['hevc.m3u8', 'video/hevc'],
 ] as const) {
-  test(`exo names ${format} in ${path} as what it can't decode, for the other engine to take over`, async ({
+  test(`exo reports that it can't decode ${format} in ${path}, so that the other engine can take over`, async ({
     player,
     films,
   }) => {
@@ -49,7 +49,7 @@ for (const [path, format] of [
   });
 }
 
-test('a host that stops sending leaves the film waiting, and the silence is told', async ({ player, films }) => {
+test('a film waits when its host stops sending, and reports this', async ({ player, films }) => {
   await open(player, films, 'exo', 'silent/film.mp4');
   await plays(player);
   await reported(player, 'onBuffer', 'true');
@@ -61,7 +61,7 @@ test('a host that stops sending leaves the film waiting, and the silence is told
   await expect(player.getByRole('log')).not.toContainText('onError');
 });
 
-test('the last film stands still while the next one is waited for', async ({ player, films }) => {
+test('the previous film is paused while the next one loads', async ({ player, films }) => {
   await open(player, films, 'mpv', 'films/film.mp4');
   await plays(player);
   await open(player, films, 'mpv', 'mute/film.mp4');
@@ -71,13 +71,13 @@ test('the last film stands still while the next one is waited for', async ({ pla
 });
 
 for (const engine of ['exo', 'mpv']) {
-  test(`${engine} plays a film whose host never says how long it is`, async ({ player, films }) => {
+  test(`${engine} plays a film whose host doesn't state its length`, async ({ player, films }) => {
     await open(player, films, engine, 'endless/film.webm');
     await plays(player, 0.5);
   });
 }
 
-test('a page that goes away takes its ffmpeg with it', async ({ player, films }, info) => {
+test('closing a page stops its ffmpeg process', async ({ player, films }, info) => {
   const own = await startCompanion({ KINZO_HOME: info.outputPath('home'), KINZO_PORT: '0' });
   const working = () =>
     execFileSync('ps', ['-A', '-o', 'ppid=,args='], { encoding: 'utf8' })
@@ -90,7 +90,10 @@ test('a page that goes away takes its ffmpeg with it', async ({ player, films },
   own.child.kill();
 });
 
-test('without ffmpeg the second engine says so, and the first still plays', async ({ player, films }, info) => {
+test('without ffmpeg the second engine reports this, and the first one still plays', async ({
+  player,
+  films,
+}, info) => {
   const own = await startCompanion({ KINZO_HOME: info.outputPath('home'), KINZO_PORT: '0', FFMPEG: '/nowhere/ffmpeg' });
   await open(player, films, 'mpv', 'films/film.mp4', {}, own.address);
   await reported(player, 'onError', '"errorCode":"MPV_UNAVAILABLE"');
@@ -102,10 +105,7 @@ test('without ffmpeg the second engine says so, and the first still plays', asyn
   own.child.kill();
 });
 
-test('a computer that converts a film too slowly makes its picture smaller, and then gives up', async ({
-  player,
-  films,
-}, info) => {
+test('a conversion that is too slow first lowers its resolution, and then fails', async ({ player, films }, info) => {
   const slow = info.outputPath('ffmpeg');
   const limit = 'for word; do shift; [ "$word" = -i ] && set -- "$@" -readrate 0.2; set -- "$@" "$word"; done';
   await writeFile(slow, `#!/bin/sh\n${limit}\nexec ${findProgram('ffmpeg')} "$@"\n`, { mode: 0o755 });
@@ -121,7 +121,7 @@ test('a computer that converts a film too slowly makes its picture smaller, and 
   own.child.kill();
 });
 
-test('the last picture stays while the second engine reconnects, and gives way to the next', async ({
+test('the last frame stays while the second engine reconnects, until the next one is shown', async ({
   player,
   films,
 }) => {

@@ -5,7 +5,7 @@ import { expectPitch, leave, open, plays, reported } from '../pages/videoPage';
 
 test.afterAll(({ player }) => leave(player));
 
-/** "exo, mpv" is the second engine after a failure of the first. */
+/** "exo, mpv" means that mpv takes over after exo has failed. */
 for (const [name, engines, way = 'films'] of [
   ['ac3-default.mp4', 'exo, mpv'],
   ['pcm.mov', 'exo, mpv'],
@@ -40,7 +40,7 @@ for (const [name, engines, way = 'films'] of [
   ['offset.mkv', 'exo', 'whole'],
   ['h264.ts', 'mpv', 'whole'],
 ] as const) {
-  test(`${way}/${name} resumes, seeks and starts with sound on ${engines}`, async ({ player, oddFilms }) => {
+  test(`${way}/${name} resumes, seeks and starts with audio on ${engines}`, async ({ player, oddFilms }) => {
     const playOn = (engine: string) => playThrough(player, oddFilms, engine, `${way}/${name}`);
     if (engines === 'exo, mpv') {
       const outcome = await playOn('exo').catch((error: unknown) => error);
@@ -51,12 +51,12 @@ for (const [name, engines, way = 'films'] of [
   });
 }
 
-test('a film goes on behind the end of its sound', async ({ player, oddFilms }) => {
+test('a film continues after the end of its audio', async ({ player, oddFilms }) => {
   await open(player, oddFilms, 'mpv', 'films/short-sound.mkv', { source: { startPositionSeconds: 37 } });
   await plays(player, 39);
 });
 
-test('the audio track that is reported is the one that is heard', async ({ player, oddFilms }) => {
+test('the reported audio track is the one that plays', async ({ player, oddFilms }) => {
   for (const [index, pitch] of [PITCH.eng, PITCH.ger].entries()) {
     await open(player, oddFilms, 'exo', 'films/second-default.mp4', {
       selectedAudioTrack: { type: 'index', value: index },
@@ -68,10 +68,7 @@ test('the audio track that is reported is the one that is heard', async ({ playe
 });
 
 for (const engine of ['exo', 'mpv']) {
-  test(`${engine} ends a whole film at its duration, and fails where one is cut short`, async ({
-    player,
-    oddFilms,
-  }) => {
+  test(`${engine} ends a complete film at its duration, and fails if it is cut short`, async ({ player, oddFilms }) => {
     await open(player, oddFilms, engine, 'films/offset.mkv', { source: { startPositionSeconds: 59.5 } });
     const { duration } = (await reported(player, 'onLoad')).payload;
     await expect(player.locator('video')).toHaveJSProperty('ended', true);
@@ -85,7 +82,7 @@ for (const engine of ['exo', 'mpv']) {
   });
 }
 
-test('a film that its host cuts off has not ended, though nobody but the catalogue knows its length', async ({
+test("a film cut off by its host hasn't ended, even if only the catalogue knows its duration", async ({
   player,
   oddFilms,
 }) => {
@@ -95,7 +92,7 @@ test('a film that its host cuts off has not ended, though nobody but the catalog
   await expect(player.getByRole('log').getByText(/^onEnd/)).toHaveCount(0);
 });
 
-test('a recording that comes like a channel ends, and does not begin again', async ({ player, oddFilms }) => {
+test("a recording streamed like a channel ends, and doesn't restart", async ({ player, oddFilms }) => {
   await open(player, oddFilms, 'mpv', 'endless/h264.ts', { rate: 8 });
   await reported(player, 'onLoad', '"isLive":true');
   await reported(player, 'onEnd');
@@ -115,7 +112,7 @@ for (const [who, path, minSeconds] of [
   });
 }
 
-test('a live event is live, though it is listed as a film', async ({ player, oddFilms }) => {
+test('a live event counts as live, even if it is listed as a film', async ({ player, oddFilms }) => {
   await open(player, oddFilms, 'mpv', 'live/h264.ts', { source: { startPositionSeconds: 30, isListedAsFilm: true } });
   await reported(player, 'onLoad', '"isLive":true');
 });
