@@ -3,7 +3,6 @@ import { danger } from '#/ui/dialogs/ChoiceButton';
 import { radius, spacing } from '#/ui/theme/layoutTokens';
 import { themed } from '#/ui/theme/useThemedStyles';
 
-/** Shared styles of the feedback form, My reports and the ideas board. */
 export const feedbackStyles = themed((colors) => ({
   column: { gap: spacing.md },
   tight: { gap: 6 },

@@ -30,24 +30,24 @@ export function WatchPartyProvider({ children }: { children: ReactNode }) {
   const { showDialog } = useDialog();
   const [party] = useState(() => {
     // Queued, so that a notice doesn't replace an open dialog.
-    const emit = (notice: DialogRequest) => showDialog({ ...notice, icon: Users, isQueued: true });
+    const notify = (notice: DialogRequest) => showDialog({ ...notice, icon: Users, isQueued: true });
     const created = createWatchPartyStore({
       service: watchPartyService,
       clock: systemClock,
       openLobby,
-      showMessage: (title, message) => emit({ title, message }),
+      showMessage: (title, message) => notify({ title, message }),
       askToEnd() {
         const onKeep = () => created.store.getState().isInParty && openLobby();
         showDialog(endPartyQuestion(created.store, { onKeep }));
       },
-      askToGoOnHere(answer) {
-        const [stay, goOn] = [() => answer('stay'), () => answer('goOnHere')];
+      askToGoOnHere(respond) {
+        const [stay, goOn] = [() => respond('stay'), () => respond('goOnHere')];
         if (created.store.getState().isHost) {
           showDialog(endPartyQuestion(created.store, { onKeep: stay, onEnd: goOn }));
           return;
         }
         // A kid may not decide this for the adults.
-        if (profiles.getState().isKidMode) return answer('refused');
+        if (profiles.getState().isKidMode) return respond('refused');
         showDialog({
           title: t('Go on here?'),
           message: t(
@@ -62,7 +62,7 @@ export function WatchPartyProvider({ children }: { children: ReactNode }) {
         });
       },
       showPartyStarting: (title, signal) =>
-        emit({
+        notify({
           // The text must still be true minutes later, since the notice waits until no other dialog is open.
           title: title ? t('The host has started {title}', { title }) : t('The host has started the watch party'),
           message: t('Join the others now, or later from your friends.'),
@@ -70,7 +70,7 @@ export function WatchPartyProvider({ children }: { children: ReactNode }) {
           signal,
         }),
       showPartyEnded: ({ title, message, place }) =>
-        emit({
+        notify({
           title,
           message,
           signal: signalWhile(created.store, ({ isInParty }) => !isInParty),

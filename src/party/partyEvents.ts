@@ -7,7 +7,7 @@ export type EventPayload<Event extends keyof PartyServerEvents> = Parameters<Par
 
 export interface JoinedRoom extends Omit<WatchPartyRoom, 'source'> {
   source: PartySource | null;
-  /** Whether the user was in the room before the connection was lost. */
+  /** True after a lost connection. */
   rejoin?: boolean;
 }
 
@@ -18,13 +18,14 @@ interface PartyEventMap {
   ROOM_JOINED: JoinedRoom;
   ROOM_LEFT: { wasHost: boolean };
   /** The account is in another party, which it would have to leave or end. The listener asks the user. */
-  SEAT_TAKEN: { answer(choice: SeatChoice): void };
+  SEAT_TAKEN: { respond(choice: SeatChoice): void };
   /**
-   * The backend has responded to a request to join. `SEAT_TAKEN` is emitted instead if the account is in another party.
+   * The backend has responded to a request to join. If the account is in another party, `SEAT_TAKEN` is emitted
+   * instead.
    */
-  JOIN_ANSWERED: { code: string };
+  JOIN_RESPONSE: { code: string };
   /** Code of the room whose host must approve the user, or null once the request has ended. */
-  KNOCKING: { code: string | null };
+  JOIN_PENDING: { code: string | null };
   /** `goesOn`: the party continues without this device. */
   ROOM_CLOSED: { reason: string | undefined; goesOn: boolean };
   KICKED: undefined;
@@ -46,7 +47,7 @@ interface PartyEventMap {
   SOURCE_UPDATE: PartySource;
   STALL_STATE: EventPayload<'room:stall_state'>;
   GATE: StartGate;
-  /** A start time is set. The `GATE` event just before contains it. */
+  /** A start time is set. It is in the `GATE` event that precedes this one. */
   START_AT: undefined;
   JOIN_REQUEST: EventPayload<'room:join_request'>;
   JOIN_APPROVED: EventPayload<'room:join_approved'>;

@@ -62,7 +62,7 @@ export interface WireChatMessage {
   timestamp?: string;
   /** Any other value than "system" or "reaction" means "chat". */
   kind?: string;
-  /** The event of a "system" message, which the app words itself. An unknown event shows `text`. */
+  /** For a "system" message, the event that the app describes in its own text. An unknown event shows `text`. */
   event?: RoomEvent;
 }
 

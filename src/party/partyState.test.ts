@@ -232,15 +232,15 @@ test.each<[string, (party: Lobby) => void, string[], boolean]>([
     ['lobby'],
     true,
   ],
-])('a knock that is %s', async (_, happen, shown, isInParty) => {
+])('a request to join that is %s', async (_, happen, shown, isInParty) => {
   const party = await lobby([], { approveJoins: true });
   const { pass, host, guest } = party;
   expect(host.state().pendingJoinRequests).toMatchObject([{ userId: 'ben' }]);
-  expect(guest.state().knockingAt).toBe(party.code);
+  expect(guest.state().pendingJoinCode).toBe(party.code);
   happen(party);
   await pass(70_000);
   expect([guest.shown, guest.state().isInParty, host.state().pendingJoinRequests]).toEqual([shown, isInParty, []]);
-  expect(guest.state().knockingAt).toBeNull();
+  expect(guest.state().pendingJoinCode).toBeNull();
   expect(host.state().participants.some(({ userId }) => userId === 'ben')).toBe(isInParty);
 });
 
@@ -498,7 +498,7 @@ test('friends, guests and invites never receive the key in a poster URL', async 
 
 test('the notice of a friend request disappears when it is answered on another device', async () => {
   const { pass, guest, askToBeFriends, answerFriend } = await lobby();
-  const sent = () => guest.state().friendNotices.map(({ askedBy }) => askedBy);
+  const sent = () => guest.state().friendNotices.map(({ requestedBy }) => requestedBy);
   for (const name of ['zoe', 'max']) askToBeFriends(name, 'ben');
   await pass(1000);
   expect(sent()).toEqual(['zoe', 'max']);

@@ -67,7 +67,7 @@ export interface WatchPartyState extends RoomState, FriendsState, Forwarded {
   playerHandlesNotices: boolean;
   recentParty: RecentParty | null;
   /** Code of the room whose host must approve the user. */
-  knockingAt: string | null;
+  pendingJoinCode: string | null;
   /** Not dismissed yet, oldest first. */
   friendNotices: FriendNotice[];
 
@@ -101,7 +101,7 @@ interface PartyStoreServices {
   showMessage(title: string, message: string): void;
   showPartyEnded(notice: PartyEndedNotice): void;
   /** The account is in another party, which it leaves if the user continues here. */
-  askToGoOnHere(answer: (choice: SeatChoice) => void): void;
+  askToGoOnHere(respond: (choice: SeatChoice) => void): void;
   /** Called when the host has left the film or its sources, while the others still wait. */
   askToEnd(): void;
   /** For a member who is elsewhere when the party starts. `signal` withdraws the notice once it is outdated. */
@@ -127,7 +127,7 @@ export function createWatchPartyStore(services: PartyStoreServices) {
     friendNotices: [],
     playerHandlesNotices: false,
     recentParty: null,
-    knockingAt: null,
+    pendingJoinCode: null,
 
     emitStartAt(position) {
       set({ hasLeftStart: false });
@@ -159,7 +159,7 @@ export function createWatchPartyStore(services: PartyStoreServices) {
       const request = pendingJoinRequests.find((waiting) => waiting.userId === userId);
       set({
         pendingJoinRequests: withoutUser(pendingJoinRequests, userId),
-        joinAnswer: request ? { ...request, approve } : null,
+        joinDecision: request ? { ...request, approve } : null,
       });
     },
     emitKick(userId) {
@@ -180,7 +180,7 @@ export function createWatchPartyStore(services: PartyStoreServices) {
     },
 
     async loadFriends() {
-      const asker = user?.id;
+      const userIdBefore = user?.id;
       const noticesBefore = get().friendNotices;
       const eventCountBefore = friendEventCount;
       let result = await service.loadFriends();
@@ -188,10 +188,10 @@ export function createWatchPartyStore(services: PartyStoreServices) {
       if (friendEventCount !== eventCountBefore) result = await service.loadFriends();
       const { friends, requests, error } = result;
       if (error) return { error };
-      if (asker !== user?.id) return {};
+      if (userIdBefore !== user?.id) return {};
       const friendNotices = withoutAnswered(get().friendNotices, noticesBefore, requests);
       set({ ...friendsOf(friends, requests), friendNotices });
-      writeFriendsSnapshot(asker, { friends, requests });
+      writeFriendsSnapshot(userIdBefore, { friends, requests });
       return {};
     },
     async acceptInvite(roomCode) {
@@ -216,10 +216,10 @@ export function createWatchPartyStore(services: PartyStoreServices) {
     },
     getFilmPosition: () => positionInProgress(service.getInitialState(), get().hostSource, service.serverNow()),
     clearRecentParty: () => set({ recentParty: null }),
-    setPartyEndedNotice: (notice) => emit(notice),
+    setPartyEndedNotice: (notice) => notifyEnded(notice),
     setPlayerHandlesNotices(playerHandlesNotices) {
       set({ playerHandlesNotices });
-      emit(get().partyEndedNotice);
+      notifyEnded(get().partyEndedNotice);
     },
   }));
   const { setState: set, getState: get } = store;
@@ -240,7 +240,7 @@ export function createWatchPartyStore(services: PartyStoreServices) {
       friendsErrorText(describeFriendsFailure(error), t('That party could not be joined.')),
     );
 
-  function emit(notice: PartyEndedNotice | null): void {
+  function notifyEnded(notice: PartyEndedNotice | null): void {
     const { playerHandlesNotices } = get();
     set({ partyEndedNotice: playerHandlesNotices ? notice : null });
     if (notice && !playerHandlesNotices) showPartyEnded(notice);
@@ -274,15 +274,15 @@ export function createWatchPartyStore(services: PartyStoreServices) {
         if (get().place === 'elsewhere') service.emitPresent(false);
       }),
       // Without a response, the invite stays, so that the user can try again.
-      on('JOIN_ANSWERED', ({ code }) => get().dismissInvite(code)),
-      on('SEAT_TAKEN', ({ answer }) => services.askToGoOnHere(answer)),
-      on('KNOCKING', ({ code }) => set({ knockingAt: code })),
+      on('JOIN_RESPONSE', ({ code }) => get().dismissInvite(code)),
+      on('SEAT_TAKEN', ({ respond }) => services.askToGoOnHere(respond)),
+      on('JOIN_PENDING', ({ code }) => set({ pendingJoinCode: code })),
       on('ROOM_LEFT', ({ wasHost }) => void exit('left', wasHost)),
       on('ROOM_CLOSED', ({ reason, goesOn }) =>
-        emit({ ...endedNotice(reason, goesOn), ...exit(goesOn ? 'left' : 'ended') }),
+        notifyEnded({ ...endedNotice(reason, goesOn), ...exit(goesOn ? 'left' : 'ended') }),
       ),
       on('KICKED', () => {
-        emit({
+        notifyEnded({
           ...exit('kicked'),
           title: t('Removed from the party'),
           message: t('The host removed you from the watch party. Your place in what you were watching is saved.'),
@@ -369,7 +369,7 @@ export function createWatchPartyStore(services: PartyStoreServices) {
         addFriendNotice({
           title: t('Friend Request'),
           message: t('{fromUsername} sent you a friend request', { fromUsername }),
-          askedBy: fromUsername,
+          requestedBy: fromUsername,
         }),
       ),
       on('FRIEND_ACCEPTED', ({ username }) =>

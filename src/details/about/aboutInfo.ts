@@ -2,7 +2,6 @@ import { t } from '#/i18n/messages';
 import type { DetailsExtra } from './detailsExtra';
 import { aboutDate, aboutMoney, aboutRuntime, seriesStatus, shortDecimal } from './factFormats';
 
-/** A title's info from the add-on. */
 export interface MetaInfo {
   year?: string | number | undefined;
   runtime?: string | undefined;
@@ -94,13 +93,13 @@ const filled = (rows: [label: string, value: string | null | undefined][]) =>
   rows.filter((row): row is AboutRow => Boolean(row[1]));
 
 function statusWord(status: string | undefined): string | undefined {
-  const words = new Map([
+  const labels = new Map([
     ['Returning Series', t('Running')],
     ['Ended', t('Ended')],
     ['Canceled', t('Canceled')],
     ['In Production', t('In Production')],
   ]);
-  return status && (words.get(status) ?? status);
+  return status && (labels.get(status) ?? status);
 }
 
 /** Rows for a title without info from the backend. */

@@ -133,14 +133,14 @@ function EpisodePage({
   return listed.slice(start, start + EPISODE_PAGE_SIZE).map((episode, place) => {
     const { state, ...seen } = progress.viewStateOf(episode);
     // An episode that can't be marked as watched would stay blurred forever.
-    const canBeSeen = episode.key !== undefined || isMapping;
+    const canBeWatched = episode.key !== undefined || isMapping;
     return (
       <View key={episode.episode} ref={start + place === focusedIndex ? focusedRow : undefined}>
         <Row
           {...rowInfo(title, episode, info, heroUri)}
           {...seen}
           ep={episode}
-          blurred={blursSpoilers && canBeSeen && isSpoiler(state, start + place, lastStarted)}
+          blurred={blursSpoilers && canBeWatched && isSpoiler(state, start + place, lastStarted)}
           untracked={trackingId !== null && !episode.key}
           onPress={onPress}
           onLongPress={onLongPress}

@@ -16,7 +16,6 @@ export interface EpisodeMarks {
 
 const inPlayingOrder = ({ seasons }: TitleEpisodes) => [...seasons.values()].flat().sort(bySeasonAndEpisode);
 
-/** Returns the mark actions for an episode. */
 export function markOffers(episodes: TitleEpisodes, progress: EpisodeProgress, target: TitleEpisode): MarkOffer[] {
   const candidates = inPlayingOrder(episodes).map((episode, position) => ({
     ...episode,

@@ -126,7 +126,7 @@ export function entryVideo(
     .flatMap(({ video, key }) => (key && key.imdbId === titleImdbId ? [{ video, ...key }] : []))
     .filter((listed) => bySeasonAndEpisode(listed, entry) >= 0)
     .sort(bySeasonAndEpisode);
-  // The row may come from the backend, which may not know that the season ends there. So a following video must be out.
+  // The next video must be released, since a row from the backend may not know that its season has ended.
   return next && (bySeasonAndEpisode(next, entry) === 0 || hasAired(next.video)) ? next.video : undefined;
 }
 

@@ -88,7 +88,6 @@ export function episodeLaunch(title: ShownTitle, episode: KeyedVideo): StreamsRo
   return { ...freshLaunch(title, episode), ...omitNullish({ episodeTitle, resumeTime }) };
 }
 
-/** Returns the route params to play the film from its saved position. */
 function filmLaunch(title: ShownTitle): StreamsRouteParams {
   const { id, trackingId, history } = title;
   const row = history.find(({ imdbId, season }) => imdbId === (trackingId ?? id) && season == null);

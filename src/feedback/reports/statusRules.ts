@@ -7,7 +7,6 @@ import { type ReplyHashes, unseenReplyHashes } from './replies';
 
 export const STATUS_CHECK_INTERVAL_MS = 21_600_000;
 
-/** A report's status from the backend. */
 export interface FeedbackStatusItem {
   id: string;
   status?: string;
@@ -96,8 +95,8 @@ export function decideFeedbackCard(
   const notPlanned = items.filter((item) => item.status === 'not_planned' && acks[item.id] !== 'not_planned');
   if (notPlanned.length > 0) return { kind: 'not_planned', items: notPlanned };
   const unseen = unseenReplyHashes(items, seen);
-  const answered = items.find(({ id }) => Object.hasOwn(unseen, id));
-  return answered ? { kind: 'reply', items: [answered] } : { kind: 'none' };
+  const withReply = items.find(({ id }) => Object.hasOwn(unseen, id));
+  return withReply ? { kind: 'reply', items: [withReply] } : { kind: 'none' };
 }
 
 export function cardText(card: FeedbackCard): { title: string; body: string | null } | null {

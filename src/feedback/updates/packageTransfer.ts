@@ -3,7 +3,7 @@ import type { NativeModules } from '#/platform/device/nativeModules';
 import { HttpFailure, type openHttp } from '#/platform/http';
 
 export const MAX_DOWNLOAD_RESUMES = 3;
-/** Longest wait for the response, and between two chunks. */
+/** Longest wait for the response and for each chunk. */
 const SILENCE_MS = 30_000;
 
 export interface UpdateDownloadProgress {
@@ -20,7 +20,7 @@ const TRANSIENT =
 
 export const isTransientDownloadError = (message: string) => TRANSIENT.test(message);
 
-const NETWORK_WORDS: Record<string, string> = {
+const NETWORK_MESSAGES: Record<string, string> = {
   dns: 'Unable to resolve host',
   refused: 'Connection refused',
   reset: 'Connection reset',
@@ -74,8 +74,8 @@ export async function transferPackage(
     }
     if (written === 0 || written < total) throw new Error('Unexpected end of stream');
   } catch (error) {
-    const words = error instanceof HttpFailure && NETWORK_WORDS[silence.signal.aborted ? 'timeout' : error.reason];
-    throw words ? new Error(words) : error;
+    const message = error instanceof HttpFailure && NETWORK_MESSAGES[silence.signal.aborted ? 'timeout' : error.reason];
+    throw message ? new Error(message) : error;
   } finally {
     stopWatching();
     close();

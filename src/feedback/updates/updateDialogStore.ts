@@ -15,7 +15,6 @@ export type UpdateStep =
   /** `byHand`: the user can only install the update from the download page. */
   | { phase: 'error'; text: string; byHand?: boolean };
 
-/** State of an install that was started from the dialog. */
 export function createUpdateDialogStore(install: InstallPackage, clock: Clock) {
   const store = createStore<UpdateStep>(() => ({ phase: 'idle' }));
   const show = (step: UpdateStep) => store.setState(step, true);

@@ -2,7 +2,6 @@ import { withAlpha } from '#/ui/theme/colors';
 import { radius, spacing } from '#/ui/theme/layoutTokens';
 import { themed } from '#/ui/theme/useThemedStyles';
 
-/** Shared styles of the party and friends screens. */
 export const partyStyles = themed((colors) => ({
   screen: { flex: 1, backgroundColor: colors.darkBackground },
   column: { width: '100%', maxWidth: 820, alignSelf: 'center', paddingHorizontal: spacing.lg },

@@ -13,7 +13,6 @@ export const FRIEND_LIMIT = 100;
 
 export type FriendActions = ReturnType<typeof createFriendActions>;
 
-/** Sends friend requests, joins parties and invites friends. Each action ends with a dialog or in the lobby. */
 export function createFriendActions(
   { api, party, showDialog, openLobby }: FriendsServices,
   reload: () => Promise<unknown>,
@@ -51,7 +50,7 @@ export function createFriendActions(
         title: t('Asked to join'),
         message: waitingText,
         icon: Check,
-        signal: signalWhile(party, ({ knockingAt }) => knockingAt !== null),
+        signal: signalWhile(party, ({ pendingJoinCode }) => pendingJoinCode !== null),
       });
     return true;
   }

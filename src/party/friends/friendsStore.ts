@@ -72,7 +72,7 @@ export function createFriendsStore({ userId, api, party, showDialog }: FriendsSe
     const call = stage === 'remove' ? api.delete(`/friends/${name}`) : api.post(`/friends/${stage}/${name}`);
     return call.then(done, async (error) => {
       const message = explainFriendsFailure(stage, error, fallback);
-      // The response may be lost although the request succeeded, so this checks the reloaded lists.
+      // The request may have succeeded although its response was lost, so this checks the reloaded lists.
       await withinBudget(Promise.all([reload(), loadBlocked()]), RELOAD_TIMEOUT_MS, systemClock);
       if (!isDone[stage](id)) showDialog(failureDialog(t('Error'), message));
     });

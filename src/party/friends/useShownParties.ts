@@ -24,8 +24,8 @@ export function useRecentParty(): RecentParty | null {
   const recent = useWatchParty((party) => party.recentParty);
   const verdict = useKidVerdict(recent?.media ?? null);
   const isHosted = useWatchParty(({ friends }) => recent !== null && isHostedByFriend(friends, recent.code));
-  const isInDoubt = recent !== null && !recent.ended && !isHosted;
-  const preview = useLoaded(isInDoubt && recent.code, shareLinkService.fetchPartyPreview);
+  const mayHaveEnded = recent !== null && !recent.ended && !isHosted;
+  const preview = useLoaded(mayHaveEnded && recent.code, shareLinkService.fetchPartyPreview);
   if (!recent || verdict !== 'allowed') return null;
   return { ...recent, ended: recent.ended || preview?.status === 'ended' || preview?.status === 'unknown' };
 }

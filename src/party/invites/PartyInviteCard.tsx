@@ -20,7 +20,6 @@ interface PartyInviteCardProps {
   onDismiss: () => void;
 }
 
-/** Shows the newest invite that the active profile may see. */
 export function NewestInvite() {
   const invite = useShownInvites().at(-1);
   const { acceptInvite, dismissInvite } = useWatchPartyStore().getState();

@@ -33,9 +33,9 @@ function JoinRequest({ request }: { request: PartyJoinRequest }) {
 
 /** Announces the result of the host's decision. An admitted guest has joined only once they are a participant. */
 function JoinDecision() {
-  const text = useWatchParty(({ joinAnswer, participants }) => {
-    if (!joinAnswer) return '';
-    const { userId, username, approve } = joinAnswer;
+  const text = useWatchParty(({ joinDecision, participants }) => {
+    if (!joinDecision) return '';
+    const { userId, username, approve } = joinDecision;
     if (!approve) return t('{username} was not admitted', { username });
     return participants.some((member) => member.userId === userId) ? t('{username} joined', { username }) : '';
   });

@@ -54,7 +54,7 @@ export function LobbySourcesTab({ sources }: { sources: LobbySources }) {
             {room.isHost ? t('Pick your source') : t('Your sources')}
           </Text>
           {shown.length > 0 && failures.length > 0 && (
-            <SourcesRefreshButton spinning={loading} onPress={sources.askAgain} />
+            <SourcesRefreshButton spinning={loading} onPress={sources.retry} />
           )}
         </NimboIn>
         {hasAddons &&
@@ -107,12 +107,7 @@ function NothingFound({ sources, hasAddons }: { sources: LobbySources; hasAddons
     : scanEndMessage(streamScanEnd(0, failures, true))!;
   if (!hasAddons && !isOnServer) return <NoStreamSourceState compact />;
   return (
-    <ScanEndBlock
-      compact
-      title={t('Nothing to play')}
-      message={text}
-      onRetry={hasAddons ? sources.askAgain : undefined}
-    />
+    <ScanEndBlock compact title={t('Nothing to play')} message={text} onRetry={hasAddons ? sources.retry : undefined} />
   );
 }
 

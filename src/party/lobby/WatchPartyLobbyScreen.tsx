@@ -33,7 +33,6 @@ import { useLobby } from './useLobby';
 /** In a smaller window, such as a heavily zoomed page, the whole lobby scrolls. */
 const ROOMY = { width: 560, height: 400 };
 
-/** Members pick their sources, get ready and chat here until the host starts. */
 export function WatchPartyLobbyScreen() {
   const shared = useThemedStyles(partyStyles);
   const styles = useThemedStyles(themedStyles);

@@ -30,7 +30,7 @@ function play(isHost: boolean, events: LobbyEvent[]) {
   }
   return { state, effects, of: (kind: string) => effects.filter((effect) => effect.kind === kind) };
 }
-const answered = (...streams: AddonStream[]): LobbyEvent => ({ kind: 'answered', streams });
+const added = (...streams: AddonStream[]): LobbyEvent => ({ kind: 'streams-added', streams });
 const hostPicked = (isHost: boolean): LobbyEvent => ({
   kind: 'room-changed',
   room: { isHost, matchKey: 'key', hostToken, torrents: 'none' },
@@ -41,7 +41,7 @@ const orders = <Item>(items: Item[]): Item[][] =>
     : items.flatMap((item, place) => orders(items.toSpliced(place, 1)).map((rest) => [item, ...rest]));
 
 test('a guest gets the host’s file in any order of events, and reports it once', () => {
-  for (const events of orders([answered(small), answered(large), hostPicked(false)])) {
+  for (const events of orders([added(small), added(large), hostPicked(false)])) {
     const { state, of } = play(false, [...events, { kind: 'search-ended', failures: [] }, hostPicked(false)]);
     expect(state.selected?.stream).toBe(small);
     expect(of('report')).toEqual([{ kind: 'report', report: { matchable: true, matched: true, reason: 'matched' } }]);
@@ -51,7 +51,7 @@ test('a guest gets the host’s file in any order of events, and reports it once
 
 test('a torrent that this device can not play is not selected automatically', () => {
   const torrent = stream('2160p', { url: undefined, infoHash: HASH });
-  expect(play(false, [answered(torrent, stream('480p'))]).state.selected?.stream.title).toBe('480p');
+  expect(play(false, [added(torrent, stream('480p'))]).state.selected?.stream.title).toBe('480p');
 });
 
 test('a torrent is selected automatically only after the user agrees to P2P sharing', () => {
@@ -60,16 +60,16 @@ test('a torrent is selected automatically only after the user agrees to P2P shar
     kind: 'room-changed',
     room: { isHost: true, matchKey: 'key', hostToken: null, torrents },
   });
-  const found: LobbyEvent[] = [room('asks'), answered(torrent), { kind: 'search-ended', failures: [] }];
+  const found: LobbyEvent[] = [room('asks'), added(torrent), { kind: 'search-ended', failures: [] }];
   expect(play(true, found)).toMatchObject({ state: { selected: null, probe: 'idle' }, effects: [] });
   expect(play(true, [...found, room('plays')]).state).toMatchObject({ selected: { use: 'plays' }, probe: 'probing' });
 });
 
 test('late results never replace the source of a ready user, but are used if there is none', () => {
   const ended: LobbyEvent = { kind: 'search-ended', failures: [] };
-  const found: LobbyEvent[] = [answered(stream('480p')), { kind: 'probed', key: 'a-0', verdict: 'ready' }, ended];
-  expect(play(false, [...found, answered(large), ended]).state.selected?.stream.title).toBe('480p');
-  expect(play(false, [ended, answered(large)]).state.selected?.stream).toBe(large);
+  const found: LobbyEvent[] = [added(stream('480p')), { kind: 'probed', key: 'a-0', verdict: 'ready' }, ended];
+  expect(play(false, [...found, added(large), ended]).state.selected?.stream.title).toBe('480p');
+  expect(play(false, [ended, added(large)]).state.selected?.stream).toBe(large);
 });
 
 test('only add-ons without results are retried, automatically and on a press', async () => {
@@ -93,7 +93,7 @@ test('only add-ons without results are retried, automatically and on a press', a
     [['awake', 'sleepy'], ['sleepy'], ['sleepy'], ['sleepy']],
     [1, 1, 1, 1],
   ]);
-  search.askAgain();
+  search.retry();
   await pass(1000);
   isAwake = true;
   await pass(600_000);
@@ -102,21 +102,21 @@ test('only add-ons without results are retried, automatically and on a press', a
 
 test('a source picked by the user is not replaced by a better one or the host’s file', () => {
   const { state } = play(false, [
-    answered(stream('480p')),
+    added(stream('480p')),
     { kind: 'pressed', key: 'a-0' },
-    answered(small, large),
+    added(small, large),
     hostPicked(false),
   ]);
   expect(state.selected?.key).toBe('a-0');
 });
 
 test('the host’s pick stays once the room matches it, and is replaced while it has no token', () => {
-  expect(play(true, [answered(small), hostPicked(true), answered(large)]).of('publish')).toHaveLength(1);
-  expect(play(true, [answered(stream('480p')), answered(large)]).state.selected?.stream).toBe(large);
+  expect(play(true, [added(small), hostPicked(true), added(large)]).of('publish')).toHaveLength(1);
+  expect(play(true, [added(stream('480p')), added(large)]).state.selected?.stream).toBe(large);
 });
 
 test('only the verdict on the selected source makes the host ready', () => {
-  const late: LobbyEvent[] = [answered(small), answered(large), { kind: 'probed', key: 'a-0', verdict: 'ready' }];
+  const late: LobbyEvent[] = [added(small), added(large), { kind: 'probed', key: 'a-0', verdict: 'ready' }];
   expect(play(true, late).state.probe).toBe('probing');
   expect(play(true, late).effects).not.toContainEqual({ kind: 'ready', ready: true });
   const own: LobbyEvent = { kind: 'probed', key: 'a-1', verdict: 'ready' };
@@ -126,9 +126,9 @@ test('only the verdict on the selected source makes the host ready', () => {
 
 test('an unreachable source is replaced by the next one, unless none is reachable', () => {
   const dead = (key: string): LobbyEvent => ({ kind: 'probed', key, verdict: 'unavailable' });
-  const first = play(true, [answered(large, small), dead('a-0')]);
+  const first = play(true, [added(large, small), dead('a-0')]);
   expect([first.state.selected?.stream, first.state.probe]).toEqual([small, 'probing']);
-  const both = play(true, [answered(large, small), dead('a-0'), dead('a-1')]);
+  const both = play(true, [added(large, small), dead('a-0'), dead('a-1')]);
   expect([both.state.selected?.stream, both.state.probe]).toEqual([small, 'unavailable']);
 });
 

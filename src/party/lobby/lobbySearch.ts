@@ -22,7 +22,7 @@ interface LobbySearchListener {
  */
 export function startLobbySearch(clock: Clock, query: LobbyQuery, { onStreams, onEnd }: LobbySearchListener) {
   const listed = new Set<string | undefined>();
-  const retry = createTimer(clock);
+  const retryTimer = createTimer(clock);
   let isStopped = false;
   let isAsking = false;
   let retries = 0;
@@ -46,21 +46,21 @@ export function startLobbySearch(clock: Clock, query: LobbyQuery, { onStreams, o
     isAsking = false;
     if (isStopped) return;
     const delay = LOBBY_RETRY_DELAYS_MS[retries++];
-    if (failures.length > 0 && delay !== undefined) retry.start(delay, ask);
+    if (failures.length > 0 && delay !== undefined) retryTimer.start(delay, ask);
     onEnd(hasRun ? failures : null);
   }
 
   void ask();
   return {
-    /** Retries the add-ons without results at once. */
-    askAgain(): void {
-      retry.cancel();
+    /** Retries the add-ons without results now, instead of after the delay. */
+    retry(): void {
+      retryTimer.cancel();
       retries = 0;
       void ask();
     },
     stop(): void {
       isStopped = true;
-      retry.cancel();
+      retryTimer.cancel();
     },
   };
 }

@@ -30,9 +30,9 @@ interface LobbySelection {
 }
 
 export type LobbyEvent =
-  | { kind: 'answered'; streams: readonly AddonStream[] }
+  | { kind: 'streams-added'; streams: readonly AddonStream[] }
   | { kind: 'search-ended'; failures: AddonFailure[] }
-  | { kind: 'asked-again' }
+  | { kind: 'retried' }
   | { kind: 'room-changed'; room: RoomInfo }
   | { kind: 'host-chose' }
   | { kind: 'pressed'; key: string }
@@ -64,11 +64,11 @@ function ranked(state: LobbySelection): LobbySelection {
 
 function applied(state: LobbySelection, event: LobbyEvent): LobbySelection {
   switch (event.kind) {
-    case 'answered':
+    case 'streams-added':
       return ranked({ ...state, streams: [...state.streams, ...event.streams] });
     case 'search-ended':
       return { ...state, loading: false, failures: event.failures };
-    case 'asked-again':
+    case 'retried':
       return { ...state, loading: true };
     case 'room-changed':
       return ranked({ ...state, room: event.room });
@@ -93,7 +93,7 @@ function nextPick(state: LobbySelection, event: LobbyEvent) {
   const { candidates, userPicked, selected, unavailable, loading, probe } = state;
   if (event.kind === 'pressed') return candidates.find(({ key }) => key === event.key);
   // Late results don't replace the source of a ready user, who may not be looking at the screen.
-  const isLate = event.kind === 'search-ended' || (event.kind === 'answered' && !loading);
+  const isLate = event.kind === 'search-ended' || (event.kind === 'streams-added' && !loading);
   if (isLate && probe === 'ready') return undefined;
   const best =
     candidates.find(({ url, use }) => use === 'plays' && !unavailable.includes(url)) ??

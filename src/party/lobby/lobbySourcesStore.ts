@@ -80,10 +80,10 @@ export function createLobbySources(
     },
 
     /** Retries the add-ons without results. */
-    askAgain(): void {
+    retry(): void {
       if (!search) return;
-      dispatch({ kind: 'asked-again' });
-      search.askAgain();
+      dispatch({ kind: 'retried' });
+      search.retry();
     },
 
     /** `query` is null without add-ons. */
@@ -104,7 +104,7 @@ export function createLobbySources(
       search =
         query &&
         startLobbySearch(systemClock, query, {
-          onStreams: (streams) => dispatch({ kind: 'answered', streams }),
+          onStreams: (streams) => dispatch({ kind: 'streams-added', streams }),
           onEnd(failures) {
             const { loading, streams } = store.getState();
             if (!failures) report('resolve_failed');

@@ -24,7 +24,7 @@ export function WatchPartyScreen() {
   const leaveRoom = useWatchParty((party) => party.leaveRoom);
   const entry = usePartyEntry();
   useRoomPlace();
-  const isWaiting = useWatchParty((party) => !party.isInParty && party.knockingAt !== null);
+  const isWaiting = useWatchParty((party) => !party.isInParty && party.pendingJoinCode !== null);
   const cancelPendingJoin = useWatchParty((party) => party.cancelPendingJoin);
   useBackStep({ has: () => isWaiting, run: cancelPendingJoin });
 

@@ -23,7 +23,7 @@ interface FriendsLoadResult {
   error?: unknown;
 }
 
-/** Loads and invites friends, emits their events, and sends them the user's activity. */
+/** Loads and invites friends, emits their events, and shows them what the user is watching. */
 export function createPartyFriends({ clock, api, connection, emit, posterForOthers }: FriendsServices) {
   const { send, ensureConnected } = connection;
   let currentActivity: FriendActivity | null = null;

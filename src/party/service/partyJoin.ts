@@ -18,13 +18,12 @@ interface JoinServices {
   connection: PartyConnection;
   emit: PartyEvents['emit'];
   myUserId(): string | null;
-  /** Code of the current room. */
   roomCode(): string | null;
   enter(room: WatchPartyRoom): void;
 }
 
 const isSeatElsewhere = (error: unknown): boolean =>
-  [error, asRecord(asRecord(error).response).data].some((said) => asRecord(said).isSeatElsewhere === true);
+  [error, asRecord(asRecord(error).response).data].some((body) => asRecord(body).isSeatElsewhere === true);
 
 /** Joins a room. The host may have to approve the user, and the user may have to leave a party on another device. */
 export function createPartyJoin({ clock, connection, emit, myUserId, roomCode, enter }: JoinServices) {
@@ -32,36 +31,36 @@ export function createPartyJoin({ clock, connection, emit, myUserId, roomCode, e
   const approval = createTimer(clock);
   const runningJoins = new Map<string, Promise<PartyJoinResult | null>>();
   /** Code of the room whose host must approve the user. */
-  let knockingAt: string | null = null;
+  let pendingJoinCode: string | null = null;
 
-  function knockAt(code: string | null): void {
-    if (code === knockingAt) return;
-    knockingAt = code;
-    emit('KNOCKING', { code });
+  function setPendingJoin(code: string | null): void {
+    if (code === pendingJoinCode) return;
+    pendingJoinCode = code;
+    emit('JOIN_PENDING', { code });
   }
 
-  function stopKnocking(): void {
+  function clearPendingJoin(): void {
     approval.cancel();
-    knockAt(null);
+    setPendingJoin(null);
   }
 
   function deny(reason?: string): void {
-    stopKnocking();
+    clearPendingJoin();
     emit('JOIN_DENIED', reason ? { reason } : {});
   }
 
   function readJoinResponse(code: string, response: RoomJoinResponse): PartyJoinResult | Error {
-    const said = asRecord(localizeApiError(response));
-    const { error, isSeatElsewhere, pendingApproval, approvalTimeoutMs, room } = said;
-    if (!isSeatElsewhere) emit('JOIN_ANSWERED', { code });
+    const body = asRecord(localizeApiError(response));
+    const { error, isSeatElsewhere, pendingApproval, approvalTimeoutMs, room } = body;
+    if (!isSeatElsewhere) emit('JOIN_RESPONSE', { code });
     if (pendingApproval === true) {
-      knockAt(code);
+      setPendingJoin(code);
       const waitMs = numberOrNull(approvalTimeoutMs) ?? APPROVAL_TIMEOUT_MS;
       approval.start(waitMs, () => deny(t("The host didn't respond to your request")));
       return { pendingApproval };
     }
     if (room && 'room' in response) {
-      stopKnocking();
+      clearPendingJoin();
       enter(response.room);
       return { media: response.room.media };
     }
@@ -71,19 +70,19 @@ export function createPartyJoin({ clock, connection, emit, myUserId, roomCode, e
   }
 
   async function join(code: string, takesSeat?: true): Promise<PartyJoinResult> {
-    const asker = myUserId();
+    const userIdBefore = myUserId();
     await connection.whenConnected();
-    stopKnocking();
+    clearPendingJoin();
     return new Promise((resolve, reject) => {
       let isLate = false;
       const cancel = clock.after(RESPONSE_TIMEOUT_MS, () => {
         isLate = true;
-        if (roomCode() !== code && asker === myUserId()) send('room:leave', { code });
+        if (roomCode() !== code && userIdBefore === myUserId()) send('room:leave', { code });
         reject(connectionError('Connection timeout'));
       });
       // Handled synchronously, since the events after the response need the room.
       send('room:join', { code, caps: ['v3'], ...(takesSeat && { takesSeat }) }, (response) => {
-        if (isLate || asker !== myUserId()) return;
+        if (isLate || userIdBefore !== myUserId()) return;
         cancel();
         const result = readJoinResponse(code, response);
         if (result instanceof Error) reject(result);
@@ -98,20 +97,20 @@ export function createPartyJoin({ clock, connection, emit, myUserId, roomCode, e
    * the other party.
    */
   async function withSeat<Result>(run: (takesSeat?: true) => Promise<Result>): Promise<Result | null> {
-    const asker = myUserId();
+    const userIdBefore = myUserId();
     try {
       return await run();
     } catch (error) {
       if (!isSeatElsewhere(error)) throw error;
-      const choice = await new Promise<SeatChoice>((resolve) => emit('SEAT_TAKEN', { answer: resolve }));
+      const choice = await new Promise<SeatChoice>((resolve) => emit('SEAT_TAKEN', { respond: resolve }));
       if (choice === 'refused') throw error;
-      return choice === 'goOnHere' && asker === myUserId() ? run(true) : null;
+      return choice === 'goOnHere' && userIdBefore === myUserId() ? run(true) : null;
     }
   }
 
   const listeners: ServerListeners = {
     'room:join_approved'({ code }) {
-      stopKnocking();
+      clearPendingJoin();
       if (code) emit('JOIN_APPROVED', { code });
     },
     'room:join_denied': () => deny(),
@@ -120,7 +119,7 @@ export function createPartyJoin({ clock, connection, emit, myUserId, roomCode, e
   return {
     listeners,
     withSeat,
-    stopKnocking,
+    clearPendingJoin,
 
     /** Parallel calls for the same code share one request. Returns null if the user stays in another party. */
     joinRoom(typed: string): Promise<PartyJoinResult | null> {
@@ -133,16 +132,16 @@ export function createPartyJoin({ clock, connection, emit, myUserId, roomCode, e
     },
 
     cancelPendingJoin(): void {
-      stopKnocking();
+      clearPendingJoin();
       send('room:leave');
     },
 
     /** Called after a lost connection, with which the backend withdraws the request. */
-    knockAgain(): void {
-      const code = knockingAt;
+    repeatPendingJoin(): void {
+      const code = pendingJoinCode;
       if (!code) return;
       send('room:join', { code, caps: ['v3'] }, (response) => {
-        if (roomCode() !== null || knockingAt !== code) return;
+        if (roomCode() !== null || pendingJoinCode !== code) return;
         const result = readJoinResponse(code, response);
         if (result instanceof Error) deny(friendsErrorText(describeFriendsFailure(result), ''));
         else if (!result.pendingApproval) emit('JOIN_APPROVED', { code });
@@ -151,7 +150,7 @@ export function createPartyJoin({ clock, connection, emit, myUserId, roomCode, e
 
     /** The room has closed before its host responded. */
     noteRoomClosed(): void {
-      if (knockingAt) deny(t('That party has ended'));
+      if (pendingJoinCode) deny(t('That party has ended'));
     },
   };
 }

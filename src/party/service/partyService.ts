@@ -43,7 +43,7 @@ export function createWatchPartyService(services: PartyServices) {
       serverClock.forgetSamples();
       serverClock.burst();
       if (room) rejoin(room.code);
-      else joining.knockAgain();
+      else joining.repeatPendingJoin();
       friends.resendActivity();
     },
     onDisconnect: () => room && emit('CONNECTION_STATE', { lost: true }),
@@ -181,7 +181,7 @@ export function createWatchPartyService(services: PartyServices) {
     setLocalUser(userId: string | null): void {
       if (userId === localUserId) return;
       if (room) leave();
-      joining.stopKnocking();
+      joining.clearPendingJoin();
       friends.forgetActivity();
       connection.discard();
       localUserId = userId;

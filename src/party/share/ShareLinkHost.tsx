@@ -8,7 +8,6 @@ import { useWatchParty } from '../WatchPartyProvider';
 
 const loadRouting = () => import('./shareLinkRouting');
 
-/** Opens party and friend links. */
 export function ShareLinkHost() {
   const { user, isGuest, isLoading } = useAuth();
   const roomCode = useWatchParty((state) => state.roomCode);

@@ -25,8 +25,8 @@ export interface FriendNotice {
   id: string;
   title: string;
   message: string;
-  /** Sender of the friend request, if it is one. */
-  askedBy?: string;
+  /** For a friend request, its sender's username. */
+  requestedBy?: string;
 }
 
 export interface FriendsState {
@@ -54,9 +54,9 @@ export const friendsOf = (friends: Friend[], friendRequests: FriendRequest[]) =>
 export const withoutAnswered = (notices: FriendNotice[], noticesBefore: FriendNotice[], requests: FriendRequest[]) =>
   notices.filter(
     (notice) =>
-      !notice.askedBy ||
+      !notice.requestedBy ||
       !noticesBefore.includes(notice) ||
-      requests.some(({ fromUsername }) => fromUsername === notice.askedBy),
+      requests.some(({ fromUsername }) => fromUsername === notice.requestedBy),
   );
 
 const changeFriends = (friends: Friend[], userIds: string[], change: Partial<Friend>): Friend[] =>

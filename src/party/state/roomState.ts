@@ -24,7 +24,7 @@ export interface RoomState {
   isInParty: boolean;
   isHost: boolean;
   hostConnected: boolean;
-  /** Whether this device is offline. */
+  /** Whether this device has lost its connection to the party. */
   connectionLost: boolean;
   roomCode: string | null;
   participants: PartyMember[];
@@ -43,7 +43,7 @@ export interface RoomState {
   reactions: PartyReaction[];
   pendingJoinRequests: PartyJoinRequest[];
   /** The host's last decision on a request to join. */
-  joinAnswer: (PartyJoinRequest & { approve: boolean }) | null;
+  joinDecision: (PartyJoinRequest & { approve: boolean }) | null;
   gate: StartGate;
   /** The host has left while the others load, and must start again from the lobby. */
   hasLeftStart: boolean;
@@ -71,7 +71,7 @@ export const NO_ROOM: RoomState = {
   readyUserIds: [],
   reactions: [],
   pendingJoinRequests: [],
-  joinAnswer: null,
+  joinDecision: null,
   gate: OPEN_GATE,
   hasLeftStart: false,
   joinedInProgressAt: null,
@@ -124,11 +124,11 @@ export const withoutUser = <User extends { userId: string }>(users: User[], id: 
   users.filter(({ userId }) => userId !== id);
 
 export function endedNotice(reason: string | undefined, goesOn: boolean): Omit<PartyEndedNotice, 'place'> {
-  const said = reason?.trim() || t('The host ended the watch party.');
+  const text = reason?.trim() || t('The host ended the watch party.');
   return {
     title: goesOn ? t('You left the watch party') : t('Watch party ended'),
     message: t('{value} Your place in what you were watching is saved.', {
-      value: /[.!?]$/.test(said) ? said : `${said}.`,
+      value: /[.!?]$/.test(text) ? text : `${text}.`,
     }),
   };
 }

@@ -13,7 +13,6 @@ import { partyMediaFor } from '../partyMedia';
 import type { ShownTitle } from '../titleLaunch';
 import { ActionPill } from './ActionPill';
 
-/** Creates a watch party for the title and opens its lobby. */
 export function PartyButton({ title }: { title: ShownTitle }) {
   const navigation = useRootNavigation();
   const party = useWatchPartyStore();

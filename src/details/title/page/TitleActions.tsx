@@ -24,7 +24,6 @@ import { TitleMenu } from './TitleMenu';
 const MOST_LETTERS_BESIDE_PILLS = 7;
 const LEAST_WIDTH_BESIDE_PILLS = 380;
 
-/** The Play button and the other actions for the whole title. */
 export function TitleActions({ title }: { title: ShownTitle }) {
   const { type, trackingId } = title;
   const styles = useThemedStyles(themedStyles);

@@ -19,13 +19,12 @@ import { useTrackerLinks } from '../useTrackerLinks';
 interface TitleMenuProps {
   title: ShownTitle;
   target: ResumeTarget | null;
-  /** The title's library entry. */
   saved: LibraryItem | undefined;
   visible: boolean;
   onClose: () => void;
 }
 
-/** Nothing depends on whether the window opens. */
+/** Ignores a window that doesn't open, since nothing depends on it. */
 const ignore = () => {};
 
 const share = (name: string) => shareLinkService.shareText(t('Check out {name} on Kinzo!', { name }), name);

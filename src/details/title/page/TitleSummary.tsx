@@ -24,7 +24,6 @@ interface TitleSummaryProps {
   todayYmd: string;
 }
 
-/** The info and actions right below the hero. */
 export function TitleSummary({ title, state, topExtra, todayYmd }: TitleSummaryProps) {
   const { type, meta, trackingId, episodes } = title;
   const styles = useThemedStyles(themedStyles);
