@@ -7,7 +7,10 @@ export const systemClock: Clock = { now: () => Date.now() };
 
 export const isoTime = (at: number): string => new Date(at).toISOString();
 
-/** Latest accepted time. Slightly later ones still have a four-digit year in `isoTime`. */
+/**
+ * Latest accepted time. Leaves room for the backend to date a record slightly later, since `isoTime` has another format
+ * from the year 10000 on.
+ */
 const LATEST = Date.parse('9999-01-01');
 
 /** Epoch milliseconds of an ISO time, or undefined if it is invalid. */

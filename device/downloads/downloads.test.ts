@@ -113,7 +113,7 @@ test.each([
   'a film is complete though its host changes the etag with every response, breaks each one off and %s',
   async (name, length) => {
     const { url } = await startHost((request, response, count) => {
-      // Another version than in `if-range` gets the whole file.
+      // `if-range` never matches, since the etag changes with every response. So the whole file is sent.
       const range = request.headers['if-range'] ? undefined : request.headers.range;
       const from = Number(/^bytes=(\d+)-/.exec(range ?? '')?.[1] ?? 0);
       const ofPart = { 'content-range': `bytes ${from}-${older.length - 1}/${older.length}` };

@@ -87,7 +87,7 @@ async function sendWithRetries(
 ): Promise<ExternalResponse> {
   const isChannel = film.hasBegun && !film.hasEnd;
   const refusals = isChannel ? BUSY_STATUSES : OVERLOAD_STATUSES;
-  // Before the film's first response, the subtitle search may have used a connection.
+  // The host may still count a connection of this film or of the subtitle search. Otherwise fewer retries are enough.
   const hasSent = film.hasBegun || hasJustSentFile(request.address);
   for (const ms of hasSent ? BUSY_RETRY_DELAYS_MS : BUSY_RETRY_DELAYS_MS.slice(0, 2)) {
     const response = await sendRequest(film, request, range);

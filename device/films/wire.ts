@@ -57,8 +57,8 @@ export interface FilmOpened {
 
 export interface ContentsRequest {
   /**
-   * Cached contents to discard, because the film doesn't play as they describe it: those from an earlier opening, or
-   * all. The host may send another file by now.
+   * Which contents to discard and probe again after the film failed to play, since the host may have replaced the file.
+   * "kept": contents cached when the film was opened before. "all": also contents probed since.
    */
   doubted: 'none' | 'kept' | 'all';
 }

@@ -3,7 +3,7 @@ import { backendClient, signIn } from './shared/steps.mjs';
 
 const SECONDS = 5;
 
-/** Frame times of Home while it scrolls, with or without a season. */
+/** Frame times of Home while it scrolls. `season` is the backend's winter season, during which snow falls, or null. */
 async function homeFrames({ app, backend, browser }, season) {
   const client = backendClient(backend);
   await client.setFacts({ season });
@@ -17,8 +17,8 @@ async function homeFrames({ app, backend, browser }, season) {
 }
 
 /**
- * Measures the main thread's work for falling snow on an idle page, compared to the same page without snow, and the
- * frames of Home with both.
+ * Measures the main thread's work for falling snow on an idle page, compared to a page without snow, and the frame
+ * times of Home with and without snow.
  */
 export default async (world) => {
   const { app, browser } = world;

@@ -32,13 +32,13 @@ export interface ProfilesState {
   profiles: readonly Profile[];
   activeProfile: Profile | null;
   isLoading: boolean;
-  /** The first decision about who is watching has been made. */
+  /** Whether the app has decided between the last profile and the profile picker. */
   isReady: boolean;
-  /** The account could not be asked and the device knew no profiles either. It is being asked again. */
+  /** The backend did not respond, and there are no cached profiles. Loading is retried. */
   loadFailed: boolean;
   /**
-   * A kid is watching. It still holds when the kid's profile has been deleted elsewhere and nobody has chosen another
-   * one yet, which is leaving it all the same.
+   * Whether content is filtered for a kid. Stays true after the kid's profile was deleted on another device, until
+   * another profile is chosen.
    */
   isKidMode: boolean;
   canCreateMore: boolean;
@@ -46,7 +46,7 @@ export interface ProfilesState {
   createProfile(input: ProfileInput): Promise<Profile>;
   updateProfile(id: string, changes: Partial<ProfileInput>): Promise<void>;
   deleteProfile(id: string): Promise<void>;
-  /** Asks nobody: the parental PIN is the caller's matter. */
+  /** Doesn't ask for the parental PIN: the caller has to. */
   switchProfile(id: string): void;
 }
 

@@ -6,8 +6,8 @@
 export type AddonCapability = 'catalog' | 'meta' | 'stream' | 'subtitles';
 
 /**
- * "stream", or an object that limits it to some types. Names in use: catalog, meta, stream, subtitles, addon_catalog,
- * player, library.
+ * A resource's name, or an object that also limits the resource to some types or ids. Add-ons use the names catalog,
+ * meta, stream, subtitles, addon_catalog, player and library.
  */
 type ManifestResource = string | { name?: string; types?: string[]; idPrefixes?: string[] };
 

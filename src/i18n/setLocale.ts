@@ -32,7 +32,7 @@ export function setLocale(code: string): string {
   return getLocale();
 }
 
-/** The language for a stored choice. Without an enabled one, the device's languages decide. */
+/** Returns the chosen language. If the choice is empty or not enabled, the device's languages decide. */
 export function resolveUiLanguage(choice: string | null | undefined): string {
   if (choice && isEnabledLocale(choice)) return choice;
   try {

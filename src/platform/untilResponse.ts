@@ -1,6 +1,6 @@
 const RETRY_MS = 1000;
 
-/** Retries `ask` every second until the companion responds. `ask` must reject only if it doesn't. */
+/** Retries `ask` every second until the companion responds. `ask` may reject only if there was no response. */
 export async function untilResponse<Result>(ask: () => Promise<Result>): Promise<Result> {
   for (;;) {
     try {

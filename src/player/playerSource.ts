@@ -29,8 +29,8 @@ export interface CurrentSource extends PlayerSourceParams {
 type Headers = Pick<PlayerSourceParams, 'headers' | 'responseHeaders'>;
 
 /**
- * Compares torrents or names, since add-ons return new URLs for the same file. If the title was last played on another
- * device, both are missing here, and it counts as the same file, to keep its subtitle offset.
+ * Whether another file is played than last time. Compares torrents or names, since add-ons return new URLs for the
+ * same file. A history row from another device has neither. It counts as the same file, to keep the subtitle offset.
  */
 function isOtherFile(route: PlayerRouteParams, lastTime: HistoryItem): boolean {
   const hash = streamInfoHash({ infoHash: route.torrentInfoHash, url: route.uri });

@@ -32,7 +32,7 @@ export function HomeTablet({ feed }: { feed: HomeFeed }) {
   const library = useLibraryStore();
   const [item] = feed.featuredItems;
   const ownId = item?.imdb_id ?? item?.id ?? '';
-  // Resumes a title in progress. The row doesn't have all of them, so `placeOf` looks in the library.
+  // Play resumes a title in progress. Continue Watching may not list the title, so `placeOf` looks in the library.
   const begun = entries.find(({ imdbId }) => imdbId === ownId);
   const placeOf = () => resumeSecondsFor(library.getState().getProgress(ownId));
   const hero = item ? (

@@ -31,7 +31,7 @@ function Discover() {
   const isSearching = useDeferredValue(useStore(search.store, ({ text }) => text.trim() !== ''));
   const kind = useStore(search.store, (state) => state.kind);
   const [isFieldOpen, setFieldOpen] = useState(false);
-  // Separate, so that the catalogue doesn't move when the kinds appear or disappear.
+  // Measured separately, so that the catalogue doesn't move when the `kinds` filter appears or disappears.
   const [headingHeight, setHeadingHeight] = useState(126);
   const [kindsHeight, setKindsHeight] = useState(56);
 

@@ -5,13 +5,13 @@ import type { ManagerServices } from './managerServices';
 import { transferId } from './transferRules';
 
 /**
- * A retry names its own reason. One that finds no source leaves the size of what was whole, and one that could not begin
- * has none.
+ * Whether the file of a failed download may be complete. The record's `error` doesn't tell, since a failed retry
+ * overwrites it.
  */
 const mayBeSaved = ({ status, bytesDownloaded, totalBytes }: DownloadRecord): boolean =>
   status === 'failed' && bytesDownloaded === totalBytes;
 
-/** Brings the records back in line with the engine and the disk, which both go on without the app. */
+/** Updates the records from the engine and the disk, which may have changed while the app was closed. */
 export function createDownloadRecovery(
   { engine, files, records }: ManagerServices,
   transfers: LiveTransfers,
@@ -22,18 +22,18 @@ export function createDownloadRecovery(
     notify();
   }
 
-  /** Answers whether a film that was missing is there again: its disk was only disconnected. */
+  /** Restores a completed download whose file is back, because its disk was reconnected. Returns whether it was. */
   async function bringBack(profileId: string, key: string): Promise<boolean> {
     const missing = () => records.list(profileId).find((record) => record.key === key && mayBeSaved(record));
     const path = missing()?.filePath;
-    // It may have been started again meanwhile.
+    // The download may have been restarted during the check.
     if (!path || !(await files.exists(path).catch(() => false)) || !missing()) return false;
     records.patch(profileId, key, { status: 'completed', error: undefined, errorCode: undefined });
     notify();
     return true;
   }
 
-  /** A file that is gone fails its record; one that can't be asked about leaves it as it is. */
+  /** Marks the record as failed if its file is missing, but not if the check itself fails. */
   async function getExistingDownload(profileId: string, key: string): Promise<DownloadRecord | null> {
     const record = records.get(profileId, key);
     if (record?.status !== 'completed' || !record.filePath) return null;
@@ -47,14 +47,14 @@ export function createDownloadRecovery(
   }
 
   async function adoptTasks(profileId: string): Promise<void> {
-    // What this run follows already is known better than the engine's list will say.
+    // Skips downloads that are already followed: their records are more up to date than the engine's list.
     const unfollowed = records.list(profileId).filter(({ key }) => !transfers.has(profileId, key));
-    // An engine that can't tell has nothing that could be followed.
+    // If the engine can't list its tasks, there is none to follow.
     const tasks = await engine.listTasks().catch(() => []);
     const taskOf = (id: string) => tasks.find((task) => task.id === id && !transfers.followsTask(id));
     for (const record of unfollowed) {
       const { key, status } = record;
-      // A task that is named by the bare key could be any profile's, so it never takes a saved file's place.
+      // A task whose id is only the key may belong to another profile, so it must not replace a completed download.
       const task = taskOf(transferId(profileId, key)) ?? (status === 'completed' ? undefined : taskOf(key));
       if (task) transfers.adopt(profileId, record, task);
       else if (status === 'queued' || status === 'downloading') fail(profileId, key, INTERRUPTED);

@@ -194,7 +194,7 @@ export function createLiveTransfers(services: ManagerServices, notify: () => voi
       if (record?.status !== 'queued' || !record.waitingForSlot) continue;
       const transfer = follow(profileId, record, task);
       if (task.state === 'FAILED') {
-        // The engine doesn't know the task. `end` fills the slots.
+        // The engine has lost the task. `end` starts the next download.
         end(transfer, failedWith(LAUNCH_FAILED));
         return;
       }

@@ -19,6 +19,6 @@ export interface ManagerServices {
   report(stage: 'download' | 'download_start', failure: OperationFailure | undefined): void;
 }
 
-/** For a file without a record, or one that the next download overwrites. */
+/** Ignores errors. For files that no record needs any more, or that the next download overwrites. */
 export const deleteQuietly = (files: ManagerServices['files'], path: string): Promise<void> =>
   files.delete(path).catch(() => {});

@@ -134,7 +134,7 @@ export function buildContinueWatchingList(
 /** The most entries that Home shows. */
 export const MAX_CONTINUED = 12;
 
-/** Removes entries from trackers that the user has switched off for Home. */
+/** Leaves out the entries of trackers that the user has hidden from Home. */
 export const filterTrackerContinueWatching = (
   entries: Entries,
   settings: Record<TrackerDescriptor['cwToggleKey'], boolean>,

@@ -63,7 +63,10 @@ export function isDismissalInForce(
   return !isSavedSince || removeUnfinishedRowsOf(history, imdbId) === history;
 }
 
-/** Whether the row's title was dismissed after the row was saved. This also deletes a `placeBefore`. */
+/**
+ * Whether the row's title was dismissed after the row was saved. Dismissing a title also discards its progress from
+ * before a mark (`placeBefore`).
+ */
 export const isDismissedSince = (list: Dismissals, { imdbId, watchedAt }: HistoryItem): boolean =>
   list.some(
     (other) => other.imdbId === imdbId && !other.isRemoval && timeOfDismissal(other) >= (timeOf(watchedAt) ?? 0),

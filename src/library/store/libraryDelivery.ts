@@ -205,9 +205,8 @@ export function createLibraryDelivery(dependencies: LibraryDependencies, retryLa
       return queued[record]?.watchedAt === row.watchedAt && !queues.isHeldBack(profileId, record, row.watchedAt);
     });
     if (waiting.length < 2) return [];
-    // The backend gives the first episode this date, and each further one a millisecond more. Counted back from the
-    // last mark, no date gets earlier than it was: an episode that was unmarked and marked again would then count as
-    // unmarked.
+    // The backend dates the first episode `clientUpdatedAt`, and each further one a millisecond later. Counting back
+    // from the last mark dates no episode before its own mark. An earlier date could lose to a previous unmarking.
     const last = timeOf(waiting.at(-1)?.watchedAt) ?? 0;
     const clientUpdatedAt = isoTime(last - (waiting.length - 1));
     const info = { imdbId, title: wireTitle(title), poster: poster || undefined, clientUpdatedAt };

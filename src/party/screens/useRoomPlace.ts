@@ -12,7 +12,7 @@ export function useRoomPlace(): void {
   useEffect(() => {
     if (!isGuest || !isFocused) return;
     const { gate, setPlace } = party.getState();
-    // A guest who has closed the film's sources while the others load isn't sent back there.
+    // While the others are loading, a guest who has closed the sources screen must not be sent back to it.
     if (gate.kind !== 'arming') setPlace('lobby');
     return party.subscribe((now, before) => {
       if (now.place === 'lobby' && now.gate.kind === 'arming' && before.gate.kind !== 'arming') openLobby();

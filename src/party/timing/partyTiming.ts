@@ -59,13 +59,13 @@ export const releaseAction = (
     ? { kind: 'play' }
     : { kind: 'seek_play', seekTo: target };
 
-/** Target of a late start, which includes the time that the seek takes. */
+/** Where playback starts. If the start is late, the delay and the duration of the seek are added. */
 export function lateReleaseTarget(release: { target: number; lateMs: number; seekLatencyMs: number }): number {
   const { target, lateMs, seekLatencyMs } = release;
   return lateMs > LATE_RELEASE_MS ? target + (lateMs + Math.max(0, seekLatencyMs)) / 1000 : target;
 }
 
-/** Target of a start that has to seek, which includes the time that the seek adds. */
+/** Where to seek for a start on time. Playback starts later after a seek, so the extra delay is added. */
 export function onTimeReleaseSeekTarget(release: { target: number; leadMs: number; afterSeekLeadMs: number }): number {
   return release.target + Math.max(0, release.afterSeekLeadMs - release.leadMs) / 1000;
 }

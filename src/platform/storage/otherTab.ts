@@ -115,7 +115,8 @@ export async function becomeOnlyPage(finish: () => Promise<void>): Promise<void>
           emit('saving');
           void finish().then(stopHere);
         };
-        // Other tabs already waiting for the lock were opened later, and sent "wanted" before this tab listened.
+        // Tabs that already wait for the lock were opened later, so this tab stops for them. It wasn't listening yet
+        // when they sent "wanted".
         const { pending = [] } = await navigator.locks.query();
         if (pending.some(({ name }) => name === LOCK)) stopHere();
         else resolve();

@@ -37,7 +37,7 @@ interface PrivacySwitchState {
   position: boolean | null;
   /** False if the backend doesn't support this switch. */
   isOffered: boolean;
-  /** Only the main profile has this switch, and this is another one. */
+  /** True if the backend refused the switch because only the main profile has it. */
   isRefused: boolean;
   read(): Promise<void>;
   move(isOn: boolean): Promise<void>;

@@ -8,7 +8,7 @@ import { hasNewAddon, isListOld } from '../search/sourceScan';
 import { failedBefore, searchKeyOf } from '../streamsRoute';
 import { type AutoPick, advanceRow, autoPick, expectsPick, type PickInput } from './autoPicks';
 
-/** Progress of this launch's automatic pick. It is tried while `open` or `nothing-to-pick`. */
+/** State of the automatic pick, which is tried while the state is `open` or `nothing-to-pick`. */
 type PickStatus = 'open' | 'nothing-to-pick' | 'saved-source-missing' | 'saved-source-off' | 'made' | 'viewer-chose';
 
 export interface ScreenInput extends PickInput {

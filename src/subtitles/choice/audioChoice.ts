@@ -28,8 +28,8 @@ function languageOf({ language, title }: PlayerAudioTrack): string | undefined {
 }
 
 /**
- * Returns null if the current track is right or no better one exists. The view only compares languages, so in a
- * foreign film it may select the makers' commentary. The film's own audio is better then.
+ * Returns the id of a better track, or null to keep the current one. The video view only compares languages, so it may
+ * select a commentary track if the film itself is in another language. The film's own audio is better then.
  */
 function autoSelectAudioTrack(tracks: readonly PlayerAudioTrack[], audioLanguage: string): string | null {
   const wanted = normLangCode(audioLanguage);
@@ -49,7 +49,7 @@ export function audioForTracks(
 ): AudioChoice {
   if (!choice.pending || tracks.length === 0) return choice;
   const saved = (choice.pending === 'restore' && choice.saved) || '';
-  // A saved audio description mustn't be replaced by the makers' commentary.
+  // A saved audio description must not be replaced by a commentary track.
   const isWanted = ({ title }: PlayerAudioTrack) => !isCommentary(title) || title === recall(saved).title;
   const restored = findSavedTrack(tracks, saved.replace(/^audio:/, ''), () => recall(saved), isWanted);
   if (restored) return audioByViewer(choice, restored.id);

@@ -13,7 +13,7 @@ interface Run {
 interface PiecewiseAlignment {
   segments: SyncSegment[];
   score: number;
-  /** Whether every segment is long enough and finds its offset alone. */
+  /** Whether every segment is long enough, and a separate search for it finds the same offset. */
   isStrong: boolean;
 }
 

@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react';
 import { StyleSheet, View } from 'react-native';
 
-/** Sets the direction by which styles resolve `start` and `end`: the nearest `dir` of a view counts, not the page's. */
+/** Sets the children's writing direction. Styles resolve `start` and `end` by the nearest view's `dir`. */
 export function WritingDirection({ direction, children }: { direction: 'ltr' | 'rtl'; children: ReactNode }) {
   if (direction === 'ltr') return children;
   return (
