@@ -11,7 +11,6 @@ interface DetailsNoticeProps {
   onRetry?: () => void;
 }
 
-/** Replaces a page that could not be loaded. */
 export function DetailsNotice({ icon, text, onRetry }: DetailsNoticeProps) {
   const navigation = useRootNavigation();
   return (

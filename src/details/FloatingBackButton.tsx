@@ -6,7 +6,6 @@ import { ArrowLeft } from '#/ui/icons/icons';
 import { useRootNavigation } from '#/ui/navigation/routes';
 import { radius } from '#/ui/theme/layoutTokens';
 
-/** Floats over a page and is readable on any image. */
 export function FloatingBackButton() {
   const navigation = useRootNavigation();
   const { top } = useSafeAreaInsets();

@@ -18,7 +18,6 @@ const floating = animation(
   { duration: REACTION_SHOWN_MS, curve: motion.ease, atEnd: 'stay' },
 );
 
-/** Shows the newest reactions over the video, with their senders' names. */
 export function FloatingReactions({ reactions, bottom }: { reactions: readonly PartyReaction[]; bottom: number }) {
   if (reactions.length === 0) return null;
   return (

@@ -108,7 +108,6 @@ interface PartyStoreServices {
   showPartyStarting(title: string, signal: AbortSignal): void;
 }
 
-/** Store of the room and the friends, updated by the service's events. */
 export function createWatchPartyStore(services: PartyStoreServices) {
   const { service, clock, openLobby, showMessage, showPartyEnded } = services;
   const publisher = createHostSourcePublisher(service.emitSourceUpdate);

@@ -150,7 +150,6 @@ function EpisodePage({
   });
 }
 
-/** The season tabs and the current season's episodes, a page at a time. */
 export function EpisodesSection({ title, heroUri, focused, scroller, onPickSeason }: EpisodesSectionProps) {
   const { type, meta, trackingId, season, episodes, progress } = title;
   const navigation = useRootNavigation();

@@ -38,7 +38,6 @@ export function creditsOf(
   );
 }
 
-/** Returns the title's library entry, or null without a tracking id. */
 export function libraryEntryOf(
   { type, meta, trackingId, historyTitle }: ShownTitle,
   addedAt: string,

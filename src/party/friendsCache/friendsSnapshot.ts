@@ -7,7 +7,6 @@ import {
   mergeFriendsSnapshot,
 } from './friendsCacheCodec';
 
-/** The cached friends, for use until the backend responds. */
 export function readFriendsSnapshot(userId: string | null | undefined): FriendsSnapshot | null {
   const key = friendsCacheKey(userId);
   return key ? decodeFriendsSnapshot(storage.getItem(key)) : null;

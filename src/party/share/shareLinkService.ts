@@ -24,7 +24,6 @@ const OFFERED_KEY = 'share_clipboard_offered';
 const OFFERS_KEPT = 20;
 const PREVIEW_TIMEOUT_MS = 6000;
 
-/** Remembers which copied links this device has already offered. */
 export const clipboardOfferMemory = {
   homeChecked: () => storage.getJSON(HOME_CHECKED_KEY) === true,
   setHomeChecked: () => storage.setJSON(HOME_CHECKED_KEY, true),
