@@ -32,7 +32,7 @@ export interface ProfilesState {
   profiles: readonly Profile[];
   activeProfile: Profile | null;
   isLoading: boolean;
-  /** Whether the app has decided between the last profile and the profile picker. */
+  /** False until the app knows the first active profile, or that there is none yet. */
   isReady: boolean;
   /** The backend did not respond, and there are no cached profiles. Loading is retried. */
   loadFailed: boolean;
