@@ -93,7 +93,7 @@ test('links between sign-in and sign-up keep their names when the browser transl
   }
 });
 
-test('Tab focuses the error of an empty field, and otherwise moves to the next field', async ({ page }) => {
+test('Tab focuses the info button of an empty field, and skips that of a filled one', async ({ page }) => {
   await page.goto('/');
   await press(page, 'No account? Sign up');
   await field(page, 'Username').focus();
@@ -218,7 +218,7 @@ test('changes made after the session was revoked reach the account at the next s
   await expect.poll(saved).toBe(1);
 });
 
-test('a guest whose new account is deleted before its confirmation is told so, and continues as a guest', async ({
+test('a guest whose new session is revoked before confirmation is told so, and can continue as a guest', async ({
   page,
   world,
 }) => {

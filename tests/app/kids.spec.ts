@@ -153,7 +153,10 @@ test('signing out of a kid’s profile requires the parental PIN, also after a r
   await expect(button(page, 'Continue without account')).toBeVisible();
 });
 
-test("after its session was revoked, a kid can't continue as a guest or sign in", async ({ page, world }) => {
+test('after its session was revoked, a kid sees only titles for kids as a guest, and needs the PIN after signing in', async ({
+  page,
+  world,
+}) => {
   const account = await enterAsKidWithPin(page, world);
   await backendClient(world.backend).endSessions(account.email);
   await page.reload();

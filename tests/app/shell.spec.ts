@@ -101,7 +101,7 @@ test('back leads to Home, asks once and then leaves the app', async ({ page }) =
   await expect(page).toHaveURL('about:blank');
 });
 
-test('Escape closes dialogs but leaves no tab, and a guest can return from the sign-in screen', async ({ page }) => {
+test('Escape closes screens but leaves no tab, and a guest can return from the sign-in screen', async ({ page }) => {
   await enterAsGuest(page);
   await tab(page, 'Settings').click();
   for (const leave of [() => page.keyboard.press('Escape'), () => page.goBack()]) {
@@ -268,7 +268,7 @@ test('back leaves a screen whose code fails to load', async ({ page, baseURL }) 
   await isShown(page, 'Settings');
 });
 
-test('a covered screen has no layout work when a title opens or a font loads', async ({ page }) => {
+test("a covered screen isn't measured when a title opens or a font loads", async ({ page }) => {
   await enterAsGuest(page);
   await tab(page, 'Settings').click();
   await expect(page.getByRole('button', { name: /^General/ })).toBeVisible();

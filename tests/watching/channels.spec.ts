@@ -88,7 +88,7 @@ test('a channel continues after its host stopped sending for a while', async ({ 
   await expectPlaying(page);
 });
 
-test('"Play again" restarts a channel that had ended at its live position', async ({ page, world, host }) => {
+test('"Play again" resumes a channel that had ended, at its live position', async ({ page, world, host }) => {
   await host.offer('index.m3u8');
   await watchChannel(page, world);
   host.setOver(true);

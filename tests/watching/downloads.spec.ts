@@ -261,7 +261,7 @@ test('a guest is told at sign-in that their downloads stay, and finds them as a 
   await expect(page.getByRole('status')).toHaveText(/^1 file saved/);
 });
 
-test('a profile whose deletion response is lost is deleted alone, and other profiles keep their downloads', async ({
+test("losing the response to a profile's deletion keeps the other profiles' downloads", async ({
   page,
   computer,
   world,

@@ -205,7 +205,7 @@ test('a guest asks to join, is admitted and chats; an invite is shown over a fil
   await button(anna, 'End the party').click();
   await button(anna, 'End party').click();
   await expect(dialog(ben, 'Watch party ended')).toBeVisible();
-  // The new party keeps the last rules, so the guest must ask to join again. This one ends before the host responds.
+  // The new party keeps the last rules, so the guest must ask to join again.
   await button(anna, 'Start a Watch Party').click();
   await button(anna, 'Start party').click();
   const nextCode = await anna.getByTestId('room-code').innerText();

@@ -146,7 +146,7 @@ test('a guest who returned to Home is told that the film starts, and can join in
   expect([...anna.errors, ...ben.errors]).toEqual([]);
 });
 
-test('leaving the source list asks the host to confirm, and a guest’s own film continues after the party', async ({
+test('leaving before the film starts asks the host to confirm, and a guest’s own film continues after the party', async ({
   people,
   world,
 }) => {
@@ -179,7 +179,7 @@ test('leaving the source list asks the host to confirm, and a guest’s own film
   expect([...anna.errors, ...ben.errors]).toEqual([]);
 });
 
-test('a party resumes at the host’s position with the files chosen for it, and a short file keeps that position', async ({
+test("a party resumes at the host’s position with the files chosen for it, and a short party doesn't change that position", async ({
   people,
   world,
 }) => {

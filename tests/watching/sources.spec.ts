@@ -101,7 +101,7 @@ test('an expired link returns to the list, with its row marked', async ({ page, 
   await expect(sourceRow(page, 'Link no longer works')).toContainText('A link that is gone');
 });
 
-test("a link that failed because the network was down isn't marked as expired", async ({ page, world }) => {
+test("a link that fails together with the whole network isn't marked as expired", async ({ page, world }) => {
   const streams = [{ name: 'Card 1080p', url: world.samples + CARD }];
   const offer = () => planStreams(world, 'cinemeta', { body: { streams } });
   await offer();
