@@ -111,11 +111,11 @@ export function backendClient(address: string) {
 
   /** By default, the account has one profile and a confirmed email address. */
   async function createAccount(
-    wanted: { email?: string; username?: string; password?: string; profileName?: string; confirmed?: boolean } = {},
+    options: { email?: string; username?: string; password?: string; profileName?: string; confirmed?: boolean } = {},
   ): Promise<AccountDevice> {
     const name = `u${randomUUID().slice(0, 8)}`;
-    const { email = `${name}@example.org`, username = name, password = 'Password1', confirmed = true } = wanted;
-    const { profileName = 'Main' } = wanted;
+    const { email = `${name}@example.org`, username = name, password = 'Password1', confirmed = true } = options;
+    const { profileName = 'Main' } = options;
     const details = { email, username, password, profileName, uiLanguage: 'en' };
     const response = await call('POST', '/auth/register', details);
     const made = await device(email, password, checked('Registering', response).data);

@@ -9,17 +9,17 @@ export async function useSmallDisk(context: BrowserContext): Promise<void> {
     const state = () => sessionStorage.getItem('disk');
     const full = () => new DOMException('Full disk', 'QuotaExceededError');
     const { open, databases } = IDBFactory.prototype;
-    IDBFactory.prototype.open = function (...wanted) {
+    IDBFactory.prototype.open = function (...args) {
       if (state() === 'full') throw full();
-      return open.apply(this, wanted);
+      return open.apply(this, args);
     };
     IDBFactory.prototype.databases = async function () {
       if (state() === 'full') throw full();
       return databases.apply(this);
     };
     const { put } = IDBObjectStore.prototype;
-    IDBObjectStore.prototype.put = function (...wanted) {
-      const request = put.apply(this, wanted);
+    IDBObjectStore.prototype.put = function (...args) {
+      const request = put.apply(this, args);
       const { db } = this.transaction;
       if (state() === 'full') {
         this.transaction.abort();

@@ -7,10 +7,10 @@ import type { Page } from '@playwright/test';
 export async function loseNextResponse(page: Page, method: string, path: string, { isCutOff = false } = {}) {
   let state: 'waiting' | 'cut' | 'open' = 'waiting';
   await page.route('**/http', async (route) => {
-    const [wanted = '{}'] = (route.request().postData() ?? '').split('\n');
-    const { url = '', method: asked = 'GET' } = JSON.parse(wanted);
-    const isMeant = state === 'waiting' && asked === method && new URL(url).pathname.startsWith(path);
-    if (isMeant) {
+    const [header = '{}'] = (route.request().postData() ?? '').split('\n');
+    const { url = '', method: requestMethod = 'GET' } = JSON.parse(header);
+    const isMatch = state === 'waiting' && requestMethod === method && new URL(url).pathname.startsWith(path);
+    if (isMatch) {
       state = isCutOff ? 'cut' : 'open';
       await route.fetch();
       await route.abort();

@@ -69,16 +69,16 @@ test("with the backend down the account's data is available, and changes arrive 
 test('a start sends each request to the backend only once', async ({ page, world }) => {
   const backend = backendClient(world.backend);
   await signIn(page, await backend.createAccount());
-  const asked = async () => (await backend.requests()).map(({ method, path }) => `${method} ${path}`);
+  const requested = async () => (await backend.requests()).map(({ method, path }) => `${method} ${path}`);
   // The library's last request.
   const last = 'GET /user/continue-watching/dismissals';
-  await expect.poll(asked).toContain(last);
+  await expect.poll(requested).toContain(last);
   await page.goto('about:blank');
   await backend.reset();
   await page.goto('/');
   const each = ['/user/profile', '/profiles', '/profiles/pin', '/sync/settings', '/sync/addons', '/sync/revisions'];
-  await expect.poll(asked).toEqual(expect.arrayContaining([...each.map((path) => `GET ${path}`), last]));
-  const all = await asked();
+  await expect.poll(requested).toEqual(expect.arrayContaining([...each.map((path) => `GET ${path}`), last]));
+  const all = await requested();
   expect(all.filter((one, place) => one.startsWith('GET') && all.indexOf(one) !== place)).toEqual([]);
 });
 

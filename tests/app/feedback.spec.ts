@@ -153,11 +153,11 @@ test('an update dialog waits until no other one is open', async ({ page, world }
   // Disables the update check's timeout, which a busy machine could exceed.
   await holdTimers(page, 10_000);
   let respond = () => {};
-  const asked = new Promise<void>((resolve) => {
+  const responded = new Promise<void>((resolve) => {
     respond = resolve;
   });
   await page.route('**/http', async (route) => {
-    if (route.request().postData()?.includes('/updates/check')) await asked;
+    if (route.request().postData()?.includes('/updates/check')) await responded;
     await route.continue();
   });
   await enterAsGuest(page);

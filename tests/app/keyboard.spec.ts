@@ -64,8 +64,8 @@ test('keys scroll a new screen, and a row and the tab bar have one tab stop each
 /** Presses Tab until `target` has the focus. Every control on the way must be visible and show its focus. */
 async function tabTo(page: Page, target: Locator): Promise<void> {
   await expect(target).toBeVisible();
-  const isThere = () => target.evaluate((node) => node === document.activeElement);
-  for (let presses = 0; presses < 60 && !(await isThere()); presses++) {
+  const isFocused = () => target.evaluate((node) => node === document.activeElement);
+  for (let presses = 0; presses < 60 && !(await isFocused()); presses++) {
     await page.keyboard.press('Tab');
     await expect(page.locator(':focus')).toBeInViewport();
     const control = page.locator(':focus:not(input)');

@@ -166,8 +166,8 @@ async function expectChoices(device: Page, isSameDevice: boolean): Promise<void>
     for (const [, label, starts, key] of on(name, SWITCHES)) {
       await expect(toggle(device, label)).toBeChecked({ checked: key || isSameDevice ? !starts : starts });
     }
-    for (const [, label, option, kept] of on(name, CHOICES)) {
-      await expect(row(device, `${label}, ${option}.*`)).toHaveCount(kept || isSameDevice ? 1 : 0);
+    for (const [, label, option, synced] of on(name, CHOICES)) {
+      await expect(row(device, `${label}, ${option}.*`)).toHaveCount(synced || isSameDevice ? 1 : 0);
     }
   }
 }
@@ -188,7 +188,7 @@ test('every setting survives a restart, and is synced to a second device unless 
   const switched = SWITCHES.map(([, , starts, key]) => key && { [key]: !starts });
   await expect
     .poll(() => stored(account))
-    .toMatchObject(Object.assign({}, ...switched, ...CHOICES.map(([, , , kept]) => kept)));
+    .toMatchObject(Object.assign({}, ...switched, ...CHOICES.map(([, , , synced]) => synced)));
   await page.reload();
   await expectChoices(page, true);
   const other = await browser.newPage({ baseURL: world.app });
@@ -205,11 +205,11 @@ test('alternating changes of two devices on slow connections reach both', async 
   const yellow = (page: Page) => page.getByRole('radio', { name: 'Yellow' }).first();
   const size = (page: Page) => page.getByRole('slider', { name: 'Size' });
   const changes: ((page: Page) => Promise<unknown>)[] = [
-    ...SWITCHES.filter(([, , , kept]) => kept).map(([at, label]) => async (page: Page) => {
+    ...SWITCHES.filter(([, , , synced]) => synced).map(([at, label]) => async (page: Page) => {
       await openSettings(page, at);
       await toggle(page, label).click();
     }),
-    ...CHOICES.filter(([, , , kept]) => kept).map(([at, label, option]) => async (page: Page) => {
+    ...CHOICES.filter(([, , , synced]) => synced).map(([at, label, option]) => async (page: Page) => {
       await openSettings(page, at);
       await chooseSetting(page, label, option);
     }),

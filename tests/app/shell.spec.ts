@@ -218,10 +218,10 @@ test('so does a profile that turns out to be deleted while Home renders for the 
       });
     };
   });
-  const answered = page.waitForEvent('console', (message) => message.text() === 'The profiles have come');
-  await page.route(await codeOf(baseURL, 'HomeScreen'), (route) => answered.then(() => route.continue()));
+  const profilesLoaded = page.waitForEvent('console', (message) => message.text() === 'The profiles have come');
+  await page.route(await codeOf(baseURL, 'HomeScreen'), (route) => profilesLoaded.then(() => route.continue()));
   await page.goto('/');
-  await answered;
+  await profilesLoaded;
   await page
     .getByRole('dialog', { name: /^Profile deleted/ })
     .getByRole('button', { name: 'OK' })

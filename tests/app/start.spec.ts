@@ -24,14 +24,14 @@ test('npm start uses the next free port, and Ctrl-C stops all its processes', as
     env: { ...process.env, KINZO_PORT: taken, KINZO_HOME: home, KINZO_TEST: '1' },
   });
   const ended = new Promise((resolve) => starter.once('exit', resolve));
-  let said = '';
+  let output = '';
   for await (const text of starter.stdout) {
-    said += text;
-    if (said.includes('Ctrl-C')) break;
+    output += text;
+    if (output.includes('Ctrl-C')) break;
   }
-  const addresses = said.match(/http:\/\/127\.0\.0\.1:\d+/g) ?? [];
+  const addresses = output.match(/http:\/\/127\.0\.0\.1:\d+/g) ?? [];
   expect(addresses).toHaveLength(3);
-  expect(said).toContain(`Port ${taken} is taken.`);
+  expect(output).toContain(`Port ${taken} is taken.`);
   expect(await (await fetch(addresses[0]!)).text()).toContain('<title>Kinzo</title>');
   starter.kill('SIGINT');
   expect(await ended).toBe(0);
@@ -44,10 +44,10 @@ test('the default add-ons use the addresses set at each start', async ({ page, w
   const env = { KINZO_HOME: await mkdtemp(join(tmpdir(), 'kinzo-start-')), KINZO_TEST: '1' };
   const other = await startServices({ anyPort: true, env });
   const row = (name: RegExp) => expect(page.getByRole('heading', { name, level: 2 }).first()).toBeVisible();
-  const asked = new Set<string>();
+  const requested = new Set<string>();
   page.on('request', (request) => {
     const [addon] = /http:[^"]*?(?=\/catalog\/)/.exec(request.postData() ?? '') ?? [];
-    if (addon) asked.add(addon);
+    if (addon) requested.add(addon);
   });
   let companion: OwnCompanion | undefined;
   const stop = () => companion?.child.kill() && once(companion.child, 'exit');
@@ -58,7 +58,7 @@ test('the default add-ons use the addresses set at each start', async ({ page, w
     const port = companion ? new URL(companion.address).port : '0';
     const standIns = JSON.stringify({ ...settings, API_BASE_URL: world.backend });
     companion = await startCompanion({ ...env, KINZO_PORT: port, KINZO_STAND_INS: standIns });
-    asked.clear();
+    requested.clear();
     await page.goto(companion.address);
   }
   try {
@@ -68,14 +68,14 @@ test('the default add-ons use the addresses set at each start', async ({ page, w
 
     await startWith(settingsFor(other.samples));
     await row(/^Popular Movies/);
-    expect([...asked]).toEqual([`${other.samples}/cinemeta`]);
+    expect([...requested]).toEqual([`${other.samples}/cinemeta`]);
 
     await startWith({ CINEMETA_BASE_URL: `${world.samples}/lantern` });
     await row(/^New This Week/);
 
     await startWith(settingsFor(world.samples));
     await row(/^Popular Movies/);
-    expect([...asked]).toEqual([`${world.samples}/cinemeta`]);
+    expect([...requested]).toEqual([`${world.samples}/cinemeta`]);
   } finally {
     await Promise.all([stop(), other.stop()]);
     await rm(env.KINZO_HOME, { recursive: true, force: true });

@@ -53,11 +53,11 @@ async function search(page: Page, words: string): Promise<void> {
 }
 
 /** Scrolls until a card is visible, since long lists render only what is near the viewport. */
-const scrollDownTo = (page: Page, wanted: Locator) =>
+const scrollDownTo = (page: Page, target: Locator) =>
   expect(async () => {
     await page.mouse.move(200, 500);
     await page.mouse.wheel(0, 30_000);
-    await expect(wanted).toBeVisible({ timeout: 500 });
+    await expect(target).toBeVisible({ timeout: 500 });
   }).toPass({ intervals: [0] });
 
 test("if half of twenty add-ons don't respond, the others' rows and search results show at once", async ({
@@ -65,14 +65,14 @@ test("if half of twenty add-ons don't respond, the others' rows and search resul
   world,
 }) => {
   const account = await accountWithAddons(world.backend, host.manifestUrls);
-  const answered = (pattern: RegExp) => new Set(host.answered.filter((url) => pattern.test(url))).size;
+  const responseCount = (pattern: RegExp) => new Set(host.responded.filter((url) => pattern.test(url))).size;
   // Silences the first ten, so that the others are queued behind them.
   host.silence((addon) => addon < 10);
   await signIn(page, account);
-  await expect.poll(() => answered(/\/catalog\//)).toBe(40);
+  await expect.poll(() => responseCount(/\/catalog\//)).toBe(40);
   await scrollDownTo(page, card(page, 'Film 19.3.0'));
   await search(page, 'film');
-  await expect.poll(() => answered(/search=film/)).toBe(40);
+  await expect.poll(() => responseCount(/search=film/)).toBe(40);
   // The last of 400 results.
   await scrollDownTo(page, card(page, 'Film 19.3.9'));
 });

@@ -5,7 +5,7 @@ export interface AddonHost {
   /** From now on these add-ons accept requests without responding. */
   silence(isSilent: (addon: number) => boolean): void;
   /** URLs that got a response since the last call of `silence`. */
-  answered: string[];
+  responded: string[];
   stop(): void;
 }
 
@@ -20,11 +20,11 @@ const json = (response: ServerResponse, body: unknown) => {
  */
 export async function startAddonHost(addons: number, catalogs: number): Promise<AddonHost> {
   let isSilent = (_addon: number) => false;
-  const answered: string[] = [];
+  const responded: string[] = [];
   const server = createServer(({ url = '' }, response) => {
     const [, number = '', resource, , id = ''] = url.split('/');
     if (isSilent(Number(number))) return;
-    answered.push(url);
+    responded.push(url);
     if (resource === 'manifest.json') {
       const offered = Array.from({ length: catalogs }, (_, at) => ({
         type: 'movie',
@@ -54,10 +54,10 @@ export async function startAddonHost(addons: number, catalogs: number): Promise<
   const host = `http://127.0.0.1:${typeof bound === 'object' && bound ? bound.port : 0}`;
   return {
     manifestUrls: Array.from({ length: addons }, (_, number) => `${host}/${number}/manifest.json`),
-    answered,
+    responded,
     silence(next) {
       isSilent = next;
-      answered.length = 0;
+      responded.length = 0;
     },
     stop() {
       server.close().closeAllConnections();

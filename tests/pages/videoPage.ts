@@ -92,7 +92,7 @@ export async function reported(page: Page, event: string, words = '') {
 export async function expectPitch(page: Page, pitch: number): Promise<void> {
   const listen = () =>
     page.evaluate(
-      async ([wanted, timeout]) => {
+      async ([pitch, timeout]) => {
         const video = document.querySelector('video') as HTMLVideoElement & { captureStream(): MediaStream };
         const end = performance.now() + timeout;
         const sound = video.captureStream();
@@ -103,7 +103,7 @@ export async function expectPitch(page: Page, pitch: number): Promise<void> {
         const levels = new Uint8Array(analyser.frequencyBinCount);
         let received = 0;
         // Stops before the film's end, which a busy machine could reach first.
-        while (Math.abs(received - wanted) > 10 && performance.now() < end && drawnTime() < 16) {
+        while (Math.abs(received - pitch) > 10 && performance.now() < end && drawnTime() < 16) {
           await new Promise(requestAnimationFrame);
           analyser.getByteFrequencyData(levels);
           received = (levels.indexOf(Math.max(...levels)) * context.sampleRate) / 8192;

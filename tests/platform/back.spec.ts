@@ -3,16 +3,16 @@ import type { Device } from '../../src/dev/DevicePage';
 import { expect, test } from '../kinzo';
 
 declare const device: Device;
-declare const asked: string[];
+declare const called: string[];
 
 /** Adds back listeners in this order. Each returns whether it handles the press. */
 async function listen(page: Page, listeners: [string, boolean][]): Promise<void> {
   await expect(page.getByRole('heading', { name: 'Device' })).toBeVisible();
-  await page.evaluate((wanted) => {
-    Object.assign(globalThis, { asked: [] });
-    for (const [name, handles] of wanted) {
+  await page.evaluate((listeners) => {
+    Object.assign(globalThis, { called: [] });
+    for (const [name, handles] of listeners) {
       device.onBackPress(() => {
-        asked.push(name);
+        called.push(name);
         return handles;
       });
     }
@@ -35,9 +35,9 @@ for (const [name, press] of Object.entries(presses)) {
     const address = page.url();
     for (let n = 1; n <= 4; n++) {
       await press(page);
-      await expect.poll(() => page.evaluate(() => asked.length)).toBe(n * 2);
+      await expect.poll(() => page.evaluate(() => called.length)).toBe(n * 2);
     }
-    expect(await page.evaluate(() => asked.slice(0, 4))).toEqual(['hint', 'overlay', 'hint', 'overlay']);
+    expect(await page.evaluate(() => called.slice(0, 4))).toEqual(['hint', 'overlay', 'hint', 'overlay']);
     expect(page.url()).toBe(address);
   });
 }
@@ -46,9 +46,9 @@ test('two presses while the page is busy count as two', async ({ page }) => {
   await page.goto('/dev.html?page=device');
   await listen(page, [['screen', true]]);
   await page.evaluate(() => history.go(-2));
-  await expect.poll(() => page.evaluate(() => asked)).toEqual(['screen', 'screen']);
+  await expect.poll(() => page.evaluate(() => called)).toEqual(['screen', 'screen']);
   await page.goBack();
-  await expect.poll(() => page.evaluate(() => asked.length)).toBe(3);
+  await expect.poll(() => page.evaluate(() => called.length)).toBe(3);
 });
 
 test('an unhandled press leaves the page, except with Escape', async ({ page }) => {
@@ -57,7 +57,7 @@ test('an unhandled press leaves the page, except with Escape', async ({ page }) 
   await page.reload();
   await listen(page, [['screen', false]]);
   await page.keyboard.press('Escape');
-  await expect.poll(() => page.evaluate(() => asked)).toEqual(['screen']);
+  await expect.poll(() => page.evaluate(() => called)).toEqual(['screen']);
   await page.goBack();
   await expect(page).toHaveURL(/no-such-picture/);
 });

@@ -61,9 +61,11 @@ test("another site in the same browser can't access the companion", async ({ pag
 test("a link with a host name in its path doesn't lead the app there", async ({ page, world }) => {
   const path = '//127.0.0.1:9/page';
   await page.route(/\/device\//, (route) => route.abort());
-  const asksAnew = page.waitForRequest((request) => request.url().endsWith(path) && !request.isNavigationRequest());
+  const reloadRequest = page.waitForRequest(
+    (request) => request.url().endsWith(path) && !request.isNavigationRequest(),
+  );
   await page.goto(world.app + path);
-  expect((await asksAnew).url()).toBe(world.app + path);
+  expect((await reloadRequest).url()).toBe(world.app + path);
 });
 
 test("many slow hosts don't delay other requests", async ({ page }) => {
@@ -128,9 +130,9 @@ test('a page reloads when the companion returns with other addresses or another 
     await received;
   }
   await page.getByLabel('Addresses').fill('http://anyone.test');
-  let loadedAnew = page.waitForEvent('domcontentloaded');
+  let reloaded = page.waitForEvent('domcontentloaded');
   await startAgainWith({ WEBSITE_URL: 'http://site.test' }, () => page.getByRole('button', { name: 'Ask' }).click());
-  await loadedAnew;
+  await reloaded;
 
   await page.goto(`${companion.address}/dev.html?page=device`);
   const heading = page.getByRole('heading', { name: 'Device' });
@@ -160,12 +162,12 @@ test('a page reloads when the companion returns with other addresses or another 
   for (const [index, [, release]] of holds.entries()) {
     await page.clock.runFor(3000);
     await expect(heading).toBeVisible();
-    loadedAnew = page.waitForEvent('domcontentloaded');
+    reloaded = page.waitForEvent('domcontentloaded');
     const next = holds[index + 1];
     if (next) await page.evaluate(next[0]);
     await page.evaluate(release);
   }
-  await loadedAnew;
+  await reloaded;
   await expect(page).toHaveTitle('Newer');
   companion.child.kill();
 });

@@ -55,7 +55,8 @@ test('a file is downloaded if there is no share sheet', async ({ page }) => {
 
 const fullScreenOf = (page: Page) => ({
   isFull: () => page.evaluate(() => document.fullscreenElement !== null),
-  play: (on: boolean) => page.evaluate((wanted) => device.nativeModules.KinzoSystemUi?.setPlayerImmersive(wanted), on),
+  play: (on: boolean) =>
+    page.evaluate((isPlaying) => device.nativeModules.KinzoSystemUi?.setPlayerImmersive(isPlaying), on),
   /** Clicks, and waits long enough for any effect. */
   async click() {
     await page.mouse.click(200, 200);

@@ -101,9 +101,9 @@ test('the newest tab owns the store, and the other one can take it back', async 
   const second = await openDevicePage(context);
   await expect(first.getByText('Kinzo has moved to another tab.')).toBeVisible();
   await second.evaluate(() => device.keyValueStore.set('list', 'from the second tab'));
-  const loadedAnew = first.waitForEvent('domcontentloaded');
+  const reloaded = first.waitForEvent('domcontentloaded');
   await first.getByRole('button', { name: 'Go on here' }).click();
-  await loadedAnew;
+  await reloaded;
   await expect(first.getByRole('heading', { name: 'Device' })).toBeVisible();
   expect(await read(first, 'list')).toBe('from the second tab');
   await expect(second.getByText('Kinzo has moved to another tab.')).toBeVisible();
@@ -201,15 +201,15 @@ test('an unreadable database is set aside, and the new one is kept', async ({ co
   await before.close();
   await context.addInitScript(() => {
     const { getAll } = IDBObjectStore.prototype;
-    IDBObjectStore.prototype.getAll = function (...wanted) {
+    IDBObjectStore.prototype.getAll = function (...args) {
       if (this.transaction.db.name === 'kinzo-store-1') throw new DOMException('Damaged', 'UnknownError');
-      return getAll.apply(this, wanted);
+      return getAll.apply(this, args);
     };
   });
   const page = await context.newPage();
-  const said = page.waitForEvent('console', (message) => message.text().includes("can't be read: Damaged"));
+  const warning = page.waitForEvent('console', (message) => message.text().includes("can't be read: Damaged"));
   await page.goto('/dev.html?page=device');
-  await said;
+  await warning;
   await expect(page.getByRole('heading', { name: 'Device' })).toBeVisible();
   expect(await read(page, 'list')).toBeUndefined();
   await page.evaluate(() => device.keyValueStore.set('list', 'new'));
@@ -272,21 +272,21 @@ test('a secret survives a reload and is never stored unencrypted', async ({ cont
   await page.reload();
   await expect(page.getByRole('heading', { name: 'Device' })).toBeVisible();
   expect(await page.evaluate(() => device.secureStore.get('token'))).toBe('open-sesame');
-  const kept = await page.evaluate(async () => {
+  const stored = await page.evaluate(async () => {
     const opened = indexedDB.open('kinzo-secrets');
     await new Promise((resolve) => (opened.onsuccess = resolve));
     const all = ['secrets', 'keys'].map(
       (table) =>
         new Promise<unknown[]>((resolve) => {
-          const asked = opened.result.transaction(table).objectStore(table).getAll();
-          asked.onsuccess = () => resolve(asked.result);
+          const request = opened.result.transaction(table).objectStore(table).getAll();
+          request.onsuccess = () => resolve(request.result);
         }),
     );
     const [[sealed], [key]] = (await Promise.all(all)) as [[{ text: ArrayBuffer }], [CryptoKey]];
     return { text: new TextDecoder().decode(sealed.text), isKeyReadable: key.extractable };
   });
-  expect(kept.text).not.toContain('sesame');
-  expect(kept.isKeyReadable).toBe(false);
+  expect(stored.text).not.toContain('sesame');
+  expect(stored.isKeyReadable).toBe(false);
   await page.evaluate(() => device.secureStore.remove('token'));
   expect(await page.evaluate(() => device.secureStore.get('token'))).toBeNull();
 });

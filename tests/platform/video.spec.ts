@@ -283,10 +283,10 @@ test('in night mode a film pauses when its headset disconnects, and Play resumes
   await plays(page, 1);
   await page.evaluate(() => window.dispatchEvent(new Event('headsetgone')));
   await reported(page, 'onPausedByDevice', '"paused":true');
-  const stoodAt = await pictureTime(page);
+  const pausedAt = await pictureTime(page);
   await setProps(page, props, { paused: true });
   await setProps(page, props, { paused: false });
-  await plays(page, stoodAt + 1);
+  await plays(page, pausedAt + 1);
   await page.close();
 });
 

@@ -50,8 +50,8 @@ export function createPlainAccount(clock: Clock): SimulatedAccount {
 
   function saveTitle(profileId: string, { imdbId, type, title, addedAt, ...sent }: Row): void {
     const { updatedAt, isInLibrary, savedAt, watchlist, watchlistedAt, isFavorite, watched } = sent;
-    const kept = get('library')(profileId, String(imdbId));
-    if (kept && (timeOf(toSecond(updatedAt)) ?? 0) < (timeOf(kept.updatedAt) ?? 0)) return;
+    const stored = get('library')(profileId, String(imdbId));
+    if (stored && (timeOf(toSecond(updatedAt)) ?? 0) < (timeOf(stored.updatedAt) ?? 0)) return;
     const marks = { isInLibrary, savedAt, watchlist, watchlistedAt, isFavorite, watched };
     write('library', profileId, String(imdbId), {
       imdbId,
@@ -66,9 +66,9 @@ export function createPlainAccount(clock: Clock): SimulatedAccount {
   function saveRow(profileId: string, body: Row): Row {
     const { imdbId, mediaType: type, season, episode, title, progressSeconds, durationSeconds, currentTime } = body;
     const key = historyItemKey({ imdbId, season, episode } as never);
-    const kept = get('history')(profileId, key);
+    const stored = get('history')(profileId, key);
     const watchedAt = toSecond(body.clientUpdatedAt);
-    if (kept && (timeOf(kept.watchedAt) ?? 0) > (timeOf(watchedAt) ?? 0)) return { ignored: true };
+    if (stored && (timeOf(stored.watchedAt) ?? 0) > (timeOf(watchedAt) ?? 0)) return { ignored: true };
     const progress = (100 * Number(progressSeconds)) / Number(durationSeconds);
     const position = { progress, progressSeconds, durationSeconds, duration: durationSeconds, currentTime };
     const row = { imdbId, type, season, episode, title, ...position, watchedAt, updatedAt: now() };

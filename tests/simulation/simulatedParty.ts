@@ -217,9 +217,9 @@ export function createSimulatedParty(seed = 1) {
       openLobby: () => shown.push('lobby'),
       showMessage: (title, message) => shown.push(`${title}: ${message}`),
       askToEnd: () => shown.push('End the watch party?'),
-      askToGoOnHere(answer) {
+      askToGoOnHere(respond) {
         shown.push('in another party');
-        answer(seatChoice);
+        respond(seatChoice);
       },
       showPartyStarting(title, signal) {
         shown.push(`starting: ${title}`);

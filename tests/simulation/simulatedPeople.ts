@@ -141,12 +141,12 @@ export function createPeople(
     const savedAt = device.library().getProgress(imdbId, row.season, episode)?.watchedAt;
     note(device, `off ${imdbId}`, `puts ${imdbId} back on the list`, () => true);
     note(device, key, `${isEnd ? 'ends' : 'plays'} ${key} at ${currentTime}`, () => {
-      const kept = rowOf(profileId, key);
+      const stored = rowOf(profileId, key);
       // For entries that a guest's short history dropped, the account only gets that they were watched.
-      if (wasGuest && isEnd) return isWatchedRow(kept as HistoryItem | undefined);
+      if (wasGuest && isEnd) return isWatchedRow(stored as HistoryItem | undefined);
       // `savedAt` is missing if a short history dropped the entry at once.
-      const isSame = kept?.currentTime === currentTime && (!savedAt || isSameSecond(kept.watchedAt, savedAt));
-      return isSame && (!isEnd || isWatchedRow(kept));
+      const isSame = stored?.currentTime === currentTime && (!savedAt || isSameSecond(stored.watchedAt, savedAt));
+      return isSame && (!isEnd || isWatchedRow(stored));
     });
   }
 

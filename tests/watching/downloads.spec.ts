@@ -212,7 +212,7 @@ const ways: Record<string, (page: Page, account: AccountDevice, profileId: strin
   'a profile that is deleted on another device': (_, account, profileId) =>
     account.ask('DELETE', `/profiles/${profileId}`),
   'an account that is deleted here': deleteAccount,
-  async 'an account that is deleted here, whose answer is lost,'(page, account) {
+  async 'an account that is deleted here, whose response is lost,'(page, account) {
     await loseNextResponse(page, 'POST', '/auth/account/delete');
     await deleteAccount(page, account);
   },

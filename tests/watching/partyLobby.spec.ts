@@ -89,9 +89,9 @@ test('two people become friends by code, find each other’s party, and watch th
   await button(ben, 'Ready').dblclick();
   await expect(shown(anna, 'Everyone is ready.')).toBeVisible();
   await expect(button(ben, 'Not ready')).toBeVisible();
-  const asked = [anna, ben].map((page) => page.waitForRequest(/second/, TIMEOUT));
+  const requests = [anna, ben].map((page) => page.waitForRequest(/second/, TIMEOUT));
   await button(anna, 'Start party').click();
-  await Promise.all(asked);
+  await Promise.all(requests);
   await Promise.all([anna, ben].map((page) => expectPlaying(page)));
 
   // After the film the lobby returns, and beneath it the previous screen.
@@ -294,9 +294,9 @@ test('a party’s code can be entered with an input method, or pasted with the s
   await expect(field).toHaveValue(/^abc$/i);
   await expect(field).toHaveCSS('text-transform', 'uppercase');
   const message = 'Watch The Quiet Machine with anna on Kinzo: http://kinzo.example/party/K7M2QX (code K7M2QX)';
-  for (const taker of [field, page.getByRole('textbox', { name: "Friend's name or code" })]) {
-    await taker.fill(message);
-    await expect(taker).toHaveValue('K7M2QX');
+  for (const input of [field, page.getByRole('textbox', { name: "Friend's name or code" })]) {
+    await input.fill(message);
+    await expect(input).toHaveValue('K7M2QX');
   }
 });
 

@@ -190,7 +190,7 @@ test("a party resumes at the host’s position with the files chosen for it, and
   const [anna, ben] = await Promise.all([people.arrive('anna'), people.arrive('ben')]);
   const place = anna.page.getByTestId('title-play-button');
   const startWith = async (name: string) => {
-    const asked = [anna, ben].map(({ page }) => page.waitForRequest(new RegExp(`card.mp4.*${name}`, 'i'), TIMEOUT));
+    const requests = [anna, ben].map(({ page }) => page.waitForRequest(new RegExp(`card.mp4.*${name}`, 'i'), TIMEOUT));
     for (const { page } of [anna, ben]) {
       await page.getByRole('tab', { name: /source/i }).click();
       await sourceRow(page, name).click();
@@ -198,7 +198,7 @@ test("a party resumes at the host’s position with the files chosen for it, and
     }
     await button(ben.page, 'Ready').click();
     await button(anna.page, 'Start party').click();
-    await Promise.all(asked);
+    await Promise.all(requests);
     await bothPlay(anna, ben);
   };
   const endAt = async (second: number) => {

@@ -339,9 +339,9 @@ test('another source continues at the same position, and is marked as playing', 
   await pressControl(page, 'Change source');
   await expect(row('Other card')).toContainText('Playing');
   await expect(row('Test card')).not.toContainText('Playing');
-  const asked: string[] = await (await page.request.get(`${world.samples}/test/requests`)).json();
-  expect(asked).toContain('/films/test-card/index.m3u8');
-  expect(asked.filter((path) => path.includes('/stream/'))).toEqual([]);
+  const requestedPaths: string[] = await (await page.request.get(`${world.samples}/test/requests`)).json();
+  expect(requestedPaths).toContain('/films/test-card/index.m3u8');
+  expect(requestedPaths.filter((path) => path.includes('/stream/'))).toEqual([]);
 
   // As if paused overnight: the listed links have expired, and the add-on returns new ones.
   await page.keyboard.press('Escape');

@@ -58,13 +58,13 @@ export default function ContinueWatchingRow({
   items,
   onPress,
   onLongPress,
-  layout: wanted = 'default',
+  layout: requestedLayout = 'default',
   releaseSignals,
   downloadedIds,
   edgePadding = 20,
   title = t('Continue Watching'),
 }: ContinueWatchingRowProps) {
-  const layout = Object.hasOwn(LAYOUTS, wanted) ? wanted : 'default';
+  const layout = Object.hasOwn(LAYOUTS, requestedLayout) ? requestedLayout : 'default';
   const size = continueCardSize(layout, useCardLayout());
   const textHeight = useTextHeight(LAYOUTS[layout].textHeight);
   const press = useSteadyCallback(onPress);

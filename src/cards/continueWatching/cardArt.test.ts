@@ -4,7 +4,7 @@ import { type ContinueArt, cardArtView, createCardArtCache } from './cardArt';
 const DAY = 24 * 60 * 60 * 1000;
 
 function createWorld(stored: unknown = null) {
-  const kept = new Map<string, unknown>([['kinzo.cardArt.v2', stored]]);
+  const entries = new Map<string, unknown>([['kinzo.cardArt.v2', stored]]);
   const world = {
     now: 0,
     requested: [] as string[],
@@ -12,9 +12,9 @@ function createWorld(stored: unknown = null) {
     open: () =>
       createCardArtCache({
         storage: {
-          getJSON: <Value>(key: string) => (kept.get(key) ?? null) as Value | null,
-          setJSON: (key, value) => void kept.set(key, JSON.parse(JSON.stringify(value))),
-          removeItem: (key) => void kept.delete(key),
+          getJSON: <Value>(key: string) => (entries.get(key) ?? null) as Value | null,
+          setJSON: (key, value) => void entries.set(key, JSON.parse(JSON.stringify(value))),
+          removeItem: (key) => void entries.delete(key),
         },
         fetchArt: (id) => {
           world.requested.push(id);
