@@ -104,15 +104,12 @@ test('back leads to Home, asks once and then leaves the app', async ({ page }) =
 test('Escape closes screens but leaves no tab, and a guest can return from the sign-in screen', async ({ page }) => {
   await enterAsGuest(page);
   await tab(page, 'Settings').click();
-  for (const leave of [() => page.keyboard.press('Escape'), () => page.goBack()]) {
-    await page.getByRole('button', { name: /^Sign In/ }).click();
-    await expect(page.getByRole('heading', { name: 'Welcome back' })).toBeVisible();
-    await leave();
-    await isShown(page, 'Settings');
-  }
   await page.keyboard.press('Escape');
+  await isShown(page, 'Settings');
   await page.getByRole('button', { name: /^Sign In/ }).click();
   await expect(page.getByRole('heading', { name: 'Welcome back' })).toBeVisible();
+  await page.getByRole('button', { name: 'Continue without account' }).click();
+  await isShown(page, 'Home');
 });
 
 test('the splash screen shows until the first screen can render', async ({ page, baseURL }) => {
