@@ -103,7 +103,7 @@ export interface Person {
   page: Page;
   account: AccountDevice;
   line: ReturnType<typeof openLine>;
-  /** Uncaught errors and logged ones, except failed requests. */
+  /** Uncaught and logged errors, except failed requests. */
   errors: string[];
 }
 
@@ -144,7 +144,6 @@ export async function gatherPeople(browser: Browser, world: World, env: Record<s
   let port = 0;
   let backend = startBackend();
 
-  /** Signs in a new person, who ends up on Home. */
   async function arrive(
     username: string,
     { viewport, clockAheadMs, delayMs, account: givenAccount, hasOneLine }: Wanted = {},

@@ -99,7 +99,7 @@ export function SeasonStrip({ title, tabs, current, onPick }: SeasonStripProps) 
       {hoverOffset !== null && (
         <StripArrows
           title={title}
-          middle={TAB_HEIGHT / 2}
+          centerY={TAB_HEIGHT / 2}
           before={hoverOffset > 1}
           after={hoverOffset < contentWidth - width - 1}
           onMove={turnPage}

@@ -31,8 +31,7 @@ interface Uncovering {
   /** A control that disappears when it is pressed, so that another one takes its place. */
   pressed: Locator;
   expectPressed: () => Promise<unknown>;
-  /** Expects that the second press had no effect. */
-  expectNoMore: () => Promise<unknown>;
+  expectPressedOnce: () => Promise<unknown>;
 }
 
 const UNCOVERING: Record<string, (page: Page, world: World) => Promise<Uncovering>> = {
@@ -47,7 +46,7 @@ const UNCOVERING: Record<string, (page: Page, world: World) => Promise<Uncoverin
     return {
       pressed: speeds.nth(nearest.indexOf(Math.min(...nearest))),
       expectPressed: () => expect(page.getByRole('dialog')).toBeHidden(),
-      async expectNoMore() {
+      async expectPressedOnce() {
         await pressControl(page, 'Pause');
         expect((await film(page)).time).toBeLessThan(60);
       },
@@ -62,7 +61,7 @@ const UNCOVERING: Record<string, (page: Page, world: World) => Promise<Uncoverin
     return {
       pressed: button(menu, 'Cancel'),
       expectPressed: () => expect(menu).toBeHidden(),
-      async expectNoMore() {
+      async expectPressedOnce() {
         await open();
         await expect(menu).toBeVisible();
       },
@@ -103,7 +102,7 @@ async function oneOfTwo(results: Locator, addThird: () => Promise<unknown>): Pro
   return {
     pressed: results.first(),
     expectPressed: () => expect(results).toHaveCount(1),
-    async expectNoMore() {
+    async expectPressedOnce() {
       await addThird();
       await expect(results).toHaveCount(2);
     },
@@ -113,10 +112,10 @@ async function oneOfTwo(results: Locator, addThird: () => Promise<unknown>): Pro
 for (const [place, open] of Object.entries(UNCOVERING)) {
   for (const [press, pressTwice] of Object.entries({ tap: doubleTap, click: doubleClick })) {
     test(`the second ${press} of two doesn't press ${place}`, async ({ page, world }) => {
-      const { pressed, expectPressed, expectNoMore } = await open(page, world);
+      const { pressed, expectPressed, expectPressedOnce } = await open(page, world);
       await pressed.click({ trial: true });
       await pressTwice(page, await centreOf(pressed), expectPressed);
-      await expectNoMore();
+      await expectPressedOnce();
     });
   }
 }
@@ -196,7 +195,6 @@ test('a quick tap on Pause after a tap on the video pauses the film', async ({ p
   for (const _frame of [1, 2, 3]) await page.evaluate(() => new Promise(requestAnimationFrame));
   await tapAt(page, pause, start + 250);
   await expect(button(page, 'Play')).toBeVisible();
-  // A double tap pauses and resumes.
   await doubleTap(page, pause, () => button(page, 'Pause').waitFor());
   await expect(button(page, 'Play')).toBeVisible();
 });

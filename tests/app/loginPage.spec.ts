@@ -92,7 +92,6 @@ test('while a login page replaces all responses, a kid’s profile stays locked 
     .toEqual([[ADDED, KEPT], isOn]);
   await openSettings(page, 'Downloads', 'Manage downloads');
   await expect(page.getByRole('group', { name: ADDED })).toContainText('3 MB', TIMEOUT);
-  // The download resumed.
   expect(host.starts.map((start) => start > 0)).toEqual([false, true]);
   await press(page, 'Go back');
   await switchTo(page, 'Main');

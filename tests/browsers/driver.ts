@@ -1,7 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
 
-/** Sends a WebDriver command and returns its value. */
 export type Send = (command: Command, parameters?: Record<string, unknown>) => Promise<unknown>;
 export type Command = 'url' | 'refresh' | 'back' | 'execute/sync' | 'element/click' | 'element/value';
 
@@ -9,7 +8,6 @@ export type Command = 'url' | 'refresh' | 'back' | 'execute/sync' | 'element/cli
 export interface Browser {
   open(address: string): Promise<void>;
   reload(): Promise<void>;
-  /** Presses the browser's back button. */
   goBack(): Promise<void>;
   evaluate<Result, Arguments extends unknown[]>(
     script: (...given: Arguments) => Result,

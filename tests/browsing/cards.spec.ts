@@ -8,8 +8,7 @@ const openCards = (page: Page) => page.goto('/dev.html?page=gallery&topic=cards'
 const row = (page: Page, title: string) =>
   page.getByRole('heading', { name: title, exact: true }).locator('xpath=../..');
 
-/** URLs of the visible images. */
-const picturesIn = (place: Locator) =>
+const imageUrlsIn = (place: Locator) =>
   place
     .locator('img')
     .evaluateAll((pictures) =>
@@ -27,7 +26,7 @@ test('a missing image is replaced by the fallback, then by the title, and loads 
   const figure = page.getByRole('figure', { name: 'Second address' });
   // Scrolls again, since rows that load above may push the figure out of reach, where images don't load.
   await expect
-    .poll(() => figure.scrollIntoViewIfNeeded().then(() => picturesIn(figure)))
+    .poll(() => figure.scrollIntoViewIfNeeded().then(() => imageUrlsIn(figure)))
     .toEqual([expect.stringContaining('tt9910001')]);
 
   const setPictures = (on: boolean) => request.post(`${world.samples}/test/pictures`, { data: { on } });
@@ -46,7 +45,7 @@ test('a missing image is replaced by the fallback, then by the title, and loads 
   await fresh.setOffline(true);
   await offline.evaluate(({ received }) => received);
   await fresh.setOffline(false);
-  await expect.poll(() => picturesIn(card)).not.toEqual([]);
+  await expect.poll(() => imageUrlsIn(card)).not.toEqual([]);
   await expect(card.getByText('The Quiet Machine')).toHaveCount(1);
   await fresh.close();
 });
@@ -66,8 +65,7 @@ test('in a heading that is too long the source is cut off before the title', asy
   await expect.poll(() => Promise.all(['Popular films', '· Cinemeta'].map(isCut))).toEqual([false, true]);
 });
 
-/** The title and the year below the image. */
-const titleOf = async (card: Locator) => (await card.innerText()).split('\n').slice(-2).join(' ');
+const titleAndYearOf = async (card: Locator) => (await card.innerText()).split('\n').slice(-2).join(' ');
 
 test.describe('on a desktop', () => {
   test.use({ viewport: { width: 1280, height: 800 }, hasTouch: false });
@@ -79,12 +77,12 @@ test.describe('on a desktop', () => {
     await cards.first().hover();
     const next = films.getByRole('button', { name: 'More of Popular films' });
     await expect(next).toBeVisible();
-    const first = await titleOf(cards.first());
+    const first = await titleAndYearOf(cards.first());
     await expect(async () => {
       if (await next.isEnabled()) await next.click({ timeout: 1000 });
       await expect(next, 'it stays, or the next press would meet a card').toBeDisabled({ timeout: 1000 });
     }).toPass();
-    const last = await titleOf(cards.last());
+    const last = await titleAndYearOf(cards.last());
     expect(await cards.count()).toBeLessThan(16);
     await expect(films.getByRole('button', { name: first })).toHaveCount(0);
 

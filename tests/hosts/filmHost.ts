@@ -41,7 +41,6 @@ export async function startFilmHost(size = '320x180') {
   const atRest = () => ({
     /** Names of the offered files. The extension decides whether it is the MP4 or Matroska film. */
     files: [] as string[],
-    /** The only valid ticket. */
     ticket: 1,
     /** Files that return 404 even with a valid ticket. */
     gone: [] as string[],

@@ -6,7 +6,6 @@ export interface OwnCompanion {
   address: string;
   /** Sends a request as the companion's own page would. */
   ask(path: string, request?: object): Promise<Response>;
-  /** Its error output so far. */
   errorOutput(): string;
 }
 

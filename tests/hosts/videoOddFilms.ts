@@ -35,7 +35,6 @@ const RECIPES: Record<string, string> = {
   'offset.mp4': `${BASE} -c copy -output_ts_offset 600`,
   // Large enough for ffmpeg to seek with a range request instead of reading on.
   'large.mp4': `${BASE} -vf noise=alls=40:allf=t,${PICTURE} ${H264} -crf 12 -g 120 -c:a copy -movflags +faststart`,
-  // The index comes last, as phones and cameras write it.
   'index-last.mp4': `${BASE} -c copy`,
   'odd-height.mp4': `${BASE} -vf scale=320:181 -c:v mpeg4 -q:v 8 -c:a copy`,
   'no-duration.mkv': `${BASE} -c:v copy -c:a ac3 -live 1`,

@@ -1,10 +1,7 @@
 import type { Locator, Page } from '@playwright/test';
 
-// Finds controls by role and accessible name.
-
 export const button = (within: Page | Locator, name: string | RegExp) =>
   within.getByRole('button', { name, exact: true });
-/** Finds a button by its accessible description. */
 export const described = (within: Page | Locator, description: string | RegExp, name: string | RegExp = /./) =>
   within.getByRole('button', { name, description, exact: true });
 export const press = (within: Page | Locator, name: string | RegExp) => button(within, name).click();

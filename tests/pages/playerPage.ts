@@ -4,8 +4,6 @@ import { expect, type World } from '../kinzo';
 import { planSample } from '../samples';
 import { button } from './locators';
 
-// Steps to open the player and use it.
-
 declare const device: Device;
 
 /** A sample film may have to be made first. */
@@ -68,7 +66,7 @@ export async function expectPlaying(page: Page): Promise<void> {
   await expect(page.getByRole('progressbar', { name: 'Opening stream' })).toBeHidden();
 }
 
-/** They hide after four seconds, unless the film is paused. */
+/** The controls hide after four seconds, unless the film is paused. */
 export async function showControls(page: Page): Promise<void> {
   await page.mouse.move(200, 150);
   await page.mouse.move(205, 155);
@@ -86,8 +84,7 @@ export async function pressControl(page: Page, name: string | RegExp): Promise<v
 
 export const seekTrack = (page: Page) => page.getByRole('slider', { name: 'Position' });
 
-/** In whole seconds. */
-export async function shownPosition(page: Page): Promise<number> {
+export async function shownSeconds(page: Page): Promise<number> {
   await showControls(page);
   return Number(await seekTrack(page).getAttribute('aria-valuenow'));
 }
@@ -99,11 +96,10 @@ export async function placeOnTrack(page: Page, second: number): Promise<{ x: num
   return { x: Math.round(x + (width * (second + 0.5)) / duration), y: y + height / 2 };
 }
 
-/** Pauses and seeks to that second. */
 export async function pauseAt(page: Page, second: number): Promise<void> {
   await showControls(page);
   if (!(await button(page, 'Play').isVisible())) await pressControl(page, 'Pause');
   const { x, y } = await placeOnTrack(page, second);
   await page.mouse.click(x, y);
-  await expect.poll(() => shownPosition(page)).toBe(second);
+  await expect.poll(() => shownSeconds(page)).toBe(second);
 }

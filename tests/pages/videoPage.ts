@@ -2,8 +2,6 @@ import type { Page } from '@playwright/test';
 import type { Films } from '../hosts/films';
 import { expect } from '../kinzo';
 
-// Steps on the developer page for videos.
-
 interface ViewProps {
   selectedAudioTrack?: object;
   selectedTextTrack?: object;

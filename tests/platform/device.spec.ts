@@ -120,7 +120,6 @@ test.describe('with a mouse', () => {
     await expect.poll(isFull).toBe(false);
     await click();
     expect(await isFull()).toBe(false);
-    // The next film starts in full screen again.
     await play(false);
     await play(true);
     await expect.poll(isFull).toBe(true);

@@ -345,7 +345,7 @@ export function createPeople(
       removeAddon(id);
       noteAddon('uninstalls', () => row() === null);
     } else {
-      // It may have been removed on another device.
+      // The add-on may have been removed on another device.
       const isInstalled = row() !== null || device.storage.getItem('addonsListUnsent')?.includes(installed.manifestUrl);
       toggleAddon(id, !installed.enabled);
       noteAddon(`switches ${!installed.enabled}`, () => !isInstalled || row()?.enabled === !installed.enabled);

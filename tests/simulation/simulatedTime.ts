@@ -1,6 +1,5 @@
 import type { Clock } from '#/core/clock';
 
-/** A seeded random number generator. */
 export function createRandom(seed: number) {
   let state = seed;
   const next = () => {

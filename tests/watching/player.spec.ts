@@ -15,7 +15,7 @@ import {
   pressPlay,
   seekTrack,
   showControls,
-  shownPosition,
+  shownSeconds,
   sourceRow,
 } from '../pages/playerPage';
 import { planSample, resetSamples } from '../samples';
@@ -230,9 +230,9 @@ test.describe('at a computer', () => {
     await expect(page.locator('video')).toHaveCSS('object-fit', 'cover');
     await pauseAt(page, 30);
     for (const key of ['ArrowRight', 'ArrowRight', 'ArrowLeft']) await page.keyboard.press(key);
-    await expect.poll(() => shownPosition(page)).toBe(40);
+    await expect.poll(() => shownSeconds(page)).toBe(40);
     await seekTrack(page).press('Home');
-    await expect.poll(() => shownPosition(page)).toBe(0);
+    await expect.poll(() => shownSeconds(page)).toBe(0);
 
     await page.keyboard.press('Space');
     await expect(seekTrack(page)).toBeHidden();
@@ -334,7 +334,7 @@ test('another source continues at the same position, and is marked as playing', 
   await row('Other card').click();
   await expect(panel(page, 'Change source')).toBeHidden();
   await expectPlaying(page);
-  await expect.poll(() => shownPosition(page)).toBeGreaterThan(63);
+  await expect.poll(() => shownSeconds(page)).toBeGreaterThan(63);
 
   await pressControl(page, 'Change source');
   await expect(row('Other card')).toContainText('Playing');
@@ -434,7 +434,7 @@ test('Skip seeks to the end of the intro, and the next episode uses the same rel
   await page.keyboard.press('Shift+Tab');
   await expect(button(page, 'Skip Intro'), 'Tab comes by it first').toBeFocused();
   await button(page, 'Skip Intro').click();
-  await expect.poll(() => shownPosition(page)).toBe(9);
+  await expect.poll(() => shownSeconds(page)).toBe(9);
   await expect(button(page, 'Skip Intro')).toBeHidden();
 
   await pressControl(page, /^Playback Speed/);

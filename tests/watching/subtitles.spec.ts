@@ -17,7 +17,7 @@ import {
   pauseAt,
   pressControl,
   pressPlay,
-  shownPosition,
+  shownSeconds,
   sourceRow,
 } from '../pages/playerPage';
 import { openSettings } from '../pages/settingsPage';
@@ -103,7 +103,7 @@ test('a bitmap subtitle switches to the engine that can render it, at the same p
     await pick(page, 'English Embedded');
     await expect(page.getByText(ENGINES.mpv, { exact: true })).toBeVisible();
     await expect.poll(() => hasPictureSubtitle(page)).toBe(true);
-    expect(await shownPosition(page)).toBe(5);
+    expect(await shownSeconds(page)).toBe(5);
   });
 });
 
@@ -165,7 +165,7 @@ test('"no subtitles" and German audio are kept for another source, and for a res
       .click();
     await sourceRow(page, 'first').click();
     await expectPlaying(page);
-    expect(await shownPosition(page)).toBeGreaterThanOrEqual(9);
+    expect(await shownSeconds(page)).toBeGreaterThanOrEqual(9);
     await expectSameTracks();
   });
 });

@@ -9,7 +9,6 @@ interface HeroLogoProps {
   width: number;
   /** Sets the height. */
   imageStyle?: StyleProp<ViewStyle>;
-  /** Shown if the logo fails to load. */
   fallback: ReactNode;
 }
 

@@ -14,7 +14,6 @@ type PassedOn = Pick<
 
 interface NimboImageProps extends PassedOn {
   uri?: string | null | undefined;
-  /** Tried if `uri` fails. */
   fallbackUri?: string | null | undefined;
   style?: StyleProp<ViewStyle>;
   onError?: (() => void) | undefined;

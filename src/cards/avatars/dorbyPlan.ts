@@ -21,7 +21,6 @@ interface PlanLayer {
   opacity: number;
 }
 
-/** The layers of an avatar, ready to render. */
 interface DorbyPlan {
   /** The key of the avatar that is drawn: the default avatar if the requested key is unknown. */
   key: DorbyKey;

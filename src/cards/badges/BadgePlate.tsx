@@ -13,12 +13,10 @@ export const BADGE = {
   fontSize: 10,
   fontWeight: '700',
   icon: 11,
-  /** Distance from the image's edges. */
   inset: 8,
   rating: '#ffd700',
 } as const;
 
-/** Shape of a badge with text. */
 export const BADGE_PILL = {
   flexDirection: 'row',
   alignItems: 'center',

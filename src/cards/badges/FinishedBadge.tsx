@@ -3,7 +3,6 @@ import { Check } from '#/ui/icons/icons';
 import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
 import { BADGE, CORNER_BADGE } from './BadgePlate';
 
-/** A tick in the upper corner of the image of a watched title. */
 export function FinishedBadge() {
   const styles = useThemedStyles(themedStyles);
   const { textDark } = useThemeColors();

@@ -16,7 +16,6 @@ interface RatingClusterProps {
 
 const isRating = (value: number | null | undefined): value is number => Number.isFinite(value) && Number(value) > 0;
 
-/** The IMDb and TMDB ratings side by side. */
 export function RatingCluster({ imdb, tmdb, tmdbPending = false, blurSource, plateStyle }: RatingClusterProps) {
   const imdbRating = Number.parseFloat(String(imdb));
   const hasTmdb = isRating(tmdb);

@@ -14,7 +14,6 @@ import { useContinueArt } from './useContinueArt';
 /** Blur radius of the poster that is shown until the backdrop is known. */
 const STAND_IN_BLUR = 14;
 
-/** A wide card with the title's backdrop and logo. */
 export function BackdropContinueCard({ entry, data, size, summary, isDownloaded }: ContinueCardProps) {
   const themedSheet = useThemedStyles(themedStyles);
   const { isNextUp, displaySeason, displayEpisode, progress, subline, posterUri, posterFallbackUri, backdropUri } =

@@ -11,7 +11,6 @@ import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedSty
 import { backdropCardLine } from '../cardText';
 import type { ContinueCardData, ContinueEntry } from './continueCardData';
 
-/** Props of the card in each layout. */
 export interface ContinueCardProps {
   entry: ContinueEntry;
   data: ContinueCardData;
@@ -59,7 +58,6 @@ export function NextUpMark() {
   );
 }
 
-/** Marks a downloaded title. */
 export function OfflineBadge({ style }: { style?: StyleProp<ViewStyle> }) {
   return (
     <View style={[styles.offline, style]}>

@@ -10,7 +10,6 @@ import { type ContinueCardProps, NextUpBorder, NextUpMark, OfflineBadge, styles 
 import { SIDE_POSTER } from './continueCardData';
 import { EpisodeChip } from './EpisodeChip';
 
-/** A card with a small poster and the text beside it. */
 export function SidePosterContinueCard({ entry, data, size, summary, isDownloaded }: ContinueCardProps) {
   const themedSheet = useThemedStyles(themedStyles);
   const { isNextUp, displaySeason, displayEpisode, progress, subline, posterUri, posterFallbackUri } = data;

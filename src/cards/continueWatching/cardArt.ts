@@ -9,7 +9,6 @@ import { normalizeRemoteImageUrl } from '../artwork/imageAddresses';
 interface CardArt {
   logo?: string | undefined;
   backdrop?: string | undefined;
-  /** Whether the backdrop includes the title's name. */
   backdropHasTitle?: boolean;
   year?: number | string | undefined;
 }

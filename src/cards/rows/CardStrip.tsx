@@ -143,7 +143,7 @@ export function CardStrip<Item>(props: CardStripProps<Item>) {
       {isHovered && (
         <StripArrows
           title={title}
-          middle={pictureHeight / 2}
+          centerY={pictureHeight / 2}
           before={view.before}
           after={view.after}
           onMove={turnPage}

@@ -21,11 +21,9 @@ interface MediaRowProps {
   onViewMorePress?: (() => void) | undefined;
   /** Name of the add-on or server that provides the titles. */
   source?: string | null | undefined;
-  /** Shown before the title. */
   titleLogo?: ReactNode;
   onItemLongPress?: ((item: CatalogItem) => void) | undefined;
   edgePadding?: number;
-  /** Called when the last card is nearly visible. */
   onEndReached?: () => void;
 }
 

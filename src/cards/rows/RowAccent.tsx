@@ -4,7 +4,6 @@ import { useThemeColors } from '#/ui/theme/useThemedStyles';
 import { CANDY_CANE_STYLE } from '#/ui/winter/candyCane';
 import { useChristmasTouches } from '#/ui/winter/FestiveScope';
 
-/** The short coloured bar before a heading. */
 export default function RowAccent() {
   const { primary } = useThemeColors();
   const isFestive = useChristmasTouches();

@@ -8,8 +8,7 @@ import { motion } from '#/ui/theme/motion';
 
 interface StripArrowsProps {
   title: string;
-  /** Vertical centre of the arrows. */
-  middle: number;
+  centerY: number;
   before: boolean;
   after: boolean;
   onMove: (way: 1 | -1) => void;
@@ -19,14 +18,14 @@ const SIZE = 44;
 const ENTRANCE = { distance: 0, duration: motion.durations.fast, delay: 0, curve: motion.fadeEase };
 
 /** Arrow buttons for mouse users. Touch and keyboard reach every card without them. */
-export function StripArrows({ title, middle, before, after, onMove }: StripArrowsProps) {
+export function StripArrows({ title, centerY, before, after, onMove }: StripArrowsProps) {
   const entrance = useReducedMotion() ? null : ENTRANCE;
   // An arrow stays visible, but disabled, at the end of the row: a quick second click would otherwise hit a card.
   const [seen, setSeen] = useState({ before, after });
   if ((before && !seen.before) || (after && !seen.after)) {
     setSeen({ before: before || seen.before, after: after || seen.after });
   }
-  const top = middle - SIZE / 2;
+  const top = centerY - SIZE / 2;
   return (
     <>
       {seen.before && (

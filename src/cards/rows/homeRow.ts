@@ -7,11 +7,9 @@ export interface HomeRow {
   title: string;
   /** "movie", "series" or a type that an add-on declares. */
   type: string;
-  /** The catalogue's id. */
   catalog: string;
   addonId: string;
   addonName: string;
-  /** Empty until it has loaded. */
   items: readonly CatalogItem[];
   /** Titles in progress. Only set for media servers. */
   continueItems?: readonly ContinueWatchingItem[];

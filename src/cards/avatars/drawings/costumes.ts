@@ -21,14 +21,12 @@ const gold = (top: number, bottom: number) => lit(0, top, 0, bottom, '#FFE98A', 
 /** Puts a hat, which is drawn upright, on the head at an angle. */
 const worn = (parts: readonly DrawnPart[], tilt = 8) => place(parts, { x: 65, y: 48, tilt });
 
-/** One piece of popcorn. */
-const popped = (x: number, y: number, size: number): DrawnPart[] => [
+const popcorn = (x: number, y: number, size: number): DrawnPart[] => [
   { d: oval(x - size * 0.5, y + size * 0.2, size * 0.62), fill: '#F7DFA0' },
   { d: oval(x + size * 0.5, y + size * 0.3, size * 0.6), fill: '#F3D284' },
   { d: oval(x + size * 0.05, y - size * 0.35, size * 0.66), fill: '#FFF6DA' },
 ];
 
-/** The mascot as film characters. */
 export const COSTUMES: readonly Drawing[] = [
   {
     mood: 'cinema',
@@ -56,13 +54,13 @@ export const COSTUMES: readonly Drawing[] = [
       archedEye(LEFT, 63),
       archedEye(RIGHT, 63),
       ...laughing(70, 10, 12.5),
-      ...popped(19, 93, 8),
-      ...popped(33, 95, 7.4),
-      ...popped(109, 93, 8),
-      ...popped(95, 95, 7.4),
-      ...popped(47, 98, 7.4),
-      ...popped(81, 98, 7.4),
-      ...popped(64, 99, 7.8),
+      ...popcorn(19, 93, 8),
+      ...popcorn(33, 95, 7.4),
+      ...popcorn(109, 93, 8),
+      ...popcorn(95, 95, 7.4),
+      ...popcorn(47, 98, 7.4),
+      ...popcorn(81, 98, 7.4),
+      ...popcorn(64, 99, 7.8),
       { d: 'M11 97Q64 111 117 97L108 130L20 130Z', fill: lit(0, 100, 0, 128, '#FFFFFF', '#CDD5E6') },
       ...[-40.5, -13.4, 13.4, 40.5].map(
         (x): DrawnPart => ({

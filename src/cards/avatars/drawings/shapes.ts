@@ -5,7 +5,6 @@
 const short = (value: number): string => String(Math.round(value * 10) / 10);
 const join = (...values: number[]): string => values.map(short).join(' ');
 
-/** Path data of a closed outline. */
 export const path = (commands: readonly (readonly [command: string, ...numbers: number[]])[]): string =>
   `${commands.map(([command, ...numbers]) => command + join(...numbers)).join('')}Z`;
 
@@ -66,7 +65,6 @@ export function box(x: number, y: number, width: number, height: number, corner:
   );
 }
 
-/** An open, laughing mouth. */
 export function laugh(cx: number, y: number, halfWidth: number, depth: number): string {
   const side = (sign: number) => cx + sign * halfWidth;
   return (
@@ -97,7 +95,6 @@ export function heart(cx: number, cy: number, size: number): string {
   );
 }
 
-/** A star of five rounded points. */
 export function star(cx: number, cy: number, radius: number): string {
   const at = (step: number, distance: number) => {
     const angle = ((step * 36 - 90) * Math.PI) / 180;
@@ -110,7 +107,6 @@ export function star(cx: number, cy: number, radius: number): string {
   return `M${at(-1, radius * 0.56)}${points.join('')}Z`;
 }
 
-/** A sparkle with four points. */
 export function sparkle(cx: number, cy: number, radius: number): string {
   const [waist, side] = [radius * 0.16, radius * 0.8];
   return (
