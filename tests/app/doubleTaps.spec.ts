@@ -2,7 +2,7 @@ import type { Locator, Page } from '@playwright/test';
 import { backendClient } from '../backend';
 import { expect, test, type World } from '../kinzo';
 import { enterAsGuest, signIn } from '../pages/enter';
-import { centreOf, doubleClick, doubleTap, slowDown, tapAt } from '../pages/finger';
+import { centreOf, doubleClick, doubleTap, slowDown, tapAt, touchscreen } from '../pages/finger';
 import { button, press } from '../pages/locators';
 import {
   expectPlaying,
@@ -119,6 +119,16 @@ for (const [place, open] of Object.entries(UNCOVERING)) {
     });
   }
 }
+
+test('the second tap is ignored even if it starts before the first one takes effect', async ({ page, world }) => {
+  const { pressed, expectPressed, expectPressedOnce } = await UNCOVERING['the next friend request']!(page, world);
+  await pressed.click({ trial: true });
+  const [finger, place, start] = [await touchscreen(page), await centreOf(pressed), Date.now()];
+  await Promise.all([finger.down(place, start), finger.up(start + 30), finger.down(place, start + 200)]);
+  await expectPressed();
+  await finger.up(start + 230);
+  await expectPressedOnce();
+});
 
 test('a double tap that opens a dialog presses no button in it', async ({ page, world }) => {
   await signIn(page, await backendClient(world.backend).createAccount());

@@ -10,12 +10,20 @@ export async function centreOf(target: Locator): Promise<Place> {
   return { x: x + width / 2, y: y + height / 2 };
 }
 
-/** Sends a tap that happened at `time`, as if a busy phone had delayed the event. */
-export async function tapAt(page: Page, { x, y }: Place, time: number): Promise<void> {
+export async function touchscreen(page: Page) {
   const finger = await page.context().newCDPSession(page);
-  const touch = (type: 'touchStart' | 'touchEnd', touchPoints: Place[], at: number) =>
-    finger.send('Input.dispatchTouchEvent', { type, touchPoints, timestamp: at / 1000 });
-  await Promise.all([touch('touchStart', [{ x, y }], time), touch('touchEnd', [], time + 30)]);
+  const touch = (type: 'touchStart' | 'touchEnd', touchPoints: Place[], time: number) =>
+    finger.send('Input.dispatchTouchEvent', { type, touchPoints, timestamp: time / 1000 });
+  return {
+    down: ({ x, y }: Place, time: number) => touch('touchStart', [{ x, y }], time),
+    up: (time: number) => touch('touchEnd', [], time),
+  };
+}
+
+/** Sends a tap that happened at `time`, as if a busy phone had delayed the event. */
+export async function tapAt(page: Page, place: Place, time: number): Promise<void> {
+  const finger = await touchscreen(page);
+  await Promise.all([finger.down(place, time), finger.up(time + 30)]);
 }
 
 /** Two taps 200 ms apart by their timestamps. The second one is sent once `meanwhile` has finished. */

@@ -10,15 +10,21 @@ const controlOf = (target: Element | null) => target?.closest('button, input, [t
 /** A button whose text has changed counts as a different control, such as "Remove" in place of "Add". */
 const textOf = (control: Element | null) => (control instanceof HTMLButtonElement ? control.textContent : null);
 
-/** The last press that was not ignored, and the time of the last click. */
-let last = { control: null as Element | null, text: null as string | null, x: 0, y: 0, clickedAt: 0 };
+/**
+ * The last press that was not ignored. `at` is the time of its start, then of its click: on a busy phone, the next press
+ * may start before that click.
+ */
+let last = { control: null as Element | null, text: null as string | null, x: 0, y: 0, at: 0 };
 let isFinger = false;
+let isSecond = false;
 let isIgnored = false;
 /** See `keepNextPress`. */
 let moved: HTMLElement | undefined;
 
 const hasChanged = () =>
   controlOf(document.elementFromPoint(last.x, last.y)) !== last.control || textOf(last.control) !== last.text;
+
+const mustIgnore = () => moved !== undefined || (isSecond && hasChanged());
 
 function stop(event: Event): void {
   event.preventDefault();
@@ -29,14 +35,14 @@ function stop(event: Event): void {
 function onPressStart(event: MouseEvent): void {
   const { clientX: x, clientY: y, timeStamp } = event;
   const isNear = Math.hypot(x - last.x, y - last.y) < DOUBLE_TAP_WIDTH;
-  const sinceClickMs = timeStamp - last.clickedAt;
+  const sinceLastMs = timeStamp - last.at;
   // For a mouse, `detail` counts clicks by the system's double-click settings.
-  const isSecond = isFinger ? isNear && sinceClickMs < DOUBLE_TAP_MS : event.detail > 1;
-  if (!isNear || sinceClickMs > NEXT_PRESS_MS) moved = undefined;
-  isIgnored = moved !== undefined || (isSecond && hasChanged());
+  isSecond = isFinger ? isNear && sinceLastMs < DOUBLE_TAP_MS : event.detail > 1;
+  if (!isNear || sinceLastMs > NEXT_PRESS_MS) moved = undefined;
+  isIgnored = mustIgnore();
   const control = controlOf(event.target as Element);
   if (isIgnored) stop(event);
-  else last = { ...last, control, text: textOf(control), x, y };
+  else last = { control, text: textOf(control), x, y, at: timeStamp };
 }
 
 function onPointerDown(event: PointerEvent): void {
@@ -47,7 +53,9 @@ function onPointerDown(event: PointerEvent): void {
 function onClick(event: MouseEvent): void {
   // Clicks by the keyboard or a screen reader have no pointer events before them.
   if (event.detail === 0) return;
-  last.clickedAt = event.timeStamp;
+  last.at = event.timeStamp;
+  // The first press of two may take effect only while the finger is down again.
+  isIgnored ||= mustIgnore();
   if (isIgnored) stop(event);
   moved?.click();
 }
