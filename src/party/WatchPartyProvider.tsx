@@ -46,7 +46,7 @@ export function WatchPartyProvider({ children }: { children: ReactNode }) {
           showDialog(endPartyQuestion(created.store, { onKeep: stay, onEnd: goOn }));
           return;
         }
-        // A kid may not decide this for the adults.
+        // A kid's profile can't take the account out of its party on another device.
         if (profiles.getState().isKidMode) return respond('refused');
         showDialog({
           title: t('Go on here?'),
@@ -74,7 +74,7 @@ export function WatchPartyProvider({ children }: { children: ReactNode }) {
           title,
           message,
           signal: signalWhile(created.store, ({ isInParty }) => !isInParty),
-          // A user who is watching something else isn't offered to leave it.
+          // No button for a user outside the lobby and the film, who may be watching something else.
           ...(place !== 'elsewhere' && { actions: [{ label: t('Back to home'), onPress: resetToHome }] }),
         }),
     });

@@ -224,8 +224,8 @@ export function createWatchPartyStore(services: PartyStoreServices) {
   const { setState: set, getState: get } = store;
 
   /**
-   * Forgets the film's position if the film is over. The next source may have no duration, so that the end would no
-   * longer be detected and the next start would begin past it.
+   * Stores the host's new source. Forgets the film's position if the film is over: if the new source has no duration,
+   * the end would no longer be detected, and the next start would begin there.
    */
   function takeSource(hostSource: PartySource): void {
     const position = positionInProgress(service.getInitialState(), null, service.serverNow());

@@ -5,7 +5,7 @@ import type { Unsubscribe } from '#/platform/subscription';
 
 const COUNT_EVERY_MS = 10_000;
 const CHECKPOINT_SECONDS = 30;
-/** Browsers may run a hidden page's timers only once a minute. */
+/** The most that one timer tick adds. Over a minute, since browsers may run a hidden page's timers that rarely. */
 const MAX_COUNT_MS = 90_000;
 
 interface Viewing {

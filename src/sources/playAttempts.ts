@@ -15,7 +15,7 @@ type PlayAttemptEnd =
   | 'offline_missing'
   | 'unsupported';
 
-/** The others have separate reports, or are caused by the viewer. */
+/** Other ends are reported elsewhere, or are caused by the viewer. */
 const REPORTED_ENDS: readonly PlayAttemptEnd[] = ['no_match', 'offline_missing', 'unsupported'];
 
 let hasEnded = false;

@@ -29,7 +29,7 @@ import { type FriendsListRow, friendsListRows } from './friendsListRows';
 import { createFriendsStore } from './friendsStore';
 import { useRecentParty, useShownInvites } from './useShownParties';
 
-/** In a lower window, such as a heavily zoomed page, the panel above the list scrolls with it. */
+/** If the window is less tall, for example on a zoomed page, the panel above the list scrolls with the list. */
 const LEAST_HEIGHT_FOR_BOTH = 360;
 
 export function FriendsScreen() {

@@ -80,7 +80,7 @@ function OwnCode({ username, code }: { username: string; code: string }) {
   );
 }
 
-/** Text of a field, which is cleared after it was sent successfully. */
+/** State of a text field that is cleared once `send` succeeds. */
 function useSentText(send: (text: string) => Promise<boolean>) {
   const [text, setText] = useState('');
   const [isBusy, setBusy] = useState(false);

@@ -17,6 +17,6 @@ export function writeFriendsSnapshot(userId: string | null | undefined, patch: F
   try {
     if (key) storage.setItem(key, mergeFriendsSnapshot(storage.getItem(key), patch));
   } catch {
-    // Only a cache of the backend's data.
+    // Errors are ignored, since this is only a cache of the backend's data.
   }
 }

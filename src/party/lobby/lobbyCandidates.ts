@@ -17,7 +17,7 @@ export interface LobbyCandidate extends PartyCandidate {
   use: SourceUse;
 }
 
-/** Whether this device can play a source: yes, after the user agrees to P2P sharing, or no. */
+/** Whether this device can play a source. "asks": only after the user has agreed to P2P sharing. */
 export type SourceUse = 'plays' | 'asks' | 'none';
 
 export const torrentUse = (p2p: P2pState): SourceUse => {

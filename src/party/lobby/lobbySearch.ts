@@ -13,7 +13,7 @@ export type LobbyQuery = (
 
 interface LobbySearchListener {
   onStreams(streams: AddonStream[]): void;
-  /** All add-ons have responded or failed. Null means that the search itself failed. */
+  /** Called when all add-ons have responded or failed. `failures` is null if the search itself failed. */
   onEnd(failures: AddonFailure[] | null): void;
 }
 

@@ -86,7 +86,7 @@ export function useLobby() {
   const media = useKidVerdict(roomMedia) === 'allowed' ? roomMedia : null;
   const sources = useLobbySources(media);
   const isLeaving = useRef(false);
-  // Must be the first effect: if the others are already loading, a later one opens the film at once.
+  // Must be the first effect: if the members are already loading the film, a later effect opens it at once.
   useEffect(() => {
     if (isFocused && !isLeaving.current) party.getState().setPlace('lobby');
   }, [party, isFocused]);

@@ -13,7 +13,7 @@ export interface RecentParty {
 
 export const isSameRoom = (a: string, b: string): boolean => a.trim().toUpperCase() === b.trim().toUpperCase();
 
-/** The host leaves a film shortly before its end, and the last position sample may be two seconds older. */
+/** A film counts as over this long before its end, since hosts leave early and the last position may be 2 s old. */
 const FILM_OVER_SEC = 5;
 
 export const isFilmOver = (position: number, durationSec: number | null | undefined): boolean =>

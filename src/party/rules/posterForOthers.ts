@@ -6,7 +6,7 @@ interface Pictured {
   poster?: string | undefined;
 }
 
-/** Shorter parts are ordinary names such as "films". */
+/** Minimum length of a URL part that may be a key. Shorter parts are ordinary words such as "films". */
 const SHORTEST_KEY = 8;
 
 /**

@@ -23,7 +23,7 @@ export const armingOf = (gate: StartGate): Arming | null => (gate.kind === 'armi
 export const isNewStart = (before: StartGate, gate: StartGate): boolean =>
   gate.kind === 'arming' && armingOf(before)?.armUntil !== gate.armUntil;
 
-/** The start that this device has yet to make. */
+/** The announced start, until this device has begun to play. */
 export const dueStart = (gate: StartGate): Start | null => (gate.kind === 'starting' && !gate.isReleased ? gate : null);
 
 const MISSED_AFTER_MS = 5000;

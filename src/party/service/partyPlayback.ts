@@ -191,7 +191,7 @@ export function createPartyPlayback(services: PlaybackServices) {
     resetStallReporting: () => emitStall(false),
 
     isGated,
-    /** This device has started, or it was too late for this start. */
+    /** Called when this device has begun to play, or has missed the start. */
     releaseStart(): void {
       if (gate.kind === 'starting') setGate({ ...gate, isReleased: true });
     },

@@ -53,7 +53,7 @@ export const shareLinkService = {
   shareText(message: string, title?: string): void {
     shareText(message, title).then(
       (result) => result === 'copied' && showSystemToast(t('Copied!')),
-      // Nothing depends on the share sheet.
+      // Errors are ignored, since nothing depends on the share sheet.
       () => {},
     );
   },

@@ -1,8 +1,6 @@
 import { buildHostPartySource, type HostSourceInfo, type PartySource } from '#/sources/partySource';
 
-/**
- * False for the first source, so that it is published even without info: it tells the room that the host has chosen.
- */
+/** False if either is null. So the first source is always sent, which shows the room that the host has chosen one. */
 const isSameSourceInfo = (a: PartySource | null, b: PartySource | null): boolean =>
   a !== null && b !== null && (['matchToken', 'tags', 'durationSec'] as const).every((name) => a[name] === b[name]);
 

@@ -4,9 +4,7 @@ import type { EngineName } from '#/playback/session/playerSession';
 
 const START_LATENCY_DEFAULT_MS = { exo: 120, mpv: 200 };
 export const START_LATENCY_MAX_MS = 600;
-/**
- * Same as from a pause, since both engines render into the same kind of view, which starts equally fast after a seek.
- */
+/** Same default as for a start after a pause, since the engines start equally fast after a seek. */
 const START_LATENCY_AFTER_SEEK_DEFAULT_MS = START_LATENCY_DEFAULT_MS;
 const START_LATENCY_AFTER_SEEK_MAX_MS = 2500;
 export const SEEK_LATENCY_DEFAULT_MS = 300;

@@ -4,7 +4,7 @@ import { t } from '#/i18n/messages';
 const DISPLAY_FORMATS = { displayDv: 'DV', displayHdr10: 'HDR10', displayHdr10Plus: 'HDR10+' };
 
 const hasFlags = (status: Fields, ...names: string[]) => names.every((field) => typeof status[field] === 'boolean');
-/** The label that the device sends, for a status without the flags. */
+/** Returns the device's own label, which is used if its status has no flags. */
 const deviceLabel = (label: unknown) => (typeof label === 'string' ? label : '');
 
 /** Describes the formats that display and decoder support, from the status of `KinzoDolbyVision`. */

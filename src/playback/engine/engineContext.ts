@@ -43,7 +43,7 @@ export interface EngineServices {
   reportPlaybackError(report: PlaybackErrorReport): void;
   reportPlaybackStarted(engine: string, source: string, extra: Record<string, unknown>): void;
   watchNetwork(listener: (state: NetworkState) => void): Unsubscribe;
-  /** All films are loaded through the companion process, downloads too. */
+  /** Reports whether the companion process is reachable. All films are loaded through it, downloads too. */
   watchCompanion(listener: (isInReach: boolean) => void): Unsubscribe;
   onAppStateChange(listener: (state: string) => void): Unsubscribe;
   /** Keeps the screen on until the returned function is called. */

@@ -39,7 +39,7 @@ interface SourceState {
   reconnect: number | undefined;
   time: number;
   tick: ProgressTick;
-  /** Never shrinks. */
+  /** Never decreases. */
   duration: number;
   chapters: readonly FileChapter[] | null;
   liveVerdict: LiveVerdict;
@@ -49,7 +49,7 @@ interface SourceState {
   pendingResume: number | undefined;
   /** Target of a seek that the view hasn't reported yet. A view that is still opening may miss the seek. */
   pendingSeek: number | undefined;
-  /** Being near the end counts from this position on. Updated by each seek or resume. */
+  /** After a seek or resume, the film can't count as finished until it has played up to this position. */
   settledFrom: number;
   switchSaveDue: boolean;
   lastAutosave: { at: number; position: number | undefined };

@@ -57,7 +57,7 @@ type ViewState = 'running' | 'failedOffline' | 'refused' | 'reopened' | 'givenUp
 /** Detects a stalled film and decides what to try next. Needs one instance per source and regular calls of `tick`. */
 export class PlaybackWatchdog {
   private view: ViewState = 'running';
-  /** False until the film has started, since earlier positions can't be compared with. */
+  /** Whether `lastPos` is valid. False until the film has started. */
   private hasBaseline = false;
   private lastPos = 0;
   private lastLookAt = 0;

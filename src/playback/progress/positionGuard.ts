@@ -31,7 +31,7 @@ export function createPositionGuard(engine: EngineContext) {
     secondsToPlay = ACCEPTED_AFTER_S;
   }
 
-  /** The minute must play without a break. */
+  /** Restarts the minute, which must be played without a break. */
   function interrupt(): void {
     if (secondsToPlay > 0) wait();
   }
@@ -66,10 +66,11 @@ export function createPositionGuard(engine: EngineContext) {
 
   return {
     wait,
-    /** Sufficient to mark the film as finished, whatever was watched on other devices. */
+    /** Whether the film may be marked as finished. Doesn't depend on the history from other devices. */
     isAccepted,
     /**
-     * Required to save a position. Also waits for history from other devices, where the film may have played further.
+     * Whether a position may be saved. Also waits for history from other devices, where the film may have played
+     * further.
      */
     maySavePosition,
     write(row: HistoryItem, skipPush: boolean, reason: HistoryUpdateSource): void {

@@ -10,7 +10,7 @@ export interface FileChapter {
 interface PreparedWord {
   tokens: string[];
   joined: string;
-  /** Its script has no spaces between words, so the word matches anywhere in a title. */
+  /** True for languages without spaces between words. The word then matches anywhere in a title. */
   noSpace: boolean;
   whole: boolean;
   /** Null for words that mark a chapter as not skippable. */

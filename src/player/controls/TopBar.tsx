@@ -12,7 +12,7 @@ import { ControlButton } from './ControlButton';
 import { playbackEndAt, playerClock } from './playerClock';
 
 const MINUTE_MS = 60_000;
-/** Same as the close button. */
+/** Height of the close button. */
 const BAR_HEIGHT = 44;
 
 export interface TopBarProps {

@@ -7,7 +7,7 @@ import { addSkip, type SeekJump, SKIP_FEEDBACK_FADE_OUT_MS, SKIP_FEEDBACK_HOLD_M
 export const CONTROLS_FADE_IN_MS = 200;
 export const CONTROLS_FADE_OUT_MS = 300;
 const ASPECT_NOTICE_MS = 1500;
-/** Keyboard users may need long between two keys. */
+/** Keeps the controls visible longer for keyboard users, who need more time. */
 const KEYBOARD_TIMEOUT_FACTOR = 10;
 
 export type PlayerPanel = 'speed' | 'audio' | 'subtitles' | 'episodes' | 'sources';

@@ -13,7 +13,7 @@ export function startPartySync(services: SyncServices, view: StoreApi<SyncView>)
   const core = createSyncCore(services, view);
 
   function holdsBroadcast(): boolean {
-    // A source that is still opening reports its beginning, which would send the guests there.
+    // A source that is still opening reports position 0, to which the guests would seek.
     const { loaded, resuming } = core.film();
     return !loaded || resuming || view.getState().stalledUserIds.length > 0 || !core.state.hostOnTimeline;
   }

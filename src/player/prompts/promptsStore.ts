@@ -27,7 +27,7 @@ const PAST_END_TOLERANCE = 2;
 export interface PromptInput {
   time: number;
   duration: number;
-  /** Before this position, a seek has only just led there, so the player neither closes nor continues by itself. */
+  /** After a seek, the player neither closes nor starts the next episode until the film has played up to here. */
   settledFrom: number;
   isLive: boolean;
   segments: SkipSegments;

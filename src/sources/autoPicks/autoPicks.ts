@@ -50,7 +50,7 @@ export const expectsPick = (input: LaunchInput): boolean =>
 
 const opening = (row: AddonStream | undefined): AutoPick | null => (row ? { kind: 'open', row } : null);
 
-/** For use after all add-ons have responded. Without a row, still waits for the media servers. */
+/** Opens `row`. If there is none, shows the list as soon as the media servers have responded too. */
 const openingOrList = ({ serverSearchDone }: PickInput, row: AddonStream | undefined): AutoPick | null =>
   opening(row) ?? (serverSearchDone ? { kind: 'nothing-to-pick' } : null);
 const isExternal = (row: AddonStream) => classifyStreamSource(row) === 'external';

@@ -9,7 +9,7 @@ import { FadingArt, MetaLine, type TitleHeader, TitleSlot } from './SourcesTitle
 const HERO = { height: 300, overlap: 116 };
 const HERO_WITHOUT_ART = { height: 150, overlap: 40 };
 const FILTER_ROW_HEIGHT = 70;
-/** In a lower window, the artwork would leave no room for the list. */
+/** If the window is less tall, the artwork is hidden to leave room for the list. */
 const MIN_HEIGHT_WITH_ART = 560;
 const COLLAPSED_TITLE = { middle: 30, height: 40, smallestScale: 0.45 };
 

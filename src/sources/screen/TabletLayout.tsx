@@ -9,7 +9,7 @@ import { FadingArt, MetaLine, TitleSlot } from './SourcesTitle';
 import { sentencePrefixes } from './sourcesHeaderText';
 
 const LINE_HEIGHT = 22;
-/** Not in the style sheet, which scales line heights on tablets: the number of lines is calculated with this one. */
+/** Outside the style sheet, which would scale the line height on tablets. `SourcesSynopsis` relies on this value. */
 const LINES = { lineHeight: LINE_HEIGHT };
 const SYNOPSIS_GAP = 14;
 /** In characters. More than any column can show. */

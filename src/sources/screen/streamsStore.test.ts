@@ -412,7 +412,7 @@ describe('back from the player', () => {
       screen.history[0] = leftAt(900);
       await screen.back({});
       await screen.respondAll([row('1')]);
-      // Received only now.
+      // History from another device, which arrives only now.
       screen.history[0] = leftAt(1200);
       await screen.tap('1');
       screen.history[0] = leftAt(1800);
